@@ -1,0 +1,116 @@
+import tseslint from 'typescript-eslint'
+import vue from 'eslint-plugin-vue'
+
+/**
+ * Who may import whom. Each room is a folder with a name in the `imports` map of package.json; what a row
+ * doesn't list is refused. Rooms also import their own files.
+ */
+const rooms = {
+  'packages/contracts': { name: 'contracts', pure: true, may: [] },
+  'packages/creative-core': { name: 'creative-core', pure: true, may: ['contracts'] },
+  'packages/runtime-core': { name: 'runtime-core', may: ['contracts'] },
+  'packages/workspace-core': { name: 'workspace-core', may: ['contracts', 'creative-core', 'runtime-core'] },
+  'packages/cloud-client': { name: 'cloud-client', may: ['contracts', 'creative-core', 'runtime-core'] },
+  'packages/media-core': { name: 'media-core', may: ['contracts', 'creative-core', 'runtime-core'] },
+  'packages/agent-core': { name: 'agent-core', may: ['contracts', 'creative-core', 'runtime-core'] },
+  'packages/director-core': { name: 'director-core', may: ['contracts', 'creative-core', 'runtime-core'] },
+  'apps/desktop/adapters': { name: 'adapters', may: ['packages'] },
+  'apps/desktop/runtime': { name: 'runtime', may: ['packages', 'adapters'] },
+  'apps/desktop/shell': { name: 'shell', may: ['contracts'] },
+  'apps/desktop/host': { name: 'host', may: ['packages', 'shell', 'runtime/index'] },
+  renderer: { name: 'renderer', may: ['contracts', 'creative-core'] },
+}
+
+const packages = Object.keys(rooms)
+  .filter(folder => folder.startsWith('packages/'))
+  .map(folder => rooms[folder].name)
+const everyRoom = [...Object.values(rooms).map(room => room.name), 'tools', 'tests']
+const climbing = {
+  regex: '^\\.\\./',
+  message: 'Reach other folders by name (the imports map of package.json).',
+}
+
+function importRules({ name, pure, may }) {
+  const allowed = new Set([name, ...may.flatMap(other => (other === 'packages' ? packages : [other]))])
+  const doors = [...allowed].filter(other => other.includes('/'))
+  const refused = everyRoom.filter(other => !allowed.has(other))
+  const patterns = [
+    climbing,
+    ...refused.map(other => {
+      const door = doors.find(entry => entry.startsWith(`${other}/`))
+      const rest = door ? `(?!${door.slice(other.length + 1)}$)` : ''
+      return { regex: `^#${other}/${rest}`, message: `The room "${name}" doesn't import "${other}".` }
+    }),
+  ]
+  if (pure || name === 'renderer')
+    patterns.push({ regex: '^node:', message: 'This room also runs in the page.' })
+  return { 'no-restricted-imports': ['error', { patterns }] }
+}
+
+/** Areas of the page meet through their index, which the imports map names without a path. */
+const pageAreas = [
+  'shell',
+  'studio',
+  'settings',
+  'canvas',
+  'agent-chat',
+  'scene-engine',
+  'director',
+  'documents',
+]
+
+function areaRules(area) {
+  const patterns = [
+    ...importRules(rooms.renderer)['no-restricted-imports'][1].patterns,
+    ...pageAreas
+      .filter(other => other !== area)
+      .map(other => ({
+        regex: `^#renderer/${other}/`,
+        message: `Import "#renderer/${other}", not its insides.`,
+      })),
+  ]
+  return { 'no-restricted-imports': ['error', { patterns }] }
+}
+
+export default tseslint.config(
+  { ignores: ['node_modules', 'dist', '.build', 'resources/locales'] },
+  ...tseslint.configs.recommended,
+  ...vue.configs['flat/essential'],
+  {
+    files: ['**/*.vue'],
+    languageOptions: { parserOptions: { parser: tseslint.parser } },
+  },
+  {
+    rules: {
+      'no-restricted-imports': ['error', { patterns: [climbing] }],
+      'no-restricted-syntax': [
+        'error',
+        { selector: 'ExportDefaultDeclaration', message: 'Export it by name.' },
+        { selector: 'CatchClause[body.body.length=0]', message: 'Say why going on is right.' },
+      ],
+      '@typescript-eslint/consistent-type-definitions': 'off',
+      '@typescript-eslint/no-unused-vars': 'off', // the type checker finds them
+      'vue/multi-word-component-names': 'off',
+      'vue/component-definition-name-casing': 'off',
+      'vue/no-v-html': 'error',
+      eqeqeq: ['error', 'always', { null: 'ignore' }],
+    },
+  },
+  { files: ['*.config.{js,ts}', '**/*.vue'], rules: { 'no-restricted-syntax': 'off' } },
+  ...Object.entries(rooms).map(([folder, room]) => ({
+    files: [`${folder}/**/*.{ts,vue}`],
+    rules: importRules(room),
+  })),
+  ...pageAreas.map(area => ({ files: [`renderer/${area}/**/*.{ts,vue}`], rules: areaRules(area) })),
+  {
+    files: ['packages/contracts/**/*.ts', 'packages/creative-core/**/*.ts'],
+    ignores: ['**/*.test.ts'],
+    rules: {
+      'no-restricted-globals': ['error', 'window', 'document', 'process', 'Buffer', 'localStorage', 'fetch'],
+    },
+  },
+  {
+    files: ['**/*.test.ts'],
+    rules: { 'no-restricted-imports': ['error', { patterns: [climbing] }] },
+  },
+)

@@ -1,0 +1,36 @@
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
+
+/** On whose behalf a request runs. Desktop stores keep their rows under the user id "local". */
+export type RouteContext = { userId: string; role: 'user' }
+
+/** What the server frame lends to every route module. */
+export type RouteHelpers = {
+  /** Writes one complete JSON reply, in the language of the request. */
+  json(response: ServerResponse, status: number, body: unknown, headers?: OutgoingHttpHeaders): void
+  /** Reads and parses the whole body; 413 when it is longer than `limit` bytes. */
+  readJson(request: IncomingMessage, limit?: number, signal?: AbortSignal): Promise<unknown>
+  /** Refuses a request that another origin, or none, sent. */
+  sameOrigin(request: IncomingMessage): void
+  pluginSignal?: AbortSignal
+  assertPluginScope?(): void
+}
+
+/** Answers its own paths, matched by exact path and method, and says whether it did. */
+export type RouteHandler = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  url: URL,
+  helpers: RouteHelpers,
+) => Promise<boolean>
+
+/**
+ * One subject of the local server. `create…Area(services)` in `apps/desktop/runtime/areas` wires it; the frame
+ * offers each request to the areas in turn and stops them together.
+ */
+export type Area = {
+  handle?: RouteHandler
+  /** The signed-in cloud account has changed: drop what belonged to the old one. */
+  accountChanged?(): void | Promise<void>
+  stop?(): Promise<void>
+}
