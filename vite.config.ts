@@ -1,10 +1,11 @@
 import vue from '@vitejs/plugin-vue'
+import elementPlus from 'unplugin-element-plus/vite'
 import { defineConfig } from 'vite'
 
 export default defineConfig({
   root: 'renderer',
   base: '/',
-  plugins: [vue()],
+  plugins: [vue(), elementPlus({})],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,

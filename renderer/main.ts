@@ -1,0 +1,5 @@
+import '#renderer/shell/frame/page-policy'
+import { startPage } from '#renderer/shell'
+import { choosePage } from './pages.ts'
+
+startPage(choosePage(new URLSearchParams(location.search)))

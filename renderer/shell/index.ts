@@ -1,0 +1,1 @@
+export { startPage, type Page } from './frame/start-page.ts'
