@@ -90,6 +90,7 @@ export default tseslint.config(
       ],
       '@typescript-eslint/consistent-type-definitions': 'off',
       '@typescript-eslint/no-unused-vars': 'off', // the type checker finds them
+      '@typescript-eslint/no-unused-expressions': ['error', { allowTaggedTemplates: true }], // sql`…`
       'vue/multi-word-component-names': 'off',
       'vue/component-definition-name-casing': 'off',
       'vue/no-v-html': 'error',

@@ -1,0 +1,40 @@
+import { mkdirSync } from 'node:fs'
+import { createAccounts } from './account/accounts.ts'
+import { accountRoutes } from './account/routes.ts'
+import { createLedger } from './account/ledger.ts'
+import { configRoutes } from './models/config.ts'
+import { serve } from './frame/server.ts'
+import { openState } from './frame/state.ts'
+
+export type CloudOptions = {
+  /** Holds the database and all media. */
+  directory: string
+  /** 0 takes the port of the last start, or a free one. */
+  port: number
+  /** Makes ids, tokens and media the same at every start with an empty directory. */
+  seed?: string
+}
+
+/** Wires the subjects of the service and opens its port. */
+export async function startCloud({ directory, port, seed }: CloudOptions) {
+  mkdirSync(directory, { recursive: true, mode: 0o700 })
+  const state = openState(directory, seed)
+  const ledger = createLedger(state)
+  const accounts = createAccounts(state, ledger)
+  const routes = [...accountRoutes(accounts, ledger), ...configRoutes(accounts)]
+
+  const server = await serve({
+    routes,
+    accounts,
+    port: port || Number(state.setting('port') ?? 0),
+    strict: port > 0,
+  })
+  state.setting('port', String(server.port))
+  return {
+    origin: server.origin,
+    async stop() {
+      await server.stop()
+      state.close()
+    },
+  }
+}
