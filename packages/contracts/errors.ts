@@ -1,3 +1,5 @@
+import { fillPlain, type Message } from './i18n/message.ts'
+
 /** A failure as every process knows it: a message key, an HTTP status and what the reply needs beside them. */
 export class StatusError extends Error {
   override name = 'StatusError'
@@ -15,7 +17,10 @@ export class StatusError extends Error {
 
 export type FailureDetails = { code?: string; cause?: unknown; [detail: string]: unknown }
 
-/** Makes the error to throw. The message is a simplified-Chinese key; the edge words it in the reader's language. */
-export function failure(message: string, status = 422, details?: FailureDetails) {
-  return new StatusError(message, status, details)
+/**
+ * Makes the error to throw. The message is a simplified-Chinese key or `msg` template; the edge words it in the
+ * reader's language.
+ */
+export function failure(message: string | Message, status = 422, details?: FailureDetails) {
+  return new StatusError(typeof message === 'string' ? message : fillPlain(message), status, details)
 }
