@@ -18,7 +18,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true })
 })
 
-const add = (id: string) => database.run('INSERT INTO notes VALUES (?, 1)', [id])
+const add = (id: string) => database.run('INSERT INTO notes VALUES (?, 1)', id)
 const ids = async () => (await database.all<{ id: string }>('SELECT id FROM notes')).map(row => row.id)
 
 test('others wait for a whole transaction, and what it threw away was never there', async () => {
@@ -89,7 +89,7 @@ test('closing waits for the running transaction and ends everything after it', a
 })
 
 test('refuses what would be stored as something else, and locks outside a transaction', async () => {
-  await expect(database.run('INSERT INTO notes VALUES (?, ?)', ['a', NaN])).rejects.toThrow(RangeError)
+  await expect(database.run('INSERT INTO notes VALUES (?, ?)', 'a', NaN)).rejects.toThrow(RangeError)
   await expect(database.lock('media:local')).rejects.toThrow('Business locks require a transaction')
   await database.transaction(async () => {
     await database.lockRow('notes', 'id', 'a')

@@ -22,15 +22,15 @@ export class SqliteDatabase {
     this.#engine = new DatabaseSync(path)
   }
 
-  all<Row = Record<string, unknown>>(sql: string, parameters: SqlValue[] = []) {
+  all<Row = Record<string, unknown>>(sql: string, ...parameters: SqlValue[]) {
     return this.#statement(sql, parameters, statement => statement.all(...parameters) as Row[])
   }
 
-  get<Row = Record<string, unknown>>(sql: string, parameters: SqlValue[] = []) {
+  get<Row = Record<string, unknown>>(sql: string, ...parameters: SqlValue[]) {
     return this.#statement(sql, parameters, statement => statement.get(...parameters) as Row | undefined)
   }
 
-  run(sql: string, parameters: SqlValue[] = []): Promise<StatementResultingChanges> {
+  run(sql: string, ...parameters: SqlValue[]): Promise<StatementResultingChanges> {
     return this.#statement(sql, parameters, statement => statement.run(...parameters))
   }
 
