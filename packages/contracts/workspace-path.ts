@@ -1,0 +1,44 @@
+/** Project files are named relative to the project root, segments separated by "/". */
+export function isWorkspacePath(value: unknown): value is string {
+  return (
+    typeof value === 'string' &&
+    value.length <= 500 &&
+    !/^[_.]|[\\\0]/.test(value) &&
+    value.split('/').every(segment => segment !== '' && segment !== '.' && segment !== '..')
+  )
+}
+
+/** Only the store of text providers reads and writes these: they hold keys. */
+const protectedPaths = ['settings/providers.json']
+
+export function isProtectedWorkspacePath(value: unknown) {
+  return protectedPaths.includes(lowerText(value))
+}
+
+/** Also true for the folders around a protected file. */
+export function isProtectedWorkspaceTree(value: unknown) {
+  const path = lowerText(value)
+  return path !== '' && protectedPaths.some(entry => isWithin(entry, path) || isWithin(path, entry))
+}
+
+/** Nodes keep their files in `assets/<node id>`. */
+export function isInternalAssetPath(path: string) {
+  return isWithin(path.toLowerCase(), 'assets')
+}
+
+export function isMarkdownFile(path: string, mime = '') {
+  return /\.(md|markdown)$/i.test(path) || /^text\/markdown(;|$)/i.test(mime)
+}
+
+/** Whether the path is the folder itself or lies below it. */
+export function isWithin(path: string, folder: string) {
+  return path === folder || path.startsWith(`${folder}/`)
+}
+
+export function hasUrlScheme(text: string) {
+  return /^[a-z][a-z\d+.-]*:/i.test(text)
+}
+
+function lowerText(value: unknown) {
+  return String(value ?? '').toLowerCase()
+}

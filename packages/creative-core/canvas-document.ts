@@ -1,0 +1,141 @@
+import { isRecord, type JsonRecord } from '#contracts/json'
+import { brokenParents } from './canvas-groups.ts'
+
+/** A canvas as its project file holds it. Keys that are not named here are kept as they are. */
+export type CanvasDocument = {
+  quorvexCanvas: true
+  schemaVersion?: 1
+  nodes: CanvasNode[]
+  edges: CanvasEdge[]
+  viewport: CanvasViewport
+  [key: string]: unknown
+}
+
+export type CanvasNode = {
+  id: string
+  type?: string
+  /** Relative to the parent when there is one. */
+  position: CanvasPoint
+  /** The group that the node lies in. */
+  parentNode?: string | null
+  data?: JsonRecord
+  [key: string]: unknown
+}
+
+export type CanvasEdge = { id: string; source: string; target: string; [key: string]: unknown }
+export type CanvasPoint = { x: number; y: number }
+export type CanvasViewport = CanvasPoint & { zoom: number }
+
+/** The key whose value true makes a JSON file a canvas. */
+export const canvasMarkerKeys = ['quorvexCanvas'] as const
+
+export function hasCanvasMarker(value: unknown): value is JsonRecord {
+  return isRecord(value) && canvasMarkerKeys.some(key => value[key] === true)
+}
+
+/** Tells a canvas by its text, or by its first 4096 bytes. */
+export function hasCanvasHeader(text: string) {
+  return /^\s*\{/.test(text) && /"quorvexCanvas"\s*:\s*true\s*[,}]/.test(text)
+}
+
+/** A full and consistent canvas. Positions and the version are left to `normalizeCanvasDocument`. */
+export function validCanvas(value: unknown): value is CanvasDocument {
+  if (!hasCanvasMarker(value)) return false
+  const nodeIds = distinctIds(value.nodes)
+  const edgeIds = distinctIds(value.edges)
+  return (
+    nodeIds !== undefined &&
+    edgeIds !== undefined &&
+    edgesConnect(value.edges as CanvasEdge[], edgeIds, nodeIds) &&
+    isValidCanvasViewport(value.viewport) &&
+    brokenParents(value.nodes as CanvasNode[]).length === 0
+  )
+}
+
+/** Checks a canvas and puts its marker and version first, where readers of a file's head find them. */
+export function normalizeCanvasDocument(value: unknown): CanvasDocument {
+  if (
+    !hasCanvasMarker(value) ||
+    !Array.isArray(value.nodes) ||
+    !Array.isArray(value.edges) ||
+    !isValidCanvasViewport(value.viewport) ||
+    (value.schemaVersion !== undefined && value.schemaVersion !== 1)
+  )
+    throw new Error('画布文件格式无效或版本不受支持')
+  const { nodes, edges } = value as CanvasDocument
+  const nodeIds = distinctIds(nodes)
+  const edgeIds = distinctIds(edges)
+  if (!nodeIds || !edgeIds) throw new Error('画布元素编号无效或重复')
+  if (!edgesConnect(edges, edgeIds, nodeIds)) throw new Error('画布连线引用无效或重复')
+  if (!nodes.every(node => isPoint(node.position))) throw new Error('画布位置或连线格式无效')
+
+  const others = Object.entries(value).filter(([key, entry]) => !(entry === true && /canvas$/i.test(key)))
+  return { quorvexCanvas: true, schemaVersion: 1, ...Object.fromEntries(others) } as CanvasDocument
+}
+
+/** The normalised text of a canvas; undefined when the text is no canvas. */
+export function sanitizeCanvasText(text: string) {
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch {
+    return // any other file
+  }
+  return hasCanvasMarker(value) ? JSON.stringify(normalizeCanvasDocument(value)) : undefined
+}
+
+/** What the open page adds to edges while it draws them. */
+const edgeViewState = new Set(
+  'sourceX sourceY targetX targetY sourceNode targetNode selected events'.split(' '),
+)
+
+/** The canvas as it is stored: without what belongs to the view of one open page. */
+export function persistentCanvas(canvas: unknown, fallback?: unknown): CanvasDocument {
+  const {
+    position: _position,
+    zoom: _zoom,
+    ...document
+  } = normalizeCanvasDocument(
+    isRecord(canvas) ? { ...canvas, viewport: recoverCanvasViewport(canvas.viewport, fallback) } : canvas,
+  )
+  return {
+    ...document,
+    edges: document.edges.map(
+      edge =>
+        Object.fromEntries(Object.entries(edge).filter(([key]) => !edgeViewState.has(key))) as CanvasEdge,
+    ),
+  }
+}
+
+export function isValidCanvasViewport(value: unknown): value is CanvasViewport {
+  return (
+    isPoint(value) && Number.isFinite((value as CanvasViewport).zoom) && (value as CanvasViewport).zoom > 0
+  )
+}
+
+export function recoverCanvasViewport(viewport: unknown, fallback?: unknown): CanvasViewport {
+  const { x, y, zoom } = [viewport, fallback].find(isValidCanvasViewport) ?? { x: 0, y: 0, zoom: 1 }
+  return { x, y, zoom }
+}
+
+function isPoint(value: unknown): value is CanvasPoint {
+  return isRecord(value) && Number.isFinite(value.x) && Number.isFinite(value.y)
+}
+
+/** The ids of a list of records; undefined when one is missing, empty or repeated. */
+function distinctIds(items: unknown) {
+  if (!Array.isArray(items)) return
+  const ids = new Set<string>()
+  for (const item of items) {
+    if (!isRecord(item) || typeof item.id !== 'string' || !item.id || ids.has(item.id)) return
+    ids.add(item.id)
+  }
+  return ids
+}
+
+function edgesConnect(edges: readonly CanvasEdge[], edgeIds: Set<string>, nodeIds: Set<string>) {
+  return (
+    edgeIds.isDisjointFrom(nodeIds) &&
+    edges.every(({ source, target }) => nodeIds.has(source) && nodeIds.has(target))
+  )
+}

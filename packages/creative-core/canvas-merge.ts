@@ -1,0 +1,103 @@
+import { isRecord, type JsonRecord } from '#contracts/json'
+import {
+  normalizeCanvasDocument,
+  persistentCanvas,
+  validCanvas,
+  type CanvasDocument,
+} from './canvas-document.ts'
+import { brokenParents } from './canvas-groups.ts'
+
+/** Conflicts name where the versions disagree, such as "nodes.<id>.data.label"; a canvas with any is never stored. */
+export type CanvasMerge = { canvas: CanvasDocument; conflicts: string[] }
+
+/**
+ * Joins what two writers made of one canvas: `base` is what the saving page started from, `incoming` what it
+ * wants to store, `current` what another writer stored meanwhile. The saving page's view wins.
+ */
+export function mergeCanvasState(base: unknown, incoming: unknown, current: unknown): CanvasMerge {
+  if (![base, incoming, current].every(validCanvas)) throw new Error('画布文件格式无效')
+  const versions = ofEach({ base, incoming, current }, canvas => persistentCanvas(canvas))
+  const conflicts = new Set<string>()
+  const others = mergeValue('canvas', ofEach(versions, otherKeys), conflicts) as JsonRecord
+  const nodes = mergeItems(
+    'nodes',
+    ofEach(versions, canvas => canvas.nodes),
+    conflicts,
+  )
+  const edges = mergeItems(
+    'edges',
+    ofEach(versions, canvas => canvas.edges),
+    conflicts,
+  )
+  const { viewport } = versions.incoming
+  const canvas: CanvasDocument = { ...others, quorvexCanvas: true, schemaVersion: 1, nodes, edges, viewport }
+
+  const nodeIds = new Set(nodes.map(node => node.id))
+  for (const { id, source, target } of edges)
+    if (!nodeIds.has(source) || !nodeIds.has(target)) conflicts.add(`edges.${id}.connection`)
+  for (const id of brokenParents(nodes)) conflicts.add(`nodes.${id}.parentNode`)
+
+  return { canvas: conflicts.size ? canvas : normalizeCanvasDocument(canvas), conflicts: [...conflicts] }
+}
+
+type Versions<T> = { base: T; incoming: T; current: T }
+
+function ofEach<T, R>({ base, incoming, current }: Versions<T>, read: (version: T) => R): Versions<R> {
+  return { base: read(base), incoming: read(incoming), current: read(current) }
+}
+
+/** Items that the other writer stored keep their order; new ones of the saving page follow. */
+function mergeItems<T extends { id: string }>(name: string, lists: Versions<T[]>, conflicts: Set<string>) {
+  const versions = ofEach(lists, items => new Map(items.map(item => [item.id, item])))
+  return [...new Set([...versions.current.keys(), ...versions.incoming.keys()])]
+    .map(
+      id =>
+        mergeValue(
+          `${name}.${id}`,
+          ofEach(versions, items => items.get(id)),
+          conflicts,
+        ) as T | undefined,
+    )
+    .filter(item => item !== undefined)
+}
+
+function mergeValue(path: string, versions: Versions<unknown>, conflicts: Set<string>): unknown {
+  const { base, incoming, current } = versions
+  if (sameJson(incoming, current) || sameJson(base, current)) return copy(incoming)
+  if (sameJson(base, incoming)) return copy(current)
+  // A position is one value: one writer's x beside the other's y is a place that nobody chose.
+  if (isRecord(base) && isRecord(incoming) && isRecord(current) && !path.endsWith('.position')) {
+    const keys = new Set([base, incoming, current].flatMap(Object.keys))
+    const entries = [...keys].map(key => {
+      const values = ofEach({ base, incoming, current }, record => ownValue(record, key))
+      return [key, mergeValue(`${path}.${key}`, values, conflicts)]
+    })
+    return Object.fromEntries(entries.filter(([, value]) => value !== undefined))
+  }
+  conflicts.add(path)
+  return copy(incoming)
+}
+
+function ownValue(record: JsonRecord, key: string) {
+  return Object.hasOwn(record, key) ? record[key] : undefined
+}
+
+function sameJson(one: unknown, other: unknown) {
+  return one === other || JSON.stringify(one) === JSON.stringify(other)
+}
+
+function copy(value: unknown) {
+  return value === undefined ? undefined : JSON.parse(JSON.stringify(value))
+}
+
+function otherKeys(canvas: CanvasDocument): JsonRecord {
+  const {
+    quorvexCanvas: _marker,
+    schemaVersion: _version,
+    nodes: _n,
+    edges: _e,
+    viewport: _v,
+    ...others
+  } = canvas
+  return others
+}
