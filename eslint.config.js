@@ -86,7 +86,6 @@ export default tseslint.config(
       'no-restricted-syntax': [
         'error',
         { selector: 'ExportDefaultDeclaration', message: 'Export it by name.' },
-        { selector: 'CatchClause[body.body.length=0]', message: 'Say why going on is right.' },
       ],
       '@typescript-eslint/consistent-type-definitions': 'off',
       '@typescript-eslint/no-unused-vars': 'off', // the type checker finds them
@@ -94,6 +93,7 @@ export default tseslint.config(
       'vue/multi-word-component-names': 'off',
       'vue/component-definition-name-casing': 'off',
       'vue/no-v-html': 'error',
+      'no-empty': 'error',
       eqeqeq: ['error', 'always', { null: 'ignore' }],
     },
   },

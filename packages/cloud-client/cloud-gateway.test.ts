@@ -1,0 +1,199 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { CloudGateway, type CloudGatewayOptions } from './cloud-gateway.ts'
+import type { CredentialFile } from './session-writer.ts'
+
+type Answer = { status?: number; body?: unknown; cookie?: string; wait?: Promise<void> }
+type Seen = { path: string; headers: IncomingMessage['headers'] }
+
+/** A cloud whose answers each test writes down, by path. */
+let answers: Record<string, Answer>
+let seen: Seen[]
+const server = createServer(async (request: IncomingMessage, response: ServerResponse) => {
+  const path = request.url ?? ''
+  seen.push({ path, headers: request.headers })
+  const {
+    status = 200,
+    body = {},
+    cookie,
+    wait,
+  } = answers[path] ?? { status: 404, body: { error: '没有这条' } }
+  await wait
+  response.writeHead(status, cookie ? { 'set-cookie': `quor_session=${cookie}; Path=/` } : {})
+  response.end(typeof body === 'string' ? body : JSON.stringify(body))
+})
+
+let disk: string | null
+const storage: CredentialFile = {
+  exists: () => disk !== null,
+  restore: async () => ({ result: disk ?? '', shouldReEncrypt: false }),
+  encrypt: async text => Buffer.from(text),
+  commit: bytes => void (disk = Buffer.from(bytes).toString()),
+  committed: () => {},
+  discard: () => {},
+  clear: () => void (disk = null),
+}
+
+const session = (id: string) => ({ session: { csrf: `csrf-${id}`, user: { workspaceKey: id } } })
+let origin: string
+const gateway = (options: Partial<CloudGatewayOptions> = {}) =>
+  new CloudGateway({ storage, origin, ...options })
+const signedIn = async (options?: Partial<CloudGatewayOptions>) => {
+  const cloud = gateway(options)
+  await cloud.login({ email: 'a@b.c', password: 'right' })
+  return cloud
+}
+
+beforeEach(async () => {
+  vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
+  disk = null
+  seen = []
+  answers = {
+    '/api/imagine/login-password': { body: session('ann'), cookie: 'one' },
+    '/api/imagine/logout': {},
+    '/api/thing': { body: { thing: 1 } },
+  }
+  if (!server.listening) await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return () => vi.unstubAllEnvs()
+})
+afterAll(() => server.closeAllConnections())
+
+test('a sign-in is sent along, kept on disk and taken up at the next start', async () => {
+  const cloud = await signedIn()
+  expect(cloud).toMatchObject({ account: 'ann', status: 'online', authRevision: 1 })
+  cloud.setLanguage('ja-JP,en;q=0.5')
+  await cloud.json('/api/thing', { method: 'POST', body: {} })
+  expect(seen.at(-1)?.headers).toMatchObject({
+    cookie: 'quor_session=one',
+    'x-csrf-token': 'csrf-ann',
+    'accept-language': 'ja-JP',
+    origin,
+  })
+  const next = gateway()
+  expect(await next.restore()).toBe(true)
+  expect(next.account).toBe('ann')
+  expect(await gateway({ origin: 'https://elsewhere.test' }).restore()).toBe(false)
+})
+
+test('an answer that arrives after the account changed is dropped', async () => {
+  const cloud = await signedIn()
+  const slow = Promise.withResolvers<void>()
+  answers['/api/thing'] = { body: { thing: 'ann’s' }, wait: slow.promise }
+  const late = cloud.json('/api/thing')
+  await vi.waitFor(() => expect(seen.at(-1)?.path).toBe('/api/thing'))
+  answers['/api/imagine/login-password'] = { body: session('bob'), cookie: 'two' }
+  await cloud.login({})
+  slow.resolve()
+  const error = await late.catch((reason: unknown) => reason)
+  expect(error).toMatchObject({ message: '账号已切换，这次结果已忽略' })
+  // after a submission, a status would read as the cloud’s refusal
+  expect(error).not.toHaveProperty('status')
+  expect(cloud.account).toBe('bob')
+})
+
+test('a 401 signs out, on disk too; one for an older cookie does not', async () => {
+  const cloud = await signedIn()
+  const slow = Promise.withResolvers<void>()
+  answers['/api/old'] = { status: 401, wait: slow.promise }
+  const late = cloud.json('/api/old')
+  answers['/api/thing'] = { cookie: 'rotated' }
+  await cloud.json('/api/thing')
+  slow.resolve()
+  await expect(late).rejects.toMatchObject({ status: 401 })
+  expect(cloud.account).toBe('ann')
+
+  answers['/api/thing'] = { status: 401, body: { error: '过期' } }
+  await expect(cloud.json('/api/thing')).rejects.toMatchObject({
+    status: 401,
+    message: '登录已过期，请重新登录',
+  })
+  expect(cloud).toMatchObject({ account: '', status: 'login-required', authenticationExpired: true })
+  expect(disk).toBeNull()
+})
+
+test('a switch waits for the page to save, and leaves the old account when that fails', async () => {
+  let save: () => Promise<void> = async () => {}
+  const cloud = await signedIn({ changeSession: apply => save().then(apply) })
+  answers['/api/imagine/login-password'] = { body: session('bob'), cookie: 'two' }
+  save = async () => {
+    await expect(cloud.request('/api/thing')).rejects.toMatchObject({ status: 409 })
+    throw new Error('not saved')
+  }
+  await expect(cloud.login({})).rejects.toThrow('not saved')
+  expect(cloud).toMatchObject({ account: 'ann', sessionChanging: false })
+  expect(disk).toContain('ann')
+})
+
+test('session checks at the same time share one request, which ends when all have left', async () => {
+  const cloud = await signedIn()
+  const slow = Promise.withResolvers<void>()
+  answers['/api/imagine/session'] = { body: session('ann'), wait: slow.promise }
+  const impatient = new AbortController()
+  const checks = [cloud.refresh({ signal: impatient.signal }), cloud.refresh(), cloud.refresh()]
+  impatient.abort()
+  await expect(checks[0]).rejects.toThrow()
+  slow.resolve()
+  expect(await checks[1]).toMatchObject({ user: { workspaceKey: 'ann' } })
+  expect(seen.filter(({ path }) => path === '/api/imagine/session')).toHaveLength(1)
+
+  answers['/api/imagine/session'] = { body: { session: null } }
+  expect(await cloud.refresh()).toBeNull()
+  expect(cloud.account).toBe('')
+})
+
+test('a sign-out can’t be undone by a write that was queued before it', async () => {
+  const cloud = await signedIn()
+  cloud.session = { ...cloud.session!, csrf: 'new' }
+  const queued = cloud.persist()
+  await cloud.logout()
+  expect(await queued).toBe('superseded')
+  expect(disk).toBeNull()
+})
+
+test.each([
+  [
+    { status: 402, body: { error: ' ', message: '积分不足' } },
+    { status: 402, message: '积分不足' },
+  ],
+  [
+    { status: 409, body: { error: 'x', activeRequestId: null } },
+    { status: 409, activeRequestId: null },
+  ],
+  [
+    { status: 500, body: ['list'] },
+    { status: 500, message: '请求失败，请稍后重试' },
+  ],
+  [{ status: 200, body: '' }, { status: 502 }],
+  [
+    { status: 503, body: '<html>' },
+    { status: 503, message: '返回内容无法识别，请稍后查看操作结果。' },
+  ],
+])('reply %j becomes an error', async (answer, error) => {
+  const cloud = await signedIn()
+  answers['/api/thing'] = answer
+  await expect(cloud.json('/api/thing')).rejects.toMatchObject(error)
+})
+
+test.each([
+  ['http://example.test', '1'],
+  ['http://127.0.0.1:1', ''],
+  ['https://user@example.test', '1'],
+  ['ftp://127.0.0.1', '1'],
+])('the service address %s is refused (insecure allowed: %j)', (address, allowed) => {
+  vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', allowed)
+  expect(() => gateway({ origin: address })).toThrow('服务地址不安全')
+})
+
+test('nothing leaves for another origin or an unlisted file', async () => {
+  const cloud = await signedIn()
+  const before = seen.length
+  for (const path of ['https://evil.test/api/x', '//evil.test/api/x', '/api/../secret', '/images']) {
+    await expect(cloud.request(path)).rejects.toThrow('请求地址无效')
+  }
+  for (const path of ['/api/thing', '/showcase/../api/thing', '/landing/film-a/b.webp']) {
+    await expect(cloud.publicFile(path)).rejects.toThrow('灵感库文件地址无效')
+  }
+  expect(seen).toHaveLength(before)
+})

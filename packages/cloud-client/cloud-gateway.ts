@@ -1,0 +1,360 @@
+import { failure } from '#contracts/errors'
+import {
+  assertGenerationAllowed,
+  cloudApiUrl,
+  cloudFileUrl,
+  cloudOrigin,
+  requestTimeout,
+} from './cloud-paths.ts'
+import { readCloudReply } from './cloud-reply.ts'
+import { type CredentialFile, type WriteOutcome, createSessionWriter } from './session-writer.ts'
+import { createSharedCheck } from './shared-check.ts'
+
+/** The session as the cloud gave it; only these members are read here. */
+export type CloudSession = { csrf: string; user: CloudUser; [member: string]: unknown }
+export type CloudUser = { id?: string; workspaceKey?: string; [member: string]: unknown }
+
+export type CloudFetch = (url: URL, init: RequestInit & { duplex?: 'half' }) => Promise<Response>
+
+export type CloudGatewayOptions = {
+  storage: CredentialFile
+  origin: string
+  requestFetch?: CloudFetch
+  /** The new session is in place. */
+  onSessionChange?: () => void
+  /** A change of session begins; the page hasn't saved its work yet. */
+  onSessionRetiring?: () => void
+  /** Runs the switch once the open window has saved, or fails without running it. */
+  changeSession?: (apply: () => void) => void | Promise<void>
+}
+
+export type CloudRequest = {
+  method?: string
+  body?: unknown
+  rawBody?: BodyInit
+  headers?: HeadersInit
+  signal?: AbortSignal
+  anonymous?: boolean
+  updateCookie?: boolean
+}
+
+const SESSION_COOKIE = 'quor_session='
+
+/**
+ * The signed-in cloud account, and the only way to the cloud service. Every change of session raises
+ * `authRevision`: whoever waited on the network under an older revision drops what they computed.
+ */
+export class CloudGateway {
+  readonly origin: string
+  session: CloudSession | null = null
+  status: 'offline' | 'online' | 'login-required' = 'offline'
+  authenticationExpired = false
+  authRevision = 0
+  language = ''
+
+  #cookie = ''
+  #switches = 0
+  #check: (ReturnType<typeof createSharedCheck<CloudSession | null>> & { revision: number }) | null = null
+  #stopping: Promise<WriteOutcome> | null = null
+  readonly #lifetime = new AbortController()
+  readonly #options: CloudGatewayOptions
+  readonly #writer: ReturnType<typeof createSessionWriter>
+
+  constructor(options: CloudGatewayOptions) {
+    this.origin = cloudOrigin(options.origin)
+    this.#options = options
+    this.#writer = createSessionWriter(options.storage, () => ({
+      revision: this.authRevision,
+      cookie: this.#cookie,
+      text: JSON.stringify({ origin: this.origin, cookie: this.#cookie, session: this.session }),
+    }))
+  }
+
+  /** The key that names the account's own data; empty when signed out. */
+  get account() {
+    return accountKey(this.session)
+  }
+
+  get sessionChanging() {
+    return this.#switches > 0
+  }
+
+  view() {
+    return { origin: this.origin, account: this.session?.user ?? null, state: this.status }
+  }
+
+  setLanguage(value: string | string[] | undefined) {
+    const [first] = [value].flat()
+    const tag = first?.split(',')[0]?.split(';')[0]?.trim() ?? ''
+    if (/^[A-Za-z]{2,3}(-[A-Za-z0-9]{2,8})*$/.test(tag)) this.language = tag
+  }
+
+  /** Fails once the account has changed since `revision` was taken, or the gateway has stopped. */
+  assertAuthRevision(revision: number) {
+    this.#lifetime.signal.throwIfAborted()
+    // without a status: after a submission this must not read as the cloud's refusal
+    if (revision !== this.authRevision) throw new Error('账号已切换，这次结果已忽略')
+  }
+
+  nextAuthRevision() {
+    this.#check?.abort()
+    return ++this.authRevision
+  }
+
+  /** The cloud's response, its body unread. Only 401 is an error here: it ends the session. */
+  async request(path: string, options: CloudRequest = {}): Promise<Response> {
+    const { method = 'GET', signal, anonymous = false, updateCookie = true } = options
+    const url = cloudApiUrl(this.origin, path)
+    assertGenerationAllowed(method, url.pathname)
+    if (!anonymous) {
+      if (!this.#cookie || this.authenticationExpired) throw failure('请先登录账号', 401)
+      if (this.sessionChanging) throw failure('账号正在切换，请稍后重试', 409)
+    }
+    const revision = this.authRevision
+    const cookie = this.#cookie
+    const response = await this.#fetch(url, {
+      method,
+      headers: this.#headers(options),
+      signal: signal ?? AbortSignal.timeout(requestTimeout(url.pathname)),
+      ...(options.rawBody !== undefined
+        ? { body: options.rawBody, duplex: 'half' }
+        : options.body !== undefined
+          ? { body: JSON.stringify(options.body) }
+          : {}),
+    })
+    try {
+      this.assertAuthRevision(revision)
+    } catch (error) {
+      discardBody(response)
+      throw error
+    }
+    if (response.status === 401 && !anonymous) {
+      discardBody(response)
+      if (this.#cookie === cookie) await this.clearSession(revision)
+      throw failure('登录已过期，请重新登录', 401)
+    }
+    if (updateCookie && this.#cookie === cookie) this.#cookie = sessionCookie(response) ?? cookie
+    this.status = this.authenticationExpired ? 'login-required' : 'online'
+    return response
+  }
+
+  responseJson(response: Response, revision: number) {
+    return readCloudReply(response, () => this.assertAuthRevision(revision))
+  }
+
+  async json(path: string, options?: CloudRequest) {
+    const revision = this.authRevision
+    return this.responseJson(await this.request(path, options), revision)
+  }
+
+  /** Null when the entity tag still names the present state. */
+  async jsonIfChanged(path: string, etag = '', options: CloudRequest = {}) {
+    const revision = this.authRevision
+    const headers = new Headers(options.headers)
+    if (etag) headers.set('if-none-match', etag)
+    const response = await this.request(path, { ...options, headers })
+    if (response.status === 304) {
+      discardBody(response)
+      this.assertAuthRevision(revision)
+      return null
+    }
+    return { value: await this.responseJson(response, revision), etag: response.headers.get('etag') ?? '' }
+  }
+
+  login(credentials: unknown) {
+    return this.authenticate('/api/imagine/login-password', credentials)
+  }
+
+  loginWithEmailCode(credentials: unknown) {
+    return this.authenticate('/api/imagine/email/verify-code', credentials)
+  }
+
+  resetPassword(credentials: unknown) {
+    return this.authenticate('/api/imagine/password/reset', credentials)
+  }
+
+  async authenticate(path: string, credentials: unknown): Promise<CloudSession> {
+    // work of the old session that still waits is dropped even if this sign-in fails
+    const revision = this.nextAuthRevision()
+    const response = await this.request(path, {
+      method: 'POST',
+      body: credentials,
+      anonymous: true,
+      updateCookie: false,
+    })
+    const { session } = (await this.responseJson(response, revision)) as { session?: CloudSession }
+    const cookie = sessionCookie(response)
+    if (!session || !cookie || cookie === SESSION_COOKIE) throw new Error('登录响应不完整，请重试。')
+    await this.publishSession(session, cookie, revision)
+    return session
+  }
+
+  async publishSession(session: CloudSession | null, cookie: string, revision: number) {
+    const { onSessionRetiring, changeSession = apply => apply(), onSessionChange } = this.#options
+    let written: Promise<WriteOutcome> = Promise.resolve('superseded')
+    this.#switches += 1
+    try {
+      onSessionRetiring?.()
+      await changeSession(() => {
+        this.assertAuthRevision(revision)
+        this.#cookie = cookie
+        this.session = session
+        this.authenticationExpired = session === null
+        this.status = session ? 'online' : 'login-required'
+        onSessionChange?.()
+        written = this.persist({ required: true })
+      })
+    } finally {
+      this.#switches -= 1
+    }
+    await this.confirmPersistence(written, revision)
+  }
+
+  /** Takes over a newer record of the same account. */
+  async updateSession(session: CloudSession | null | undefined, revision: number, raise = false) {
+    this.assertAuthRevision(revision)
+    if (!session || accountKey(session) !== this.account) throw new Error('账号已切换，这次结果已忽略')
+    this.session = session
+    if (!raise) return this.persist()
+    const next = this.nextAuthRevision()
+    return this.confirmPersistence(this.persist({ required: true }), next)
+  }
+
+  persist(options?: { required?: boolean }) {
+    return this.#writer.persist(options)
+  }
+
+  async confirmPersistence(write: Promise<WriteOutcome>, revision: number) {
+    const outcome = await write.catch(error => {
+      this.assertAuthRevision(revision)
+      throw error
+    })
+    this.assertAuthRevision(revision)
+    if (outcome !== 'saved') throw failure('登录状态已变化，这次此设备保存未提交，请重新登录', 409)
+    return outcome
+  }
+
+  /** Takes up the session of the last start, without asking the cloud. */
+  async restore() {
+    const { storage } = this.#options
+    try {
+      if (!storage.exists()) return false
+      const revision = this.authRevision
+      const secret = await storage.restore()
+      if (!secret) return false
+      const stored = JSON.parse(secret.result)
+      this.assertAuthRevision(revision)
+      if (stored.origin !== this.origin) return false
+      this.#cookie = stored.cookie || ''
+      this.session = stored.session || null
+      this.#writer.remember(secret.shouldReEncrypt ? '' : secret.result)
+      if (secret.shouldReEncrypt) void this.persist()
+      return this.#cookie !== ''
+    } catch {
+      // an unreadable file means signed out; it stays for a later start that can read it
+      return false
+    }
+  }
+
+  /** Asks the cloud who is signed in; null when nobody is. Callers at the same time share one request. */
+  async refresh({ signal }: { signal?: AbortSignal } = {}) {
+    signal?.throwIfAborted()
+    if (!this.#cookie) return null
+    if (!this.#check || this.#check.aborted || this.#check.revision !== this.authRevision) {
+      const revision = this.authRevision
+      const check = Object.assign(
+        createSharedCheck(aborted => this.#checkSession(revision, aborted)),
+        { revision },
+      )
+      this.#check = check
+    }
+    return this.#check.join(signal)
+  }
+
+  async clearSession(revision = this.authRevision) {
+    this.assertAuthRevision(revision)
+    this.authenticationExpired = true
+    this.#cookie = ''
+    this.status = 'login-required'
+    void this.persist()
+    await this.publishSession(null, '', this.nextAuthRevision())
+  }
+
+  async logout() {
+    const revision = this.nextAuthRevision()
+    if (this.#cookie) {
+      try {
+        await this.json('/api/imagine/logout', { method: 'POST', body: {} })
+      } catch (error) {
+        if ((error as { status?: number }).status !== 401) throw error
+        // the request has signed out already, which raised the revision once more
+        this.assertAuthRevision(revision + 1)
+        return
+      }
+    }
+    await this.clearSession(revision)
+  }
+
+  /** A file that the service offers to everybody; goes out without the cookie. */
+  async publicFile(
+    path: string,
+    { method = 'GET', headers = {}, signal }: Pick<CloudRequest, 'method' | 'headers' | 'signal'> = {},
+  ) {
+    const url = cloudFileUrl(this.origin, path, method)
+    return this.#fetch(url, { method, headers, signal: signal ?? AbortSignal.timeout(120_000) })
+  }
+
+  stop() {
+    if (!this.#stopping) {
+      this.#stopping = this.#writer.stop()
+      this.#lifetime.abort()
+    }
+    return this.#stopping
+  }
+
+  async #checkSession(revision: number, aborted: AbortSignal): Promise<CloudSession | null> {
+    const account = this.account
+    const signal = AbortSignal.any([aborted, AbortSignal.timeout(20_000)])
+    const { session } = (await this.json('/api/imagine/session', { signal })) as {
+      session?: CloudSession | null
+    }
+    this.assertAuthRevision(revision)
+    aborted.throwIfAborted()
+    if (!session) await this.clearSession(revision)
+    else if (accountKey(session) === account) void this.updateSession(session, revision)
+    else await this.publishSession(session, this.#cookie, this.nextAuthRevision())
+    return session ?? null
+  }
+
+  #fetch(url: URL, { signal, ...init }: RequestInit & { signal: AbortSignal; duplex?: 'half' }) {
+    const { requestFetch = fetch } = this.#options
+    const ending = AbortSignal.any([this.#lifetime.signal, signal])
+    return requestFetch(url, { ...init, redirect: 'error', signal: ending })
+  }
+
+  #headers({ body, headers }: CloudRequest) {
+    const all = new Headers({ origin: this.origin })
+    if (this.language) all.set('accept-language', this.language)
+    if (this.#cookie) all.set('cookie', this.#cookie)
+    if (body !== undefined) all.set('content-type', 'application/json')
+    if (this.session?.csrf) all.set('x-csrf-token', this.session.csrf)
+    new Headers(headers).forEach((value, name) => all.set(name, value))
+    return all
+  }
+}
+
+const accountKey = (session: CloudSession | null) => session?.user?.workspaceKey || session?.user?.id || ''
+
+/** The last session cookie that a response sets, as it is sent back. */
+function sessionCookie(response: Response) {
+  return response.headers
+    .getSetCookie()
+    .filter(cookie => cookie.startsWith(SESSION_COOKIE))
+    .map(cookie => cookie.split(';')[0] ?? '')
+    .at(-1)
+}
+
+function discardBody(response: Response) {
+  // nobody reads it: the connection is free at once
+  response.body?.cancel().catch(() => {})
+}
