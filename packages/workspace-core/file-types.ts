@@ -1,0 +1,214 @@
+import type { Readable } from 'node:stream'
+import type { ReferenceScope } from '#contracts/workspace-reference'
+
+/** The largest content that is written from memory; streamed files have their callers' limits. */
+export const WORKSPACE_FILE_MAX_BYTES = 200 * 1024 * 1024
+
+/** One file of a project and where its bytes are. */
+export type WorkspaceFileEntry = {
+  project: string
+  path: string
+  mime: string
+  /** New at every write of the content; null stands for "no file" wherever a writer presents one. */
+  revision: string
+  updated_at: string
+  size: number
+  storage: 'disk' | 'blob'
+  /** SHA-256 of the content, for blob storage. */
+  blob?: string
+  /** Null for folders. */
+  diskPath: string | null
+  /** Empty for folders; null until `read` loads them. */
+  bytes: Buffer | null
+}
+
+export type LoadedWorkspaceFile = WorkspaceFileEntry & { bytes: Buffer }
+export type WorkspaceFileStat = Pick<WorkspaceFileEntry, 'path' | 'mime' | 'size' | 'revision' | 'updated_at'>
+export type WorkspaceListEntry = Omit<WorkspaceFileStat, 'updated_at'> & { updatedAt: string }
+export type PathRevision = { path: string; revision: string }
+
+/** What a file that is new in the project is to be called in the asset library. */
+export type AssetNaming = {
+  originalName?: string
+  displayName?: string
+  sourceKind?: string
+  generatedName?: { title: string; createdAt: string; operation?: string }
+}
+
+/** One file change as the page asks for it. */
+export type WorkspaceMutation = {
+  operation: 'saveCanvas' | 'write' | 'remove' | 'rename' | 'copy'
+  path: string
+  project?: string
+  /** What the writer last saw at the path; null when it expects nothing there. */
+  revision?: string | null
+  /** saveCanvas: the canvas that the page started from, and the one to store. */
+  base?: unknown
+  canvas?: unknown
+  /** write */
+  content?: string
+  encoding?: 'text' | 'base64'
+  mime?: string
+  /** rename, copy: the new path. */
+  target?: string
+  /** remove, rename, copy: the folder's files as the page saw them. */
+  sourceEntries?: PathRevision[]
+  /** remove: false refuses a folder with contents. */
+  recursive?: boolean
+  /** remove: whether the system's trash is asked for; `discard` keeps no copy at all. */
+  trash?: boolean
+  discard?: boolean
+  /** remove: the asset folders that go with a canvas. */
+  canvasCleanup?: { directories: string[]; filesRevision: string }
+  /** copy: independent copies of the canvases in the copied tree. */
+  canvasCopies?: { path: string; revision: string; canvas: unknown }[]
+  /** copy: up to 100 single files at once. */
+  copies?: { path: string; target: string; revision: string }[]
+  displayName?: string
+}
+
+export type MutationReply = {
+  revision: string | null
+  canvas?: unknown
+  /** saveCanvas: another writer's changes were joined in. */
+  merged?: boolean
+  /** rename, copy: the new rows. */
+  entries?: PathRevision[]
+}
+
+export type CommittedFile = { path: string; revision: string; size: number; sha256: string }
+
+export type StreamedWrite = AssetNaming & {
+  path: string
+  project?: string
+  mime: string
+  stream: Readable
+  revision?: string | null
+  /** Replaces whatever is there, without asking for its revision. */
+  overwrite?: boolean
+  maxBytes?: number
+  signal?: AbortSignal
+  /** Before anything is changed; a failure stops the write. */
+  beforeCommit?(size: number): unknown
+  /** In the same transaction as the file's row. */
+  onFileCommit?(file: CommittedFile & { mime: string }): unknown
+}
+
+export type ImportedFile = AssetNaming & {
+  path: string
+  mime: string
+  /** A file on disk. */
+  source: string
+  revision?: string | null
+}
+
+export type ImportOptions = {
+  project?: string
+  signal?: AbortSignal
+  maxBytes?: number
+  beforeCommit?(path: string): unknown
+  onFileCommit?(file: ImportedFile, committed: CommittedFile, created: boolean): unknown
+}
+
+/** A row that a change made or replaced. `from` is where a moved or copied file was. */
+export type IndexedFile = {
+  path: string
+  mime: string
+  created: boolean
+  from?: string
+  naming?: AssetNaming
+}
+export type IndexChange = { kind: 'write' | 'rename' | 'copy'; mutation?: WorkspaceMutation }
+
+/** What the host adds to the store. Filled in after opening, since its other services need the store first. */
+export type WorkspaceHooks = {
+  /** Fails when the project may not be used. Asked before any work on it. */
+  projectAccess?(project: string): unknown
+  /** Fails to refuse a change, in its transaction and before anything is done. */
+  userMutationGuard?(userId: string, project: string, change: { operation: string; path: string }): unknown
+  /**
+   * Keeps a copy of what is about to be removed, outside any transaction. The function it gives takes the copy back
+   * when the removal then fails.
+   */
+  beforeRemove?(
+    userId: string,
+    project: string,
+    files: RemovedFile[],
+    options: { trash: boolean; path: string },
+  ): Promise<void | (() => unknown)>
+  /** Follows every new, moved and copied row in the same transaction: names and tags. */
+  indexed?(userId: string, project: string, files: IndexedFile[], change: IndexChange): unknown
+  /** Whose addresses count as this project's own. */
+  referenceScope?(userId: string, project: string): ReferenceScope | undefined
+  referenceOwner?(userId: string): string | undefined
+  /** Folders that running generation tasks write into. */
+  canvasCleanupReferences?(
+    userId: string,
+    project: string,
+  ): string[] | undefined | Promise<string[] | undefined>
+  /** The project that holds the text providers' settings, which outlive its other files. */
+  providerProject?(): string
+}
+
+export type RemovedFile = { path: string; mime: string; blob: string | null }
+
+/**
+ * The files of all projects. Users come first, projects last; an empty project means the request's own, else
+ * "default".
+ */
+export type WorkspaceFiles = {
+  hooks: WorkspaceHooks
+  /** The path as given, when it is one that the caller may reach. */
+  path(path: unknown): string
+
+  /** Where a file's bytes are, without reading them. */
+  locate(userId: string, path: string, project?: string): Promise<WorkspaceFileEntry>
+  read(userId: string, path: string, project?: string): Promise<LoadedWorkspaceFile>
+  stat(userId: string, path: string, project?: string): Promise<WorkspaceFileStat>
+  list(userId: string, project?: string): Promise<WorkspaceListEntry[]>
+  /** With a digest that changes whenever a file of the list does. */
+  listSnapshot(
+    userId: string,
+    project?: string,
+  ): Promise<{ entries: WorkspaceListEntry[]; filesRevision: string }>
+  /** Files by project id, for projects that have any. */
+  fileCounts(userId: string): Promise<Map<string, number>>
+  isCanvasFile(userId: string, path: string, project?: string): Promise<boolean>
+  copyTo(userId: string, path: string, destination: string, project?: string): Promise<void>
+
+  /** Writes without asking for a revision: the last writer wins. */
+  upsert(userId: string, path: string, mime: string, bytes: Uint8Array, project?: string): Promise<string>
+  writeBytes(
+    userId: string,
+    file: { path: string; mime: string; bytes: Uint8Array; revision?: string | null; project?: string },
+  ): Promise<{ revision: string }>
+  writeStream(userId: string, write: StreamedWrite): Promise<Omit<CommittedFile, 'path'>>
+  /** Several files from disk; all of them or none. */
+  importFiles(userId: string, files: ImportedFile[], options?: ImportOptions): Promise<CommittedFile[]>
+  mutate(userId: string, mutation: WorkspaceMutation): Promise<MutationReply>
+
+  /** Removes a file or folder without the page's checks and without a copy. */
+  removeTree(
+    userId: string,
+    path: string,
+    project?: string,
+    expected?: PathRevision,
+  ): Promise<{ removed: number }>
+  /** Replaces every file below a folder, whose present files `expected` names. */
+  replaceTree(
+    userId: string,
+    prefix: string,
+    files: { path: string; mime: string; bytes: Uint8Array }[],
+    options?: { expected?: PathRevision[]; project?: string },
+  ): Promise<{ files: number }>
+  removeProject(
+    userId: string,
+    project: string,
+    options?: { preserveDefault?: boolean },
+  ): Promise<{ rows: number; bytes: number }>
+
+  /** One transaction for several changes; bytes that they free are removed after it. */
+  withDeferredBytes<Result>(work: () => Promise<Result>, userId: string): Promise<Result>
+  /** Removes what crashes and failed clean-ups left on disk: at start and once a day. */
+  sweep(): Promise<void>
+}
