@@ -1,0 +1,98 @@
+/** What the file store knows of a file's name. */
+export type NamedAsset = { path: string; mime: string; displayName?: string; originalName?: string }
+
+/** The first extension of a type is the one it gets by itself. */
+const extensions: Record<string, string[]> = {
+  'image/png': ['png'],
+  'image/jpeg': ['jpg', 'jpeg'],
+  'image/webp': ['webp'],
+  'image/gif': ['gif'],
+  'image/avif': ['avif'],
+  'image/svg+xml': ['svg'],
+  'video/mp4': ['mp4'],
+  'video/quicktime': ['mov'],
+  'video/webm': ['webm'],
+  'audio/wav': ['wav'],
+  'audio/x-wav': ['wav'],
+  'audio/mpeg': ['mp3'],
+  'audio/mp4': ['m4a'],
+  'audio/aac': ['aac'],
+  'audio/ogg': ['ogg', 'oga'],
+  'audio/flac': ['flac'],
+  'audio/webm': ['webm'],
+}
+
+/** The extension without its dot: the name's own where it suits the type, else the type's. */
+export function assetExtension(mime = '', name = '') {
+  const own = /[^/]\.([a-z\d]{1,10})$/i.exec(name)?.[1]?.toLowerCase() ?? ''
+  const known = extensions[mime.split(';')[0]!.trim().toLowerCase()]
+  return !known || known.includes(own) ? own : known[0]!
+}
+
+/** A name that every file system takes. */
+export function safeAssetName(name: string, mime = '', path = '') {
+  const extension = assetExtension(mime, path || name)
+  const stem = name
+    .normalize('NFC')
+     
+    .replace(/[\0-\x1f\x7f<>:"/\\|?*]/g, '_')
+    .trim()
+    .replace(/(?!^)\.[a-z\d]{1,10}$/i, '')
+    .replace(trailingDots, '')
+    .replace(/^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i, '_$1')
+  return (cutToBytes(stem, MOST_BYTES) || 'Media') + (extension && `.${extension}`)
+}
+
+/** The name to show: a file that has only a machine-made name is called by its kind. */
+export function assetDisplayName({ path, mime, displayName, originalName }: NamedAsset, baseWord = '') {
+  const name = displayName || originalName
+  if (!name && !isOpaqueAssetName(path)) return lastSegment(path)
+  return safeAssetName(name || baseWord || kindWord(mime), mime, path)
+}
+
+/** The name of a generated file, such as `poster_20250102_007.png`. */
+export function generatedAssetName(name: string, mime: string, stamp: string, sequence: number, label = '') {
+  const extension = assetExtension(mime)
+  const named = safeAssetName(name, mime)
+  const stem = extension ? named.replace(/\.[a-z\d]+$/, '') : named
+  const number = Number.isInteger(sequence) && sequence > 0 ? sequence : 1
+  const parts = [
+    label && [...safeAssetName(label)].slice(0, 20).join(''),
+    stamp.replace(/\D/g, '').slice(0, 8),
+    String(number).padStart(3, '0'),
+  ]
+  const suffix = `_${parts.filter(Boolean).join('_')}`
+  return cutToBytes(stem, MOST_BYTES - byteLength(suffix)) + suffix + (extension && `.${extension}`)
+}
+
+/** Machine-made names, which are never shown. */
+export function isOpaqueAssetName(path: string) {
+  return /^(imported-)?[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(-\d+)?(-original-[\da-f-]+)?(\.[a-z\d]+)?$/i.test(
+    lastSegment(path),
+  )
+}
+
+/** File systems allow 255 bytes; the rest is for extensions and for numbers that tell copies apart. */
+const MOST_BYTES = 180
+const trailingDots = /[. ]+$/
+
+function cutToBytes(text: string, limit: number) {
+  let end = 0
+  let bytes = 0
+  for (const character of text) {
+    bytes += byteLength(character)
+    if (bytes > limit) break
+    end += character.length
+  }
+  return text.slice(0, end).replace(trailingDots, '')
+}
+
+const encoder = new TextEncoder()
+const byteLength = (text: string) => encoder.encode(text).length
+
+const lastSegment = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+function kindWord(mime: string) {
+  const kind = /^(image|video|audio)\//i.exec(mime)?.[1]?.toLowerCase()
+  return kind ? kind[0]!.toUpperCase() + kind.slice(1) : 'Media'
+}

@@ -1,0 +1,54 @@
+import { fillPlain, msg } from '#contracts/i18n/message'
+
+export const GENERATION_STATES = {
+  QUEUED: 'queued',
+  RUNNING: 'running',
+  SUCCEEDED: 'succeeded',
+  FAILED: 'failed',
+  CANCELLED: 'cancelled',
+  EXPIRED: 'expired',
+} as const
+export type GenerationState = (typeof GENERATION_STATES)[keyof typeof GENERATION_STATES]
+
+export const GENERATION_TRANSITIONS: Record<GenerationState, readonly GenerationState[]> = {
+  queued: ['running', 'cancelled', 'failed', 'expired'],
+  running: ['succeeded', 'failed', 'cancelled', 'expired'],
+  succeeded: [],
+  failed: [],
+  cancelled: [],
+  expired: [],
+}
+
+export const GENERATION_OWNERS = { USER: 'user', ADMIN: 'admin', GUEST: 'guest' } as const
+export type GenerationOwner = {
+  type: (typeof GENERATION_OWNERS)[keyof typeof GENERATION_OWNERS]
+  id: string | null
+  scope: string
+}
+
+/** How long a generation may wait, and how long its worker may stay silent. */
+export const GENERATION_LIMITS = { queueMs: 15 * 60_000, leaseMs: 30_000 } as const
+
+export const PUBLIC_REQUEST_ID_PATTERN = /^[\w-]{20,100}$/
+export const IDEMPOTENCY_KEY_PATTERN = /^[\w-]{10,100}$/
+
+export const validRequestId = (value: unknown) => PUBLIC_REQUEST_ID_PATTERN.test(String(value ?? ''))
+export const validIdempotencyKey = (value: unknown) => IDEMPOTENCY_KEY_PATTERN.test(String(value ?? ''))
+
+export function canTransition(from: string, to: string) {
+  return (
+    Object.hasOwn(GENERATION_TRANSITIONS, from) &&
+    GENERATION_TRANSITIONS[from as GenerationState].some(state => state === to)
+  )
+}
+
+export function assertTransition<State extends string>(from: string, to: State) {
+  if (!canTransition(from, to)) throw new Error(fillPlain(msg`不允许将生成状态从 ${from} 改为 ${to}`))
+  return to
+}
+
+export function ownerForSession(session?: { role?: string; userId?: string | null } | null): GenerationOwner {
+  const id = session?.userId || null
+  if (session?.role === 'admin') return { type: 'admin', id, scope: 'admin' }
+  return id ? { type: 'user', id, scope: `user:${id}` } : { type: 'guest', id, scope: 'guest' }
+}

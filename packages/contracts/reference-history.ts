@@ -1,0 +1,48 @@
+import { fillPlain, msg } from '#contracts/i18n/message'
+import { isRecord } from '#contracts/json'
+
+/** What reference number `index` of a prompt was called when the prompt was sent. */
+export type ReferenceHistoryEntry = { index: number; name: string; kind: ReferenceKind | '' }
+export type ReferenceKind = (typeof kinds)[number]
+
+const kinds = ['IMAGE', 'VIDEO', 'AUDIO', 'STRING'] as const
+
+export function normalizeReferenceHistory(value: unknown): ReferenceHistoryEntry[] {
+  const entries = new Map<number, ReferenceHistoryEntry>()
+  for (const item of Array.isArray(value) ? value.slice(0, 100) : []) {
+    const { index, name, kind } = isRecord(item) ? item : {}
+    if (!isReferenceNumber(index) || entries.has(index)) continue
+    entries.set(index, { index, name: readableName(name), kind: kinds.find(known => known === kind) ?? '' })
+  }
+  return [...entries.values()]
+}
+
+/** The prompt as people read it: `{{ref 2}}` becomes the name of the second reference. */
+export function historyPrompt(
+  prompt: string,
+  history: unknown,
+  fallback = (index: number) => fillPlain(msg`参考素材 ${index}`),
+) {
+  const names = new Map(normalizeReferenceHistory(history).map(({ index, name }) => [index, name]))
+  return prompt.replace(
+    /\{\{\s*ref\s+([1-9]\d*)\s*\}\}/gi,
+    (_mark, index) => names.get(Number(index)) || fallback(Number(index)),
+  )
+}
+
+function isReferenceNumber(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 100
+}
+
+const uuid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+const machineLabel =
+  /^((ref|reference|image|img|pic|photo|video|vid|audio|asset|file|media)[\s._-]*)+[\da-f]{1,12}$/i
+
+/** Names that programs gave say nothing to a reader. */
+function readableName(value: unknown) {
+  if (typeof value !== 'string') return ''
+   
+  const characters = [...value.replace(/[\0-\x1f\x7f]/g, ' ').trim()]
+  const name = characters.slice(0, 200).join('')
+  return uuid.test(name) || machineLabel.test(name) ? '' : name
+}

@@ -1,0 +1,35 @@
+/** The outside sites on which works of the library appeared, by host without "www." or "mobile.". */
+const socialHosts = ['x.com', 'twitter.com']
+const articleHost = 'mp.weixin.qq.com'
+const workflowHost = 'comfyworkflows.com'
+
+/** The first segments of the social network's own pages, which look like people's names. */
+const sitePages =
+  /^(home|explore|notifications|messages|i|settings|compose|login|intent|share|search|signup|account)$/i
+
+/** The clean link to a library item's source; empty for any other address. */
+export function originalWorkLink(url: URL | null | undefined) {
+  const host = plainHost(url)
+  if (!url || !host) return ''
+  const path = url.pathname
+  if (socialHosts.includes(host) && /^\/(\w{1,15}|i\/web)\/status\/\d{10,24}\/?$/.test(path))
+    return `https://${host}${path.replace(/\/$/, '')}`
+  const isArticle =
+    /^\/s\/[\w-]+\/?$/.test(path) ||
+    (path === '/s' && url.searchParams.has('__biz') && url.searchParams.has('mid'))
+  if (host === articleHost && isArticle) return url.href
+  if (host === workflowHost && /^\/workflows\/[\w-]+\/?$/.test(path)) return url.origin + path
+  return ''
+}
+
+/** The clean link to an author's page on the social network; empty for any other address. */
+export function authorProfileLink(url: URL | null | undefined) {
+  const host = plainHost(url)
+  const handle = /^\/(\w{1,15})\/?$/.exec(url?.pathname ?? '')?.[1]
+  return socialHosts.includes(host) && handle && !sitePages.test(handle) ? `https://${host}/${handle}` : ''
+}
+
+function plainHost(url: URL | null | undefined) {
+  const trusted = url?.protocol === 'https:' && !url.username && !url.password && !url.port
+  return trusted ? url.hostname.replace(/^(www|mobile)\./, '') : ''
+}
