@@ -32,5 +32,11 @@ export type Area = {
   handle?: RouteHandler
   /** The signed-in cloud account has changed: drop what belonged to the old one. */
   accountChanged?(): void | Promise<void>
+  /** A page document has gone: end what it held. Called again once its requests have settled. */
+  retireDocument?(epoch: string): void | Promise<void>
+  /** Forget the document. */
+  finishDocument?(epoch: string): void | Promise<void>
+  /** Paths for callers outside the window, who bring their own credentials in place of its cookie. */
+  ownCredentials?(pathname: string): boolean
   stop?(): Promise<void>
 }

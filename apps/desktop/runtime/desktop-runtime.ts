@@ -1,0 +1,62 @@
+import type { CredentialProtection, SafeStorage } from '#adapters/session-storage'
+import type { CloudFetch, CloudGateway } from '#cloud-client/cloud-gateway'
+
+/** What the host gives the local server at start. */
+export type DesktopRuntimeOptions = {
+  /** The data directory; every store of the server lives below it. */
+  directory: string
+  credentialProtection: CredentialProtection
+  /** The operating system's protection of small secrets; called when it is first needed. */
+  getSafeStorage: () => SafeStorage
+  /** Folder of the built page: `index.html` and `assets/`. */
+  webRoot: string
+  /** Origin of the cloud service. */
+  origin: string
+  previewArchiveOrigin?: string
+  /** Carries the requests to the cloud service and to model vendors. */
+  requestFetch: CloudFetch
+  native: NativeActions
+}
+
+/** Shell actions that the server may ask for. */
+export type NativeActions = {
+  /** Saves the page's work, calls `apply`, and waits until the page shows the new account. */
+  changeSession(apply: () => void): Promise<void>
+  reveal(path: string): void
+  trash(path: string): Promise<void>
+  /** False when the user cancels. */
+  save(source: string, name: string): Promise<boolean>
+}
+
+/** The running server, as the host sees it. */
+export type DesktopRuntime = {
+  /** The server's origin, without a trailing slash. */
+  address: string
+  /** Value of the cookie that admits the window. */
+  token: string
+  stop(): Promise<void>
+  renderer: {
+    /** The main frame shows a new document. */
+    committed(): void
+    /** The page's process ended or the page was destroyed. */
+    retire(): void
+    /** The current document's id; throws when there is none. */
+    epoch(): string
+  }
+  /** A project file's path on this device; makes a named copy when it has none of its own. */
+  localFile(path: string, project: string): Promise<{ path: string }>
+  /** The signed-in cloud account. */
+  cloud: CloudGateway
+  /** What a paired canvas plug-in needs to reach this server; refuses when the account has changed. */
+  grantCanvasPluginAccess(account: string, authRevision: number): Promise<Record<string, unknown>>
+  computer: DeviceControl
+}
+
+export type DeviceControl = {
+  status(refresh?: boolean): Promise<DeviceControlStatus>
+  grant(account: string): Promise<DeviceControlStatus>
+  revoke(): Promise<DeviceControlStatus>
+  setDirectory(path: string, account: string): Promise<DeviceControlStatus>
+}
+
+export type DeviceControlStatus = { enabled: boolean; directory: string; platform?: string; error?: string }

@@ -1,0 +1,102 @@
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { BOOT_PAGE, TOKEN_COOKIE } from '#contracts/boot-page'
+import { failure } from '#contracts/errors'
+import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
+import { json } from '#runtime-core/json-reply'
+import { readJsonRequest } from '#runtime-core/request-body'
+import { currentProject, withRequestProject } from '#runtime-core/request-project'
+import type { Area, RouteContext, RouteHelpers } from '#runtime-core/routes'
+import { requiresDesktopProject } from './project-requirement.ts'
+import type { RendererLifecycle } from './renderer-lifecycle.ts'
+import { createWebFiles } from './web-files.ts'
+
+export type FrameOptions = {
+  address: string
+  token: string
+  webRoot: string
+  areas: Area[]
+  requests: HttpIncomingRequests
+  renderer: RendererLifecycle
+}
+
+/** The road of every request: admitted, tied to its page and project, offered to the areas, answered once. */
+export function createFrame(options: FrameOptions): RequestListener {
+  const { address, token, areas, requests, renderer } = options
+  const serveWebFile = createWebFiles(options.webRoot)
+  const context: RouteContext = { userId: 'local', role: 'user' }
+  const helpers: RouteHelpers = {
+    json,
+    readJson: (request, maxBytes, signal) => readJsonRequest(request, { maxBytes, signal }),
+    sameOrigin(request) {
+      if (request.headers.origin !== address) throw refused(403)
+    },
+  }
+
+  return withRequestProject(async (request, response) => {
+    let registration
+    try {
+      registration = requests.begin(request, response)
+      await answer(request, response)
+    } catch (error) {
+      replyWithError(request, response, error)
+    } finally {
+      registration?.finish()
+    }
+  })
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    const url = URL.parse(request.url ?? '', address)
+    if (!url) throw failure('请求格式无效', 400)
+    request.url = url.pathname + url.search // one spelling of a path for every test below
+    const { pathname } = url
+
+    const guest = areas.some(area => area.ownCredentials?.(pathname))
+    if (!guest && pathname !== BOOT_PAGE) assertToken(request)
+    if (`http://${request.headers.host}` !== address) throw refused(421)
+    if (guest) return dispatch(request, response, url)
+    if ((request.headers.origin ?? address) !== address) throw refused(403)
+    if (pathname === BOOT_PAGE) return serveBootPage(response)
+
+    await renderer.run(request, response, async () => {
+      if (pathname.startsWith('/api/') && requiresDesktopProject(pathname)) currentProject()
+      await dispatch(request, response, url)
+    })
+  }
+
+  function assertToken({ headers }: IncomingMessage) {
+    const cookies = headers.cookie?.split('; ') ?? []
+    if (!cookies.includes(`${TOKEN_COOKIE}=${token}`)) throw refused(401)
+  }
+
+  async function dispatch(request: IncomingMessage, response: ServerResponse, url: URL) {
+    for (const area of areas) if (await area.handle?.(request, response, context, url, helpers)) return
+    if (url.pathname.startsWith('/api/')) throw failure('接口不存在', 404)
+    await serveWebFile(request, response, url.pathname)
+  }
+}
+
+const refused = (status: number) => failure('请求被拒绝，请刷新页面后重试', status)
+
+function serveBootPage(response: ServerResponse) {
+  response
+    .writeHead(200, {
+      'content-type': 'text/html; charset=utf-8',
+      'content-security-policy': "default-src 'none'",
+      'cache-control': 'no-store',
+    })
+    .end('<!doctype html><title>Quorvex</title>')
+}
+
+function replyWithError(request: IncomingMessage, response: ServerResponse, error: unknown) {
+  const { status, message, errorExplanation } = error as Partial<Record<string, unknown>>
+  if (status === undefined) console.error(request.method, request.url?.split('?')[0], error)
+  if (response.headersSent || response.destroyed) {
+    response.destroy() // a stream that failed must not look complete
+    return
+  }
+  const valid = Number.isInteger(status) && Number(status) >= 400 && Number(status) < 600
+  json(response, valid ? Number(status) : 500, {
+    error: message,
+    ...(errorExplanation ? { errorExplanation } : {}),
+  })
+}

@@ -1,0 +1,43 @@
+import { SessionStorage } from '#adapters/session-storage'
+import { CloudGateway } from '#cloud-client/cloud-gateway'
+import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
+import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
+import type { RendererLifecycle } from './renderer-lifecycle.ts'
+
+/** What the server frame itself lends to the areas. */
+export type FrameServices = {
+  options: DesktopRuntimeOptions
+  /** The server's origin. */
+  address: string
+  requests: HttpIncomingRequests
+  renderer: RendererLifecycle
+  /** Tells every area that the signed-in cloud account has changed. */
+  accountChanged(): void
+}
+
+/** Everything that areas are built from. Each subject adds its members here and opens them below. */
+export type RuntimeServices = FrameServices & {
+  cloud: CloudGateway
+}
+
+/**
+ * Opens the stores, in the order in which they need each other. What must be closed goes on the stack `closing`:
+ * when the server stops, the areas end first and then these, the last opened first.
+ */
+export async function openServices(
+  frame: FrameServices,
+  closing: AsyncDisposableStack,
+): Promise<RuntimeServices> {
+  const { directory, credentialProtection: protection, getSafeStorage, ...options } = frame.options
+  const cloud = new CloudGateway({
+    storage: new SessionStorage({ directory, protection, getSafeStorage }),
+    origin: options.origin,
+    requestFetch: options.requestFetch,
+    changeSession: options.native.changeSession,
+    onSessionChange: frame.accountChanged,
+  })
+  closing.defer(async () => void (await cloud.stop()))
+  await cloud.restore()
+
+  return { ...frame, cloud }
+}
