@@ -34,7 +34,7 @@ export function safeAssetName(name: string, mime = '', path = '') {
   const extension = assetExtension(mime, path || name)
   const stem = name
     .normalize('NFC')
-     
+
     .replace(/[\0-\x1f\x7f<>:"/\\|?*]/g, '_')
     .trim()
     .replace(/(?!^)\.[a-z\d]{1,10}$/i, '')

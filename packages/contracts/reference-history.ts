@@ -41,7 +41,7 @@ const machineLabel =
 /** Names that programs gave say nothing to a reader. */
 function readableName(value: unknown) {
   if (typeof value !== 'string') return ''
-   
+
   const characters = [...value.replace(/[\0-\x1f\x7f]/g, ' ').trim()]
   const name = characters.slice(0, 200).join('')
   return uuid.test(name) || machineLabel.test(name) ? '' : name

@@ -27,7 +27,6 @@ test('works on one element at a time and stops where the answer is known', async
 })
 
 test('gives what the plain list operations give, also for sparse lists', async () => {
-   
   const list = [1, , 3]
   const pair = (value: number | undefined, index: number) => [value, [index]]
   expect(await mapAsync(list, async (...args) => pair(args[0], args[1]))).toEqual(list.map(pair))
