@@ -50,6 +50,7 @@ function importRules({ name, pure, may }) {
 /** Areas of the page meet through their index, which the imports map names without a path. */
 const pageAreas = [
   'shell',
+  'kit',
   'studio',
   'settings',
   'canvas',

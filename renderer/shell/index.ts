@@ -1,2 +1,51 @@
-export { startPage, type Page } from './frame/start-page.ts'
+export type { Page } from './frame/start-page.ts'
+export { setAppLanguage, useLang } from './frame/use-lang.ts'
 export * from './i18n/index.ts'
+export { colorScheme } from './appearance/appearance.ts'
+export {
+  computeThemeTokens,
+  DEFAULT_ACCENT,
+  DEFAULT_BACKGROUND,
+  DEFAULT_EDGE_COLOR,
+  normalizeAppearance,
+  type Appearance,
+  type Theme,
+} from './appearance/theme-tokens.ts'
+export { addWorkspaceHeaders, loadDocumentEpoch } from './scope/request-headers.ts'
+export { withStreamSlot } from './scope/stream-budget.ts'
+export {
+  assertWorkspaceScope,
+  currentScopeProject,
+  DEFAULT_PROJECT,
+  getWorkspaceScope,
+  normalizeWorkspaceOwner,
+  onWorkspaceScopeReset,
+  setWorkspaceProject,
+  setWorkspaceSession,
+  workInScope,
+  workspaceOwnerHeaders,
+  workspaceStorageKey,
+  type WorkspaceScope,
+} from './scope/workspace-scope.ts'
+export { nodeTypeCatalog } from './settings/node-type-catalog.ts'
+export {
+  uiDefaults,
+  type AppSettings,
+  type GeneralSettings,
+  type UiSettings,
+} from './settings/section-views.ts'
+export * from './settings/settings-store.ts'
+export {
+  canvasShortcutCatalog,
+  defaultCanvasShortcuts,
+  formatShortcut,
+  isModifierOnly,
+  isShortcutAllowed,
+  matchesHeldShortcut,
+  matchesShortcut,
+  normalizeShortcut,
+  shortcutFromEvent,
+  splitShortcutAlternatives,
+  type CanvasShortcutId,
+  type CanvasShortcuts,
+} from './settings/shortcuts.ts'

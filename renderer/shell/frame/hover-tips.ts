@@ -1,0 +1,85 @@
+const SHOW_AFTER_MS = 300
+const MARGIN = 8
+const NO_TARGETS =
+  'input, textarea, select, [contenteditable]:not([contenteditable=false]), iframe, svg, svg *'
+
+/** Gives every element with a `title` our own tip in place of the browser's: sooner, and with its shortcut as a key. */
+export function installHoverTips() {
+  const tip = document.createElement('div')
+  tip.className = 'hover-tip'
+  tip.role = 'tooltip'
+  tip.hidden = true
+  const label = tip.appendChild(document.createElement('span'))
+  const key = tip.appendChild(document.createElement('kbd'))
+  document.body.append(tip)
+
+  let target: HTMLElement | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const hide = () => {
+    clearTimeout(timer)
+    target = undefined
+    tip.hidden = true
+  }
+
+  const show = () => {
+    const place = target?.isConnected && target.getBoundingClientRect()
+    if (!place || !place.width || !place.height) return
+    const text = target!.dataset.tip!
+    const parts = splitTip(text)
+    label.textContent = parts.label
+    key.textContent = parts.key
+    key.hidden = !parts.key
+    tip.classList.toggle('is-multiline', text.length > LONGEST_LINE)
+    tip.hidden = false
+    const { width, height } = tip.getBoundingClientRect()
+    const left = place.left + (place.width - width) / 2
+    const above = place.top - height - MARGIN
+    tip.style.left = `${Math.round(Math.max(MARGIN, Math.min(left, innerWidth - width - MARGIN)))}px`
+    tip.style.top = `${Math.round(above < MARGIN ? place.bottom + MARGIN : above)}px`
+  }
+
+  const enter = ({ target: under }: Event) => {
+    const found = under instanceof Element ? tipTarget(under) : undefined
+    if (!found || found === target) return
+    hide()
+    takeTitle(found)
+    if (!found.dataset.tip) return
+    target = found
+    timer = setTimeout(show, SHOW_AFTER_MS)
+  }
+
+  const leave = ({ relatedTarget }: PointerEvent) => {
+    if (target && !(relatedTarget instanceof Node && target.contains(relatedTarget))) hide()
+  }
+
+  const anywhere = { capture: true, passive: true }
+  document.addEventListener('pointerover', enter, anywhere)
+  document.addEventListener('pointerout', leave, anywhere)
+  for (const event of ['pointerdown', 'keydown', 'wheel']) document.addEventListener(event, hide, anywhere)
+  window.addEventListener('blur', hide)
+}
+
+function tipTarget(element: Element) {
+  const found = element.closest<HTMLElement>('[title], [data-tip]')
+  return found && !found.matches(NO_TARGETS) ? found : undefined
+}
+
+/** The browser would show the title as well, so it moves. Whoever had no other name keeps it as one, also later. */
+function takeTitle(element: HTMLElement) {
+  const { title, ariaLabel, dataset } = element
+  if (!title) return
+  if (!element.textContent?.trim() && (!ariaLabel || ariaLabel === dataset.tip)) element.ariaLabel = title
+  dataset.tip = title
+  element.removeAttribute('title')
+}
+
+const LONGEST_LINE = 40
+const SHORTCUT = /^(.*?)[\s,，]*[(（]?((?:[⌘⌥⇧⌃]|(?:Ctrl|Cmd|Alt|Shift|Option)\+)+[^\s()（）]{1,8})[)）]?$/
+const SINGLE_KEY = /^(.*?)[\s,，]*[(（]([A-Z\d])[)）]$/
+
+/** "Save (⌘S)" is a label and a key. */
+export function splitTip(text: string) {
+  const match = text.length > LONGEST_LINE ? undefined : (SHORTCUT.exec(text) ?? SINGLE_KEY.exec(text))
+  return match ? { label: match[1]!, key: match[2]! } : { label: text, key: '' }
+}

@@ -1,0 +1,21 @@
+import { isRecord, type JsonRecord } from '#contracts/json'
+
+const ADDRESS = '/api/imagine/app-settings'
+const headers = { 'content-type': 'application/json', 'x-quorvex-workspace': '1' }
+
+/** The main process's copy of the settings: null when it has none, nothing when it couldn't be read. */
+export async function fetchAppSettings(): Promise<JsonRecord | null | undefined> {
+  try {
+    const reply = await fetch(ADDRESS, { cache: 'no-store', headers, signal: AbortSignal.timeout(5000) })
+    const body: unknown = await reply.json()
+    if (!reply.ok || !isRecord(body) || body.ok !== true) return undefined
+    return isRecord(body.settings) ? body.settings : null
+  } catch {
+    return undefined // the page has a copy of its own
+  }
+}
+
+/** Settles when the main process was asked to keep them; the next change tries again if this one is lost. */
+export async function saveAppSettings(settings: JsonRecord) {
+  await fetch(ADDRESS, { method: 'PUT', headers, body: JSON.stringify({ settings }) }).catch(() => undefined)
+}

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { withStreamSlot } from './stream-budget.ts'
+
+test('a fifth stream waits for its turn, and one that was given up takes none', async () => {
+  const started: string[] = []
+  const ends: (() => void)[] = []
+  const stream = (name: string, signal?: AbortSignal) =>
+    withStreamSlot(() => {
+      started.push(name)
+      return new Promise<void>(resolve => ends.push(resolve))
+    }, signal)
+
+  const first = ['a', 'b', 'c', 'd'].map(name => stream(name))
+  const impatient = new AbortController()
+  const givenUp = stream('impatient', impatient.signal)
+  const fifth = stream('e')
+  impatient.abort(new Error('enough'))
+  await expect(givenUp).rejects.toThrow('enough')
+  expect(started).toEqual(['a', 'b', 'c', 'd'])
+
+  ends[0]!()
+  await first[0]
+  await expect.poll(() => started.at(-1)).toBe('e')
+  for (const end of ends) end()
+  await Promise.all([...first, fifth])
+  await withStreamSlot(async () => started.push('later'))
+  expect(started).toEqual(['a', 'b', 'c', 'd', 'e', 'later'])
+})
