@@ -4,7 +4,7 @@ import { promisify } from 'node:util'
 import { failure } from '#contracts/errors'
 import { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import type { Area } from '#runtime-core/routes'
-import { areas as areaTable } from './areas.ts'
+import { areas as allAreas } from './areas.ts'
 import type { DesktopRuntime, DesktopRuntimeOptions } from './desktop-runtime.ts'
 import { createFrame } from './frame.ts'
 import { createRendererLifecycle } from './renderer-lifecycle.ts'
@@ -12,12 +12,18 @@ import { listenOnOwnPort } from './server-port.ts'
 import { openServices } from './services.ts'
 
 /** Listens, opens the stores, wires the areas; whatever was opened is closed again when a later step fails. */
-export async function startServer(options: DesktopRuntimeOptions): Promise<DesktopRuntime> {
+export async function startServer(
+  options: DesktopRuntimeOptions,
+  areaTable = allAreas,
+): Promise<DesktopRuntime> {
   await using opened = new AsyncDisposableStack()
 
   // outside callers who know the port may come before the areas are there: they wait
   const frame = Promise.withResolvers<RequestListener>()
-  const server = createServer(async (request, response) => (await frame.promise)(request, response))
+  const server = createServer(
+    { keepAliveTimeout: 60_000, requestTimeout: 0 }, // uploads may be of any size
+    async (request, response) => (await frame.promise)(request, response),
+  )
   opened.defer(() => close(server))
   const address = `http://127.0.0.1:${await listenOnOwnPort(server, options.directory)}`
 

@@ -1,34 +1,39 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type DesktopRuntimeOptions, startDesktopRuntime } from './index.ts'
+import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
+import { areas } from './areas.ts'
+import { startServer } from './server.ts'
 
 /** Starts the local server without a window, in a folder of its own that goes away when it stops. */
-export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> = {}) {
+export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> = {}, areaTable = areas) {
   const folder = await mkdtemp(join(tmpdir(), 'quorvex-runtime-'))
   const webRoot = join(folder, 'page')
   await mkdir(join(webRoot, 'assets'), { recursive: true })
   await writeFile(join(webRoot, 'index.html'), '<!doctype html><title>Quorvex</title>')
 
-  const runtime = await startDesktopRuntime({
-    directory: folder,
-    webRoot,
-    credentialProtection: 'local-key',
-    getSafeStorage: () => {
-      throw new Error('The system protects nothing here')
+  const runtime = await startServer(
+    {
+      directory: folder,
+      webRoot,
+      credentialProtection: 'local-key',
+      getSafeStorage: () => {
+        throw new Error('The system protects nothing here')
+      },
+      origin: 'https://cloud.invalid',
+      requestFetch: async () => {
+        throw new TypeError('fetch failed')
+      },
+      native: {
+        changeSession: async apply => apply(),
+        reveal() {},
+        trash: path => rm(path, { recursive: true }),
+        save: async () => false,
+      },
+      ...options,
     },
-    origin: 'https://cloud.invalid',
-    requestFetch: async () => {
-      throw new TypeError('fetch failed')
-    },
-    native: {
-      changeSession: async apply => apply(),
-      reveal() {},
-      trash: path => rm(path, { recursive: true }),
-      save: async () => false,
-    },
-    ...options,
-  })
+    areaTable,
+  )
   return {
     ...runtime,
     webRoot,
@@ -36,7 +41,11 @@ export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> =
     request: (path: string, init: RequestInit = {}) =>
       fetch(new URL(path, runtime.address), {
         ...init,
-        headers: { cookie: `quor_desktop=${runtime.token}`, ...init.headers },
+        headers: {
+          cookie: `quor_desktop=${runtime.token}`,
+          'accept-language': 'zh-CN',
+          ...init.headers,
+        },
       }),
     async stop() {
       await runtime.stop()

@@ -1,0 +1,217 @@
+import { once } from 'node:events'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { request as send } from 'undici'
+import { afterEach, expect, test } from 'vitest'
+import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
+import { outlivePage } from '#runtime-core/request-signal'
+import type { Area, RouteHelpers } from '#runtime-core/routes'
+import { startTestRuntime } from './start-test-runtime.ts'
+
+type Route = (request: IncomingMessage, response: ServerResponse, helpers: RouteHelpers) => unknown
+
+const stops: Array<() => Promise<void>> = []
+afterEach(async () => {
+  for (const stop of stops.splice(0)) await stop()
+})
+
+async function start(routes: Record<string, Route> = {}, area: Area = {}) {
+  const runtime = await startTestRuntime({}, [
+    () => ({
+      ...area,
+      async handle(request, response, _context, url, helpers) {
+        const route = routes[url.pathname]
+        await route?.(request, response, helpers)
+        return route !== undefined
+      },
+    }),
+  ])
+  stops.push(runtime.stop)
+  return runtime
+}
+
+const saved: Route = (_request, response, { json }) => json(response, 200, { ok: true })
+
+test('a request is tested for token, host, origin, page and project, in this order', async () => {
+  const runtime = await start({ '/api/save': saved })
+  runtime.renderer.committed()
+  const headers: Record<string, string> = {
+    host: 'rebound.example',
+    origin: 'http://other.example',
+    'x-quorvex-document': 'an old page',
+    'x-workspace-project': 'one',
+  }
+  const steps: Array<[mended: Record<string, string>, status: number, error?: string]> = [
+    [{}, 401],
+    [{ cookie: `other=1; quor_desktop=${runtime.token}` }, 421],
+    [{ host: new URL(runtime.address).host }, 403],
+    [{ origin: runtime.address }, 409, '工作区页面已更新，本次旧页面请求未执行，请重新读取'],
+    [{ 'x-quorvex-document': runtime.renderer.epoch() }, 409, '请求的工作区项目不一致，请重新读取'],
+    [{ 'x-workspace-project': 'two' }, 200],
+  ]
+  for (const [mended, status, error = '请求被拒绝，请刷新页面后重试'] of steps) {
+    Object.assign(headers, mended)
+    const reply = await send(`${runtime.address}/api/save?project=two`, { method: 'POST', headers })
+    expect(reply.statusCode).toBe(status)
+    expect(await reply.body.json()).toEqual(status === 200 ? { ok: true } : { error })
+  }
+})
+
+test.each(['//x/api/save', '/x/../api/save', '/%2e/api/save'])(
+  'the old page gains nothing by writing a path as %s',
+  async path => {
+    const runtime = await start({ '/api/save': saved })
+    runtime.renderer.committed()
+    const reply = await send(runtime.address, {
+      path,
+      method: 'POST',
+      headers: { cookie: `quor_desktop=${runtime.token}` },
+    })
+    expect(reply.statusCode).toBe(409)
+    await reply.body.dump()
+  },
+)
+
+test('a new page cuts the old streams and reads what the old page saved last', async () => {
+  const events: string[] = []
+  const runtime = await start({
+    '/api/stream': async (_request, response) => {
+      response.write('first')
+      await once(response, 'close')
+    },
+    '/api/save': async () => {
+      events.push('saving')
+      await sleep(150)
+      events.push('saved')
+    },
+    '/api/generate': (_request, response) => outlivePage(response, new Promise(() => {})),
+    '/api/read': (...call) => {
+      events.push('read')
+      return saved(...call)
+    },
+  })
+  const post = (path: string, signal?: AbortSignal) =>
+    runtime.request(path, {
+      method: 'POST',
+      headers: { 'x-quorvex-document': runtime.renderer.epoch() },
+      signal,
+    })
+
+  runtime.renderer.committed()
+  const stream = await post('/api/stream')
+  const cut = expect(stream.text()).rejects.toThrow()
+  const lost = [post('/api/save'), post('/api/generate')].map(reply => expect(reply).rejects.toThrow())
+  await expect.poll(() => events).toEqual(['saving'])
+
+  runtime.renderer.committed()
+  expect((await post('/api/read')).status).toBe(200)
+  expect(events).toEqual(['saving', 'saved', 'read'])
+  await Promise.all([cut, ...lost])
+})
+
+test('stopping refuses new requests, cuts streams and waits for a running save', async () => {
+  const events: string[] = []
+  const runtime = await start(
+    {
+      '/api/stream': async (request, response) => {
+        response.write('first')
+        await once(incomingRequestSignal(request)!, 'abort')
+        events.push('stream ended')
+      },
+      '/api/save': async () => {
+        await sleep(150)
+        events.push('saved')
+      },
+    },
+    { stop: async () => void events.push('area stopped') },
+  )
+  const stream = await runtime.request('/api/stream')
+  const cut = expect(stream.text()).rejects.toThrow()
+  const lost = expect(runtime.request('/api/save')).rejects.toThrow()
+  await sleep(30)
+
+  const stopped = runtime.stop()
+  const late = await runtime.request('/api/save')
+  expect([late.status, await late.json()]).toEqual([503, { error: '服务正在关闭，请稍后重试' }])
+  await Promise.all([stopped, cut, lost])
+  expect(events.toSorted()).toEqual(['area stopped', 'saved', 'stream ended'])
+  await expect(runtime.request('/api/save')).rejects.toThrow()
+})
+
+test('bodies are read up to a limit, and the refusal reaches the sender', async () => {
+  const runtime = await start({
+    '/api/echo': async (request, response, { json, readJson }) =>
+      json(response, 200, await readJson(request, 10)),
+  })
+  const echo = async (body: BodyInit) => {
+    const reply = await runtime.request('/api/echo', { method: 'POST', body, duplex: 'half' } as RequestInit)
+    return [reply.status, await reply.json()]
+  }
+  expect(await echo('{"a":1234}')).toEqual([200, { a: 1234 }])
+  expect(await echo('')).toEqual([200, {}])
+  expect(await echo('[1]')).toEqual([400, { error: '请求格式无效' }])
+  expect(await echo('{"a":12345}')).toEqual([413, { error: '请求体过大' }])
+  expect(await echo(new Blob(['x'.repeat(5_000_000)]).stream())).toEqual([413, { error: '请求体过大' }])
+})
+
+test('a failure becomes one JSON reply, and a broken stream never looks complete', async () => {
+  const runtime = await start({
+    '/api/broken': () => {
+      throw Object.assign(new Error('保存失败'), { status: 200, errorExplanation: { version: 1 } })
+    },
+    '/api/cut': (_request, response) => {
+      response.write('half')
+      throw Object.assign(new Error('保存失败'), { status: 500 })
+    },
+  })
+  const reply = await runtime.request('/api/broken')
+  expect([reply.status, await reply.json()]).toEqual([
+    500,
+    { error: '保存失败', errorExplanation: { version: 1 } },
+  ])
+  await expect(runtime.request('/api/cut').then(cut => cut.text())).rejects.toThrow()
+  expect((await runtime.request('/api/unknown')).status).toBe(404)
+})
+
+test('the page files come with their types, policy and caching, and nothing outside their folder', async () => {
+  const runtime = await start()
+  await writeFile(join(runtime.webRoot, 'assets/main-1a2b.js'), 'export {}')
+  const asset = await runtime.request('/assets/main-1a2b.js')
+  expect(asset.headers.get('content-type')).toBe('text/javascript; charset=utf-8')
+  expect(asset.headers.get('cache-control')).toContain('immutable')
+
+  const policy = async () => (await runtime.request('/')).headers.get('content-security-policy')
+  expect(await policy()).toMatch(/^script-src 'self' blob:; /)
+  // the digest of "a\nb", whichever line ends the file has
+  const digest = "'sha256-fhj3NzEbLcOy8mndeDlrA1HxT7Zu+oefdoyyMYGIPHg='"
+  await writeFile(
+    join(runtime.webRoot, 'index.html'),
+    '<script>a\r\nb</script><script>a\nb</script><script src="x.js"></script>',
+  )
+  expect(await policy()).toContain(`script-src 'self' blob: ${digest};`)
+
+  const page = await runtime.request('/')
+  const again = await runtime.request('/', { headers: { 'if-none-match': page.headers.get('etag')! } })
+  expect(again.status).toBe(304)
+  for (const path of ['/..%2fserver-port', '/%00', '/%ff', '/assets'])
+    expect((await runtime.request(path)).status).toBe(404)
+})
+
+test('the port stays the same from start to start, unless another program holds it', async () => {
+  const directory = await mkdtemp(join(tmpdir(), 'quorvex-port-'))
+  stops.push(() => rm(directory, { recursive: true }))
+  const startAndStop = async (meanwhile = async () => {}) => {
+    const runtime = await startTestRuntime({ directory })
+    await meanwhile()
+    await runtime.stop()
+    return Number(new URL(runtime.address).port)
+  }
+  let other = 0
+  const port = await startAndStop(async () => void (other = await startAndStop()))
+  expect(port).toBeLessThan(32_768)
+  expect(other).not.toBe(port)
+  expect(await startAndStop()).toBe(port)
+})
