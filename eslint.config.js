@@ -51,6 +51,7 @@ function importRules({ name, pure, may }) {
 const pageAreas = [
   'shell',
   'kit',
+  'frame',
   'studio',
   'settings',
   'canvas',

@@ -1,7 +1,7 @@
-import type { Page } from '#renderer/shell'
+import type { Page } from '#renderer/frame/start-page'
 
 /** Stands in for a page that isn't built yet. */
-const firstScreen = () => import('#renderer/shell/frame/first-screen.vue')
+const firstScreen = () => import('#renderer/frame/first-screen.vue')
 
 /** What the address can ask for; the first row that applies wins. Each page loads when it is first needed. */
 const pages: ({ applies: (query: URLSearchParams) => boolean } & Page)[] = [

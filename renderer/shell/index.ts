@@ -1,7 +1,7 @@
-export type { Page } from './frame/start-page.ts'
-export { setAppLanguage, useLang } from './frame/use-lang.ts'
+export { setAppLanguage, useLang } from './language/use-lang.ts'
 export * from './i18n/index.ts'
-export { colorScheme } from './appearance/appearance.ts'
+export { followLanguage } from './language/language.ts'
+export { colorScheme, followSystemScheme } from './appearance/appearance.ts'
 export {
   computeThemeTokens,
   DEFAULT_ACCENT,
@@ -11,7 +11,11 @@ export {
   type Appearance,
   type Theme,
 } from './appearance/theme-tokens.ts'
-export { addWorkspaceHeaders, loadDocumentEpoch } from './scope/request-headers.ts'
+export {
+  addWorkspaceHeaders,
+  installWorkspaceRequestHeaders,
+  loadDocumentEpoch,
+} from './scope/request-headers.ts'
 export { withStreamSlot } from './scope/stream-budget.ts'
 export {
   assertWorkspaceScope,

@@ -3,7 +3,7 @@ import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { setAppearance } from '#renderer/shell/appearance/appearance'
 import { applyCanvasPerformance } from '#renderer/shell/appearance/canvas-performance'
-import { languageOfAddress, requestLanguage } from '#renderer/shell/frame/language'
+import { languageOfAddress, requestLanguage } from '#renderer/shell/language/language'
 import { fetchAppSettings, saveAppSettings } from '#renderer/shell/scope/app-settings'
 import {
   readGeneral,

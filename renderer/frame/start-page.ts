@@ -1,11 +1,13 @@
 import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
-import { followSystemScheme } from '#renderer/shell/appearance/appearance'
-import { installWorkspaceRequestHeaders } from '#renderer/shell/scope/request-headers'
-import { loadSettings } from '#renderer/shell/settings/settings-store'
+import {
+  followLanguage,
+  followSystemScheme,
+  installWorkspaceRequestHeaders,
+  loadSettings,
+} from '#renderer/shell'
 import { markBrokenImages } from './broken-images.ts'
 import { installHoverTips } from './hover-tips.ts'
-import { followLanguage } from './language.ts'
 import PageRoot from './page-root.vue'
 
 /** One page of the app, as the address asks for it. */
