@@ -124,7 +124,7 @@ type PageMembers = {
 export type ClipboardMedia = { name: string; type: string; /** Base64 */ data: string }
 
 /** Whether agents may use this device for the signed-in account, and where they work. */
-export type ComputerStatus = { enabled: boolean; directory: string; platform: string; error?: string }
+export type ComputerStatus = { enabled: boolean; directory: string; platform?: string; error?: string }
 
 export type McpAccess = { endpoint: string; token: string }
 export type McpLauncher = { command: string; args: string[] }

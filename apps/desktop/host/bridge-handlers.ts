@@ -1,0 +1,98 @@
+import { failure } from '#contracts/errors'
+import type { DesktopRuntime } from '#runtime/index'
+import { displayPath } from '#runtime-core/display-path'
+import type { Shell, ShellWindow } from '#shell/shell'
+import type { BridgeHandlers } from './bridge.ts'
+import { readClipboardMedia, writeClipboardImage, writeClipboardText } from './clipboard.ts'
+import { createDeviceControlConsent } from './device-control.ts'
+import { modelSignInUrl } from './model-sign-in.ts'
+import type { SaveBarrier } from './save-barrier.ts'
+import type { SessionView } from './session-view.ts'
+import type { WindowActions } from './window-actions.ts'
+import { isColor, writeWindowBackground } from './window-settings.ts'
+
+export type BridgeContext = {
+  shell: Shell
+  window: ShellWindow
+  runtime: DesktopRuntime
+  directory: string
+  version: string
+  save: SaveBarrier
+  view: SessionView
+  actions: WindowActions
+  /** The page's language has changed. */
+  setLanguage(tag: string): void
+}
+
+/** What the host does for each request of the page. */
+export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
+  const { shell, window, runtime, directory, save, view, actions } = context
+  const { clipboard } = shell
+  const { computer } = runtime
+  const consent = createDeviceControlConsent(shell, window, runtime)
+  const updateStatus = () => ({
+    canCheck: false,
+    canInstall: false,
+    currentVersion: context.version,
+    state: 'dev' as const,
+    version: null,
+    percent: null,
+  })
+
+  return {
+    setWindowBackground(color) {
+      if (!isColor(color)) return
+      window.setBackground(color)
+      writeWindowBackground(shell.paths.userData, color)
+    },
+    openModelSignIn: url => shell.openExternal(modelSignInUrl(url)),
+    getDocumentEpoch: () => runtime.renderer.epoch(),
+    completeSessionChange: id => view.complete(id),
+    reload: () => actions.reload(),
+
+    readClipboardText: () => clipboard.readText(),
+    writeClipboardText: text => writeClipboardText(clipboard, text),
+    readClipboardMedia: () => readClipboardMedia(clipboard),
+    writeClipboardImage: bytes => writeClipboardImage(clipboard, bytes),
+
+    computerStatus: () => computer.status(true),
+    // only macOS has the permission that these four are about
+    openComputerPermissions: () => {},
+    computerDiskAccess: () => 'unknown',
+    computerAppIcon: () => '',
+    dragComputerApp: () => {},
+    async revealComputerDirectory() {
+      await shell.openPath((await computer.status()).directory)
+    },
+    enableComputer: () => consent.enable(),
+    disableComputer: () => computer.revoke(),
+    chooseComputerDirectory: () => consent.chooseDirectory(),
+
+    minimize: () => window.minimize(),
+    maximize: () => window.toggleMaximized(),
+    close: () => window.close(),
+
+    openData: () => shell.openPath(directory),
+    dataDirectory: () => ({ path: displayPath(directory, shell.paths) }),
+    applyMcpConfig: notYetThere,
+    prepareCanvasPlugin: notYetThere,
+    mcpAgents: notYetThere,
+    mcpLauncher: () => null,
+
+    updateStatus,
+    checkForUpdates: updateStatus,
+    downloadUpdate: updateStatus,
+    quitAndInstall: notYetThere,
+    openUpdatePage: notYetThere,
+
+    saveReady: () => save.ready(),
+    saveComplete: (id, ok, message) => save.complete(id, ok, message),
+    setLanguage(tag) {
+      if (typeof tag === 'string' && /^[a-z]{2,3}(-[a-z\d]{2,8})*$/i.test(tag)) context.setLanguage(tag)
+    },
+  }
+}
+
+function notYetThere(): never {
+  throw failure('此功能尚未提供', 404)
+}

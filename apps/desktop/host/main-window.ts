@@ -1,0 +1,135 @@
+import { TOKEN_COOKIE } from '#contracts/boot-page'
+import { bridgeChannels } from '#contracts/bridge'
+import type { DesktopRuntime } from '#runtime/index'
+import { msg } from '#contracts/i18n/message'
+import { translate } from '#runtime-core/translation'
+import type { Shell } from '#shell/shell'
+import { answerBridge } from './bridge.ts'
+import { createBridgeHandlers } from './bridge-handlers.ts'
+import { pageBridge } from './page-bridge.ts'
+import { offerProjectFileMenu } from './project-file-menu.ts'
+import { createSaveBarrier } from './save-barrier.ts'
+import { createSessionView } from './session-view.ts'
+import type { HostSettings } from './settings.ts'
+import { createWindowActions } from './window-actions.ts'
+import { readWindowBackground, readWindowBounds, writeWindowBounds } from './window-settings.ts'
+
+export type MainWindowOptions = {
+  shell: Shell
+  runtime: DesktopRuntime
+  directory: string
+  settings: HostSettings
+  setLanguage(tag: string): void
+}
+
+export type MainWindow = Awaited<ReturnType<typeof openMainWindow>>
+
+/** Opens the app's window, ties it to the local server and loads nothing yet. */
+export async function openMainWindow({
+  shell,
+  runtime,
+  directory,
+  settings,
+  setLanguage,
+}: MainWindowOptions) {
+  const access = { origin: runtime.address, cookie: { name: TOKEN_COOKIE, value: runtime.token } }
+  const background =
+    readWindowBackground(shell.paths.userData) || ((await shell.darkAppearance()) ? '#07080b' : '#f7f7f7')
+
+  const window = await shell.openWindow({
+    ...access,
+    bounds: readWindowBounds(directory),
+    minimum: { width: 900, height: 600 },
+    title: translate('Quorvex'),
+    background,
+    bridge: pageBridge({ channels: bridgeChannels, platform: shell.platform }),
+    permissions: ['pointerLock', 'fullscreen'],
+    onLeave({ url, kind }) {
+      if (kind === 'window' && URL.parse(url)?.origin === access.origin) void openPreview(url)
+      else if (/^https?:/i.test(url)) void shell.openExternal(url)
+    },
+  })
+  const { page } = window
+
+  async function openPreview(url: string) {
+    const preview = await shell.openWindow({
+      ...access,
+      parent: window,
+      bounds: { width: 1080, height: 760 },
+      title: translate('Quorvex · 预览'),
+      background: '#0b0b0c',
+    })
+    await preview.page.load(url)
+  }
+
+  const save = createSaveBarrier(page)
+  const view = createSessionView(page)
+  const actions = createWindowActions({
+    window,
+    save,
+    stop: runtime.stop,
+    quit() {
+      // a browser that hangs while it closes must not keep the next start from its lock
+      if (shell.platform === 'win32') setTimeout(() => shell.exit(0), 2000).unref()
+      shell.quit()
+    },
+    onSaveError(error) {
+      const { code, status } = error as { code?: string; status?: number }
+      console.error(`Quorvex页面保存未完成：${code ?? status ?? 'unknown'}`)
+      void shell.showError(translate('工作区尚未保存，已取消操作'), translate(saveAdvice(code)))
+    },
+    onReloadError() {
+      const advice = translate('请检查当前工作区的状态后重试。')
+      void shell.showError(translate('工作区重新加载未完成'), advice)
+    },
+    onStopError: error => console.error(`Quorvex退出清理失败：${(error as Error).message}`),
+    saveTimeoutMs: settings.saveTimeoutMs,
+    stopTimeoutMs: settings.stopTimeoutMs,
+  })
+
+  page.on('committed', runtime.renderer.committed)
+  page.on('gone', runtime.renderer.retire)
+  page.on('destroyed', () => {
+    runtime.renderer.retire()
+    view.dispose()
+  })
+  if (settings.previewArchiveOrigin) {
+    page.on('titleChanged', title => window.setTitle(translate(msg`Quorvex预览 · ${title}`)))
+  }
+  offerProjectFileMenu(shell, page, runtime)
+  const { version } = settings
+  const handlers = { shell, window, runtime, directory, version, save, view, actions, setLanguage }
+  answerBridge(page, access.origin, createBridgeHandlers(handlers))
+
+  async function closeGracefully() {
+    try {
+      writeWindowBounds(directory, await window.normalBounds())
+    } catch {
+      // the next window opens where the one before did
+    }
+    await actions.quit()
+  }
+  window.onClose(() => {
+    if (!actions.quitting) void closeGracefully()
+    return actions.quitting
+  })
+
+  return {
+    window,
+    actions,
+    changeSession: (apply: () => void | Promise<void>) => actions.changeSession(apply, view.wait),
+    show() {
+      if (window.destroyed) return
+      window.restore()
+      window.show()
+      window.focus()
+    },
+  }
+}
+
+function saveAdvice(code?: string) {
+  if (code === 'WORKSPACE_UNRESPONSIVE') return '工作区页面暂无响应，请等待恢复后再保存。'
+  if (code === 'WORKSPACE_SAVE_TIMEOUT')
+    return '保存等待超时，已取消退出。当前窗口仍可继续使用，请确认画布保存状态后重试。'
+  return '请查看当前画布或文档的保存状态，保存完成后重试。'
+}

@@ -1,0 +1,143 @@
+import { constants, existsSync, mkdirSync } from 'node:fs'
+import { copyFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { type DesktopRuntime, setRuntimeEnvironment, startDesktopRuntime } from '#runtime/index'
+import { resolveRequestLocale, setLocaleFallback, translate } from '#runtime-core/translation'
+import type { Shell, ShellWindow } from '#shell/shell'
+import { applicationMenu } from './application-menu.ts'
+import { lockDataDirectory, organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
+import { clearAutofillStores, clearRetiredPlatformLogins } from './leftovers.ts'
+import { type MainWindow, openMainWindow } from './main-window.ts'
+import { createDesktopFetch } from './network.ts'
+import type { HostSettings } from './settings.ts'
+
+/** The engine keeps no passwords and forms, and a bounded cache. */
+const engineSwitches = {
+  'disable-features':
+    'PasswordManager,PasswordLeakDetection,AutofillServerCommunication,AutofillEnableAccountWalletStorage',
+  'disable-save-password-bubble': true,
+  'disk-cache-size': String(256 * 1024 * 1024),
+} as const
+
+/** Starts the app, or brings the one that already runs to the front. */
+export async function startDesktop(shell: Shell, settings: HostSettings) {
+  let main: MainWindow | undefined
+  if (!(await shell.takeInstanceLock(() => main?.show()))) return shell.exit(0)
+
+  let locale = resolveRequestLocale(`${shell.locale},en;q=0.5`)
+  setLocaleFallback(() => locale)
+
+  let runtime: DesktopRuntime | undefined
+  try {
+    clearAutofillStores(shell.paths.userData, console.log)
+    clearRetiredPlatformLogins(shell.paths.userData, console.log)
+    await shell.start(engineSwitches)
+    shell.onChildGone(child => console.error(`应用子进程退出：${JSON.stringify(child)}`))
+
+    const directory = openDataDirectory(shell, settings)
+    if (!directory) {
+      await shell.showError(translate('Quorvex启动失败'), translate('另一个Quorvex正在使用同一个数据目录。'))
+      return shell.exit(1)
+    }
+    const server = await startDesktopRuntime({
+      directory,
+      credentialProtection: 'system',
+      getSafeStorage: () => shell.secrets,
+      webRoot: settings.webRoot,
+      origin: settings.cloudOrigin,
+      previewArchiveOrigin: settings.previewArchiveOrigin,
+      requestFetch: createDesktopFetch(),
+      native: {
+        changeSession: async apply => (main ? main.changeSession(apply) : apply()),
+        reveal: shell.revealPath,
+        trash: shell.trashPath,
+        async save(source, name) {
+          const target = await shell.pickSavePath({
+            folder: shell.paths.downloads,
+            name,
+            parent: main?.window,
+          })
+          if (target) await copyFile(source, target, constants.COPYFILE_FICLONE)
+          return Boolean(target)
+        },
+      },
+    })
+    runtime = server
+
+    const showMenu = () =>
+      shell.setApplicationMenu(
+        applicationMenu(shell.platform, {
+          openData: () => void shell.openPath(directory),
+          reload(window) {
+            if (window && window === main?.window) void main.actions.reload()
+            else window?.page.reload()
+          },
+        }),
+      )
+    void limitWebCache(shell)
+    main = await openMainWindow({
+      shell,
+      runtime: server,
+      directory,
+      settings,
+      setLanguage(tag) {
+        const next = resolveRequestLocale(tag)
+        if (next === locale) return
+        locale = next
+        server.cloud.setLanguage(next)
+        showMenu()
+      },
+    })
+    showMenu()
+    const { window, actions } = main
+    shell.onAllWindowsClosed(shell.quit)
+    shell.onQuitRequest(() => {
+      if (!actions.quitting) void actions.quit()
+      return actions.quitting
+    })
+    await window.page.load(server.address + settings.page)
+    window.show()
+    if (settings.capture) void captureLater(window, settings.capture)
+    console.log(`Quorvex：${server.address}`)
+  } catch (error) {
+    console.error(`Quorvex启动失败：${(error as Error).message}`)
+    await shell.showError(translate('Quorvex启动失败'), translate('请重新打开Quorvex后重试。'))
+    await runtime?.stop().catch(() => console.error('Quorvex启动清理未能完成'))
+    shell.exit(1)
+  }
+}
+
+/** Chooses the data directory and makes it ready for everything else; null when another build is in it. */
+function openDataDirectory({ paths, packaged }: Shell, { dataDirectory }: HostSettings) {
+  const { home, userData } = paths
+  const legacy = join(userData, 'workspace')
+  const directory =
+    dataDirectory ?? resolveDataDirectory({ home, legacy, packaged, log: console.log }).directory
+  mkdirSync(directory, { recursive: true, mode: 0o700 })
+  if (!lockDataDirectory(directory)) return null
+  organizeDataDirectory(directory, console.log)
+  setRuntimeEnvironment(directory)
+  return directory
+}
+
+/** Versions before this one let the browser's cache grow without a bound: it is emptied once. */
+async function limitWebCache(shell: Shell) {
+  const marker = join(shell.paths.userData, 'http-cache-limited')
+  if (existsSync(marker)) return
+  try {
+    await shell.clearWebCache()
+    await writeFile(marker, '1')
+  } catch {
+    // the next start tries again
+  }
+}
+
+async function captureLater({ page }: ShellWindow, file: string) {
+  await delay(10_000, undefined, { ref: false })
+  try {
+    await writeFile(file, await page.capture())
+  } catch {
+    // the window has closed in the meantime
+  }
+}
