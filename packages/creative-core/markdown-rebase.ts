@@ -1,0 +1,68 @@
+import {
+  parseWorkspaceUrl,
+  workspaceFileReference,
+  type ReferenceScope,
+} from '#contracts/workspace-reference'
+import {
+  encodeAddressPart,
+  isAbsoluteAddress,
+  relativeMarkdownPath,
+  resolveMarkdownPath,
+} from './markdown-path.ts'
+import { markdownTargets } from './markdown-targets.ts'
+
+export type RebaseOptions = {
+  /** Where the file that had this path is now. */
+  mapPath?: (path: string) => string
+  /** Whose file addresses are rewritten; none are without it. */
+  scope?: ReferenceScope
+}
+
+/** Rewrites the addresses in a document that moves, so that each still means the same file. */
+export function rebaseMarkdownPaths(text: string, from: string, to: string, options: RebaseOptions = {}) {
+  if (from === to && !options.mapPath) return text
+  const { mapPath = (path: string) => (path === from ? to : path), scope } = options
+  const mark = text.startsWith('\ufeff') ? 1 : 0
+  let result = text.slice(0, mark)
+  let written = mark
+  for (const { url, place } of markdownTargets(text.slice(mark))) {
+    if (!place) continue
+    const rebased = rebaseAddress(url, { from, to, mapPath, scope })
+    if (rebased === undefined) continue
+    result +=
+      text.slice(written, place.start + mark) + (place.html ? rebased.replaceAll('&', '&amp;') : rebased)
+    written = place.end + mark
+  }
+  return result + text.slice(written)
+}
+
+type Move = { from: string; to: string; mapPath: (path: string) => string; scope?: ReferenceScope }
+
+/** The new address; undefined when it stays as written, also where it never led to a file. */
+function rebaseAddress(address: string, { from, to, mapPath, scope }: Move) {
+  if (isAbsoluteAddress(address)) return scope && rebaseFileUrl(address, mapPath, scope)
+  const path = tryResolve(address, from)
+  const mapped = path && mapPath(path)
+  if (!mapped || tryResolve(address, to) === mapped) return
+  return relativeMarkdownPath(mapped, to) + encodeSuffix(/[?#][^]*/.exec(address)?.[0] ?? '')
+}
+
+function rebaseFileUrl(address: string, mapPath: Move['mapPath'], scope: ReferenceScope) {
+  const reference = workspaceFileReference(address, scope)
+  const mapped = reference?.sameScope ? mapPath(reference.path) : reference?.path
+  const url = parseWorkspaceUrl(address, scope)
+  if (!url || !mapped || mapped === reference?.path) return
+  url.searchParams.set('path', mapped)
+  url.searchParams.delete('v') // told caches the version of the file at the old path
+  return encodeSuffix(address.startsWith('/') ? url.pathname + url.search + url.hash : url.href)
+}
+
+function tryResolve(address: string, documentPath: string) {
+  try {
+    return resolveMarkdownPath(address, documentPath)
+  } catch {
+    return // such an address stays as written
+  }
+}
+
+const encodeSuffix = (text: string) => text.replace(/[\s"'`<>\\()[\]]/g, encodeAddressPart)

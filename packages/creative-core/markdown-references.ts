@@ -1,0 +1,39 @@
+import { isWorkspacePath } from '#contracts/workspace-path'
+import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace-reference'
+import { isAbsoluteAddress, resolveMarkdownPath } from './markdown-path.ts'
+import { markdownTargets } from './markdown-targets.ts'
+
+/** A project file that a document shows ("media") or only links to. */
+export type MarkdownFileReference = { path: string; kind: 'media' | 'link' }
+
+/** The project files that a document uses, each once, in the order of the text. */
+export function markdownFileReferences(
+  text: string,
+  documentPath: string,
+  scope?: ReferenceScope,
+): MarkdownFileReference[] {
+  if (!/[[<]/.test(text)) return []
+  const kinds = new Map<string, MarkdownFileReference['kind']>()
+  for (const { kind, url } of markdownTargets(text.replace(/^\ufeff/, ''))) {
+    if (kind === 'definition') continue
+    const path = projectPath(url, documentPath, scope)
+    if (isWorkspacePath(path)) kinds.set(path, kinds.get(path) === 'media' ? 'media' : kind)
+  }
+  return Array.from(kinds, ([path, kind]) => ({ path, kind }))
+}
+
+export function getMarkdownFileReferences(text: string, documentPath: string, scope?: ReferenceScope) {
+  return markdownFileReferences(text, documentPath, scope).map(({ path }) => path)
+}
+
+function projectPath(url: string, documentPath: string, scope?: ReferenceScope) {
+  if (isAbsoluteAddress(url)) {
+    const reference = workspaceFileReference(url, scope)
+    return reference?.sameScope ? reference.path : undefined
+  }
+  try {
+    return resolveMarkdownPath(url, documentPath)
+  } catch {
+    return // leads nowhere in the project
+  }
+}

@@ -1,0 +1,33 @@
+import type { gfm } from 'micromark-extension-gfm'
+
+const openingTag = /^<[a-z][a-z\d-]*(\s+[a-z_:][\w.:-]*(\s*=\s*([^\s"'=<>`]+|'[^']*'|"[^"]*"))?)*\s*\/?>$/i
+
+/**
+ * Lets the markdown parser see inline tags such as `<img src=a/b.png>`. By itself it ends an unquoted value at "/"
+ * and takes the whole tag for text, and files that a document shows would pass for unused.
+ */
+export const unquotedHtml: ReturnType<typeof gfm> = {
+  text: {
+    ['<'.charCodeAt(0)]: {
+      name: 'unquotedHtml',
+      tokenize(effects, ok, nok) {
+        let tag = ''
+        return function read(code) {
+          const character = code === null || code < 0 ? '\n' : String.fromCharCode(code)
+          if (character === '\n' || (character === '<' && tag)) return nok(code)
+          tag += character
+          if (character === '>' && !openingTag.test(tag)) return nok(code)
+          if (tag === '<') {
+            effects.enter('htmlText')
+            effects.enter('htmlTextData')
+          }
+          effects.consume(code)
+          if (character !== '>') return read
+          effects.exit('htmlTextData')
+          effects.exit('htmlText')
+          return ok
+        }
+      },
+    },
+  },
+}
