@@ -1,0 +1,91 @@
+import { launch } from 'puppeteer-core'
+import type { Browser, CDPSession, Target } from 'puppeteer-core'
+
+/** The running browser, and the one session that sees all of it. */
+export type ChromiumBrowser = {
+  puppeteer: Browser
+  root: CDPSession
+  /** The window that the browser started with; the first window of the app takes it over. */
+  firstPage: Target
+}
+
+export type BrowserStart = {
+  executable: string
+  profile: string
+  name: string
+  headless: boolean
+  switches: Record<string, string | true>
+}
+
+/** Shown until the first window knows its page, in the colours that the system prefers. */
+const BLANK_PAGE = 'data:text/html,<meta name="color-scheme" content="light dark"><title>Quorvex</title>'
+
+/** The browser's own features that would call the network, ask the user or change what the page sees. */
+const UNWANTED_FEATURES = [
+  'AutofillServerCommunication',
+  'CertificateTransparencyComponentUpdater',
+  'GlobalMediaControls',
+  // sandboxed frames stay in the page's process, where our scripts hold the browser's shortcuts
+  'IsolateSandboxedIframes',
+  'MediaRouter',
+  'OptimizationHints',
+  'Translate',
+]
+
+const FIXED_SWITCHES: Record<string, string | true> = {
+  'disable-background-networking': true,
+  'disable-breakpad': true,
+  'disable-client-side-phishing-detection': true,
+  'disable-component-extensions-with-background-pages': true,
+  'disable-component-update': true,
+  'disable-default-apps': true,
+  'disable-domain-reliability': true,
+  'disable-extensions': true,
+  'disable-pinch': true,
+  'disable-search-engine-choice-screen': true,
+  'disable-sync': true,
+  'hide-crash-restore-bubble': true,
+  'no-default-browser-check': true,
+  'no-first-run': true,
+  'no-pings': true,
+  // the profile keeps no passwords, so the system's key ring needn't be unlocked for it
+  'password-store': 'basic',
+}
+
+export async function startBrowser(start: BrowserStart): Promise<ChromiumBrowser> {
+  const puppeteer = await launch({
+    executablePath: start.executable,
+    args: commandLine(start),
+    ignoreDefaultArgs: true,
+    pipe: true,
+    defaultViewport: null,
+    networkEnabled: false,
+    issuesEnabled: false,
+    // the app decides what a signal means
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  })
+  const [root, firstPage] = await Promise.all([
+    puppeteer.target().createCDPSession(),
+    puppeteer.waitForTarget(target => target.type() === 'page'),
+  ])
+  await root.send('Target.setDiscoverTargets', { discover: true })
+  return { puppeteer, root, firstPage }
+}
+
+export function commandLine({ profile, name, headless, switches }: BrowserStart): string[] {
+  const { 'disable-features': unwanted = '', ...others } = switches
+  const all: Record<string, string | true> = {
+    ...FIXED_SWITCHES,
+    ...others,
+    'disable-features': [...UNWANTED_FEATURES, ...String(unwanted).split(',')].filter(Boolean).join(','),
+    'user-data-dir': profile,
+    class: name,
+    app: BLANK_PAGE,
+  }
+  if (headless) Object.assign(all, { headless: 'new', 'hide-scrollbars': true })
+  // root can't have the browser's sandbox, and the browser would say so in a bar above the page
+  if (process.getuid?.() === 0) Object.assign(all, { 'no-sandbox': true, 'test-type': true })
+  return Object.entries(all).map(([key, value]) => (value === true ? `--${key}` : `--${key}=${value}`))
+}

@@ -1,0 +1,158 @@
+import { release } from 'node:os'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'puppeteer-core'
+import type { MenuItem, Shell, ShellWindow } from '#shell/shell'
+import { createAppWindow } from './app-window.ts'
+import type { AppWindow } from './app-window.ts'
+import { startBrowser } from './browser.ts'
+import type { ChromiumBrowser } from './browser.ts'
+import { createClipboard } from './clipboard.ts'
+import { openDeskPage } from './desk-page.ts'
+import type { DeskPage } from './desk-page.ts'
+import { createDialogs } from './dialogs.ts'
+import type { Dialogs } from './dialogs.ts'
+import { findChromium } from './find-chromium.ts'
+import { createPopups } from './popups.ts'
+import { claimProfile } from './profile.ts'
+import { createSecretStorage, fileKeeper, ringKeeper } from './secrets.ts'
+import { createSignal } from './signal.ts'
+import { takeInstanceLock } from './single-instance.ts'
+import { systemCalls } from './system-calls.ts'
+import type { SystemCalls } from './system-calls.ts'
+import { userFolders } from './user-folders.ts'
+
+export type ChromiumShellOptions = {
+  /** Names the user-data folder and the windows' group in the desktop's task list. */
+  name: string
+  packaged: boolean
+  /** The folder of the app's own resources. */
+  resources: string
+  /** In place of the folder that the system's settings and `name` give. */
+  userData?: string
+  /** Follows the browser's own user agent. */
+  userAgent?: string
+  /** Answers in place of the desktop's dialogs and programs. */
+  standIns?: Partial<Dialogs & SystemCalls>
+  /** Lends the page of every window that opens. */
+  onPage?: (page: Page) => void
+}
+
+/** The desktop as a Chromium window and the programs beside it give it. */
+export async function createChromiumShell(options: ChromiumShellOptions): Promise<Shell> {
+  const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  const folders = userFolders(options.name)
+  const paths = { ...folders, userData: options.userData ?? folders.userData }
+  const ended = new AbortController()
+
+  const quitRequested = createSignal<[], boolean>()
+  const allWindowsClosed = createSignal()
+  const childGone = createSignal<[{ name: string; reason: string; exitCode: number }]>()
+  const windows = new Set<AppWindow>()
+  const shortcuts = new Map<string, MenuItem>()
+  let running: (ChromiumBrowser & { openPopup: ReturnType<typeof createPopups> }) | null = null
+  let desk: Promise<DeskPage> | null = null
+
+  function browser() {
+    if (!running) throw new Error('The desktop side has not been started.')
+    return running
+  }
+  const deskPage = () => (desk ??= openDeskPage(browser()))
+
+  function runMenuItem(item: MenuItem, window: ShellWindow) {
+    if (item.role === 'fullscreen') window.toggleFullscreen()
+    item.run?.(window)
+  }
+
+  async function end(code: number) {
+    if (ended.signal.aborted) return
+    ended.abort()
+    for (const window of windows) window.destroy()
+    // closed in order, the browser still writes the pages' storage; what is left after that ends with this process
+    await Promise.race([running?.puppeteer.close(), sleep(3000)])
+    process.exit(code)
+  }
+
+  const shell: Shell = {
+    packaged: options.packaged,
+    platform: process.platform,
+    systemVersion: release(),
+    executable: process.execPath,
+    resources: options.resources,
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    paths,
+
+    takeInstanceLock: onSecondStart => takeInstanceLock(paths.userData, process.argv.slice(2), onSecondStart),
+    async start(switches) {
+      if (headless) console.log('There is no display: the window runs headless.')
+      const started = await startBrowser({
+        executable: findChromium(),
+        profile: await claimProfile(paths.userData),
+        name: options.name,
+        headless,
+        switches,
+      })
+      running = { ...started, openPopup: createPopups(started) }
+      started.puppeteer.process()?.once('exit', (code, signal) => {
+        if (!ended.signal.aborted)
+          childGone.raise({ name: 'browser', reason: signal ?? 'exited', exitCode: code ?? -1 })
+      })
+      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.quit())
+    },
+    darkAppearance: async () => (await deskPage())(() => matchMedia('(prefers-color-scheme: dark)').matches),
+
+    onQuitRequest: quitRequested.on,
+    onAllWindowsClosed: allWindowsClosed.on,
+    // links come as arguments of a second start, and there is no dock
+    onActivate: () => () => {},
+    onChildGone: childGone.on,
+    quit() {
+      if (!ended.signal.aborted && quitRequested.raise().every(Boolean)) void end(0)
+    },
+    exit: code => void end(code),
+
+    async openWindow(given) {
+      const { firstPage, openPopup } = browser()
+      const [opener] = windows
+      const target = opener ? await openPopup(opener.target, given.bounds) : firstPage
+      const window = await createAppWindow(browser(), target, given, {
+        userAgent: options.userAgent,
+        onShortcut(keys, focused) {
+          const item = shortcuts.get(keys)
+          if (item) runMenuItem(item, focused)
+        },
+        onMenuChoice: runMenuItem,
+      })
+      windows.add(window)
+      const offParent = given.parent?.onClosed(() => window.destroy())
+      window.onClosed(() => {
+        offParent?.()
+        windows.delete(window)
+        if (windows.size === 0) allWindowsClosed.raise()
+      })
+      if (options.onPage) options.onPage((await target.page())!)
+      return window
+    },
+    async clearWebCache() {
+      const session = await browser().firstPage.createCDPSession()
+      await session.send('Network.clearBrowserCache')
+      await session.detach()
+    },
+
+    setApplicationMenu(menu) {
+      shortcuts.clear()
+      for (const item of menu.flatMap(group => group.items)) {
+        const keys = item.role === 'fullscreen' ? 'F11' : item.shortcut
+        if (keys) shortcuts.set(keys, item)
+      }
+    },
+    createTray: () => null,
+
+    ...createDialogs(headless, ended.signal),
+    ...systemCalls,
+    ...options.standIns,
+
+    clipboard: createClipboard(deskPage),
+    secrets: createSecretStorage([ringKeeper(options.name), fileKeeper(paths.userData)]),
+  }
+  return shell
+}

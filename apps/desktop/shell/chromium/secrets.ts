@@ -1,0 +1,111 @@
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
+import { linkSync, openSync, closeSync, fsyncSync, readFileSync, rmSync, writeSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SecretStorage } from '#shell/shell'
+
+/** Where a key lies that secrets are encrypted with. The stored bytes begin with the name of theirs. */
+export type KeyKeeper = { name: 'ring' | 'file'; key(): Promise<Buffer> }
+
+const HEADER_LENGTH = 10
+const IV_LENGTH = 12
+const TAG_LENGTH = 16
+
+/** The keeper that comes first and works encrypts; whatever one of them encrypted can be read. */
+export function createSecretStorage(keepers: KeyKeeper[]): SecretStorage {
+  async function preferredKey() {
+    for (const keeper of keepers) {
+      const key = await keeper.key().catch(() => null) // a key ring that is missing or locked: the next one
+      if (key) return { keeper, key }
+    }
+    return null
+  }
+
+  return {
+    available: async () => (await preferredKey()) !== null,
+    async encrypt(text) {
+      const preferred = await preferredKey()
+      if (!preferred) throw new Error('No key can be kept on this device.')
+      const header = headerOf(preferred.keeper)
+      const iv = randomBytes(IV_LENGTH)
+      const cipher = createCipheriv('aes-256-gcm', preferred.key, iv).setAAD(header)
+      const secret = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return Buffer.concat([header, iv, cipher.getAuthTag(), secret])
+    },
+    async decrypt(given) {
+      const bytes = Buffer.from(given)
+      const header = bytes.subarray(0, HEADER_LENGTH)
+      const keeper = keepers.find(candidate => headerOf(candidate).equals(header))
+      if (!keeper || bytes.length < HEADER_LENGTH + IV_LENGTH + TAG_LENGTH) {
+        throw new Error('These bytes are no secret of this app.')
+      }
+      const [iv, tag, secret] = split(bytes.subarray(HEADER_LENGTH), IV_LENGTH, TAG_LENGTH)
+      const decipher = createDecipheriv('aes-256-gcm', await keeper.key(), iv, { authTagLength: TAG_LENGTH })
+      decipher.setAAD(header).setAuthTag(tag)
+      const result = Buffer.concat([decipher.update(secret), decipher.final()]).toString('utf8')
+      return { result, shouldReEncrypt: (await preferredKey())?.keeper !== keeper }
+    },
+  }
+}
+
+/** A key in the system's key ring, which only the signed-in user can open. */
+export function ringKeeper(service: string): KeyKeeper {
+  return keeper('ring', async () => {
+    const { AsyncEntry } = await import('@napi-rs/keyring')
+    // the kernel's own ring, the package's other choice, forgets at every start of the system
+    const entry = new AsyncEntry(service, 'secret-key', { linux: { store: 'secret-service' } })
+    const stored = await entry.getSecret()
+    if (stored) return Buffer.from(stored)
+    const key = randomBytes(32)
+    await entry.setSecret(key)
+    return key
+  })
+}
+
+/** A key in a file that only the user may read. */
+export function fileKeeper(folder: string): KeyKeeper {
+  return keeper('file', async () => {
+    const path = join(folder, 'secret.key')
+    try {
+      createKeyFile(path)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+    return readFileSync(path)
+  })
+}
+
+/** Whole or absent: half a key would lock every secret away. */
+function createKeyFile(path: string) {
+  const draft = `${path}.${randomUUID()}`
+  const file = openSync(draft, 'wx', 0o600)
+  try {
+    writeSync(file, randomBytes(32))
+    fsyncSync(file)
+    linkSync(draft, path)
+  } finally {
+    closeSync(file)
+    rmSync(draft)
+  }
+}
+
+/** Asks for the key once, and again only after a failure. */
+function keeper(name: KeyKeeper['name'], find: () => Promise<Buffer>): KeyKeeper {
+  let found: Promise<Buffer> | null = null
+  return {
+    name,
+    key() {
+      found ??= find().catch((error: unknown) => {
+        found = null
+        throw error
+      })
+      return found
+    },
+  }
+}
+
+const headerOf = ({ name }: KeyKeeper) => Buffer.from(`quor-${name}\n`)
+
+function split(bytes: Buffer, ...lengths: [number, number]): [Buffer, Buffer, Buffer] {
+  const [first, second] = lengths
+  return [bytes.subarray(0, first), bytes.subarray(first, first + second), bytes.subarray(first + second)]
+}
