@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { request as send } from 'undici'
+import { Client, request as send } from 'undici'
 import { afterEach, expect, test } from 'vitest'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
 import { outlivePage } from '#runtime-core/request-signal'
@@ -65,11 +65,8 @@ test.each(['//x/api/save', '/x/../api/save', '/%2e/api/save'])(
   async path => {
     const runtime = await start({ '/api/save': saved })
     runtime.renderer.committed()
-    const reply = await send(runtime.address, {
-      path,
-      method: 'POST',
-      headers: { cookie: `quor_desktop=${runtime.token}` },
-    })
+    const headers = { cookie: `quor_desktop=${runtime.token}` }
+    const reply = await new Client(runtime.address).request({ path, method: 'POST', headers })
     expect(reply.statusCode).toBe(409)
     await reply.body.dump()
   },

@@ -1,0 +1,12 @@
+import { compareServer } from './server.ts'
+
+/** Each compares our way with the bare one, both measured in this run. */
+export type Comparison = { name: string; unit: string; ours: number; bare: number; goal: string }
+
+const comparisons: Array<() => Promise<Comparison>> = [compareServer]
+
+for (const compare of comparisons) {
+  const { name, unit, ours, bare, goal } = await compare()
+  const ratio = (ours / bare).toFixed(2)
+  console.log(`${name}: ${ratio} (${Math.round(ours)} against ${Math.round(bare)} ${unit}; goal ${goal})`)
+}
