@@ -2,7 +2,12 @@ import { mkdirSync } from 'node:fs'
 import { createAccounts } from './account/accounts.ts'
 import { accountRoutes } from './account/routes.ts'
 import { createLedger } from './account/ledger.ts'
-import { configRoutes } from './models/config.ts'
+import { createControl, controlRoutes } from './frame/control.ts'
+import { createJobs } from './generation/jobs.ts'
+import { createPrices } from './generation/prices.ts'
+import { createReferences, referenceRoutes } from './generation/references.ts'
+import { generationRoutes } from './generation/routes.ts'
+import { modelRoutes } from './models/routes.ts'
 import { serve } from './frame/server.ts'
 import { openState } from './frame/state.ts'
 
@@ -21,7 +26,17 @@ export async function startCloud({ directory, port, seed }: CloudOptions) {
   const state = openState(directory, seed)
   const ledger = createLedger(state)
   const accounts = createAccounts(state, ledger)
-  const routes = [...accountRoutes(accounts, ledger), ...configRoutes(accounts)]
+  const control = createControl(state)
+  const prices = createPrices(state)
+  const references = createReferences(state)
+  const jobs = createJobs(state, ledger)
+  const routes = [
+    ...accountRoutes(accounts, ledger, jobs.reserved),
+    ...modelRoutes(accounts),
+    ...referenceRoutes(references),
+    ...generationRoutes({ accounts, control, jobs, prices, references }),
+    ...controlRoutes({ accounts, control, jobs, ledger, prices }),
+  ]
 
   const server = await serve({
     routes,
@@ -34,6 +49,7 @@ export async function startCloud({ directory, port, seed }: CloudOptions) {
     origin: server.origin,
     async stop() {
       await server.stop()
+      await jobs.stop()
       state.close()
     },
   }

@@ -91,6 +91,12 @@ export function createAccounts(state: State, ledger: Ledger) {
       if (session) sql.run`DELETE FROM sessions WHERE token = ${session.token}`
     },
 
+    signOutEverywhere: (account: string) => sql.run`DELETE FROM sessions WHERE account = ${account}`,
+
+    /** The same cookies now stand for another account. */
+    moveSessions: (from: string, to: string) =>
+      sql.run`UPDATE sessions SET account = ${to} WHERE account = ${from}`,
+
     /** After a password change the old token opens nothing any more, and other devices are signed out. */
     renewSession(request: IncomingMessage) {
       const session = sessionOf(request)

@@ -2,7 +2,7 @@ import type { State } from '#tools/local-cloud/frame/state'
 
 export type Ledger = ReturnType<typeof createLedger>
 
-export type LedgerEntry = { reason: string; delta: number; createdAt?: Date }
+export type StoredEntry = { createdAt: string; reason: string; delta: number }
 
 /**
  * Credits are kept as the list of their changes alone. The balance is its sum, so the two can't disagree.
@@ -17,9 +17,9 @@ export function createLedger(state: State) {
   `)
 
   return {
-    add(account: string, { reason, delta, createdAt = new Date() }: LedgerEntry) {
+    add(account: string, { reason, delta }: Omit<StoredEntry, 'createdAt'>) {
       sql.run`INSERT INTO ledger (account, createdAt, reason, delta)
-        VALUES (${account}, ${createdAt.toISOString()}, ${reason}, ${delta})`
+        VALUES (${account}, ${new Date().toISOString()}, ${reason}, ${delta})`
     },
     balance(account: string) {
       const { total } = sql.get`SELECT TOTAL(delta) AS total FROM ledger WHERE account = ${account}` as {

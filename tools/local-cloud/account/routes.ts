@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { failure } from '#contracts/errors'
 import { readInput, type Call, type Route } from '#tools/local-cloud/frame/route'
 import type { Accounts } from './accounts.ts'
-import { type Ledger, roundCredits } from './ledger.ts'
+import { type Ledger, roundCredits, type StoredEntry } from './ledger.ts'
 
 /** No mail leaves this machine, so everybody knows the code. */
 const emailCode = '123456'
@@ -10,7 +10,11 @@ const emailCode = '123456'
 const email = z.string().trim().toLowerCase().max(254)
 const password = z.string().max(1000)
 
-export function accountRoutes(accounts: Accounts, ledger: Ledger): Route[] {
+export function accountRoutes(
+  accounts: Accounts,
+  ledger: Ledger,
+  reserved: (account: string) => number,
+): Route[] {
   function signIn({ response }: Call, account: string) {
     const token = accounts.signIn(account)
     response.setHeader(
@@ -99,27 +103,27 @@ export function accountRoutes(accounts: Accounts, ledger: Ledger): Route[] {
     },
     {
       at: 'GET /api/imagine/ledger',
-      answer: ({ url, account }) =>
-        describeLedger(ledger, account, {
-          from: time(url.searchParams.get('from'), new Date(0)),
-          to: time(url.searchParams.get('to'), new Date(8.64e15)),
-        }),
+      answer({ url, account }) {
+        const from = time(url.searchParams.get('from'), new Date(0))
+        const to = time(url.searchParams.get('to'), new Date('9999-12-31'))
+        return summarize(ledger.entries(account, from, to), reserved(account))
+      },
     },
   ]
 }
 
-/** The last two hundred changes, and sums over all of them. */
-function describeLedger(ledger: Ledger, account: string, { from, to }: { from: string; to: string }) {
-  const entries = ledger.entries(account, from, to)
-  const charges = entries.filter(entry => entry.delta < 0)
-  const sum = (deltas: number[]) => roundCredits(deltas.reduce((total, delta) => total + delta, 0))
+/** The last two hundred changes, and sums over all of them. What was given back counts as never spent. */
+function summarize(entries: StoredEntry[], reserved: number) {
+  const isUse = ({ reason, delta }: StoredEntry) => delta < 0 || reason.endsWith('退还')
+  const uses = entries.filter(isUse).map(({ createdAt, delta }) => ({ createdAt, spent: -delta }))
+  const gains = entries.filter(entry => !isUse(entry))
   return {
     items: entries.slice(0, 200),
     summary: {
-      spent: sum(charges.map(entry => -entry.delta)),
-      gained: sum(entries.filter(entry => entry.delta > 0).map(entry => entry.delta)),
-      reserved: 0,
-      dailyUsage: charges.map(({ createdAt, delta }) => ({ createdAt, spent: -delta })),
+      spent: roundCredits(uses.reduce((total, { spent }) => total + spent, 0)),
+      gained: roundCredits(gains.reduce((total, { delta }) => total + delta, 0)),
+      reserved,
+      dailyUsage: uses,
     },
   }
 }

@@ -22,6 +22,8 @@ export function openState(directory: string, seed?: string) {
 
   return {
     directory,
+    /** Media are to look the same at every run. */
+    seeded: seed !== undefined,
     sql,
     setting,
     /** Each subject lays out its own tables. */

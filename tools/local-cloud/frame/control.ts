@@ -1,0 +1,66 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { failure } from '#contracts/errors'
+import type { Accounts } from '#tools/local-cloud/account/accounts'
+import type { Ledger } from '#tools/local-cloud/account/ledger'
+import type { Jobs } from '#tools/local-cloud/generation/jobs'
+import type { Prices } from '#tools/local-cloud/generation/prices'
+import { type Commands, commandsIn } from './commands.ts'
+import { readInput, type Route } from './route.ts'
+import type { State } from './state.ts'
+
+export type Control = ReturnType<typeof createControl>
+
+/** What tests may ask for behind the app's back. Only who can read the data directory knows the token. */
+export function createControl(state: State) {
+  const token = state.setting('controlToken') ?? state.secret()
+  state.setting('controlToken', token)
+  writeFileSync(join(state.directory, 'control-token'), token, { mode: 0o600 })
+  let next: Commands = {}
+
+  return {
+    token,
+    /** Steers the next generation as if its prompt had these lines. */
+    prepare: (text: string) => (next = commandsIn(text)),
+    takeCommands() {
+      const commands = next
+      next = {}
+      return commands
+    },
+  }
+}
+
+type Services = { control: Control; accounts: Accounts; ledger: Ledger; jobs: Jobs; prices: Prices }
+
+const input = z.object({
+  email: z.string().default(''),
+  to: z.string().default(''),
+  text: z.string().default(''),
+})
+
+export function controlRoutes({ control, accounts, ledger, jobs, prices }: Services): Route[] {
+  const actions: Record<string, (values: z.infer<typeof input>) => unknown> = {
+    next: ({ text }) => control.prepare(text),
+    credits: ({ email, text }) =>
+      ledger.add(accounts.findOrRegister(email), { reason: '管理员调整', delta: Number(text) }),
+    expire: ({ email }) => accounts.signOutEverywhere(accounts.findOrRegister(email)),
+    switch: ({ email, to }) =>
+      accounts.moveSessions(accounts.findOrRegister(email), accounts.findOrRegister(to)),
+    reprice: () => prices.change(),
+    purge: () => jobs.purge(new Date()),
+  }
+  return [
+    {
+      at: 'POST /control/:action',
+      open: true,
+      async answer({ request, params }) {
+        const act = actions[params.action!]
+        if (request.headers['x-control-token'] !== control.token || !act)
+          throw failure('请求的内容不存在', 404)
+        act(await readInput(request, input))
+        return { ok: true }
+      },
+    },
+  ]
+}

@@ -1,0 +1,240 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { measure, runFfmpeg } from '#tools/local-cloud/media/ffmpeg'
+import { signIn, startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
+
+type User = Awaited<ReturnType<typeof signIn>>
+
+let cloud: TestCloud
+let user: User
+let folder: string
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  user = await signIn(cloud)
+  folder = await mkdtemp(join(tmpdir(), 'quorvex-pictures-'))
+})
+afterAll(async () => {
+  await cloud.stop()
+  await rm(folder, { recursive: true, force: true })
+})
+
+const picture = { model: 'gpt-image-2', prompt: '雪地里的红狐狸', size: '1024x1024', count: 1 }
+const clip = {
+  model: 'seedance-2.0',
+  prompt: '海浪',
+  mode: 'text',
+  duration: 5,
+  resolution: '720p',
+  ratio: '16:9',
+}
+
+async function submit(request: object, who = user, requestId: string = randomUUID()) {
+  const path = 'mode' in request ? 'desktop/video' : 'desktop/generate'
+  return who.ask('POST', `/api/imagine/${path}`, {
+    ...request,
+    requestId,
+    idempotencyKey: requestId,
+    async: true,
+  })
+}
+
+async function finish({ requestId }: { requestId: string }, who = user) {
+  const deadline = Date.now() + 15_000
+  while (Date.now() < deadline) {
+    const job = await who.ask('GET', `/api/imagine/generation/${requestId}`)
+    if (!['queued', 'running'].includes(job.status)) return job
+    await sleep(50)
+  }
+  throw new Error('The job did not end.')
+}
+
+async function download(item: { url: string }, who = user) {
+  const reply = await who.send('GET', item.url)
+  const bytes = Buffer.from(await reply.arrayBuffer())
+  expect(Number(reply.headers.get('content-length'))).toBe(bytes.length)
+  return { bytes, mime: reply.headers.get('content-type'), sha256: sha256(bytes) }
+}
+
+const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+
+async function measureBytes(bytes: Buffer) {
+  const file = join(folder, randomUUID())
+  await writeFile(file, bytes)
+  return measure(file)
+}
+
+async function expectLedgerToAddUp(who = user) {
+  const { items } = await who.ask('GET', '/api/imagine/ledger')
+  const { session } = await who.ask('GET', '/api/imagine/session')
+  const total = items.reduce((sum: number, { delta }: { delta: number }) => sum + delta, 0)
+  expect(total).toBeCloseTo(session.user.points)
+}
+
+test('a picture is quoted, made once, downloaded, confirmed and paid for', async () => {
+  const { quote, points } = await user.ask('POST', '/api/imagine/estimate', picture)
+  expect(quote).toEqual({ points, currency: 'credits', version: 'v1' })
+
+  const requestId = randomUUID()
+  const request = { ...picture, expectedQuote: quote }
+  const [first, second] = await Promise.all([
+    submit(request, user, requestId),
+    submit(request, user, requestId),
+  ])
+  expect(second.balance).toBe(first.balance)
+  expect(first.balance).toBe(user.session.user.points - points)
+
+  const job = await finish(first)
+  expect(job).toMatchObject({
+    status: 'succeeded',
+    chargedPoints: points,
+    parameters: { desktopDelivery: 1 },
+  })
+  const [item] = job.images
+  const { bytes, mime, sha256: hash } = await download(item)
+  expect(mime).toBe('image/png')
+  expect(await measureBytes(bytes)).toMatchObject({ width: 1024, height: 1024 })
+
+  const confirm = (sha: string) =>
+    user.ask('POST', `/api/imagine/desktop/tasks/${requestId}/delivered`, {
+      results: [{ id: item.id, size: bytes.length, sha256: sha }],
+    })
+  expect((await confirm('0'.repeat(64))).httpStatus).toBe(422)
+  expect(await confirm(hash)).toMatchObject({ requestId, delivered: true })
+  await expectLedgerToAddUp()
+})
+
+test('references are taken once, by their true hash only, and show in the result', async () => {
+  const file = join(folder, 'red.png')
+  const red = ['-f', 'lavfi', '-i', 'color=red:s=640x360', '-frames:v', '1', file]
+  await runFfmpeg(red, { folder, signal: AbortSignal.timeout(5000) })
+  const bytes = await readFile(file)
+  const path = `/api/imagine/desktop/references/${sha256(bytes)}.png`
+  const type = { 'content-type': 'image/png' }
+
+  expect((await user.ask('POST', path, undefined, type)).httpStatus).toBe(404)
+  expect((await user.ask('PUT', path, Buffer.from('other'), type)).httpStatus).toBe(422)
+  const receipt = await user.ask('PUT', path, bytes, type)
+  expect(await user.ask('POST', path, undefined, type)).toEqual(receipt)
+  expect(receipt.path).toBe(`desktop-transfers/${sha256(bytes)}.png`)
+  expect(Buffer.from(await (await fetch(receipt.url)).arrayBuffer()).equals(bytes)).toBe(true)
+
+  const job = await finish(await submit({ ...picture, size: undefined, referenceFiles: [receipt] }))
+  const made = await download(job.images[0])
+  expect(await measureBytes(made.bytes)).toMatchObject({ width: 640, height: 360 })
+  const target = join(folder, 'middle.raw')
+  await writeFile(join(folder, 'made.png'), made.bytes)
+  const middle = ['-i', 'made.png', '-vf', 'crop=1:1:320:100,format=rgb24', '-f', 'rawvideo', target]
+  await runFfmpeg(middle, { folder, signal: AbortSignal.timeout(5000) })
+  const [r, g, b] = await readFile(target)
+  expect(r).toBeGreaterThan(230)
+  expect(Math.max(g!, b!)).toBeLessThan(30)
+})
+
+test('five orders at once come out as they were asked for', async () => {
+  const orders = [
+    { ...picture, count: 2, format: 'jpeg' },
+    { ...picture, size: '1536x1024', format: 'webp', background: 'transparent' },
+    { ...clip, generateAudio: true },
+    { ...clip, resolution: '480p', ratio: '9:16' },
+    { ...clip, model: 'wan3.0-video', duration: 3, outputFormat: 'mov' },
+  ]
+  const jobs = await Promise.all(orders.map(async order => finish(await submit(order))))
+  const media = await Promise.all(
+    jobs.map(async job => {
+      const made = await Promise.all(
+        (job.images ?? [job.video]).map((item: { url: string }) => download(item)),
+      )
+      const { width, height, seconds, sound } = await measureBytes(made[0].bytes)
+      return [made.length, made[0].mime, width, height, Math.round(seconds), sound]
+    }),
+  )
+  expect(media).toEqual([
+    [2, 'image/jpeg', 1024, 1024, 0, false],
+    [1, 'image/webp', 1536, 1024, 0, false],
+    [1, 'video/mp4', 1280, 720, 5, true],
+    [1, 'video/mp4', 480, 854, 5, false],
+    [1, 'video/quicktime', 1280, 720, 3, true],
+  ])
+  await expectLedgerToAddUp()
+})
+
+test('a crash in the middle of a job costs neither the job nor credits', async () => {
+  const before = await submit({ ...picture, prompt: '!slow 1\n灯塔' })
+  await cloud.crashAndRestart()
+  const job = await finish(before)
+  expect(job).toMatchObject({ status: 'succeeded', chargedPoints: 2, balance: before.balance })
+  expect((await download(job.images[0])).bytes.length).toBeGreaterThan(1000)
+  await expectLedgerToAddUp()
+})
+
+test('cancelling gives credits back only while the job waits', async () => {
+  const cancel = ({ requestId }: { requestId: string }) =>
+    user.ask('POST', `/api/imagine/generation/${requestId}/cancel`, {})
+  const waiting = await submit({ ...picture, prompt: '!wait 20\n山' })
+  const cancelled = { status: 'cancelled', reservedPoints: 2 }
+  expect(await cancel(waiting)).toMatchObject({
+    ...cancelled,
+    chargedPoints: 0,
+    balance: waiting.balance + 2,
+  })
+  const running = await submit({ ...picture, prompt: '!slow 20\n山' })
+  expect(await cancel(running)).toMatchObject({ ...cancelled, chargedPoints: 2, balance: running.balance })
+  await expectLedgerToAddUp()
+})
+
+test.each([
+  ['!busy', { httpStatus: 503 }],
+  ['!poor', { httpStatus: 402, error: '积分不足，请先充值后生成' }],
+  ['!active other-job-0000000001', { httpStatus: 409, activeRequestId: 'other-job-0000000001' }],
+])('%s is turned away and costs nothing', async (command, reply) => {
+  const { balance } = await submit(picture)
+  expect(await submit({ ...picture, prompt: `${command}\n猫` })).toMatchObject(reply)
+  expect((await submit(picture)).balance).toBe(balance - 2)
+})
+
+test.each([
+  ['!fail', { status: 'failed', error: '生成失败，请稍后重试', chargedPoints: 0 }],
+  ['!moderated', { status: 'failed', errorExplanation: { version: 1, category: 'moderation' } }],
+  ['!missing', { httpStatus: 404 }],
+  ['!gone', { httpStatus: 410 }],
+  ['!purged', { status: 'succeeded', images: [], parameters: { desktopMediaExpiredAt: expect.any(String) } }],
+  ['!uncertain', { parameters: { submissionUncertain: true } }],
+])('%s is accepted and then goes its own way', async (command, outcome) => {
+  expect(await finish(await submit({ ...picture, prompt: `${command}\n猫` }))).toMatchObject(outcome)
+  await expectLedgerToAddUp()
+})
+
+test('a job whose reply was lost is there when asked for', async () => {
+  const requestId = randomUUID()
+  await expect(submit({ ...picture, prompt: '!lost\n猫' }, user, requestId)).rejects.toThrow()
+  expect(await finish({ requestId })).toMatchObject({ status: 'succeeded' })
+})
+
+test('a download breaks off once and then comes whole', async () => {
+  const [item] = (await finish(await submit({ ...picture, prompt: '!cut\n猫' }))).images
+  await expect(download(item)).rejects.toThrow()
+  expect(await measureBytes((await download(item)).bytes)).toMatchObject({ width: 1024 })
+})
+
+test('a changed price is refused until it was asked for again', async () => {
+  const ask = () => user.ask('POST', '/api/imagine/estimate', picture)
+  const { quote } = await ask()
+  await cloud.control('reprice')
+  expect(await submit({ ...picture, expectedQuote: quote })).toMatchObject({
+    httpStatus: 409,
+    submissionNotStarted: true,
+  })
+  const renewed = await ask()
+  expect(await submit({ ...picture, expectedQuote: renewed.quote })).toMatchObject({ points: renewed.points })
+})
+
+test("nobody sees another account's jobs and results", async () => {
+  const job = await finish(await submit(picture))
+  const other = await signIn(cloud, 'other@example.com')
+  expect((await finish(job, other)).httpStatus).toBe(404)
+  expect((await other.send('GET', job.images[0].url)).status).toBe(404)
+})

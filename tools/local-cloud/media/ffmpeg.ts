@@ -1,0 +1,59 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { constants, setPriority } from 'node:os'
+import { text } from 'node:stream/consumers'
+
+export type Run = {
+  signal: AbortSignal
+  /** Relative names in the arguments are looked up here. */
+  folder: string
+  onSeconds?: (written: number) => void
+}
+
+/** Runs ffmpeg behind everything else on the machine, so that the app stays quick while media are made. */
+export async function runFfmpeg(args: string[], { signal, folder, onSeconds }: Run) {
+  const progress = onSeconds ? ['-progress', 'pipe:1', '-stats_period', '0.2'] : []
+  const child = spawn('ffmpeg', ['-nostdin', '-v', 'error', '-y', ...progress, ...args], {
+    signal,
+    cwd: folder,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  lowerPriority(child.pid)
+  child.stdout.on('data', (chunk: Buffer) => {
+    const microseconds = /out_time_us=(\d+)/.exec(chunk.toString())?.[1]
+    if (microseconds) onSeconds?.(Number(microseconds) / 1e6)
+  })
+  const [complaint, [code]] = await Promise.all([text(child.stderr), once(child, 'close')])
+  if (code !== 0) throw new Error(`ffmpeg ended with ${code}: ${complaint.slice(-2000)}`)
+}
+
+function lowerPriority(pid: number | undefined) {
+  try {
+    if (pid) setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL)
+  } catch {
+    // it has ended already, or the system doesn't let us; it runs all the same
+  }
+}
+
+export type Measure = { width: number; height: number; seconds: number; sound: boolean }
+
+/** Size, length and sound of a media file; zeros for what it doesn't have. */
+export async function measure(file: string): Promise<Measure> {
+  const entries = 'stream=codec_type,width,height:format=duration'
+  const child = spawn('ffprobe', ['-v', 'error', '-of', 'json', '-show_entries', entries, file], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  const [output, [code]] = await Promise.all([text(child.stdout), once(child, 'close')])
+  if (code !== 0) throw new Error(`ffprobe can't read ${file}`)
+  const { streams = [], format = {} } = JSON.parse(output) as {
+    streams?: { codec_type: string; width?: number; height?: number }[]
+    format?: { duration?: string }
+  }
+  const picture = streams.find(stream => stream.codec_type === 'video')
+  return {
+    width: picture?.width ?? 0,
+    height: picture?.height ?? 0,
+    seconds: Number(format.duration ?? 0) || 0,
+    sound: streams.some(stream => stream.codec_type === 'audio'),
+  }
+}
