@@ -160,6 +160,8 @@ export type WorkspaceFiles = {
   hooks: WorkspaceHooks
   /** The path as given, when it is one that the caller may reach. */
   path(path: unknown): string
+  /** Lets `work`, and nothing else, reach the providers' settings file, which holds the user's keys. */
+  withProviderStoreAccess<Result>(work: () => Result | Promise<Result>): Promise<Result>
 
   /** Where a file's bytes are, without reading them. */
   locate(userId: string, path: string, project?: string): Promise<WorkspaceFileEntry>

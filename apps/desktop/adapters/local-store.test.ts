@@ -1,0 +1,78 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { LocalStore } from './local-store.ts'
+
+let directory: string
+let store: LocalStore
+
+beforeEach(async () => {
+  directory = mkdtempSync(join(tmpdir(), 'quor-store-'))
+  store = await LocalStore.open(directory)
+})
+afterEach(async () => {
+  await store.close()
+  rmSync(directory, { recursive: true })
+})
+
+const names = async () => (await store.projects()).map(project => project.name)
+const bind = (id: string, account: string, base = '{}') =>
+  store.run('INSERT INTO desktop_sync VALUES (?, ?, ?, ?)', id, account, crypto.randomUUID(), base)
+const addFile = (project: string, path: string) =>
+  store.run(
+    "INSERT INTO workspace_files (user_id, project_id, path, mime, revision, updated_at) VALUES ('local', ?, ?, 'a/b', 'r', '')",
+    project,
+    path,
+  )
+
+test('opening again keeps everything, the device id too', async () => {
+  const device = () => store.get("SELECT value FROM desktop_meta WHERE key = 'device'")
+  const { id } = await store.createProject(' 短片 ')
+  const before = await device()
+  await store.close()
+  store = await LocalStore.open(directory)
+  expect(await device()).toEqual(before)
+  expect(await store.project(id)).toMatchObject({ name: '短片', source: 'local', lastOpenedAt: null })
+  expect(await store.openProject(id)).toMatchObject({ lastOpenedAt: expect.stringMatching(/Z$/) })
+})
+
+test('the default project is listed once it holds a file of the user', async () => {
+  await addFile('default', 'Settings/providers.json')
+  expect(await names()).toEqual([])
+  await addFile('default', 'a.txt')
+  expect(await names()).toEqual(['项目'])
+})
+
+test('names are one rule and unique, also against hidden projects', async () => {
+  const { id } = await store.createProject('🎬'.repeat(40))
+  await expect(store.createProject('一'.repeat(41))).rejects.toMatchObject({ status: 422 })
+  await expect(store.createProject('项目')).rejects.toMatchObject({ status: 409, message: '已有同名项目' })
+  await expect(store.renameProject(id, '项目')).rejects.toMatchObject({ status: 409 })
+  expect(await store.renameProject(id, '二')).toMatchObject({ id, name: '二' })
+  await expect(store.renameProject('gone', '三')).rejects.toMatchObject({ status: 404 })
+})
+
+test('account projects come and go with their account and have their own name there', async () => {
+  const { id } = await store.createProject('甲')
+  await bind(id, 'a', '{"name":"云端甲"}')
+  expect(await names()).toEqual([])
+  await expect(store.project(id)).rejects.toMatchObject({ status: 404, message: '账号项目不存在' })
+  expect(await store.projectLabel(id)).toBe('云端甲')
+  store.activeAccount = 'a'
+  expect(await store.renameProject(id, '乙')).toMatchObject({ name: '乙', source: 'account' })
+  await store.run("UPDATE desktop_sync SET base = json_set(base, '$.removed', json('true'))")
+  expect(await names()).toEqual([])
+})
+
+test('a trashed file brings its project back under the old id, and only to its own account', async () => {
+  const id = 'abcdefgh-1'
+  await store.createProject('恢复项目-abcdefgh')
+  expect(await store.ensureTrashProject(id, '')).toMatchObject({ id, name: '恢复项目-abcdefgh-2' })
+  expect(await store.ensureTrashProject(id, '')).toMatchObject({ name: '恢复项目-abcdefgh-2' })
+  await expect(store.ensureTrashProject('x', 'a')).rejects.toThrow('账号已切换，回收站恢复已停止')
+  store.activeAccount = 'a'
+  await expect(store.ensureTrashProject(id, 'a')).rejects.toThrow('恢复项目的归属已变化')
+  expect(await store.ensureTrashProject('mine', 'a')).toMatchObject({ id: 'mine', source: 'account' })
+  await expect(store.ensureTrashProject('mine', '')).rejects.toThrow('恢复项目的归属已变化')
+})

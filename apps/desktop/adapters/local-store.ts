@@ -1,0 +1,181 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { failure } from '#contracts/errors'
+import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { SqliteDatabase } from '#runtime-core/sqlite-database'
+import { cleanProjectName } from '#workspace-core/projects'
+import { DESKTOP_SCHEMA } from './desktop-schema.ts'
+
+/** The one user of this machine's stores. The signed-in cloud account is no user here, only an account key. */
+export const LOCAL_USER = 'local'
+
+export type ProjectRecord = {
+  id: string
+  name: string
+  /** Account projects come and go with the signed-in account. */
+  source: 'local' | 'account'
+  createdAt: string
+  lastOpenedAt: string | null
+}
+
+type ProjectRow = {
+  id: string
+  name: string
+  created_at: string
+  last_opened_at: string | null
+  account: string | null
+  account_name: string | null
+  removed: number
+}
+
+const PROJECTS = `
+  SELECT id, name, created_at, last_opened_at, account, base ->> 'name' AS account_name,
+    coalesce(base ->> 'removed', 0) AS removed
+  FROM projects LEFT JOIN desktop_sync ON project_id = id WHERE user_id = 'local'`
+
+const NAME_TAKEN = '已有同名项目'
+
+/** The desktop database and its list of projects. */
+export class LocalStore extends SqliteDatabase {
+  readonly directory: string
+  /** The signed-in account's key, empty without one. The host keeps it up to date. */
+  activeAccount = ''
+
+  private constructor(directory: string) {
+    super(join(directory, 'desktop.sqlite'))
+    this.directory = directory
+  }
+
+  static async open(directory: string) {
+    await mkdir(directory, { recursive: true, mode: 0o700 })
+    const store = new LocalStore(directory)
+    try {
+      await store.exec(DESKTOP_SCHEMA)
+      const project = "INSERT OR IGNORE INTO projects VALUES ('local', ?, ?, datetime('now'), NULL)"
+      await store.run(project, DEFAULT_PROJECT_ID, '项目')
+      await store.run("INSERT OR IGNORE INTO desktop_meta VALUES ('device', ?)", crypto.randomUUID())
+      return store
+    } catch (error) {
+      await store.close()
+      throw error
+    }
+  }
+
+  async project(id = DEFAULT_PROJECT_ID): Promise<ProjectRecord> {
+    const row = await this.get<ProjectRow>(`${PROJECTS} AND id = ?`, id)
+    if (row && !this.#isListed(row)) throw failure('账号项目不存在', 404)
+    if (!row) throw failure('这个项目已经不在了，请回到首页重新选择项目', 404)
+    return recordOf(row)
+  }
+
+  /** Oldest first. The default project shows up once it holds a file. */
+  async projects(): Promise<ProjectRecord[]> {
+    const rows = await this.all<ProjectRow>(`${PROJECTS} ORDER BY created_at`)
+    const defaultIsEmpty = !(await this.get(
+      `SELECT 1 FROM workspace_files WHERE user_id = 'local' AND project_id = ?
+         AND mime <> 'inode/directory' AND lower(path) <> 'settings/providers.json' LIMIT 1`,
+      DEFAULT_PROJECT_ID,
+    ))
+    return rows
+      .filter(row => this.#isListed(row) && !(defaultIsEmpty && row.id === DEFAULT_PROJECT_ID))
+      .map(recordOf)
+  }
+
+  async createProject(name: unknown, id: string = crypto.randomUUID()) {
+    const sql = 'INSERT INTO projects VALUES (?, ?, ?, ?, NULL)'
+    await refuseTakenName(this.run(sql, LOCAL_USER, id, cleanProjectName(name), new Date().toISOString()))
+    return this.project(id)
+  }
+
+  async renameProject(id: string, value: unknown) {
+    const name = cleanProjectName(value)
+    const { source } = await this.project(id)
+    const others = (await this.projects()).filter(other => other.id !== id)
+    if (others.some(other => other.name === name)) throw failure(NAME_TAKEN, 409)
+    const sql =
+      source === 'account'
+        ? "UPDATE desktop_sync SET base = json_set(base, '$.name', ?) WHERE project_id = ?"
+        : "UPDATE projects SET name = ? WHERE user_id = 'local' AND id = ?"
+    await refuseTakenName(this.run(sql, name, id))
+    return this.project(id)
+  }
+
+  async openProject(id: string) {
+    const sql = "UPDATE projects SET last_opened_at = ? WHERE user_id = 'local' AND id = ?"
+    await this.run(sql, new Date().toISOString(), id)
+    return this.project(id)
+  }
+
+  /** The project into which a trashed file returns; one that is gone comes back under its old id. */
+  async ensureTrashProject(id: string, account: string): Promise<ProjectRecord> {
+    return this.transaction(async () => {
+      if (account && account !== this.activeAccount) throw failure('账号已切换，回收站恢复已停止', 409)
+      const sql =
+        "SELECT account, coalesce(base ->> 'removed', 0) AS removed FROM desktop_sync WHERE project_id = ?"
+      const binding = await this.get<{ account: string; removed: number }>(sql, id)
+      const exists = await this.get("SELECT 1 FROM projects WHERE user_id = 'local' AND id = ?", id)
+      if (binding ? binding.account !== account : exists && account)
+        throw failure('恢复项目的归属已变化，原文件和回收站记录已保留', 409)
+      if (binding?.removed) throw failure('原账号项目已移除，回收站记录已保留', 409)
+      if (exists) return this.project(id)
+
+      const name = await this.#freeName(['恢复项目', id.slice(0, 8)].join('-'))
+      if (account)
+        await this.run(
+          `INSERT INTO desktop_sync VALUES (?, ?, ?, json_object('name', ?))
+           ON CONFLICT DO UPDATE SET base = json_set(base, '$.name', excluded.base ->> 'name')`,
+          id,
+          account,
+          crypto.randomUUID(),
+          name,
+        )
+      return this.createProject(name, id)
+    })
+  }
+
+  /** A name to show for any project, also for one that is gone. */
+  async projectLabel(id: string) {
+    const row = await this.get<ProjectRow>(`${PROJECTS} AND id = ?`, id)
+    return row ? recordOf(row).name : ['项目', id.slice(0, 8)].join('-')
+  }
+
+  #isListed({ account, removed }: ProjectRow) {
+    return account === null || (account === this.activeAccount && !removed)
+  }
+
+  async #freeName(name: string) {
+    const rows = await this.all<ProjectRow>(PROJECTS)
+    const taken = new Set(rows.flatMap(row => [row.name, row.account_name]))
+    let free = name
+    for (let number = 2; taken.has(free); number++) free = `${name}-${number}`
+    return free
+  }
+}
+
+function recordOf({
+  id,
+  name,
+  created_at,
+  last_opened_at,
+  account,
+  account_name,
+}: ProjectRow): ProjectRecord {
+  return {
+    id,
+    name: account_name || name,
+    source: account === null ? 'local' : 'account',
+    createdAt: created_at,
+    lastOpenedAt: last_opened_at,
+  }
+}
+
+/** Names are unique also among projects that the list hides. */
+async function refuseTakenName(change: Promise<unknown>) {
+  try {
+    await change
+  } catch (error) {
+    if (/UNIQUE constraint failed: projects\.user_id, projects\.name/.test(String(error)))
+      throw failure(NAME_TAKEN, 409, { cause: error })
+    throw error
+  }
+}
