@@ -9,9 +9,16 @@ import {
   type Message,
   type MessageValues,
 } from '#contracts/i18n/message'
+import { registerOwnMessages, sourceOfTranslation } from '#contracts/i18n/own-messages'
 import { canonicalCustomerKey } from '#contracts/i18n/wording'
+import { hasInternalErrorDetails } from '#contracts/error-copy/internal-details'
+import { normalizeUserErrorCopy } from '#contracts/error-copy/legacy-copy'
+import { readErrorText } from '#contracts/error-copy/read-error-text'
+import { FAILED } from '#contracts/error-copy/user-facing-error'
+import { isRecord, type JsonRecord } from '#contracts/json'
 
 export { canonicalCustomerKey, normalizeLocale }
+export { REPLY_LANGUAGE_RULE, withReplyLanguage } from './reply-language.ts'
 
 const requestLocale = new AsyncLocalStorage<string>()
 let fallbackLocale = () => 'zh-CN'
@@ -54,30 +61,96 @@ export function translate(message: string | Message, values?: MessageValues) {
 /** Writes a text in the current language: t`已保存${count}个文件`. */
 export const t = (pieces: TemplateStringsArray, ...values: unknown[]) => translate(msg(pieces, ...values))
 
-/** A reply body with its error texts in the reader's language. */
+/** A reply body with its error texts in the reader's language, and nothing in them that is no reader's business. */
 export function localizeErrorResponse(body: unknown, status: number, acceptLanguage?: string): unknown {
-  if (typeof body !== 'object' || body === null || Array.isArray(body)) return body
+  if (!isRecord(body)) return body
   return runWithLocale(resolveRequestLocale(acceptLanguage), () => {
-    const copy: Record<string, unknown> = { ...body }
-    if (status >= 400 || copy.ok === false) {
-      for (const field of ['error', 'message']) {
-        if (typeof copy[field] === 'string') copy[field] = translate(copy[field])
-      }
+    const copy = { ...body }
+    const explanation = isRecord(copy.errorExplanation) ? copy.errorExplanation : undefined
+    const failedTask =
+      Boolean(copy.error) &&
+      typeof copy.error === 'string' &&
+      TASK_STATES.has(copy.status) &&
+      typeof explanation?.summary === 'string'
+    if (status >= 400 || copy.ok === false || failedTask) {
+      if (failedTask) copy.error = explanation.summary
+      localizeFields(copy, ['error', 'message'])
     }
+    if (explanation) copy.errorExplanation = localizeExplanation(explanation)
     return copy
   })
 }
 
-export const REPLY_LANGUAGE_RULE = '使用和用户相同的语言进行回复。'
+const TASK_STATES = new Set<unknown>(['queued', 'running', 'succeeded', 'failed', 'expired', 'cancelled'])
 
-/** A system prompt that asks the model to answer in the user's language. */
-export function withReplyLanguage(prompt: string) {
-  const text = prompt.trim()
-  if (text.includes(REPLY_LANGUAGE_RULE)) return text
-  return text ? `${text}\n\n${REPLY_LANGUAGE_RULE}` : REPLY_LANGUAGE_RULE
+function localizeFields(record: JsonRecord, fields: string[]) {
+  for (const field of fields) {
+    if (typeof record[field] === 'string') record[field] = localizeMessage(record[field])
+  }
+}
+
+function localizeExplanation(explanation: JsonRecord) {
+  const copy = { ...explanation }
+  if (copy.source !== 'ai') {
+    localizeFields(copy, ['summary', 'reason', 'action', 'billing'])
+    return copy
+  }
+  // a model wrote reason and action in the reader's own language
+  localizeFields(copy, ['summary', 'billing'])
+  if ([copy.reason, copy.action].some(text => typeof text === 'string' && hasInternalErrorDetails(text))) {
+    const { summary } = copy
+    copy.reason = summary && summary !== translate(FAILED) ? summary : translate(UNEXPLAINED)
+    copy.action = ''
+  }
+  return copy
+}
+
+const UNEXPLAINED = '当前未能获取足够信息，暂时无法确定具体原因。'
+
+/** Words one error text for the current reader. */
+function localizeMessage(text: string) {
+  if (!text) return text
+  const locale = getLocale()
+  const { message, foreign } = readErrorText(text, locale, catalogOf)
+  if (!foreign || locale === 'zh-CN') return translate(message)
+  const general = generalText(message.id)
+  if (general) return translate(general)
+  return locale === 'zh-TW' ? message.id : translate(FAILED)
+}
+
+/** The cloud service adds details to some texts that no catalog can list. */
+function generalText(text: string) {
+  const withoutDetail = text.replace(/（[^\r\n]{0,200}）(?=，请转换后重新上传$)/, '')
+  if (UNSUPPORTED_REFERENCES.includes(withoutDetail)) return withoutDetail
+  if (/^当前模型不支持(?:生成模式 |“.{1,80}”生成模式$)/.test(text)) return '当前模型不支持这个生成模式'
+  if (/^(?:“标准”|“节省模式”)生成模式不支持 /.test(text)) return '当前模式不支持这个分辨率'
+  return undefined
+}
+
+const UNSUPPORTED_REFERENCES = [
+  '当前模型不支持这个参考图片格式，请转换后重新上传',
+  '当前模型不支持这个参考图片容器格式，请转换后重新上传',
+  '当前模型不支持这个参考图片编码，请转换后重新上传',
+  '当前模型不支持这个参考视频格式，请转换后重新上传',
+  '当前模型不支持这个参考视频容器格式，请转换后重新上传',
+  '当前模型不支持这个参考视频编码，请转换后重新上传',
+  '当前模型不支持这个参考音频格式，请转换后重新上传',
+  '当前模型不支持这个参考音频容器格式，请转换后重新上传',
+  '当前模型不支持这个参考音频编码，请转换后重新上传',
+]
+
+/** The message key behind a text that may have been translated before it was stored or sent. */
+export function canonicalErrorMessage(text: string, acceptLanguage?: string) {
+  const current = normalizeUserErrorCopy(text)
+  if (current !== text || Object.hasOwn(catalogOf('en') ?? {}, text)) return current
+  const locale = acceptLanguage === undefined ? getLocale() : resolveRequestLocale(acceptLanguage)
+  catalogOf(locale)
+  const source = sourceOfTranslation(text, [...new Set([locale, 'en'])])
+  return source === undefined ? text : normalizeUserErrorCopy(source)
 }
 
 const catalogs = new Map<string, LocaleCatalog | undefined>()
+registerOwnMessages('en', () => catalogOf('en') ?? {})
 
 function catalogOf(locale: string) {
   if (!catalogs.has(locale)) catalogs.set(locale, readCatalog(locale))
@@ -91,7 +164,9 @@ function readCatalog(locale: string): LocaleCatalog | undefined {
     import.meta.url,
   )
   try {
-    return JSON.parse(readFileSync(file, 'utf8'))
+    const catalog: LocaleCatalog = JSON.parse(readFileSync(file, 'utf8'))
+    if (locale !== 'en') registerOwnMessages(locale, () => catalog)
+    return catalog
   } catch {
     return undefined // a language without a catalog falls back
   }

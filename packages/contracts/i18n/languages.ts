@@ -1,3 +1,5 @@
+// i18n-ignore-file: each language is named in itself
+
 /** The interface languages in the order of the language menu, each named in itself. */
 export const SUPPORTED_LANGUAGES = [
   { code: 'zh-CN', name: '简体中文' },
@@ -55,6 +57,19 @@ export function pickLanguage(tags: readonly string[] = []): LanguageCode {
     if (language) return language
   }
   return tags.length ? 'en' : 'zh-CN'
+}
+
+/** The interface language that the operating system's preferences lead to. */
+export function systemLanguage() {
+  const { languages, language } = navigator
+  return pickLanguage(languages.length ? languages : language ? [language] : [])
+}
+
+/** The language a stored setting stands for; the empty text where nothing was chosen. */
+export function resolveLanguageSetting(setting: unknown): LanguageCode | '' {
+  const value = String(setting ?? '').trim()
+  if (!value) return ''
+  return value.toLowerCase() === 'system' ? systemLanguage() : (normalizeLanguage(value) ?? 'en')
 }
 
 /** The locale for numbers and dates. */

@@ -1,3 +1,5 @@
+// i18n-ignore-file: these rules work on texts that have their English beside the code that shows them
+
 import type { LanguageCode } from './languages.ts'
 
 /** Product wording changes; texts written before keep working because every key passes through here first. */

@@ -1,2 +1,11 @@
+export { hasInternalErrorDetails } from '#contracts/error-copy/internal-details'
 export { msg, type Message, type MessageValues } from '#contracts/i18n/message'
-export * from './message-runtime.ts'
+export {
+  currentMessageLanguage,
+  loadMessageCatalog,
+  setMessageLanguage,
+  translateFormat,
+  translateMessage,
+  translateUi,
+} from './message-runtime.ts'
+export { translateUserError, userErrorText } from './user-error-text.ts'

@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue'
+import { shallowRef } from 'vue'
 import { normalizeLanguage, type LanguageCode } from '#contracts/i18n/languages'
 import {
   fillText,
@@ -8,32 +8,44 @@ import {
   type Message,
   type MessageValues,
 } from '#contracts/i18n/message'
+import { registerOwnMessages } from '#contracts/i18n/own-messages'
 import { applyTextRules, canonicalCustomerKey } from '#contracts/i18n/wording'
+import { byLanguage, createCatalogs } from './catalogs.ts'
 
-const state = shallowReactive({ language: 'zh-CN' as LanguageCode, revision: 0 })
-const tables = new Map<string, LocaleCatalog>()
+const catalogs = createCatalogs(
+  byLanguage(import.meta.glob<LocaleCatalog>('../../../resources/locales/*.json', { import: 'default' })),
+  (code, table) => registerOwnMessages(code, () => table),
+)
+const language = shallowRef<LanguageCode>('zh-CN')
 
-export const currentMessageLanguage = () => state.language
+export const messageCatalog = catalogs.of
 
+export const currentMessageLanguage = () => language.value
+
+/** Switches the language; texts change when its table arrives. */
 export function setMessageLanguage(tag: string) {
-  state.language = normalizeLanguage(tag) ?? 'zh-CN'
+  language.value = normalizeLanguage(tag) ?? 'zh-CN'
+  void loadMessageCatalog(language.value)
 }
 
-/** The text of a key or `msg` record. Views that call it are drawn again when the language or its table changes. */
+/**
+ * Fetches what a language needs: its own table and the English one, which fills its gaps and tells in every
+ * language which error texts are the app's own.
+ */
+export async function loadMessageCatalog(code: string) {
+  await Promise.all([catalogs.load(code), catalogs.load('en')])
+}
+
+/** The text of a key or `msg` record. Views that call it follow the language by themselves. */
 export function translateMessage(
   message: string | Message,
   values?: MessageValues,
-  language: LanguageCode = state.language,
+  code: LanguageCode = language.value,
 ) {
-  void state.revision
   const { id, values: own } = typeof message === 'string' ? { id: message } : message
   const key = canonicalCustomerKey(id)
-  const text = applyTextRules(
-    key,
-    lookUp(key, language, code => tables.get(code)),
-    language,
-  )
-  return fillText(text, key, values ?? own, language)
+  const text = applyTextRules(key, lookUp(key, code, catalogs.of), code)
+  return fillText(text, key, values ?? own, code)
 }
 
 /** The text of a key or `msg` record in the interface language. */

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import {
+  intlLocale,
+  normalizeLanguage,
+  normalizeLocale,
+  pickLanguage,
+  resolveLanguageSetting,
+} from './languages.ts'
+
+test.each([
+  ['zh-HK', 'zh-TW'],
+  ['zh_TW', 'zh-TW'],
+  ['zh-Hans-TW', 'zh-CN'],
+  ['zh-SG', 'zh-CN'],
+  ['tl-PH', 'fil'],
+  ['in', 'id'],
+  ['en-GB', 'en'],
+  ['pa-Arab', undefined],
+  ['de', undefined],
+  [7, undefined],
+])('the interface speaks %s as %s', (tag, language) => expect(normalizeLanguage(tag)).toBe(language))
+
+test('a request may ask for any language, but not for one in a foreign script', () => {
+  expect(['de-AT', 'sr-Latn', 'zh-Hant', 'no language'].map(normalizeLocale)).toEqual([
+    'de',
+    undefined,
+    'zh-TW',
+    undefined,
+  ])
+})
+
+test('preferences and settings always end at a language we speak', () => {
+  expect([pickLanguage(), pickLanguage(['de']), pickLanguage(['de', 'ja-JP'])]).toEqual(['zh-CN', 'en', 'ja'])
+  expect(['', ' ', 'de', 'zh_tw'].map(resolveLanguageSetting)).toEqual(['', '', 'en', 'zh-TW'])
+  expect(['en', 'xx', 'ja'].map(intlLocale)).toEqual(['en-US', 'en-US', 'ja'])
+})
