@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { failure } from '#contracts/errors'
+import { onClientGone } from './client-gone.ts'
 
 export type RequestRegistration = {
   /** Ends with the server only: for work that must be finished although its reader has left. */
@@ -60,19 +61,11 @@ export class HttpIncomingRequests {
     const entry = { request, response, server, released }
     this.#entries.add(entry)
 
-    const requestClosed = () => {
-      if (!request.complete) clientGone()
-    }
-    const responseClosed = () => {
-      if (!response.writableEnded) clientGone()
-    }
-    const clientGone = () => client.abort(failure('客户端已断开', 499, { code: 'CLIENT_DISCONNECTED' }))
-    request.on('close', requestClosed)
-    response.on('close', responseClosed)
-
+    const off = onClientGone(request, response, () =>
+      client.abort(failure('客户端已断开', 499, { code: 'CLIENT_DISCONNECTED' })),
+    )
     const release = () => {
-      request.off('close', requestClosed)
-      response.off('close', responseClosed)
+      off()
       if (!request.complete) request.destroy()
       this.#entries.delete(entry)
       resolve()

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { Client, request as send } from 'undici'
 import { afterEach, expect, test } from 'vitest'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
-import { outlivePage } from '#runtime-core/request-signal'
+import { outlivePage } from '#runtime-core/outlive-page'
 import type { Area, RouteHelpers } from '#runtime-core/routes'
 import { startTestRuntime } from './start-test-runtime.ts'
 

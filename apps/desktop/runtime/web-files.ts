@@ -30,7 +30,13 @@ const types: Record<string, string> = {
   '.glb': 'model/gltf-binary',
 }
 
-/** Serves the built page. Files below `assets` carry a digest in their names, so browsers keep them for ever. */
+/** Node's own 64 KiB take twice the time for a large script. */
+const PIECE = 512 * 1024
+
+/**
+ * Serves the built page. Files below `assets` carry a digest in their names, so browsers keep them for ever. They
+ * go out plain: on one machine, unpacking takes longer than the bytes saved (3.8 MB: 21 ms plain, 32 ms packed).
+ */
 export function createWebFiles(webRoot: string) {
   const root = resolve(webRoot)
   const entryHtml = createDesktopEntryHtml(root)
@@ -54,7 +60,7 @@ export function createWebFiles(webRoot: string) {
     response.writeHead(200, { ...headers, 'content-length': entry?.body.length ?? status.size })
     if (request.method === 'HEAD') response.end()
     else if (entry) response.end(entry.body)
-    else await pipeline(createReadStream(file), response)
+    else await pipeline(createReadStream(file, { highWaterMark: PIECE }), response)
   }
 }
 
