@@ -9,7 +9,7 @@ import {
   relativeMarkdownPath,
   resolveMarkdownPath,
 } from './markdown-path.ts'
-import { markdownTargets } from './markdown-targets.ts'
+import { markdownPlaces } from './markdown-places.ts'
 
 export type RebaseOptions = {
   /** Where the file that had this path is now. */
@@ -25,13 +25,11 @@ export function rebaseMarkdownPaths(text: string, from: string, to: string, opti
   const mark = text.startsWith('\ufeff') ? 1 : 0
   let result = text.slice(0, mark)
   let written = mark
-  for (const { url, place } of markdownTargets(text.slice(mark))) {
-    if (!place) continue
+  for (const { url, start, end, html } of markdownPlaces(text.slice(mark))) {
     const rebased = rebaseAddress(url, { from, to, mapPath, scope })
     if (rebased === undefined) continue
-    result +=
-      text.slice(written, place.start + mark) + (place.html ? rebased.replaceAll('&', '&amp;') : rebased)
-    written = place.end + mark
+    result += text.slice(written, start + mark) + (html ? rebased.replaceAll('&', '&amp;') : rebased)
+    written = end + mark
   }
   return result + text.slice(written)
 }

@@ -1,10 +1,10 @@
 import { isWorkspacePath } from '#contracts/workspace-path'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace-reference'
+import { markdownAddresses, type MarkdownAddress } from './markdown-addresses.ts'
 import { isAbsoluteAddress, resolveMarkdownPath } from './markdown-path.ts'
-import { markdownTargets } from './markdown-targets.ts'
 
 /** A project file that a document shows ("media") or only links to. */
-export type MarkdownFileReference = { path: string; kind: 'media' | 'link' }
+export type MarkdownFileReference = { path: string; kind: MarkdownAddress['kind'] }
 
 /** The project files that a document uses, each once, in the order of the text. */
 export function markdownFileReferences(
@@ -14,8 +14,7 @@ export function markdownFileReferences(
 ): MarkdownFileReference[] {
   if (!/[[<]/.test(text)) return []
   const kinds = new Map<string, MarkdownFileReference['kind']>()
-  for (const { kind, url } of markdownTargets(text.replace(/^\ufeff/, ''))) {
-    if (kind === 'definition') continue
+  for (const { kind, url } of markdownAddresses(text.replace(/^\ufeff/, ''))) {
     const path = projectPath(url, documentPath, scope)
     if (isWorkspacePath(path)) kinds.set(path, kinds.get(path) === 'media' ? 'media' : kind)
   }

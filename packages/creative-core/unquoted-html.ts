@@ -1,12 +1,12 @@
-import type { gfm } from 'micromark-extension-gfm'
+import type { Options } from 'micromark'
 
 const openingTag = /^<[a-z][a-z\d-]*(\s+[a-z_:][\w.:-]*(\s*=\s*([^\s"'=<>`]+|'[^']*'|"[^"]*"))?)*\s*\/?>$/i
 
 /**
  * Lets the markdown parser see inline tags such as `<img src=a/b.png>`. By itself it ends an unquoted value at "/"
- * and takes the whole tag for text, and files that a document shows would pass for unused.
+ * and takes the whole tag for text.
  */
-export const unquotedHtml: ReturnType<typeof gfm> = {
+export const unquotedHtml: NonNullable<Options['extensions']>[number] = {
   text: {
     ['<'.charCodeAt(0)]: {
       name: 'unquotedHtml',
