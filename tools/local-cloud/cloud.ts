@@ -8,6 +8,7 @@ import { createPrices } from './generation/prices.ts'
 import { createReferences, referenceRoutes } from './generation/references.ts'
 import { generationRoutes } from './generation/routes.ts'
 import { modelRoutes } from './models/routes.ts'
+import { textRoutes } from './text/routes.ts'
 import { serve } from './frame/server.ts'
 import { openState } from './frame/state.ts'
 
@@ -35,6 +36,7 @@ export async function startCloud({ directory, port, seed }: CloudOptions) {
     ...modelRoutes(accounts),
     ...referenceRoutes(references),
     ...generationRoutes({ accounts, control, jobs, prices, references }),
+    ...textRoutes(state, ledger),
     ...controlRoutes({ accounts, control, jobs, ledger, prices }),
   ]
 
