@@ -63,7 +63,7 @@ export const t = (pieces: TemplateStringsArray, ...values: unknown[]) => transla
 
 /** A reply body with its error texts in the reader's language, and nothing in them that is no reader's business. */
 export function localizeErrorResponse(body: unknown, status: number, acceptLanguage?: string): unknown {
-  if (!isRecord(body)) return body
+  if (!isRecord(body) || (status < 400 && body.ok !== false && !body.errorExplanation)) return body
   return runWithLocale(resolveRequestLocale(acceptLanguage), () => {
     const copy = { ...body }
     const explanation = isRecord(copy.errorExplanation) ? copy.errorExplanation : undefined

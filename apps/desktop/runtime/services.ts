@@ -1,3 +1,4 @@
+import { LocalStore } from '#adapters/local-store'
 import { SessionStorage } from '#adapters/session-storage'
 import { CloudGateway } from '#cloud-client/cloud-gateway'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
@@ -17,6 +18,7 @@ export type FrameServices = {
 
 /** Everything that areas are built from. Each subject adds its members here and opens them below. */
 export type RuntimeServices = FrameServices & {
+  store: LocalStore
   cloud: CloudGateway
 }
 
@@ -29,15 +31,22 @@ export async function openServices(
   closing: AsyncDisposableStack,
 ): Promise<RuntimeServices> {
   const { directory, credentialProtection: protection, getSafeStorage, ...options } = frame.options
+  const store = await LocalStore.open(directory)
+  closing.defer(() => store.close())
+
   const cloud = new CloudGateway({
     storage: new SessionStorage({ directory, protection, getSafeStorage }),
     origin: options.origin,
     requestFetch: options.requestFetch,
     changeSession: options.native.changeSession,
-    onSessionChange: frame.accountChanged,
+    onSessionChange() {
+      store.activeAccount = cloud.account
+      frame.accountChanged()
+    },
   })
   closing.defer(async () => void (await cloud.stop()))
   await cloud.restore()
+  store.activeAccount = cloud.account
 
-  return { ...frame, cloud }
+  return { ...frame, store, cloud }
 }
