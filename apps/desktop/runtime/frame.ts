@@ -88,8 +88,9 @@ function serveBootPage(response: ServerResponse) {
 }
 
 function replyWithError(request: IncomingMessage, response: ServerResponse, error: unknown) {
-  const { status, message, errorExplanation } = error as Partial<Record<string, unknown>>
-  if (status === undefined) console.error(request.method, request.url?.split('?')[0], error)
+  const { status, message, errorExplanation, name, code } = (error ?? {}) as Record<string, unknown>
+  const clientLeft = response.destroyed && (name === 'AbortError' || code === 'ERR_STREAM_PREMATURE_CLOSE')
+  if (status === undefined && !clientLeft) console.error(request.method, request.url?.split('?')[0], error)
   if (response.headersSent || response.destroyed) {
     response.destroy() // a stream that failed must not look complete
     return

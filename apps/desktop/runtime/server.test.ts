@@ -72,6 +72,22 @@ test.each(['//x/api/save', '/x/../api/save', '/%2e/api/save'])(
   },
 )
 
+test('callers with credentials of their own need no cookie and no page, but the right host', async () => {
+  const runtime = await start(
+    { '/mcp': saved, '/other': saved },
+    { ownCredentials: pathname => pathname === '/mcp' },
+  )
+  runtime.renderer.committed()
+  const ask = async (path: string, headers = {}) => {
+    const reply = await send(runtime.address + path, { method: 'POST', headers })
+    await reply.body.dump()
+    return reply.statusCode
+  }
+  expect(await ask('/mcp')).toBe(200)
+  expect(await ask('/mcp', { host: 'rebound.example' })).toBe(421)
+  expect(await ask('/other')).toBe(401)
+})
+
 test('a new page cuts the old streams and reads what the old page saved last', async () => {
   const events: string[] = []
   const runtime = await start({
