@@ -1,7 +1,7 @@
 import { existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { formatMessagePattern, type LocaleCatalog } from '#contracts/i18n/message'
-import { canonicalCustomerKey } from '#contracts/i18n/wording'
+import { canonicalCustomerKey, isDottedKey } from '#contracts/i18n/wording'
 
 const NAME = 'messages.en.json'
 const ROOMS = '{packages,apps,renderer,tools}'
@@ -20,11 +20,16 @@ export function readTranslations(root: string): Translation[] {
     )
 }
 
+/** The studio's own screens keep their English in a table of its own. */
+export const readShellTexts = (root: string) =>
+  readJson(join(root, 'renderer/shell/i18n/shell-texts.en.json'))
+
 /** The English of the whole app in one catalog, for the main process and the page. */
 export function joinTranslations(root: string) {
-  const entries = readTranslations(root).filter(({ text }) => text)
+  const labels = Object.entries(readShellTexts(root)).filter(([key]) => !isDottedKey(key))
+  const messages = readTranslations(root).flatMap(({ key, text }) => (text ? [[key, text]] : []))
   const target = join(root, 'resources/locales/en.json')
-  const content = JSON.stringify(Object.fromEntries(entries.map(({ key, text }) => [key, text])), null, 1)
+  const content = JSON.stringify(Object.fromEntries([...labels, ...messages]), null, 1)
   if (existsSync(target) && readFileSync(target, 'utf8') === content) return
   mkdirSync(dirname(target), { recursive: true })
   writeFileSync(`${target}.${process.pid}`, content)

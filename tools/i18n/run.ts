@@ -4,6 +4,7 @@ import {
   faultOfTranslation,
   joinTranslations,
   readJson,
+  readShellTexts,
   readTranslations,
   translationFileOf,
 } from './catalogs.ts'
@@ -52,7 +53,7 @@ function readSources(root: string) {
 
 function textsWithoutEnglish(root: string) {
   const messages = new Set(readTranslations(root).flatMap(({ key, text }) => (text ? [key] : [])))
-  const shellTexts = readJson(join(root, 'renderer/shell/i18n/shell-texts.en.json'))
+  const shellTexts = readShellTexts(root)
   return readSources(root).flatMap(({ file, texts }) =>
     texts
       .filter(({ key, shell }) => !Object.hasOwn(shellTexts, key) && (shell || !messages.has(key)))

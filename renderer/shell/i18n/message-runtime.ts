@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { normalizeLanguage, type LanguageCode } from '#contracts/i18n/languages'
+import { isChineseLanguage, normalizeLanguage, type LanguageCode } from '#contracts/i18n/languages'
 import {
   fillText,
   lookUp,
@@ -29,11 +29,13 @@ export function setMessageLanguage(tag: string) {
 }
 
 /**
- * Fetches what a language needs: its own table and the English one, which fills its gaps and tells in every
- * language which error texts are the app's own.
+ * Settles when texts can be shown in a language, as far as they can be had. The English table comes with every
+ * language: it fills gaps, and tells which error texts are the app's own.
  */
 export async function loadMessageCatalog(code: string) {
-  await Promise.all([catalogs.load(code), catalogs.load('en')])
+  const english = catalogs.load('en')
+  await catalogs.load(code)
+  if (!isChineseLanguage(code)) await english
 }
 
 /** The text of a key or `msg` record. Views that call it follow the language by themselves. */

@@ -1,0 +1,43 @@
+import { watch } from 'vue'
+import {
+  fillPlaces,
+  formatMessagePattern,
+  type LocaleCatalog,
+  type MessageValues,
+} from '#contracts/i18n/message'
+import { applyTextRules, canonicalCustomerKey } from '#contracts/i18n/wording'
+import { byLanguage, createCatalogs } from './catalogs.ts'
+import { currentMessageLanguage } from './message-runtime.ts'
+import english from './shell-texts.en.json'
+import chinese from './shell-texts.zh-CN.json'
+
+/** A text of the studio's own screens: an id of the shell table, or a Chinese label. */
+export type ShellKey = keyof typeof english
+
+const catalogs = createCatalogs(
+  byLanguage(import.meta.glob<LocaleCatalog>('./shell-locales/*.json', { import: 'default' })),
+)
+
+watch(currentMessageLanguage, catalogs.load, { immediate: true, flush: 'sync' })
+
+/** A shell text in the interface language, for a key that comes with data. */
+export const translateShellText = (key: string, values?: MessageValues) =>
+  translateShell(currentMessageLanguage(), key, values)
+
+/** A shell text in the interface language. */
+export const t: (key: ShellKey, values?: MessageValues) => string = translateShellText
+
+export function translateShell(language: string, originalKey: string, values: MessageValues = {}) {
+  const key = canonicalCustomerKey(originalKey)
+  const fallback = language === 'zh-CN' || language === 'zh-TW' ? chinese : english
+  const found = [catalogs.of(language), fallback as LocaleCatalog].find(
+    table => table && Object.hasOwn(table, key),
+  )
+  const text = applyTextRules(key, found?.[key] ?? key, language)
+  if (!/\{\s*\w+\s*,\s*(?:plural|select|selectordinal)\b/.test(text)) return fillPlaces(text, values)
+  try {
+    return formatMessagePattern(text, values, language)
+  } catch {
+    return fillPlaces(text, values) // readable all the same
+  }
+}
