@@ -8,6 +8,10 @@ import { createPrices } from './generation/prices.ts'
 import { createReferences, referenceRoutes } from './generation/references.ts'
 import { generationRoutes } from './generation/routes.ts'
 import { modelRoutes } from './models/routes.ts'
+import { createFeedback } from './feedback/feedback.ts'
+import { feedbackRoutes } from './feedback/routes.ts'
+import { createLibraryMedia } from './library/media.ts'
+import { libraryRoutes } from './library/routes.ts'
 import { textRoutes } from './text/routes.ts'
 import { serve } from './frame/server.ts'
 import { openState } from './frame/state.ts'
@@ -31,12 +35,15 @@ export async function startCloud({ directory, port, seed }: CloudOptions) {
   const prices = createPrices(state)
   const references = createReferences(state)
   const jobs = createJobs(state, ledger)
+  const libraryMedia = createLibraryMedia(directory)
   const routes = [
     ...accountRoutes(accounts, ledger, jobs.reserved),
     ...modelRoutes(accounts),
     ...referenceRoutes(references),
     ...generationRoutes({ accounts, control, jobs, prices, references }),
     ...textRoutes(state, ledger),
+    ...feedbackRoutes(createFeedback(state)),
+    ...libraryRoutes(libraryMedia),
     ...controlRoutes({ accounts, control, jobs, ledger, prices }),
   ]
 
@@ -51,7 +58,7 @@ export async function startCloud({ directory, port, seed }: CloudOptions) {
     origin: server.origin,
     async stop() {
       await server.stop()
-      await jobs.stop()
+      await Promise.all([jobs.stop(), libraryMedia.stop()])
       state.close()
     },
   }

@@ -43,7 +43,20 @@ export async function clipArguments(plan: ClipPlan, salt: string, target: string
   return [
     ...['-threads', '2', '-filter_complex_threads', '2', ...pictures, ...(sound ? heard : [])],
     ...['-filter_complex', steps.join(';'), '-map', '[picture]', ...(sound ? ['-map', '[sound]'] : [])],
-    ...['-t', String(seconds), '-r', String(rate), '-c:v', 'libx264', '-preset', 'ultrafast', '-crf', '25'],
+    ...[
+      '-t',
+      String(seconds),
+      '-r',
+      String(rate),
+      '-c:v',
+      'libx264',
+      '-preset',
+      'ultrafast',
+      '-crf',
+      '25',
+      '-g',
+      String(2 * rate),
+    ],
     ...['-threads', '2', '-c:a', 'aac', '-movflags', '+faststart', target],
   ]
 }

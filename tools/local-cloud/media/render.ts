@@ -6,6 +6,8 @@ import { runFfmpeg } from './ffmpeg.ts'
 import { layCaption } from './look.ts'
 import { pictureArguments, type PicturePlan } from './picture.ts'
 
+export type MediaPlan = PicturePlan | ClipPlan
+
 type Rendering = {
   /** Receives the files. */
   folder: string
