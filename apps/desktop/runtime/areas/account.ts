@@ -1,0 +1,97 @@
+import { randomUUID } from 'node:crypto'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
+import { failure } from '#contracts/errors'
+import type { Area } from '#runtime-core/routes'
+import { type RouteCall, routeTable } from '#runtime/route-table'
+import type { RuntimeServices } from '#runtime/services'
+
+/** Feedback carries up to four pictures of 4 MiB, in Base64. */
+const FEEDBACK_BYTES = 24 * 1024 * 1024
+
+/** Sign-in, the account's data at the cloud service, and the service's configuration. */
+export function createAccountArea({ cloud }: RuntimeServices): Area {
+  const nobody = { csrf: randomUUID(), role: 'user', user: { id: 'local' } }
+  const present = () => cloud.session ?? nobody
+  const signIn = (operation: 'login' | 'loginWithEmailCode' | 'resetPassword') => async (call: RouteCall) => {
+    await cloud[operation](await call.helpers.readJson(call.request))
+    return { ok: true }
+  }
+  const signOut = async () => {
+    await cloud.logout()
+    return { ok: true }
+  }
+  const forward = (call: RouteCall) => forwardJson(cloud, call)
+  /** Before a sign-in, the service tells these to anybody. */
+  const forwardPublic = (call: RouteCall) => forwardJson(cloud, call, { anonymous: !cloud.account })
+
+  return {
+    handle: routeTable({
+      'GET /api/desktop/status': () => ({ cloud: cloud.view() }),
+      'POST /api/desktop/login': signIn('login'),
+      'POST /api/desktop/logout': signOut,
+
+      'GET /api/imagine/session': async ({ url }) => {
+        if (url.searchParams.get('fresh') === '1' && cloud.account && !(await cloud.refresh())) {
+          throw failure('登录已过期，请重新登录', 401)
+        }
+        return { session: present() }
+      },
+      'POST /api/imagine/logout': signOut,
+      'POST /api/imagine/email/request-code': forwardPublic,
+      'POST /api/imagine/email/verify-code': signIn('loginWithEmailCode'),
+      'POST /api/imagine/password/reset': signIn('resetPassword'),
+      'POST /api/imagine/profile': call => forwardSession(cloud, call, false),
+      // the cloud has given a new token: work under the old one can't go on
+      'POST /api/imagine/password': call => forwardSession(cloud, call, true),
+
+      'GET /api/imagine/config': async call => ({
+        ...((await forwardPublic(call)) as object),
+        session: cloud.session,
+      }),
+      'GET /api/imagine/announcements': forwardPublic,
+      'GET /api/imagine/ledger': forward,
+      'GET /api/imagine/feedback': forward,
+      'POST /api/imagine/feedback': forward,
+      'GET /api/imagine/feedback/:id': forward,
+      'DELETE /api/imagine/feedback/:id': forward,
+      'POST /api/imagine/feedback/:id/status': forward,
+      'POST /api/imagine/feedback/:id/comments': forward,
+      'GET /api/imagine/feedback/:id/attachments/:file': call => forwardFile(cloud, call),
+    }),
+  }
+}
+
+async function forwardJson(
+  cloud: CloudGateway,
+  { request, url, helpers }: RouteCall,
+  { anonymous = false } = {},
+) {
+  const { method = 'GET' } = request
+  const body = method === 'POST' ? await helpers.readJson(request, FEEDBACK_BYTES) : undefined
+  return cloud.json(url.pathname + url.search, { method, body, anonymous })
+}
+
+/** The reply holds the account's newer record, which counts from now on. */
+async function forwardSession(cloud: CloudGateway, call: RouteCall, tokenChanged: boolean) {
+  const revision = cloud.authRevision
+  const reply = (await forwardJson(cloud, call)) as { session?: CloudSession }
+  await cloud.updateSession(reply.session, revision, tokenChanged)
+  return reply
+}
+
+async function forwardFile(cloud: CloudGateway, { response, url }: RouteCall) {
+  const revision = cloud.authRevision
+  const file = await cloud.request(url.pathname)
+  if (!file.ok || !file.body) return cloud.responseJson(file, revision)
+  const type = file.headers.get('content-type') ?? ''
+  response.writeHead(200, {
+    // a stranger's file never runs as a page of ours
+    'content-type': /^image\/(png|jpeg|webp|gif)$/.test(type) ? type : 'application/octet-stream',
+    'x-content-type-options': 'nosniff',
+    'cache-control': 'private, max-age=3600',
+  })
+  await pipeline(Readable.fromWeb(file.body as ReadableStream), response)
+}
