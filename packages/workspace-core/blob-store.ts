@@ -1,0 +1,100 @@
+import { readdir, rename, rm, utimes } from 'node:fs/promises'
+import { join } from 'node:path'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { flushFolder } from '#runtime-core/atomic-file'
+import type { SqliteDatabase } from '#runtime-core/sqlite-database'
+import { ensureMediaDirectory, mediaRoot, messageOf, statusOf, validMediaOwner } from './media-root.ts'
+import { STAGED_FILE, Staging } from './staging.ts'
+import type { StagedFile } from './streamed-media.ts'
+
+/** How long a content that no file names is kept: a reader may just have looked up its place. */
+export const BLOB_GC_GRACE_MS = 5 * 60_000
+
+const BLOB_DIRECTORY = '_blobs'
+
+export function isBlobHash(text: unknown): text is string {
+  return typeof text === 'string' && /^[\da-f]{64}$/.test(text)
+}
+
+/**
+ * Contents by their SHA-256, one folder a user: equal contents are stored once, and any number of files share them.
+ */
+export class BlobStore {
+  #database: SqliteDatabase
+
+  constructor(database: SqliteDatabase) {
+    this.#database = database
+  }
+
+  path(userId: string, hash: string) {
+    if (!isBlobHash(hash)) throw new Error('blob 哈希无效')
+    return join(blobDirectory(userId), hash)
+  }
+
+  async stat(userId: string, hash: string) {
+    const status = isBlobHash(hash) ? await statusOf(this.path(userId, hash)) : undefined
+    return status?.isFile() ? status : undefined
+  }
+
+  async staging(userId: string) {
+    return new Staging(await ensureMediaDirectory(blobDirectory(userId)))
+  }
+
+  /** Gives staged contents their names; in the transaction whose rows name them, so that no clean-up runs between. */
+  async adopt(userId: string, contents: Iterable<StagedFile>) {
+    for (const { path, size, sha256 } of contents) {
+      const blob = this.path(userId, sha256)
+      const present = await statusOf(blob)
+      if (!present) await rename(path, blob)
+      else if (present.isFile() && present.size === size) await utimes(blob, new Date(), new Date())
+      else throw failure(msg`blob 已存在但长度不符：${blob}（${present.size} / ${size}）`, 500)
+    }
+    await flushFolder(blobDirectory(userId))
+  }
+
+  /** Removes a content that no file names any more, unless it is younger than the grace period. */
+  async release(userId: string, hash: string, graceMs = BLOB_GC_GRACE_MS) {
+    return this.#database.transaction(async () => {
+      const named = 'SELECT 1 FROM workspace_files WHERE blob = ? AND user_id = ? LIMIT 1'
+      if (await this.#database.get(named, hash, userId)) return false
+      const status = await this.stat(userId, hash)
+      if (!status || Date.now() - status.mtimeMs < graceMs) return false
+      await rm(this.path(userId, hash))
+      return true
+    })
+  }
+
+  /** Removes every content that no file names, and what interrupted writes left behind. */
+  async sweep(graceMs = BLOB_GC_GRACE_MS) {
+    for (const userId of await mediaOwners()) {
+      const folder = blobDirectory(userId)
+      for (const name of await readdir(folder).catch(() => [])) {
+        try {
+          if (isBlobHash(name)) await this.release(userId, name, graceMs)
+          else if (STAGED_FILE.test(name)) await removeStale(join(folder, name))
+        } catch (error) {
+          console.warn('[blob] 删除失败，留给对账回收：', join(folder, name), messageOf(error))
+        }
+      }
+    }
+  }
+}
+
+/** Everyone who has project files. */
+export async function mediaOwners() {
+  const entries = await readdir(mediaRoot(), { withFileTypes: true }).catch(() => [])
+  return entries.filter(entry => entry.isDirectory() && validMediaOwner(entry.name)).map(entry => entry.name)
+}
+
+/** What another process left is older than this one; nothing here waits a day for its transaction. */
+async function removeStale(path: string) {
+  const status = await statusOf(path)
+  const oldest = Math.max(performance.timeOrigin, Date.now() - 24 * 3_600_000)
+  if (status && status.ctimeMs < oldest) await rm(path, { force: true })
+}
+
+function blobDirectory(userId: string) {
+  if (!validMediaOwner(userId)) throw new Error('账号 id 无效')
+  return join(mediaRoot(), userId, BLOB_DIRECTORY)
+}

@@ -1,0 +1,92 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { SqliteDatabase } from '#runtime-core/sqlite-database'
+import type { RandomChange } from './testing/random-changes.ts'
+import { createWorkspaceFiles } from './workspace-files.ts'
+import { WORKSPACE_SCHEMA } from './workspace-schema.ts'
+
+const ROUNDS = 12
+
+test('killed at any moment, every file is there as it was before or after the last change', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-crash-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  vi.stubEnv('KVT_MEDIA_ROOT', join(folder, 'projects'))
+  const databasePath = join(folder, 'test.sqlite')
+  const open = async () => {
+    const database = new SqliteDatabase(databasePath)
+    await database.exec(`PRAGMA journal_mode = WAL; ${WORKSPACE_SCHEMA}`)
+    return { database, files: createWorkspaceFiles(database) }
+  }
+
+  let state: Record<string, string> = {}
+  let changes = 0
+  for (let round = 0; round < ROUNDS; round++) {
+    await (await open()).database.close()
+    const lines = await runUntilKilled(databasePath, 20 + Math.random() * 200)
+    changes += lines.length / 2
+    let after = state
+    for (let at = 0; at < lines.length; at += 2) {
+      after = applyChange(state, lines[at] as RandomChange)
+      if (at + 1 === lines.length) break
+      expect(lines[at + 1]).toBeOneOf(['done', 'refused'])
+      if (lines[at + 1] === 'done') state = after
+      else after = state
+    }
+    const { database, files } = await open()
+    const found: Record<string, string> = {}
+    for (const { path } of await files.list('local'))
+      found[path] = (await files.read('local', path)).bytes.toString()
+    expect([state, after]).toContainEqual(found)
+    state = found
+    await database.close()
+  }
+  expect(changes).toBeGreaterThan(100)
+
+  // Two days later nothing is left that no row names.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 48 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  const { database, files } = await open()
+  await files.sweep()
+  const rows = await database.all<{ path: string; blob: string | null }>(
+    'SELECT path, blob FROM workspace_files',
+  )
+  const named = new Set(rows.map(row => (row.blob ? `_blobs/${row.blob}` : `default/${row.path}`)))
+  const root = join(folder, 'projects', 'local')
+  const present = readdirSync(root, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name).slice(root.length + 1))
+  expect(new Set(present)).toEqual(named)
+  await database.close()
+})
+
+async function runUntilKilled(databasePath: string, milliseconds: number) {
+  const program = join(import.meta.dirname, 'testing/random-changes.ts')
+  const child = spawn(process.execPath, [program, databasePath], { stdio: ['ignore', 'pipe', 'inherit'] })
+  let output = ''
+  child.stdout.setEncoding('utf8').on('data', text => (output += text))
+  await once(child.stdout, 'data')
+  await pause(milliseconds)
+  child.kill('SIGKILL')
+  await once(child, 'close')
+  const whole = output.slice(0, output.lastIndexOf('\n'))
+  return whole.split('\n').map(line => JSON.parse(line) as RandomChange | string)
+}
+
+/** What the files are after a change that isn't refused. */
+function applyChange(state: Record<string, string>, { kind, path, text, target }: RandomChange) {
+  if (kind === 'write') return { ...state, [path]: text! }
+  const inside = (file: string) => `${file}/`.startsWith(`${path}/`)
+  const moved = Object.entries(state).filter(([file]) => inside(file))
+  const rest =
+    kind === 'copy' ? state : Object.fromEntries(Object.entries(state).filter(([file]) => !inside(file)))
+  if (kind === 'remove') return rest
+  return {
+    ...rest,
+    ...Object.fromEntries(moved.map(([file, content]) => [target + file.slice(path.length), content])),
+  }
+}

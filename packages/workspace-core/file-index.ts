@@ -1,0 +1,129 @@
+import { isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace-path'
+import { FOLDER_MIME } from '#contracts/workspace-tree'
+import { failure } from '#contracts/errors'
+import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import type { SqliteDatabase } from '#runtime-core/sqlite-database'
+import type { WorkspaceHooks } from './file-types.ts'
+import { projectId } from './projects.ts'
+import { ProviderAccess } from './provider-access.ts'
+
+/** Whose files an operation works on. */
+export type FileScope = { userId: string; project: string }
+
+export type FileRow = {
+  path: string
+  mime: string
+  revision: string
+  updated_at: string
+  size: number
+  /** Null for folders and for files that lie on disk under their own path. */
+  blob: string | null
+}
+
+export const isFolder = (row: { mime: string }) => row.mime === FOLDER_MIME
+
+const COLUMNS = 'path, mime, revision, updated_at, size, blob'
+const IN_SCOPE = 'user_id = ? AND project_id = ?'
+/** "0" follows "/", so this is exactly what lies below a folder, read from the primary key. */
+const IN_TREE = `${IN_SCOPE} AND (path = ? OR (path > ? || '/' AND path < ? || '0'))`
+
+/** The table that says which files there are. */
+export class FileIndex {
+  readonly database: SqliteDatabase
+  readonly hooks: WorkspaceHooks
+  readonly providerAccess = new ProviderAccess()
+
+  constructor(database: SqliteDatabase, hooks: WorkspaceHooks) {
+    this.database = database
+    this.hooks = hooks
+  }
+
+  /** The project that is meant, once the host allows it. */
+  async scope(userId: string, project?: string): Promise<FileScope> {
+    const id = projectId(project || currentProject() || DEFAULT_PROJECT_ID)
+    await this.hooks.projectAccess?.(id)
+    return { userId, project: id }
+  }
+
+  path(path: unknown): string {
+    if (!isWorkspacePath(path)) throw failure('文件路径无效')
+    this.assertVisible(path)
+    return path
+  }
+
+  /** The providers' settings hold the user's keys. */
+  isVisible(path: string) {
+    return !isProtectedWorkspacePath(path) || this.providerAccess.granted()
+  }
+
+  assertVisible(path: string) {
+    if (!this.isVisible(path)) throw failure('供应商密钥请在设置中管理', 403)
+  }
+
+  row({ userId, project }: FileScope, path: string) {
+    return this.database.get<FileRow>(
+      `SELECT ${COLUMNS} FROM workspace_files WHERE ${IN_SCOPE} AND path = ?`,
+      userId,
+      project,
+      path,
+    )
+  }
+
+  rows({ userId, project }: FileScope) {
+    const sql = `SELECT ${COLUMNS} FROM workspace_files WHERE ${IN_SCOPE} ORDER BY path`
+    return this.database.all<FileRow>(sql, userId, project)
+  }
+
+  /** The row at the path and all below it, in path order. Their caller must be allowed to touch each of them. */
+  async tree({ userId, project }: FileScope, path: string) {
+    const sql = `SELECT ${COLUMNS} FROM workspace_files WHERE ${IN_TREE} ORDER BY path`
+    const rows = await this.database.all<FileRow>(sql, userId, project, path, path, path)
+    for (const row of rows) this.assertVisible(row.path)
+    return rows
+  }
+
+  async put({ userId, project }: FileScope, row: Omit<FileRow, 'updated_at'>) {
+    await this.database.run(
+      `INSERT INTO workspace_files (user_id, project_id, path, mime, revision, updated_at, storage, size, blob)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET mime = excluded.mime, bytes = NULL, revision = excluded.revision,
+         updated_at = excluded.updated_at, storage = excluded.storage, size = excluded.size, blob = excluded.blob`,
+      userId,
+      project,
+      row.path,
+      row.mime,
+      row.revision,
+      new Date().toISOString(),
+      row.blob ? 'blob' : 'disk',
+      row.size,
+      row.blob,
+    )
+  }
+
+  /** Gives a row another path; its names and tags go with it. */
+  async move({ userId, project }: FileScope, from: string, row: Omit<FileRow, 'updated_at'>) {
+    await this.database.run(
+      `UPDATE workspace_files SET path = ?, revision = ?, updated_at = ?, storage = ?, size = ?, blob = ?
+       WHERE ${IN_SCOPE} AND path = ?`,
+      row.path,
+      row.revision,
+      new Date().toISOString(),
+      row.blob ? 'blob' : 'disk',
+      row.size,
+      row.blob,
+      userId,
+      project,
+      from,
+    )
+  }
+
+  async remove({ userId, project }: FileScope, paths: Iterable<string>) {
+    for (const path of paths)
+      await this.database.run(
+        `DELETE FROM workspace_files WHERE ${IN_SCOPE} AND path = ?`,
+        userId,
+        project,
+        path,
+      )
+  }
+}

@@ -1,0 +1,97 @@
+import { createHash } from 'node:crypto'
+import { constants } from 'node:fs'
+import { copyFile, readFile } from 'node:fs/promises'
+import { failure } from '#contracts/errors'
+import { hasCanvasHeader } from '#creative-core/canvas-document'
+import type { FileContents } from './file-contents.ts'
+import type { FileIndex, FileRow, FileScope } from './file-index.ts'
+import { isFolder } from './file-index.ts'
+import type { LoadedWorkspaceFile, WorkspaceFileEntry, WorkspaceListEntry } from './file-types.ts'
+import { readWorkspaceRange } from './workspace-read.ts'
+
+/** Everything that looks at files and changes none. */
+export class FileReader {
+  #index: FileIndex
+  #contents: FileContents
+
+  constructor(index: FileIndex, contents: FileContents) {
+    this.#index = index
+    this.#contents = contents
+  }
+
+  async row(scope: FileScope, path: string): Promise<FileRow> {
+    const row = await this.#index.row(scope, this.#index.path(path))
+    if (!row) throw failure('文件不存在', 404)
+    return row
+  }
+
+  async locate(scope: FileScope, path: string): Promise<WorkspaceFileEntry> {
+    const row = await this.row(scope, path)
+    const { mime, revision, updated_at, blob } = row
+    const entry = { project: scope.project, path, mime, revision, updated_at }
+    if (isFolder(row)) return { ...entry, size: 0, storage: 'disk', diskPath: null, bytes: Buffer.alloc(0) }
+    const found = await this.#contents.find(scope, row)
+    if (!found) {
+      const place = `user=${scope.userId} project=${scope.project} path=${path} blob=${blob ?? ''}`
+      console.warn(`[workspace] 索引存在但磁盘文件缺失：${place}`)
+      throw failure('文件不存在', 404)
+    }
+    const storage = blob ? { storage: 'blob' as const, blob } : { storage: 'disk' as const }
+    return { ...entry, ...storage, size: found.size, diskPath: found.path, bytes: null }
+  }
+
+  async read(scope: FileScope, path: string): Promise<LoadedWorkspaceFile> {
+    for (let attempt = 1; ; attempt++) {
+      const entry = await this.locate(scope, path)
+      try {
+        return { ...entry, bytes: entry.bytes ?? (await readFile(entry.diskPath!)) }
+      } catch (error) {
+        // The file was replaced between the two steps; the next look finds the new one.
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || attempt === 3) throw error
+      }
+    }
+  }
+
+  async isCanvasFile(scope: FileScope, path: string) {
+    if (!/\.json$/i.test(path)) return false
+    const { bytes } = await readWorkspaceRange(await this.locate(scope, path), { limit: 4096 })
+    return hasCanvasHeader(bytes.toString('utf8'))
+  }
+
+  async copyTo(scope: FileScope, path: string, destination: string) {
+    const { diskPath } = await this.locate(scope, path)
+    if (!diskPath) throw failure('文件不存在', 404)
+    await copyFile(diskPath, destination, constants.COPYFILE_FICLONE)
+  }
+
+  async list(scope: FileScope): Promise<WorkspaceListEntry[]> {
+    const rows = await this.#index.rows(scope)
+    return rows
+      .filter(row => this.#index.isVisible(row.path))
+      .map(({ path, mime, size, revision, updated_at }) => ({
+        path,
+        mime,
+        size,
+        revision,
+        updatedAt: updated_at,
+      }))
+  }
+
+  async fileCounts(userId: string) {
+    const rows = await this.#index.database.all<{ project_id: string; files: number }>(
+      `SELECT project_id, count(*) AS files FROM workspace_files
+       WHERE user_id = ? AND mime <> 'inode/directory' AND lower(path) <> 'settings/providers.json'
+       GROUP BY project_id`,
+      userId,
+    )
+    return new Map(rows.map(row => [row.project_id, row.files]))
+  }
+}
+
+/** Changes whenever a file of the list appears, vanishes or gets another content. */
+export function filesRevision({ userId, project }: FileScope, entries: readonly WorkspaceListEntry[]) {
+  const files = entries.map(entry => [entry.path, entry.revision])
+  return createHash('sha256')
+    .update(JSON.stringify([userId, project, files]))
+    .digest('hex')
+}

@@ -1,0 +1,54 @@
+import { realpath, rmdir } from 'node:fs/promises'
+import { dirname, join, sep } from 'node:path'
+import { failure } from '#contracts/errors'
+import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import type { FileIndex, FileScope } from './file-index.ts'
+import { ensureMediaDirectory, mediaRoot, statusOf, validMediaOwner } from './media-root.ts'
+
+/** Where a project's files lie on disk under their own names. */
+export class ProjectFolders {
+  #index: FileIndex
+
+  constructor(index: FileIndex) {
+    this.#index = index
+  }
+
+  async assertProject({ userId, project }: FileScope) {
+    if (project === DEFAULT_PROJECT_ID) return
+    const sql = 'SELECT 1 FROM projects WHERE user_id = ? AND id = ?'
+    if (!(await this.#index.database.get(sql, userId, project))) throw failure('项目不存在', 404)
+  }
+
+  root({ userId, project }: FileScope) {
+    if (!validMediaOwner(userId)) throw failure('文件路径无效')
+    return join(mediaRoot(), userId, project)
+  }
+
+  /** The place of a path on disk. Links on the way, or in the place itself, could lead out of the project. */
+  async file(scope: FileScope, path: string, { create = false } = {}) {
+    const root = this.root(scope)
+    const file = join(root, ...path.split('/'))
+    if (create) await ensureMediaDirectory(dirname(file))
+    if ((await statusOf(file))?.isSymbolicLink()) throw failure('文件路径无效')
+    const [realRoot, realParent] = await Promise.all([root, dirname(file)].map(realPathOf))
+    const inside = !realRoot || !realParent || `${realParent}${sep}`.startsWith(`${realRoot}${sep}`)
+    if (!inside) throw failure('文件路径无效')
+    return file
+  }
+
+  /** Removes folders that a change has emptied, up to the project's own. */
+  async prune(scope: FileScope, folder: string) {
+    const root = `${this.root(scope)}${sep}`
+    for (let at = folder; at.startsWith(root); at = dirname(at)) {
+      try {
+        await rmdir(at)
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return // still in use
+      }
+    }
+  }
+}
+
+function realPathOf(path: string) {
+  return realpath(path).catch(() => undefined) // nothing there yet
+}

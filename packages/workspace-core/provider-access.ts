@@ -1,0 +1,19 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+/** Opens the providers' settings file to one piece of work, and closes it when that work has ended. */
+export class ProviderAccess {
+  #grants = new AsyncLocalStorage<{ active: boolean }>()
+
+  granted() {
+    return this.#grants.getStore()?.active ?? false
+  }
+
+  async run<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+    const grant = { active: true }
+    try {
+      return await this.#grants.run(grant, work)
+    } finally {
+      grant.active = false
+    }
+  }
+}

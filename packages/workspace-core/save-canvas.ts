@@ -1,0 +1,68 @@
+import { failure } from '#contracts/errors'
+import { persistentCanvas, validCanvas } from '#creative-core/canvas-document'
+import type { CanvasDocument } from '#creative-core/canvas-document'
+import { mergeCanvasState } from '#creative-core/canvas-merge'
+import type { FileScope } from './file-index.ts'
+import type { FileStore } from './file-store.ts'
+import type { MutationReply, WorkspaceMutation } from './file-types.ts'
+import { fileOfBytes, writeFiles } from './write-files.ts'
+
+const CHANGED_ELSEWHERE = '画布已在其他页面更新，请刷新页面后继续'
+const MOST_ATTEMPTS = 10
+
+/** Stores a canvas, joined with what other writers stored since the page read it. */
+export async function saveCanvas(
+  store: FileStore,
+  scope: FileScope,
+  mutation: WorkspaceMutation,
+): Promise<MutationReply> {
+  const { path } = mutation
+  const page = readPage(mutation)
+  for (let attempt = 1; ; attempt++) {
+    if (!(await store.index.row(scope, path)))
+      throw failure('画布已在其他页面删除或改名，本页改动尚未保存', 409)
+    const { revision, bytes } = await store.reader.read(scope, path)
+    const stored = readStored(bytes.toString('utf8'))
+    const merged = mutation.revision !== revision
+    const canvas = merged ? merge(page.base, page.canvas, stored) : page.canvas
+    const text = JSON.stringify(canvas)
+    if (text === JSON.stringify(stored)) return { revision, canvas, merged }
+
+    const file = fileOfBytes(path, 'application/json', revision, Buffer.from(text))
+    try {
+      const [saved] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE, mutation })
+      return { revision: saved!.revision, canvas, merged }
+    } catch (error) {
+      // Another writer was faster: join with what that one stored.
+      const current = await store.index.row(scope, path)
+      if (current?.revision === revision || attempt === MOST_ATTEMPTS) throw error
+    }
+  }
+}
+
+function merge(base: CanvasDocument, incoming: CanvasDocument, stored: CanvasDocument) {
+  const { canvas, conflicts } = mergeCanvasState(base, incoming, stored)
+  if (conflicts.length) throw failure(CHANGED_ELSEWHERE, 409)
+  return canvas
+}
+
+function readPage(mutation: WorkspaceMutation) {
+  try {
+    const base = persistentCanvas(mutation.base)
+    const canvas = persistentCanvas(mutation.canvas, base.viewport)
+    if (mutation.revision !== undefined && validCanvas(base) && validCanvas(canvas)) return { base, canvas }
+  } catch (cause) {
+    throw failure('画布保存数据无效', 422, { cause })
+  }
+  throw failure('画布保存数据无效')
+}
+
+function readStored(text: string): CanvasDocument {
+  try {
+    const canvas: unknown = JSON.parse(text)
+    if (validCanvas(canvas)) return canvas
+  } catch (cause) {
+    throw failure('画布文件格式无效', 409, { cause })
+  }
+  throw failure('画布文件格式无效', 409)
+}

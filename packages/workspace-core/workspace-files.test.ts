@@ -1,0 +1,174 @@
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { expect, test, vi } from 'vitest'
+import { refusal, useProject, USER } from './testing/project.ts'
+
+const project = useProject()
+const { put, text, paths, onDisk, blobs, seen } = project
+
+test('a file begins under its own name and is never rewritten in place', async () => {
+  const first = await put('notes/a.md', 'one')
+  expect(readFileSync(onDisk('notes/a.md'), 'utf8')).toBe('one')
+  const second = await put('notes/a.md', 'two')
+  expect(second).not.toBe(first)
+  expect(await project.files.locate(USER, 'notes/a.md')).toMatchObject({
+    storage: 'blob',
+    size: 3,
+    revision: second,
+  })
+  expect(existsSync(onDisk('notes'))).toBe(false)
+  expect(await text('notes/a.md')).toBe('two')
+})
+
+test('a writer presents the revision it read', async () => {
+  const write = (revision: string | null) =>
+    project.files.writeBytes(USER, { path: 'a.txt', mime: 'text/plain', bytes: Buffer.from('x'), revision })
+  const { revision } = await write(null)
+  await expect(write(null)).rejects.toMatchObject(refusal(409))
+  await expect(write('other')).rejects.toMatchObject(refusal(409))
+  const both = await Promise.allSettled([write(revision), write(revision)])
+  expect(both.map(result => result.status).sort()).toEqual(['fulfilled', 'rejected'])
+})
+
+test.each(['../a', 'a/../b', '/a', 'a//b', 'a/.', '_blobs/x', '.x', 'a\\b', 'a\0b', '', 'x'.repeat(501)])(
+  'refuses the path %j everywhere',
+  async path => {
+    for (const use of [
+      () => put(path),
+      () => project.files.locate(USER, path),
+      () =>
+        project.files.mutate(USER, {
+          operation: 'write',
+          path,
+          revision: null,
+          content: '',
+          encoding: 'text',
+        }),
+      () => project.files.removeTree(USER, path),
+    ])
+      await expect(use()).rejects.toMatchObject(refusal(422, '文件路径无效'))
+  },
+)
+
+test('links on disk lead nowhere', async () => {
+  await put('real/a.txt')
+  symlinkSync(project.folder, onDisk('out'))
+  await expect(put('out/test.sqlite')).rejects.toMatchObject(refusal(422))
+  rmSync(onDisk('real/a.txt'))
+  symlinkSync(join(project.folder, 'test.sqlite'), onDisk('real/a.txt'))
+  await expect(project.files.read(USER, 'real/a.txt')).rejects.toMatchObject(refusal(422))
+})
+
+test('files and folders keep out of each other', async () => {
+  await put('a/b.txt')
+  const folderAt = (path: string) => project.files.upsert(USER, path, 'inode/directory', Buffer.alloc(0))
+  await expect(put('a')).rejects.toMatchObject(refusal(409, '目标路径下已有文件'))
+  await expect(put('a/b.txt/c')).rejects.toMatchObject(refusal(409, '父路径不是目录'))
+  await expect(folderAt('a/b.txt')).rejects.toMatchObject(refusal(409, '不能互相覆盖'))
+  await folderAt('a')
+  await expect(put('a')).rejects.toMatchObject(refusal(409, '不能互相覆盖'))
+})
+
+test('the providers’ keys are reached by their settings only', async () => {
+  const path = 'settings/providers.json'
+  await expect(put(path)).rejects.toMatchObject(refusal(403))
+  let late = () => Promise.resolve([] as string[])
+  await project.files.withProviderStoreAccess(async () => {
+    await put(path)
+    expect(await paths()).toEqual([path])
+    late = async () => paths()
+  })
+  expect(await late()).toEqual([])
+  await expect(project.files.removeTree(USER, 'settings')).rejects.toMatchObject(refusal(403))
+})
+
+test('a change that fails leaves no trace, and frees nothing', async () => {
+  await put('a.txt', 'old')
+  await put('a.txt', 'older')
+  const failing = project.files.withDeferredBytes(async () => {
+    await put('a.txt', 'new')
+    await put('b.txt')
+    throw new Error('no')
+  }, USER)
+  await expect(failing).rejects.toThrow('no')
+  expect(await text('a.txt')).toBe('older')
+  expect(await paths()).toEqual(['a.txt'])
+  await put('b.txt', 'again')
+  expect(await text('b.txt')).toBe('again')
+})
+
+test('a stream that breaks off, or is too long, leaves nothing', async () => {
+  const write = (stream: Readable, maxBytes?: number) =>
+    project.files.writeStream(USER, { path: 'v.mp4', mime: 'video/mp4', stream, maxBytes })
+  await expect(write(Readable.from([Buffer.alloc(5)]), 4)).rejects.toMatchObject(refusal(413))
+  const broken = Readable.from(
+    (async function* () {
+      yield Buffer.alloc(5)
+      throw new Error('gone')
+    })(),
+  )
+  await expect(write(broken)).rejects.toThrow('gone')
+  expect([await paths(), blobs()]).toEqual([[], 0])
+  expect(await write(Readable.from([Buffer.from('abc')]), 3)).toMatchObject({
+    size: 3,
+    sha256: 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad',
+  })
+})
+
+test('imports come all or not at all', async () => {
+  const source = join(project.folder, 'out.bin')
+  writeFileSync(source, 'result')
+  const item = (path: string, revision?: string | null) => ({ path, mime: 'video/mp4', source, revision })
+  await put('b.mp4', 'mine')
+  await expect(
+    project.files.importFiles(USER, [item('a.mp4', null), item('b.mp4', null)]),
+  ).rejects.toMatchObject(refusal(409, '本次结果未覆盖现有文件'))
+  const overtaken = project.files.importFiles(USER, [item('a.mp4'), item('b.mp4')], {
+    beforeCommit: path => path === 'b.mp4' && put('b.mp4', 'newer'),
+  })
+  await expect(overtaken).rejects.toMatchObject(refusal(409))
+  expect([await paths(), await text('b.mp4')]).toEqual([['b.mp4'], 'mine'])
+  await project.files.importFiles(USER, [item('a.mp4'), item('b.mp4')])
+  expect([await text('a.mp4'), await text('b.mp4')]).toEqual(['result', 'result'])
+})
+
+test('a removal keeps a copy first, and takes it back when it fails', async () => {
+  await put('a/b.txt')
+  const undo = vi.fn()
+  const beforeRemove = vi.fn(async () => {
+    expect(project.database.isTransaction()).toBe(false)
+    return undo
+  })
+  Object.assign(project.files.hooks, { beforeRemove })
+  const removal = { operation: 'remove', ...(await seen('a')) } as const
+  await expect(project.files.mutate(USER, { ...removal, recursive: false })).rejects.toMatchObject(
+    refusal(409),
+  )
+  expect(beforeRemove).not.toHaveBeenCalled()
+  project.files.hooks.userMutationGuard = () => {
+    throw new Error('no')
+  }
+  await expect(project.files.mutate(USER, removal)).rejects.toThrow('no')
+  expect([await paths(), undo.mock.calls.length]).toEqual([['a/b.txt'], 1])
+  project.files.hooks.userMutationGuard = undefined
+  await put('a/new.txt')
+  await expect(project.files.mutate(USER, removal)).rejects.toMatchObject(refusal(409, '目录内文件已更新'))
+  await project.files.mutate(USER, { ...removal, ...(await seen('a')) })
+  expect([await paths(), existsSync(onDisk('a')), undo.mock.calls.length]).toEqual([[], false, 1])
+})
+
+test('a project goes with its folder, unless it is back by then', async () => {
+  const create = () =>
+    project.database.run("INSERT OR REPLACE INTO projects VALUES ('local', 'p1', '一', '', NULL)")
+  const root = join(project.folder, 'projects', USER, 'p1')
+  await expect(project.files.upsert(USER, 'a', 'text/plain', Buffer.from('x'), 'p1')).rejects.toMatchObject(
+    refusal(404),
+  )
+  await create()
+  await project.files.upsert(USER, 'a', 'text/plain', Buffer.from('x'), 'p1')
+  expect(await project.files.fileCounts(USER)).toEqual(new Map([['p1', 1]]))
+  expect(await project.files.removeProject(USER, 'p1')).toEqual({ rows: 1, bytes: 1 })
+  expect(existsSync(root)).toBe(false)
+  await expect(project.files.removeProject(USER, 'default')).rejects.toMatchObject(refusal(422))
+})

@@ -1,0 +1,165 @@
+import { createReadStream } from 'node:fs'
+import { failure } from '#contracts/errors'
+import { hasCanvasMarker } from '#creative-core/canvas-document'
+import type { SqliteDatabase } from '#runtime-core/sqlite-database'
+import type { FileScope } from './file-index.ts'
+import { filesRevision } from './file-reader.ts'
+import { createFileStore, type FileStore } from './file-store.ts'
+import { WORKSPACE_FILE_MAX_BYTES } from './file-types.ts'
+import type { MutationReply, WorkspaceFiles, WorkspaceHooks, WorkspaceMutation } from './file-types.ts'
+import { CHANGED_ELSEWHERE, copyTrees, renameTree } from './move-trees.ts'
+import { removeFiles, removeProject, removeTree } from './remove-files.ts'
+import { replaceTree } from './replace-tree.ts'
+import { saveCanvas } from './save-canvas.ts'
+import { abandonStream } from './streamed-media.ts'
+import { sweepFiles } from './sweep-files.ts'
+import { cleanMime, fileOfBytes, writeFiles, type IncomingFile } from './write-files.ts'
+
+type Change = (store: FileStore, scope: FileScope, mutation: WorkspaceMutation) => Promise<MutationReply>
+
+const changes: Record<WorkspaceMutation['operation'], Change> = {
+  saveCanvas,
+  write: writeText,
+  remove: removeFiles,
+  rename: renameTree,
+  copy: copyTrees,
+}
+
+/** Opens the files of all projects that the database knows. */
+export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceHooks = {}): WorkspaceFiles {
+  const store = createFileStore(database, hooks)
+  const { index, reader } = store
+  const scopeOf = (userId: string, project?: string) => index.scope(userId, project)
+
+  return {
+    hooks,
+    path: path => index.path(path),
+    withProviderStoreAccess: work => index.providerAccess.run(work),
+
+    locate: async (userId, path, project) => reader.locate(await scopeOf(userId, project), path),
+    read: async (userId, path, project) => reader.read(await scopeOf(userId, project), path),
+    async stat(userId, path, project) {
+      const { mime, size, revision, updated_at } = await reader.row(await scopeOf(userId, project), path)
+      return { path, mime, size, revision, updated_at }
+    },
+    list: async (userId, project) => reader.list(await scopeOf(userId, project)),
+    async listSnapshot(userId, project) {
+      const scope = await scopeOf(userId, project)
+      const entries = await reader.list(scope)
+      return { entries, filesRevision: filesRevision(scope, entries) }
+    },
+    fileCounts: userId => reader.fileCounts(userId),
+    isCanvasFile: async (userId, path, project) => reader.isCanvasFile(await scopeOf(userId, project), path),
+    copyTo: async (userId, path, destination, project) =>
+      reader.copyTo(await scopeOf(userId, project), path, destination),
+
+    async upsert(userId, path, mime, bytes, project) {
+      const file = fileOfBytes(index.path(path), mime, undefined, bytes)
+      const scope = await scopeOf(userId, project)
+      const [written] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE })
+      return written!.revision
+    },
+
+    async writeBytes(userId, { path, mime, bytes, revision = null, project }) {
+      const file = fileOfBytes(index.path(path), cleanMime(mime), revision, bytes)
+      const scope = await scopeOf(userId, project)
+      const [written] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE })
+      return { revision: written!.revision }
+    },
+
+    async writeStream(userId, { stream, signal, maxBytes, overwrite, revision = null, ...write }) {
+      try {
+        const mime = cleanMime(write.mime)
+        const file: IncomingFile = {
+          path: index.path(write.path),
+          mime,
+          revision: overwrite ? undefined : revision,
+          stage: staging => staging.stream(stream, { signal, maxBytes }),
+          naming: write,
+        }
+        const [written] = await writeFiles(store, await scopeOf(userId, write.project), [file], {
+          signal,
+          conflict: '文件已更新，请重新打开后再保存。',
+          beforeCommit: (_file, size) => write.beforeCommit?.(size),
+          onFileCommit: (_file, committed) => write.onFileCommit?.({ ...committed, mime }),
+        })
+        const { path: _path, ...result } = written!
+        return result
+      } catch (error) {
+        abandonStream(stream)
+        throw error
+      }
+    },
+
+    async importFiles(userId, files, options = {}) {
+      const { project, signal, maxBytes = WORKSPACE_FILE_MAX_BYTES, beforeCommit, onFileCommit } = options
+      const scope = await scopeOf(userId, project)
+      const paths = new Set<string>()
+      const incoming = []
+      for (const source of files) {
+        const path = index.path(source.path)
+        const mime = cleanMime(source.mime)
+        if (mime === 'inode/directory' || paths.has(path.toLowerCase()))
+          throw failure('媒体输出路径重复或不是普通文件')
+        paths.add(path.toLowerCase())
+        const { revision = (await index.row(scope, path))?.revision ?? null } = source
+        if (revision !== null && typeof revision !== 'string') throw failure('媒体输出修订号无效')
+        incoming.push({
+          path,
+          mime,
+          revision,
+          stage: staging => staging.stream(createReadStream(source.source), { signal, maxBytes }),
+          naming: source,
+          source,
+        } satisfies IncomingFile & { source: typeof source })
+      }
+      return writeFiles(store, scope, incoming, {
+        signal,
+        conflict: '媒体输出文件已更新，本次结果未覆盖现有文件',
+        beforeCommit: file => beforeCommit?.(file.path),
+        onFileCommit: (file, committed, created) => onFileCommit?.(file.source, committed, created),
+      })
+    },
+
+    async mutate(userId, mutation) {
+      index.path(mutation.path)
+      const change = Object.hasOwn(changes, mutation.operation) ? changes[mutation.operation] : undefined
+      if (!change) throw failure('文件操作无效')
+      return change(store, await scopeOf(userId, mutation.project), mutation)
+    },
+
+    removeTree: async (userId, path, project, expected) =>
+      removeTree(store, await scopeOf(userId, project), path, expected),
+    replaceTree: async (userId, prefix, files, { expected = [], project } = {}) =>
+      replaceTree(store, await scopeOf(userId, project), prefix, files, expected),
+    removeProject: async (userId, project, options) =>
+      removeProject(store, await scopeOf(userId, project), options),
+
+    withDeferredBytes: work => database.transaction(work),
+    sweep: () => sweepFiles(store),
+  }
+}
+
+/** A page's text or small file. Canvases are only stored through their merge, or somebody's work would be lost. */
+async function writeText(store: FileStore, scope: FileScope, mutation: WorkspaceMutation) {
+  const { path, revision, content, encoding } = mutation
+  if (encoding === 'text' && /\.json$/i.test(path) && isCanvasText(content)) {
+    if (await store.index.row(scope, path))
+      throw failure('画布保存已升级，请先保留本页内容再刷新页面；在线内容未被覆盖', 409)
+  }
+  if (revision === undefined) throw failure(CHANGED_ELSEWHERE, 409)
+  if (typeof content !== 'string' || (encoding !== 'text' && encoding !== 'base64'))
+    throw failure('文件内容无效')
+  const bytes = Buffer.from(content, encoding === 'text' ? 'utf8' : 'base64')
+  const file = fileOfBytes(path, cleanMime(mutation.mime), revision, bytes)
+  const [written] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE, mutation })
+  return { revision: written!.revision }
+}
+
+function isCanvasText(content: unknown) {
+  try {
+    return hasCanvasMarker(JSON.parse(String(content)))
+  } catch {
+    return false // any other text
+  }
+}
