@@ -85,9 +85,7 @@ export function sanitizeCanvasText(text: string) {
 }
 
 /** What the open page adds to edges while it draws them. */
-const edgeViewState = new Set(
-  'sourceX sourceY targetX targetY sourceNode targetNode selected events'.split(' '),
-)
+const edgeViewState = 'sourceX sourceY targetX targetY sourceNode targetNode selected events'.split(' ')
 
 /** The canvas as it is stored: without what belongs to the view of one open page. */
 export function persistentCanvas(canvas: unknown, fallback?: unknown): CanvasDocument {
@@ -98,13 +96,12 @@ export function persistentCanvas(canvas: unknown, fallback?: unknown): CanvasDoc
   } = normalizeCanvasDocument(
     isRecord(canvas) ? { ...canvas, viewport: recoverCanvasViewport(canvas.viewport, fallback) } : canvas,
   )
-  return {
-    ...document,
-    edges: document.edges.map(
-      edge =>
-        Object.fromEntries(Object.entries(edge).filter(([key]) => !edgeViewState.has(key))) as CanvasEdge,
-    ),
-  }
+  const edges = document.edges.map(edge => {
+    const stored = { ...edge }
+    for (const key of edgeViewState) delete stored[key]
+    return stored
+  })
+  return { ...document, edges }
 }
 
 export function isValidCanvasViewport(value: unknown): value is CanvasViewport {

@@ -37,7 +37,9 @@ export function mergeCanvasState(base: unknown, incoming: unknown, current: unkn
     if (!nodeIds.has(source) || !nodeIds.has(target)) conflicts.add(`edges.${id}.connection`)
   for (const id of brokenParents(nodes)) conflicts.add(`nodes.${id}.parentNode`)
 
-  return { canvas: conflicts.size ? canvas : normalizeCanvasDocument(canvas), conflicts: [...conflicts] }
+  // callers keep their versions and go on editing the merged one
+  const separate: CanvasDocument = JSON.parse(JSON.stringify(canvas))
+  return { canvas: conflicts.size ? separate : normalizeCanvasDocument(separate), conflicts: [...conflicts] }
 }
 
 type Versions<T> = { base: T; incoming: T; current: T }
@@ -63,8 +65,8 @@ function mergeItems<T extends { id: string }>(name: string, lists: Versions<T[]>
 
 function mergeValue(path: string, versions: Versions<unknown>, conflicts: Set<string>): unknown {
   const { base, incoming, current } = versions
-  if (sameJson(incoming, current) || sameJson(base, current)) return copy(incoming)
-  if (sameJson(base, incoming)) return copy(current)
+  if (sameJson(incoming, current) || sameJson(base, current)) return incoming
+  if (sameJson(base, incoming)) return current
   // A position is one value: one writer's x beside the other's y is a place that nobody chose.
   if (isRecord(base) && isRecord(incoming) && isRecord(current) && !path.endsWith('.position')) {
     const keys = new Set([base, incoming, current].flatMap(Object.keys))
@@ -75,19 +77,25 @@ function mergeValue(path: string, versions: Versions<unknown>, conflicts: Set<st
     return Object.fromEntries(entries.filter(([, value]) => value !== undefined))
   }
   conflicts.add(path)
-  return copy(incoming)
+  return incoming
 }
 
 function ownValue(record: JsonRecord, key: string) {
   return Object.hasOwn(record, key) ? record[key] : undefined
 }
 
-function sameJson(one: unknown, other: unknown) {
-  return one === other || JSON.stringify(one) === JSON.stringify(other)
-}
-
-function copy(value: unknown) {
-  return value === undefined ? undefined : JSON.parse(JSON.stringify(value))
+/** Whether both are written as the same JSON, which includes the order of keys. */
+function sameJson(one: unknown, other: unknown): boolean {
+  if (one === other) return true
+  if (Array.isArray(one) && Array.isArray(other))
+    return one.length === other.length && one.every((item, index) => sameJson(item, other[index]))
+  if (isRecord(one) && isRecord(other)) {
+    const keys = Object.keys(one)
+    const otherKeys = Object.keys(other)
+    if (keys.length === otherKeys.length && keys.every((key, index) => key === otherKeys[index]))
+      return keys.every(key => sameJson(one[key], other[key]))
+  }
+  return JSON.stringify(one) === JSON.stringify(other) // undefined members, NaN
 }
 
 function otherKeys(canvas: CanvasDocument): JsonRecord {

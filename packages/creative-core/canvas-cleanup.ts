@@ -1,0 +1,138 @@
+import { failure } from '#contracts/errors'
+import { msg, type Message } from '#contracts/i18n/message'
+import { isRecord } from '#contracts/json'
+import { isMarkdownFile, isWithin, isWorkspacePath } from '#contracts/workspace-path'
+import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace-reference'
+import { FOLDER_MIME } from '#contracts/workspace-tree'
+import { hasCanvasHeader, hasCanvasMarker } from './canvas-document.ts'
+import { canvasFileReferences } from './canvas-references.ts'
+import { CHARACTERS_PATH, characterFileReferences } from './character-references.ts'
+import { getMarkdownFileReferences } from './markdown-references.ts'
+
+/** What clean-up needs to know of a canvas. */
+export type CleanupCanvas = { path: string; nodes: { id: string; data?: unknown }[] }
+
+/** Reads a JSON file; undefined when it is no canvas. A canvas that can't be understood stops the clean-up. */
+export function canvasCleanupDocument(bytes: Uint8Array, path: string): CleanupCanvas | undefined {
+  const text = new TextDecoder().decode(bytes)
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch {
+    if (hasCanvasHeader(text)) throw failure(msg`无法确认画布 ${path} 的文件引用，画布与素材均未删除`, 409)
+    return
+  }
+  if (!hasCanvasMarker(value)) return
+  if (!isUtf8(bytes)) throw failure(msg`无法确认画布 ${path} 的字符编码，画布与素材均未删除`, 409)
+  const { nodes } = value
+  const ids = Array.isArray(nodes) ? nodes.map(node => (isRecord(node) ? node.id : undefined)) : ['']
+  if (!ids.every(id => typeof id === 'string' && id !== '') || new Set(ids).size < ids.length)
+    throw failure(msg`无法确认画布 ${path} 的节点归属，画布与素材均未删除`, 409)
+  return { path, nodes: nodes as CleanupCanvas['nodes'] }
+}
+
+export type CanvasCleanup = {
+  /** The nodes' folders that are to go with their canvas. */
+  directories: readonly string[]
+  removedFiles: ReadonlySet<string>
+  /** All canvases of the project, the removed ones too. */
+  canvases: readonly CleanupCanvas[]
+  /** All files of the project. */
+  files: readonly { path: string; mime: string }[]
+  scope: ReferenceScope
+  /** Fails for a file that is not UTF-8. */
+  readText: (path: string) => string | Promise<string>
+  /** Files and folders that running jobs hold. */
+  activePaths?: readonly unknown[]
+}
+
+/** Refuses to remove nodes' folders while anything that stays still uses a file in them, or might. */
+export async function assertCanvasCleanupSafe(cleanup: CanvasCleanup) {
+  const { directories, removedFiles, canvases, files, scope, readText, activePaths = [] } = cleanup
+  if (!directories.length) return
+  assertOwned(
+    directories,
+    canvases.filter(({ path }) => removedFiles.has(path)),
+  )
+
+  const folders = new Map(directories.map(directory => [directory.toLowerCase(), directory]))
+  const documents = files.filter(
+    ({ path, mime }) => mime !== FOLDER_MIME && isMarkdownFile(path, mime) && !removedFiles.has(path),
+  )
+  const documentAt = new Map(documents.map(({ path }) => [path.toLowerCase(), path]))
+  const unread = new Set<string>()
+
+  const keep = (path: string, refuse: (directory: string) => Message) => {
+    const [first, second] = path.toLowerCase().split('/')
+    const directory =
+      second === undefined && first === 'assets' ? directories[0] : folders.get(`${first}/${second}`)
+    if (directory !== undefined) throw failure(refuse(directory), 409)
+    const document = documentAt.get(path.toLowerCase())
+    if (document !== undefined) unread.add(document)
+  }
+
+  for (const path of activePaths) {
+    if (!isWorkspacePath(path)) throw failure('无法确认活跃任务的素材目录，画布与素材均未删除', 409)
+    keep(path, directory => msg`素材目录 ${directory} 仍被活跃任务使用，画布与素材均未删除`)
+  }
+  for (const { path: canvas, nodes } of canvases.filter(({ path }) => !removedFiles.has(path))) {
+    for (const { id } of nodes)
+      keep(
+        `assets/${id}`,
+        directory => msg`素材目录 ${directory} 仍被保留画布 ${canvas} 的节点使用，画布与素材均未删除`,
+      )
+    const references = canvasFileReferences(nodes, scope)
+    for (const path of [...references.map(reference => reference.path), ...pathsIn(nodes, scope)])
+      keep(path, directory => msg`素材目录 ${directory} 仍被保留画布 ${canvas} 使用，画布与素材均未删除`)
+    for (const { path, kind } of references) if (kind === 'text' && !removedFiles.has(path)) unread.add(path)
+  }
+  for (const { path } of documents)
+    if (!directories.some(directory => isWithin(path, directory))) unread.add(path)
+  if (files.some(({ path }) => path === CHARACTERS_PATH) && !removedFiles.has(CHARACTERS_PATH))
+    unread.add(CHARACTERS_PATH)
+
+  // reading a document can add others
+  for (const document of unread)
+    for (const path of await readReferences(document, readText, scope))
+      keep(path, directory => msg`素材目录 ${directory} 仍被文档 ${document} 使用，画布与素材均未删除`)
+}
+
+function assertOwned(directories: readonly string[], removed: readonly CleanupCanvas[]) {
+  const owned = new Set(removed.flatMap(({ nodes }) => nodes.map(({ id }) => `assets/${id}`)))
+  for (const directory of directories)
+    if (!owned.has(directory) || !isWorkspacePath(directory) || directory.split('/').length !== 2)
+      throw failure(msg`素材目录 ${directory} 不属于本次删除的画布，画布与素材均未删除`, 409)
+}
+
+async function readReferences(path: string, readText: CanvasCleanup['readText'], scope: ReferenceScope) {
+  try {
+    const text = await readText(path)
+    return path === CHARACTERS_PATH
+      ? characterFileReferences(text, scope)
+      : getMarkdownFileReferences(text, path, scope)
+  } catch (cause) {
+    throw failure(msg`无法确认文档 ${path} 的素材引用，画布与素材均未删除`, 409, { cause })
+  }
+}
+
+/** Any text in a node may name a file, also where no rule of ours expects one. */
+function pathsIn(nodes: CleanupCanvas['nodes'], scope: ReferenceScope) {
+  const paths: string[] = []
+  const values: unknown[] = nodes.map(({ data }) => data)
+  for (const value of values) {
+    const reference = workspaceFileReference(value, scope)
+    if (reference?.sameScope) paths.push(reference.path)
+    if (typeof value === 'object' && value !== null)
+      for (const inner of Object.values(value)) values.push(inner)
+  }
+  return paths
+}
+
+function isUtf8(bytes: Uint8Array) {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    return true
+  } catch {
+    return false
+  }
+}
