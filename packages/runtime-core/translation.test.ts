@@ -16,6 +16,8 @@ import {
 const errorIn = (language: string, error: string, status = 422) =>
   (localizeErrorResponse({ error }, status, language) as { error: string }).error
 
+const translateIn = (locale: string, key: string) => runWithLocale(locale, () => translate(key))
+
 test.each([
   ['zh-HK, zh;q=0.5', 'zh-TW'],
   ['zh-SG', 'zh-CN'],
@@ -45,6 +47,9 @@ describe('an error reply', () => {
     ['zh-TW', '檔案不存在'],
     ['zh-CN', '文件不存在'],
   ])('arrives in %s', (language, text) => expect(errorIn(language, '文件不存在')).toBe(text))
+
+  test('is found in its older wording too', () =>
+    expect(errorIn('en', '客户端已断开')).toBe(translateIn('en', '应用已断开')))
 
   test('keeps its values in every language, also when it was translated before', () => {
     const { message } = failure(msg`本次已扣 ${12.5} 积分。`)

@@ -14,6 +14,7 @@ const OWN = {
   '供应商“{0}”已停用': 'The provider “{0}” is turned off',
   '保存{0}失败：{1}': 'Saving {0} failed: {1}',
   '{0}：{1}': '{0}: {1}',
+  '{0} 个文件': '{0, plural, one {# file} other {# files}}',
 }
 beforeAll(() => registerOwnMessages('en', () => OWN))
 
@@ -28,8 +29,11 @@ test.each([
   expect(userFacingError(failure(message))).toBe(shown),
 )
 
-test('a translated message is known for what it is', () =>
-  expect(userFacingError('The provider “Ada” is turned off')).toBe('供应商“Ada”已停用'))
+test.each([
+  ['The provider “Ada” is turned off', '供应商“Ada”已停用'],
+  ['3 files', '3 个文件'],
+  ['strange files', '操作失败，请重试'],
+])('of translations, “%s” is known as “%s”', (text, shown) => expect(userFacingError(text)).toBe(shown))
 
 describe('what comes from outside shows no address, path, key or upstream word', () => {
   const outside = [

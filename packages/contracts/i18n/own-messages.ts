@@ -1,6 +1,7 @@
 import { hasInternalErrorDetails, hasTechnicalDetails } from '#contracts/error-copy/internal-details'
 import { fillPlain, type LocaleCatalog, type Message } from './message.ts'
 import { compileTemplate, numericPlace, readValues } from './templates.ts'
+import { canonicalCustomerKey } from './wording.ts'
 
 type Finder = (text: string) => Message[]
 
@@ -21,7 +22,7 @@ export function registerOwnMessages(language: string, catalog: () => LocaleCatal
 
 /** The app's own message that a text shows, in whatever language; nothing for words from outside. */
 export function ownMessage(text: string): Message | undefined {
-  const [own] = findKey(text)
+  const [own] = [text, canonicalCustomerKey(text)].flatMap(findKey)
   if (own) return own
   for (const find of findTranslation.values()) {
     const [translated] = find(text)
@@ -37,15 +38,22 @@ export function sourceOfTranslation(text: string, languages: readonly string[]) 
   return sources.size === 1 ? [...sources][0] : undefined
 }
 
-/** Prepares its patterns at the first question: most starts never see an error. */
+/** An error page of some machine is no message of ours, and would only be slow to compare. */
+const LONGEST = 1000
+
+/** Prepares at the first question: most starts never see an error. */
 function messageFinder(entriesOf: () => [id: string, text: string][]): Finder {
-  let prepared: ReturnType<typeof prepare> | undefined
+  const tables = once(() => {
+    const entries = entriesOf()
+    return { exact: Map.groupBy(entries, ([, text]) => text), templates: templatesOf(entries) }
+  })
   return text => {
-    prepared ??= prepare(entriesOf())
-    const exact = prepared.exact.get(text)
-    if (exact) return exact.map(id => ({ id, values: {} }))
-    return prepared.templates.flatMap(({ id, template, matcher }) => {
-      const values = readValues(matcher, text)
+    const { exact, templates } = tables()
+    const same = exact.get(text)
+    if (same) return same.map(([id]) => ({ id, values: {} }))
+    if (text.length > LONGEST) return []
+    return templates.flatMap(({ id, template, landmark, matcher }) => {
+      const values = text.includes(landmark) ? readValues(matcher(), text) : undefined
       return values && Object.entries(values).every(value => isShowable(template, value))
         ? [{ id, values }]
         : []
@@ -53,27 +61,38 @@ function messageFinder(entriesOf: () => [id: string, text: string][]): Finder {
   }
 }
 
-function prepare(entries: [id: string, text: string][]) {
-  const exact = new Map<string, string[]>()
-  for (const [id, text] of entries) exact.set(text, [...(exact.get(text) ?? []), id])
-  const templates = entries
+/** The most telling templates first; each is compiled when a text holds its longest fixed piece. */
+function templatesOf(entries: [id: string, text: string][]) {
+  return entries
     .filter(([, text]) => text.includes('{'))
-    .map(([id, template]) => ({ id, template, weight: weightOf(template) }))
-    .sort((one, other) => other.weight - one.weight)
-    .flatMap(entry => {
-      const place = entry.weight >= TELLING ? () => '.{1,200}?' : numericPlace
-      const matcher = compileTemplate(entry.template, place)
-      return matcher ? [{ ...entry, matcher }] : []
+    .map(([id, template]) => {
+      const weight = weightOf(template)
+      const pieces = template.replaceAll("'", '{}').split(PLACE)
+      return {
+        id,
+        template,
+        weight,
+        landmark: pieces.reduce((longest, piece) => (piece.length > longest.length ? piece : longest)),
+        matcher: once(() => compileTemplate(template, weight >= TELLING ? () => '.{1,200}?' : numericPlace)),
+      }
     })
-  return { exact, templates }
+    .sort((one, other) => other.weight - one.weight)
 }
+
+function once<Value>(make: () => Value) {
+  let made: { value: Value } | undefined
+  return () => (made ??= { value: make() }).value
+}
+
+/** A place with all its plural forms. */
+const PLACE = /\{(?:[^{}]|\{[^{}]*\})*\}/g
 
 /** A template with fewer words than this ("{0}：{1}") would fit anybody's text, so it takes only numbers. */
 const TELLING = 12
 
 /** How much a template says beside its places, in letters; a Chinese character counts as three. */
 function weightOf(template: string) {
-  const letters = template.replace(/\{[^{}]*\}/g, '').match(/\p{L}/gu) ?? []
+  const letters = template.replace(PLACE, '').match(/\p{L}/gu) ?? []
   return letters.reduce((sum, letter) => sum + (/\p{Script=Han}/u.test(letter) ? 3 : 1), 0)
 }
 
