@@ -5,14 +5,17 @@ import { connectBridge } from './bridge.ts'
 import { watchPulse } from './pulse.ts'
 
 export type AppPage = ShellPage & {
-  /** Tells the listeners what only the window knows. */
-  raise<Name extends 'destroyed' | 'titleChanged'>(event: Name, ...args: PageEvents[Name]): void
+  /** Tells the listeners that the page is no more. */
+  end(): void
+  /** Gives the document another title, which is no news to the listeners. */
+  setTitle(title: string): void
 }
 
 type PageHooks = {
   /** The user closes the window. */
   onCloseRequest(): void
   onFocus(): void
+  onResize(): void
   onShortcut(accelerator: string): void
   onMenuChoice(item: MenuItem): void
 }
@@ -21,22 +24,25 @@ type PageHooks = {
 export async function createAppPage(
   session: CDPSession,
   { bridge: script, onLeave, origin }: WindowOptions,
-  { onCloseRequest, onFocus, onShortcut, onMenuChoice }: PageHooks,
+  hooks: PageHooks,
 ): Promise<AppPage> {
   const events = new EventEmitter<PageEvents>()
   const { frame } = (await session.send('Page.getFrameTree')).frameTree
   let url = frame.url
   let menu: MenuItem[] = []
+  let ownTitle = ''
   let failure: string | null = null
   /** The app itself shows another document, so the page isn't asked whether it may go. */
   let leaving = false
 
   const bridge = await connectBridge(session, frame.id, script, {
     leave: target => onLeave?.({ url: target, kind: 'window' }),
-    focus: onFocus,
-    shortcut: onShortcut,
+    focus: hooks.onFocus,
+    resize: hooks.onResize,
+    title: title => title !== ownTitle && events.emit('titleChanged', title),
+    shortcut: hooks.onShortcut,
     contextMenu: target => events.emit('contextMenu', target),
-    menuChoice: index => menu[index] && onMenuChoice(menu[index]),
+    menuChoice: index => menu[index] && hooks.onMenuChoice(menu[index]),
   })
 
   session.on('Page.frameNavigated', ({ frame: next }) => {
@@ -52,6 +58,10 @@ export async function createAppPage(
   session.on('Page.navigatedWithinDocument', change => {
     if (change.frameId === frame.id) url = change.url
   })
+  // what the page's own scripts could not hold back; the window itself is closed as one that nobody wanted
+  session.on('Page.windowOpen', ({ url: target }) => {
+    if (!target.startsWith('about:blank')) onLeave?.({ url: target, kind: 'window' })
+  })
   session.on('Page.loadEventFired', () => {
     if (failure) events.emit('loadFailed', failure)
     else events.emit('loaded')
@@ -59,7 +69,7 @@ export async function createAppPage(
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return
     void session.send('Page.handleJavaScriptDialog', { accept: leaving }).catch(() => {})
-    if (!leaving) onCloseRequest()
+    if (!leaving) hooks.onCloseRequest()
   })
   session.on('Inspector.targetCrashed', () => {
     page.crashed = true
@@ -121,7 +131,12 @@ export async function createAppPage(
       menu = items
       bridge.tell({ menu: items.map(item => item.label), ...at })
     },
-    raise: (event, ...args) => void events.emit(event, ...(args as never)),
+    end: () => events.emit('destroyed'),
+    setTitle(title) {
+      ownTitle = title
+      const expression = `document.title = ${JSON.stringify(title)}`
+      session.send('Runtime.evaluate', { expression }).catch(() => {}) // it left with its title
+    },
   }
   return page
 }

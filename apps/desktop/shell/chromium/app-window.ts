@@ -1,10 +1,10 @@
-import type { Protocol, Target } from 'puppeteer-core'
+import type { CDPSession, Protocol, Target } from 'puppeteer-core'
 import type { MenuItem, ShellWindow, WindowBounds, WindowOptions } from '#shell/shell'
 import { createAppPage } from './app-page.ts'
 import type { ChromiumBrowser } from './browser.ts'
 import { createSignal } from './signal.ts'
 
-export type AppWindow = ShellWindow & { target: Target }
+export type AppWindow = ShellWindow & { session: CDPSession }
 
 type WindowHooks = {
   userAgent?: string
@@ -26,7 +26,11 @@ export async function createAppWindow(
 
   const page = await createAppPage(session, options, {
     onCloseRequest: () => window.close(),
-    onFocus: focused.raise,
+    onFocus() {
+      focused.raise()
+      quietly(rememberBounds())
+    },
+    onResize: () => quietly(rememberBounds()),
     onShortcut: accelerator => hooks.onShortcut(accelerator, window),
     onMenuChoice: item => hooks.onMenuChoice(item, window),
   })
@@ -39,6 +43,13 @@ export async function createAppWindow(
   const bounds = () => root.send('Browser.getWindowBounds', { windowId }).then(answer => answer.bounds)
   const setBounds = (next: Protocol.Browser.Bounds) =>
     root.send('Browser.setWindowBounds', { windowId, bounds: next })
+  /** The browser only knows the present ones, so those of a window that still is normal are kept. */
+  let normal = options.bounds
+  async function rememberBounds() {
+    const { windowState, left: x, top: y, width, height } = await bounds()
+    if (windowState === 'normal') normal = { x, y, width, height } as WindowBounds
+    return normal
+  }
   async function toggle(state: 'maximized' | 'fullscreen') {
     const { windowState } = await bounds()
     await setBounds({ windowState: windowState === state ? 'normal' : state })
@@ -53,25 +64,14 @@ export async function createAppWindow(
     if (window.destroyed) return
     window.destroyed = true
     puppeteer.off('targetdestroyed', endWithTarget).off('disconnected', end)
-    root.off('Target.targetInfoChanged', followTitle)
-    page.raise('destroyed')
+    page.end()
     closed.raise()
   }
   const endWithTarget = (gone: Target) => gone === target && end()
   puppeteer.on('targetdestroyed', endWithTarget).once('disconnected', end)
 
-  let title = ''
-  function followTitle({
-    targetInfo: { targetId: changed, title: next },
-  }: Protocol.Target.TargetInfoChangedEvent) {
-    if (changed !== targetId || next === title) return
-    title = next
-    page.raise('titleChanged', next)
-  }
-  root.on('Target.targetInfoChanged', followTitle)
-
   const window: AppWindow = {
-    target,
+    session,
     page,
     show: () => window.restore(),
     hide: () => window.minimize(),
@@ -79,16 +79,10 @@ export async function createAppWindow(
     minimize: () => quietly(setBounds({ windowState: 'minimized' })),
     toggleMaximized: () => quietly(toggle('maximized')),
     toggleFullscreen: () => quietly(toggle('fullscreen')),
-    async normalBounds() {
-      const { left: x, top: y, width, height } = await bounds()
-      return { x, y, width, height } as WindowBounds
-    },
+    normalBounds: rememberBounds,
     restore: () => quietly(restore()),
     setBackground: color => quietly(setBackground(color)),
-    setTitle(next) {
-      title = next // the app's own title is no news to it
-      quietly(session.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(next)}` }))
-    },
+    setTitle: page.setTitle,
     setEnabled: enabled => quietly(session.send('Input.setIgnoreInputEvents', { ignore: !enabled })),
     close() {
       if (closeRequested.raise().every(Boolean)) window.destroy()
@@ -107,6 +101,11 @@ export async function createAppWindow(
   await Promise.all([
     setBounds({ left, top, width, height }),
     setBackground(options.background),
+    // what isn't granted is refused without a question
+    root.send('Browser.grantPermissions', {
+      origin: options.origin,
+      permissions: options.permissions?.filter(permission => permission === 'pointerLock') ?? [],
+    }),
     options.cookie &&
       session.send('Network.setCookie', {
         ...options.cookie,
@@ -116,7 +115,7 @@ export async function createAppWindow(
       }),
     hooks.userAgent &&
       session.send('Emulation.setUserAgentOverride', {
-        userAgent: `${await puppeteer.userAgent()} ${hooks.userAgent}`,
+        userAgent: `${(await puppeteer.userAgent()).replace('Headless', '')} ${hooks.userAgent}`,
       }),
   ])
   return window

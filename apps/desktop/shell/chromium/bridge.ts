@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { Script } from 'node:vm'
 import type { CDPSession } from 'puppeteer-core'
 import type { ShellPage, WindowOptions } from '#shell/shell'
 import type { FromPage, PageNotices, ToPage } from './page/channel.ts'
@@ -22,6 +23,8 @@ export async function connectBridge(
   notices: Notices,
 ): Promise<PageBridge> {
   const names = { binding: `_${randomUUID()}`, receiver: `_${randomUUID()}`, key: randomUUID() }
+  const source = firstScript(names, script)
+  new Script(source) // a bridge that is no expression would silently leave the page without any of it
   const contexts = new Map<number, ScriptContext>()
   let answer: Parameters<ShellPage['handle']>[0] = () => {
     throw new Error('Nobody answers this page yet.')
@@ -67,7 +70,7 @@ export async function connectBridge(
   await Promise.all([
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: names.binding }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source: firstScript(names, script) }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
   ])
 
   return {

@@ -70,7 +70,6 @@ export async function startBrowser(start: BrowserStart): Promise<ChromiumBrowser
     puppeteer.target().createCDPSession(),
     puppeteer.waitForTarget(target => target.type() === 'page'),
   ])
-  await root.send('Target.setDiscoverTargets', { discover: true })
   return { puppeteer, root, firstPage }
 }
 

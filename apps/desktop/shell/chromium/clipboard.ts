@@ -4,10 +4,10 @@ import type { DeskPage } from './desk-page.ts'
 /** The system's clipboard, as the browser reaches it. */
 export function createClipboard(desk: () => Promise<DeskPage>): ShellClipboard {
   return {
-    readText: async () => (await desk())(() => navigator.clipboard.readText()),
-    writeText: async text => (await desk())(given => navigator.clipboard.writeText(given), text),
+    readText: async () => (await desk()).run(() => navigator.clipboard.readText()),
+    writeText: async text => (await desk()).run(given => navigator.clipboard.writeText(given), text),
     async readItems() {
-      const run = await desk()
+      const { run } = await desk()
       const items = await run(async () => {
         const found = await navigator.clipboard.read()
         Object.assign(globalThis, { clipboardItems: found })
@@ -22,7 +22,7 @@ export function createClipboard(desk: () => Promise<DeskPage>): ShellClipboard {
         },
       }))
     },
-    writeImage: async png => (await desk())(writeImage, Buffer.from(png).toString('base64')),
+    writeImage: async png => (await desk()).run(writeImage, Buffer.from(png).toString('base64')),
   }
 }
 

@@ -1,11 +1,14 @@
 import type { CDPSession } from 'puppeteer-core'
 import type { ChromiumBrowser } from './browser.ts'
 
-/** Runs a function in a page that no window shows, with what the browser knows of the desktop. */
-export type DeskPage = <Args extends unknown[], Result>(
-  run: (...args: Args) => Result,
-  ...args: Args
-) => Promise<Awaited<Result>>
+/** A page that no window shows, for what the browser knows of the desktop. */
+export type DeskPage = {
+  run<Args extends unknown[], Result>(
+    task: (...args: Args) => Result,
+    ...args: Args
+  ): Promise<Awaited<Result>>
+  clearCache(): Promise<void>
+}
 
 /** An origin that no server has, so that its permissions are nobody else's. */
 const ORIGIN = 'https://desktop.invalid'
@@ -24,15 +27,18 @@ export async function openDeskPage({ puppeteer, root }: ChromiumBrowser): Promis
     showBlankPage(session),
   ])
 
-  return async (run, ...args) => {
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression: `(${run})(...${JSON.stringify(args)})`,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
+  return {
+    async run(task, ...args) {
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+        expression: `(${task})(...${JSON.stringify(args)})`,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      })
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      return result.value
+    },
+    clearCache: () => session.send('Network.clearBrowserCache'),
   }
 }
 

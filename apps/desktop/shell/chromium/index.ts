@@ -93,12 +93,12 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       })
       running = { ...started, openPopup: createPopups(started) }
       started.puppeteer.process()?.once('exit', (code, signal) => {
-        if (!ended.signal.aborted)
-          childGone.raise({ name: 'browser', reason: signal ?? 'exited', exitCode: code ?? -1 })
+        if (code !== 0) childGone.raise({ name: 'browser', reason: signal ?? 'exited', exitCode: code ?? -1 })
       })
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.quit())
     },
-    darkAppearance: async () => (await deskPage())(() => matchMedia('(prefers-color-scheme: dark)').matches),
+    darkAppearance: async () =>
+      (await deskPage()).run(() => matchMedia('(prefers-color-scheme: dark)').matches),
 
     onQuitRequest: quitRequested.on,
     onAllWindowsClosed: allWindowsClosed.on,
@@ -113,7 +113,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     async openWindow(given) {
       const { firstPage, openPopup } = browser()
       const [opener] = windows
-      const target = opener ? await openPopup(opener.target, given.bounds) : firstPage
+      const target = opener ? await openPopup(opener.session, given.bounds) : firstPage
       const window = await createAppWindow(browser(), target, given, {
         userAgent: options.userAgent,
         onShortcut(keys, focused) {
@@ -132,11 +132,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       if (options.onPage) options.onPage((await target.page())!)
       return window
     },
-    async clearWebCache() {
-      const session = await browser().firstPage.createCDPSession()
-      await session.send('Network.clearBrowserCache')
-      await session.detach()
-    },
+    clearWebCache: async () => (await deskPage()).clearCache(),
 
     setApplicationMenu(menu) {
       shortcuts.clear()

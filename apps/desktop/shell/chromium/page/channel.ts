@@ -7,6 +7,8 @@ export type ChannelSetup = { binding: string; receiver: string; key: string }
 export type PageNotices = {
   leave: [url: string]
   focus: []
+  resize: []
+  title: [title: string]
   shortcut: [accelerator: string]
   contextMenu: [target: { mediaUrl: string; x: number; y: number }]
   menuChoice: [index: number]

@@ -5,6 +5,7 @@ import { claimEvent } from './claim-event.ts'
 import { guardLeaving } from './guard-leaving.ts'
 import { holdShortcuts } from './hold-shortcuts.ts'
 import { installMenu } from './menu.ts'
+import { reportChanges } from './report-changes.ts'
 
 /** The source of what runs in every document of a window before the document's own code. */
 export const firstScript = (setup: ChannelSetup, bridge: WindowOptions['bridge']) => `(() => {
@@ -14,6 +15,6 @@ export const firstScript = (setup: ChannelSetup, bridge: WindowOptions['bridge']
   (${guardLeaving})(channel, claim);
   if (window !== window.top) return;
   (${installMenu})(channel, claim);
-  addEventListener('focus', () => channel.notify('focus'));
+  (${reportChanges})(channel);
   (${bridge ?? (() => {})})(channel.transport);
 })()`

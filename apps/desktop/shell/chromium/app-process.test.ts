@@ -1,0 +1,81 @@
+import { spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+let userData: string
+const started: ChildProcess[] = []
+
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'app-process-'))
+})
+afterEach(async () => {
+  for (const child of started.splice(0)) child.kill('SIGKILL')
+  await vi.waitFor(() => expect(browsers()).toEqual([]), 5000)
+  rmSync(userData, { recursive: true, force: true })
+})
+
+function startApp(...args: string[]) {
+  const program = join(import.meta.dirname, 'small-app.ts')
+  const child = spawn(process.execPath, [program, userData, ...args], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  started.push(child)
+  let output = ''
+  child.stdout.on('data', text => (output += text))
+  const says = (line: string) => vi.waitFor(() => expect(output.split('\n')).toContain(line), 10_000)
+  return { child, says, ended: once(child, 'exit') }
+}
+
+/** The browser processes of this test's profile: all of them, the main one first. */
+function browsers() {
+  const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
+  return pids.map(Number).filter(pid => {
+    try {
+      const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+      return command.includes(`--user-data-dir=${userData}`) && !command.includes('--type=')
+    } catch {
+      return false // it ended meanwhile
+    }
+  })
+}
+
+test('a second start hands over its arguments and ends', async () => {
+  const first = startApp()
+  await first.says('ready')
+  const second = startApp('quorvex-canvas://pair')
+  await second.says('already running')
+  await first.says('second start quorvex-canvas://pair')
+  expect(await second.ended).toEqual([0, null])
+})
+
+test('a killed app takes its browser along and doesn’t keep the next start out', async () => {
+  const first = startApp()
+  await first.says('ready')
+  expect(browsers()).toHaveLength(1)
+  first.child.kill('SIGKILL')
+  await first.ended
+
+  const next = startApp()
+  await next.says('ready')
+  await vi.waitFor(() => expect(browsers()).toHaveLength(1))
+  next.child.kill('SIGTERM')
+  await next.says('quit')
+  expect(await next.ended).toEqual([0, null])
+  expect(browsers()).toEqual([])
+})
+
+test('a killed browser closes the app’s windows', async () => {
+  const app = startApp()
+  await app.says('ready')
+  process.kill(browsers()[0]!, 'SIGKILL')
+  await app.says('browser gone SIGKILL')
+  await app.says('all closed')
+  expect(await app.ended).toEqual([0, null])
+
+  const next = startApp() // the browser's lock is still there
+  await next.says('ready')
+})
