@@ -113,6 +113,16 @@ test('a batch of copies is made whole or not at all', async () => {
   expect([entries!.map(entry => entry.path), await text('c/d.txt')]).toEqual([['b.txt', 'c/d.txt'], 'a.txt'])
 })
 
+test('a canvas is copied only as an independent one', async () => {
+  await put('a/board.json', canvasWith('x.png'))
+  await expect(copy('a', 'b')).rejects.toMatchObject(refusal(409, '画布副本必须独立'))
+  const source = await seen('a')
+  const independent = JSON.parse(canvasWith('x.png').replace('"n"', '"other"'))
+  const canvasCopies = [{ ...source.sourceEntries[0]!, canvas: independent }]
+  await project.files.mutate(USER, { operation: 'copy', ...source, target: 'b', canvasCopies })
+  expect(JSON.parse(await text('b/board.json'))).toMatchObject({ nodes: [{ id: 'other' }] })
+})
+
 test('copying and hashing are done before the transaction', async () => {
   const during: boolean[] = []
   for (const name of ['stream', 'copy', 'move'] as const) {
