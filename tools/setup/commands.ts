@@ -1,24 +1,42 @@
 import { spawnSync } from 'node:child_process'
+import { joinTranslations } from '#tools/i18n/catalogs'
+import { buildPage } from './page-build.ts'
+import { startApp } from './start-app.ts'
+import { installSystemTools } from './system-tools.ts'
 
-/** What `npm run <name>` does once the packages are there: the steps run in order, the first failure ends it. */
-const commands: Record<string, string[][]> = {
-  check: [
-    ['eslint', '.'],
-    ['prettier', '--check', '--log-level=warn', '.'],
-    ['vue-tsc', '--noEmit'],
-  ],
-  test: [
-    ['eslint', '.'],
-    ['prettier', '--check', '--log-level=warn', '.'],
-    ['vue-tsc', '--noEmit'],
-    ['vitest', 'run'],
-  ],
+/** A program with its arguments, or a function of ours. */
+type Step = string[] | ((args: string[]) => void | Promise<void>)
+
+const joinTexts = () => joinTranslations(process.cwd())
+const checks: Step[] = [
+  ['node', 'tools/i18n/run.ts', 'check'],
+  ['eslint', '.'],
+  ['prettier', '--check', '--log-level=warn', '.'],
+  ['vue-tsc', '--noEmit'],
+]
+
+/**
+ * What `npm run <name>` does once the packages are there: the steps run in order, the first failure ends it. The
+ * last one gets the arguments of the command line.
+ */
+const commands: Record<string, Step[]> = {
+  start: [installSystemTools, joinTexts, buildPage, startApp],
+  build: [joinTexts, buildPage],
+  bench: [['node', 'tools/bench/main.ts']],
+  check: checks,
+  test: [installSystemTools, ...checks, buildPage, ['vitest', 'run']],
 }
 
 const [name = '', ...rest] = process.argv.slice(2)
 const steps = commands[name]
 if (!steps) throw new Error(`There is no command "${name}".`)
-for (const [program = '', ...args] of steps) {
-  const { status } = spawnSync(program, [...args, ...rest], { stdio: 'inherit' })
+for (const step of steps) {
+  const args = step === steps.at(-1) ? rest : []
+  if (typeof step === 'function') await step(args)
+  else runProgram([...step, ...args])
+}
+
+function runProgram([program = '', ...args]: string[]) {
+  const { status } = spawnSync(program, args, { stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)
 }

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { lockDataDirectory, organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
+import { organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
 import { clearAutofillStores, clearRetiredPlatformLogins } from './leftovers.ts'
 
 let root: string
@@ -48,22 +48,15 @@ test('an older layout is put in order, but nothing is replaced', () => {
   expect(readdirSync(tmp)).toEqual([])
 })
 
-test('a data directory lets in one at a time', () => {
-  expect(lockDataDirectory(root)).toBe(true)
-  expect(lockDataDirectory(root)).toBe(false)
-})
-
 test('forms, passwords and retired sign-ins are cleared from the profile, everything else stays', () => {
   const retired = `quor-dola-${'0a'.repeat(32)}`
-  put('Default/Web Data', 'Default/Cookies', 'Partitions/quor-desktop/Login Data', `Partitions/${retired}/x`)
+  const kept = ['Default/Cookies', 'quor-desktop/Cookies']
+  const cleared = ['Default/Web Data', 'quor-desktop/Login Data', `${retired}/x`]
+  put(...[...kept, ...cleared].map(name => `Partitions/${name}`))
   const log: string[] = []
   clearAutofillStores(root, line => log.push(line))
   clearRetiredPlatformLogins(root, line => log.push(line))
-  expect(readdirSync(root, { recursive: true }).sort()).toEqual([
-    'Default',
-    'Default/Cookies',
-    'Partitions',
-    'Partitions/quor-desktop',
-  ])
+  const left = readdirSync(join(root, 'Partitions'), { recursive: true })
+  expect(left.sort()).toEqual(['Default', ...kept, 'quor-desktop'].sort())
   expect(log).toHaveLength(2)
 })

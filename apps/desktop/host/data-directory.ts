@@ -1,6 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 
 type Log = (line: string) => void
 
@@ -38,25 +37,6 @@ export function resolveDataDirectory({ home, legacy, packaged, log }: DataDirect
     return { directory: legacy, migrated: false }
   }
 }
-
-/**
- * Keeps every other running build out of the data directory until this process ends, however it ends. Answers
- * false when one is already in it.
- */
-export function lockDataDirectory(directory: string) {
-  const lock = new DatabaseSync(join(directory, 'instance.lock'))
-  try {
-    lock.exec('BEGIN EXCLUSIVE') // a file lock that the system takes back by itself
-    heldLocks.push(lock)
-    return true
-  } catch {
-    lock.close()
-    return false
-  }
-}
-
-/** A handle that nobody holds would be collected, and its lock with it. */
-const heldLocks: DatabaseSync[] = []
 
 /** Brings an older layout into order and empties the temporary folder. */
 export function organizeDataDirectory(directory: string, log: Log) {

@@ -17,7 +17,7 @@ const AUTOFILL_STORES = [
 /** Runs before the browser opens its profile. */
 export function clearAutofillStores(userData: string, log: Log) {
   // the profile's folder depends on the shell
-  const profiles = ['Default', join('Partitions', 'quor-desktop')].map(name => join(userData, name))
+  const profiles = ['Default', 'quor-desktop'].map(name => join(userData, 'Partitions', name))
   const stores = profiles.flatMap(profile =>
     AUTOFILL_STORES.filter(name => existsSync(join(profile, name))).map(name => ({ name, profile })),
   )

@@ -98,10 +98,10 @@ export async function openMainWindow({
   }
   offerProjectFileMenu(shell, page, runtime)
   const { version } = settings
-  const handlers = { shell, window, runtime, directory, version, save, view, actions, setLanguage }
-  answerBridge(page, access.origin, createBridgeHandlers(handlers))
+  const context = { shell, window, runtime, directory, version, save, view, actions, setLanguage }
+  answerBridge(page, access.origin, createBridgeHandlers(context))
 
-  async function closeGracefully() {
+  async function quit() {
     try {
       writeWindowBounds(directory, await window.normalBounds())
     } catch {
@@ -110,13 +110,15 @@ export async function openMainWindow({
     await actions.quit()
   }
   window.onClose(() => {
-    if (!actions.quitting) void closeGracefully()
+    if (!actions.quitting) void quit()
     return actions.quitting
   })
 
   return {
     window,
     actions,
+    /** Keeps the window's place, then saves, stops the server and ends the app. */
+    quit,
     changeSession: (apply: () => void | Promise<void>) => actions.changeSession(apply, view.wait),
     show() {
       if (window.destroyed) return

@@ -1,14 +1,16 @@
-import { constants, existsSync, mkdirSync } from 'node:fs'
-import { copyFile, writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type DesktopRuntime, setRuntimeEnvironment, startDesktopRuntime } from '#runtime/index'
 import { resolveRequestLocale, setLocaleFallback, translate } from '#runtime-core/translation'
+import { holdProcessLock } from '#shell/process-lock'
 import type { Shell, ShellWindow } from '#shell/shell'
 import { applicationMenu } from './application-menu.ts'
-import { lockDataDirectory, organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
+import { organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
 import { clearAutofillStores, clearRetiredPlatformLogins } from './leftovers.ts'
 import { type MainWindow, openMainWindow } from './main-window.ts'
+import { createNativeActions } from './native-actions.ts'
 import { createDesktopFetch } from './network.ts'
 import type { HostSettings } from './settings.ts'
 
@@ -25,6 +27,8 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
   let main: MainWindow | undefined
   if (!(await shell.takeInstanceLock(() => main?.show()))) return shell.exit(0)
 
+  // a side job that fails, such as opening a link, must not take unsaved work with it
+  process.on('unhandledRejection', error => console.error(error))
   let locale = resolveRequestLocale(`${shell.locale},en;q=0.5`)
   setLocaleFallback(() => locale)
 
@@ -48,20 +52,7 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
       origin: settings.cloudOrigin,
       previewArchiveOrigin: settings.previewArchiveOrigin,
       requestFetch: createDesktopFetch(),
-      native: {
-        changeSession: async apply => (main ? main.changeSession(apply) : apply()),
-        reveal: shell.revealPath,
-        trash: shell.trashPath,
-        async save(source, name) {
-          const target = await shell.pickSavePath({
-            folder: shell.paths.downloads,
-            name,
-            parent: main?.window,
-          })
-          if (target) await copyFile(source, target, constants.COPYFILE_FICLONE)
-          return Boolean(target)
-        },
-      },
+      native: createNativeActions(shell, () => main),
     })
     runtime = server
 
@@ -90,10 +81,10 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
       },
     })
     showMenu()
-    const { window, actions } = main
+    const { window, actions, quit } = main
     shell.onAllWindowsClosed(shell.quit)
     shell.onQuitRequest(() => {
-      if (!actions.quitting) void actions.quit()
+      if (!actions.quitting) void quit()
       return actions.quitting
     })
     await window.page.load(server.address + settings.page)
@@ -115,7 +106,7 @@ function openDataDirectory({ paths, packaged }: Shell, { dataDirectory }: HostSe
   const directory =
     dataDirectory ?? resolveDataDirectory({ home, legacy, packaged, log: console.log }).directory
   mkdirSync(directory, { recursive: true, mode: 0o700 })
-  if (!lockDataDirectory(directory)) return null
+  if (!holdProcessLock(join(directory, 'instance.lock'))) return null
   organizeDataDirectory(directory, console.log)
   setRuntimeEnvironment(directory)
   return directory

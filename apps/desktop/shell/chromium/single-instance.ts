@@ -2,8 +2,8 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { holdProcessLock } from '#shell/process-lock'
 
 /**
  * Answers whether this process is the one that runs for `folder`. The others hand it their arguments.
@@ -18,7 +18,7 @@ export async function takeInstanceLock(
 ): Promise<boolean> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const path = join(folder, 'instance.sock')
-  if (!lock(join(folder, 'instance.lock'))) {
+  if (!holdProcessLock(join(folder, 'instance.lock'))) {
     await handOver(path, args)
     return false
   }
@@ -30,21 +30,6 @@ export async function takeInstanceLock(
   })
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(path, resolve))
   server.unref()
-  return true
-}
-
-const held: DatabaseSync[] = []
-
-function lock(path: string) {
-  const file = new DatabaseSync(path, { timeout: 0 })
-  try {
-    file.exec('BEGIN EXCLUSIVE')
-  } catch (error) {
-    file.close()
-    if ((error as { errcode?: number }).errcode === 5) return false // SQLITE_BUSY
-    throw error
-  }
-  held.push(file) // a collected handle would let go of the lock
   return true
 }
 

@@ -1,0 +1,160 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { connect, type ConnectionTransport, type Page } from 'puppeteer-core'
+import type { HostSettings } from '#host/settings'
+import type { Shell } from '#shell/shell'
+import { startCloud } from '#tools/local-cloud/cloud'
+
+/** What a test can answer in the desktop's place. Unanswered, dialogs are cancelled and programs do nothing. */
+export type DesktopAnswers = Pick<
+  Shell,
+  'showError' | 'ask' | 'pickFolder' | 'pickSavePath' | 'openExternal' | 'openPath' | 'revealPath'
+>
+
+type ProtocolMessage = {
+  id?: number
+  method?: string
+  params?: unknown
+  sessionId?: string
+  result?: unknown
+  error?: { message: string }
+}
+export type FromApp =
+  | { started: true }
+  | { browser: number | undefined }
+  | { protocol: ProtocolMessage }
+  | { question: number; name: keyof DesktopAnswers; args: unknown[] }
+export type FromTest = { protocol: ProtocolMessage } | { question: number; answer: unknown }
+
+export type TestDesk = Awaited<ReturnType<typeof openTestDesk>>
+export type TestApp = Awaited<ReturnType<TestDesk['start']>>
+
+/**
+ * A user's desk with nothing on it: empty folders and a cloud service of its own, until it is disposed of. The app
+ * can be started on it again and again, and finds what it left.
+ */
+export async function openTestDesk() {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvex-desk-'))
+  const cloud = await startCloud({ directory: join(folder, 'cloud'), port: 0 })
+  const env = {
+    ...process.env,
+    QUOR_DESKTOP_DATA_DIR: join(folder, 'data'),
+    QUOR_CLOUD_ORIGIN: cloud.origin,
+    QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1',
+    DISPLAY: '',
+    WAYLAND_DISPLAY: '',
+    LANG: 'en_US.UTF-8',
+  }
+  /** Every process that the app has started here, and that still runs. */
+  const processes = () =>
+    globSync('/proc/[0-9]*/environ')
+      .filter(file => readEnvironment(file).includes(`=${folder}/`))
+      .map(file => Number(file.split('/')[2]))
+
+  return {
+    data: env.QUOR_DESKTOP_DATA_DIR,
+    cloud,
+    processes,
+    start({ userData = 'user', ...options }: StartOptions = {}) {
+      return startApp({ ...env, QUOR_DESKTOP_USER_DATA_DIR: join(folder, userData) }, options)
+    },
+    async [Symbol.asyncDispose]() {
+      for (const pid of processes()) kill(pid)
+      await cloud.stop()
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    },
+  }
+}
+
+export type StartOptions = {
+  settings?: Partial<HostSettings>
+  answers?: Partial<DesktopAnswers>
+  /** Another name stands for another build, which keeps its own window and lock. */
+  userData?: string
+}
+
+async function startApp(
+  env: NodeJS.ProcessEnv,
+  { settings = {}, answers = {} }: Omit<StartOptions, 'userData'>,
+) {
+  const app = fork(join(import.meta.dirname, 'app-process.ts'), [JSON.stringify(settings)], {
+    env,
+    execArgv: [],
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  })
+  const exited = once(app, 'exit').then(([code]) => code as number | null)
+  const output: string[] = []
+  for (const stream of [app.stdout, app.stderr]) stream?.on('data', text => output.push(String(text)))
+  const tell = (message: FromTest) => app.connected && app.send(message)
+
+  const asked: Array<{ name: keyof DesktopAnswers; args: unknown[] }> = []
+  const started = Promise.withResolvers<boolean>()
+  let browserProcess: number | undefined
+  const transport: ConnectionTransport = {
+    send: text => tell({ protocol: JSON.parse(text) }),
+    close() {},
+  }
+  app.on('message', async (message: FromApp) => {
+    if ('protocol' in message) transport.onmessage?.(JSON.stringify(message.protocol))
+    else if ('browser' in message) browserProcess ??= message.browser
+    else if ('started' in message) started.resolve(true)
+    else {
+      const { question, name, args } = message
+      asked.push({ name, args })
+      const answer = answers[name] as ((...args: unknown[]) => unknown) | undefined
+      tell({ question, answer: answer ? await answer(...args) : unanswered(name, args) })
+    }
+  })
+  void exited.then(() => {
+    transport.onclose?.()
+    started.resolve(false)
+  })
+
+  const running = await started.promise
+  return {
+    /** The window's page; there is none when the app has ended at once. */
+    page: running ? await windowPage(transport) : (null as unknown as Page),
+    asked,
+    /** The exit code, once the app has ended. */
+    exited,
+    log: () => output.join(''),
+    /** Ends one of its processes as a crash would. */
+    kill: (part: 'browser' | 'main') => kill(part === 'main' ? app.pid : browserProcess),
+    /** As the system asks it to end. */
+    quit() {
+      app.kill('SIGTERM')
+      return exited
+    },
+  }
+}
+
+async function windowPage(transport: ConnectionTransport) {
+  const browser = await connect({ transport, defaultViewport: null })
+  const target = await browser.waitForTarget(candidate => /^http:\/\/127\.0\.0\.1:/.test(candidate.url()))
+  return (await target.page())!
+}
+
+function unanswered(name: keyof DesktopAnswers, [question]: unknown[]) {
+  if (name === 'ask') return (question as { defaultButton: number }).defaultButton
+  return name === 'openPath' ? '' : null
+}
+
+function kill(pid?: number) {
+  if (!pid) throw new Error('There is no such process.')
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // it has just ended by itself
+  }
+}
+
+function readEnvironment(file: string) {
+  try {
+    return readFileSync(file, 'latin1')
+  } catch {
+    return '' // ended, or somebody else's
+  }
+}

@@ -1,0 +1,32 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { startCloud } from '#tools/local-cloud/cloud'
+
+/** Always the same, so that an account signed in today still has its service tomorrow. */
+const CLOUD_PORT = 28470
+
+/** Runs the app until it ends, with a cloud service on this machine unless another one is set. */
+export async function startApp(args: string[]) {
+  const cloud = process.env.QUOR_CLOUD_ORIGIN ? null : await openLocalCloud()
+  const env = cloud && { QUOR_CLOUD_ORIGIN: cloud.origin, QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1' }
+  const app = spawn(process.execPath, ['apps/desktop/host/main.ts', ...args], {
+    stdio: 'inherit',
+    env: { ...process.env, ...env },
+  })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal))
+  const [code] = await once(app, 'exit')
+  await cloud?.stop()
+  process.exit(code ?? 1)
+}
+
+async function openLocalCloud() {
+  try {
+    const cloud = await startCloud({ directory: '.build/local-cloud', port: CLOUD_PORT })
+    console.log(`Local cloud at ${cloud.origin}: sign in with any e-mail address and the code 123456.`)
+    return cloud
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    // the app runs already, and this start only brings its window to the front
+    return { origin: `http://127.0.0.1:${CLOUD_PORT}`, stop: async () => {} }
+  }
+}

@@ -1,0 +1,51 @@
+import { spawnSync } from 'node:child_process'
+import { findChromium, findProgram } from '#shell/chromium/find-chromium'
+
+type SystemTool = { name: string; debianPackage: string; present(): boolean }
+
+/** What the app needs from the system, beside its own packages. */
+const systemTools: SystemTool[] = [
+  { name: 'Chromium', debianPackage: 'chromium', present: hasChromium },
+  {
+    name: 'ffmpeg',
+    debianPackage: 'ffmpeg',
+    present: () => ['ffmpeg', 'ffprobe'].every(program => findProgram([program])),
+  },
+  { name: 'a font with Chinese characters', debianPackage: 'fonts-noto-cjk', present: hasChineseFont },
+]
+
+/** Finds them, and installs the missing ones where that needs nobody's consent. */
+export function installSystemTools() {
+  const missing = systemTools.filter(tool => !tool.present())
+  if (!missing.length) return
+  const packages = missing.map(tool => tool.debianPackage)
+  if (!findProgram(['apt-get']) || process.getuid?.() !== 0) {
+    const names = missing.map(tool => tool.name).join(', ')
+    const hint = findProgram(['apt-get']) ? ` (sudo apt-get install ${packages.join(' ')})` : ''
+    console.error(`Quorvex needs ${names}: please install what is missing${hint} and start again.`)
+    process.exit(1)
+  }
+  console.log(`Installing ${packages.join(', ')} …`)
+  aptGet('update')
+  aptGet('install', '--yes', '--no-install-recommends', ...packages)
+}
+
+function aptGet(...args: string[]) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const { status } = spawnSync('apt-get', ['-qq', ...args], { stdio: 'inherit', env })
+  if (status !== 0) process.exit(status ?? 1)
+}
+
+function hasChromium() {
+  try {
+    return Boolean(findChromium())
+  } catch (error) {
+    if (!process.env.QUOR_CHROMIUM_PATH) return false
+    throw error // a wrong setting is not mended by installing another one
+  }
+}
+
+function hasChineseFont() {
+  if (process.platform !== 'linux') return true // the other systems bring theirs
+  return Boolean(spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout?.trim())
+}
