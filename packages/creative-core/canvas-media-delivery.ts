@@ -1,0 +1,61 @@
+import { validCanvas } from './canvas-document.ts'
+import {
+  clearCanvasMediaTask,
+  findRemakePart,
+  planCanvasMedia,
+  type CanvasMediaPlacement,
+} from './canvas-media.ts'
+
+/** Puts finished results on a canvas, in place; true when they are there, also from before. */
+export function applyCanvasMedia(canvas: unknown, placement: CanvasMediaPlacement) {
+  const plan = validCanvas(canvas) && planCanvasMedia(canvas.nodes, placement)
+  if (!plan) return false
+  const node = canvas.nodes.find(({ id }) => id === placement.nodeId)
+  if (!plan.owned || !node?.data) return true
+
+  if (plan.segment) {
+    const part = findRemakePart(node, plan.segment)!
+    Object.assign(part, {
+      output: plan.segment.output,
+      completedRequestId: placement.requestId,
+      state: 'complete',
+    })
+    delete part.taskRequestId
+    delete part.error
+    return true
+  }
+  if (plan.output) node.data.outputs = { ...(node.data.outputs as object), [placement.kind]: plan.output }
+  canvas.nodes.push(...plan.additions)
+  clearCanvasMediaTask(node.data, placement.requestId)
+  return true
+}
+
+/** The files of one project. */
+export type CanvasFileAccess = {
+  list: () => Promise<readonly string[]>
+  read: (path: string) => Promise<string>
+  write: (path: string, text: string) => Promise<unknown>
+}
+
+/** Puts finished results on the canvases of a project; true when one has them. */
+export async function patchCanvasMediaFiles(files: CanvasFileAccess, placement: CanvasMediaPlacement) {
+  let placed = false
+  for (const path of await files.list()) {
+    if (!/\.json$/i.test(path) || /^(assets|agent|providers)\//i.test(path)) continue
+    const file = await readJson(files, path)
+    if (!file || !applyCanvasMedia(file.value, placement)) continue
+    placed = true
+    const text = JSON.stringify(file.value)
+    if (text !== file.text) await files.write(path, text)
+  }
+  return placed
+}
+
+async function readJson(files: CanvasFileAccess, path: string) {
+  try {
+    const text = await files.read(path)
+    return { text, value: JSON.parse(text) as unknown }
+  } catch {
+    return // no canvas that could take the results
+  }
+}
