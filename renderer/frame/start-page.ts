@@ -1,9 +1,12 @@
 import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
 import {
+  currentMessageLanguage,
+  followControlTheme,
   followLanguage,
   followSystemScheme,
   installWorkspaceRequestHeaders,
+  loadMessageCatalog,
   loadSettings,
 } from '#renderer/shell'
 import { markBrokenImages } from './broken-images.ts'
@@ -19,6 +22,9 @@ export function startPage(page: Page) {
   markBrokenImages()
   followSystemScheme()
   followLanguage()
-  void loadSettings()
-  createApp(PageRoot, { page }).use(createPinia()).mount('#root')
+  void loadSettings() // paints with the page's own copy at once
+  followControlTheme()
+  const app = createApp(PageRoot, { page }).use(createPinia())
+  // the first paint is in the user's language already
+  void loadMessageCatalog(currentMessageLanguage()).then(() => app.mount('#root'))
 }

@@ -1,6 +1,7 @@
 export { setAppLanguage, useLang } from './language/use-lang.ts'
 export * from './i18n/index.ts'
 export { followLanguage } from './language/language.ts'
+export { controlThemeStyle, followControlTheme } from './appearance/control-theme.ts'
 export { colorScheme, followSystemScheme } from './appearance/appearance.ts'
 export {
   computeThemeTokens,
