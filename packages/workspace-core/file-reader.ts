@@ -6,13 +6,19 @@ import { hasCanvasHeader } from '#creative-core/canvas-document'
 import type { FileContents } from './file-contents.ts'
 import type { FileIndex, FileRow, FileScope } from './file-index.ts'
 import { isFolder } from './file-index.ts'
-import type { LoadedWorkspaceFile, WorkspaceFileEntry, WorkspaceListEntry } from './file-types.ts'
+import type {
+  LoadedWorkspaceFile,
+  WorkspaceFileEntry,
+  WorkspaceListEntry,
+  WorkspaceListSnapshot,
+} from './file-types.ts'
 import { readWorkspaceRange } from './workspace-read.ts'
 
 /** Everything that looks at files and changes none. */
 export class FileReader {
   #index: FileIndex
   #contents: FileContents
+  #snapshots = new Map<string, { state: number; snapshot: WorkspaceListSnapshot }>()
 
   constructor(index: FileIndex, contents: FileContents) {
     this.#index = index
@@ -75,6 +81,25 @@ export class FileReader {
         revision,
         updatedAt: updated_at,
       }))
+  }
+
+  /** The list with its digest; the very same record again for as long as the database has not changed. */
+  async snapshot(scope: FileScope): Promise<WorkspaceListSnapshot> {
+    const { database, providerAccess } = this.#index
+    const make = async () => {
+      const entries = await this.list(scope)
+      return { entries, filesRevision: filesRevision(scope, entries) }
+    }
+    // What a transaction sees may never come true.
+    if (database.isTransaction()) return make()
+    const counted = await database.get<{ changes: number }>('SELECT total_changes() AS changes')
+    const state = counted!.changes
+    const key = JSON.stringify([scope.userId, scope.project, providerAccess.granted()])
+    const known = this.#snapshots.get(key)
+    if (known?.state === state) return known.snapshot
+    const snapshot = await make()
+    this.#snapshots.set(key, { state, snapshot })
+    return snapshot
   }
 
   async fileCounts(userId: string) {

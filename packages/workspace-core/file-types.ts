@@ -25,6 +25,8 @@ export type WorkspaceFileEntry = {
 export type LoadedWorkspaceFile = WorkspaceFileEntry & { bytes: Buffer }
 export type WorkspaceFileStat = Pick<WorkspaceFileEntry, 'path' | 'mime' | 'size' | 'revision' | 'updated_at'>
 export type WorkspaceListEntry = Omit<WorkspaceFileStat, 'updated_at'> & { updatedAt: string }
+/** `filesRevision` changes whenever a file of the list does. */
+export type WorkspaceListSnapshot = { entries: readonly WorkspaceListEntry[]; filesRevision: string }
 export type PathRevision = { path: string; revision: string }
 
 /** What a file that is new in the project is to be called in the asset library. */
@@ -168,11 +170,7 @@ export type WorkspaceFiles = {
   read(userId: string, path: string, project?: string): Promise<LoadedWorkspaceFile>
   stat(userId: string, path: string, project?: string): Promise<WorkspaceFileStat>
   list(userId: string, project?: string): Promise<WorkspaceListEntry[]>
-  /** With a digest that changes whenever a file of the list does. */
-  listSnapshot(
-    userId: string,
-    project?: string,
-  ): Promise<{ entries: WorkspaceListEntry[]; filesRevision: string }>
+  listSnapshot(userId: string, project?: string): Promise<WorkspaceListSnapshot>
   /** Files by project id, for projects that have any. */
   fileCounts(userId: string): Promise<Map<string, number>>
   isCanvasFile(userId: string, path: string, project?: string): Promise<boolean>

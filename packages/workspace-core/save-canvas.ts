@@ -22,11 +22,12 @@ export async function saveCanvas(
     if (!(await store.index.row(scope, path)))
       throw failure('画布已在其他页面删除或改名，本页改动尚未保存', 409)
     const { revision, bytes } = await store.reader.read(scope, path)
-    const stored = readStored(bytes.toString('utf8'))
+    const storedText = bytes.toString('utf8')
+    const stored = readStored(storedText)
     const merged = mutation.revision !== revision
     const canvas = merged ? merge(page.base, page.canvas, stored) : page.canvas
     const text = JSON.stringify(canvas)
-    if (text === JSON.stringify(stored)) return { revision, canvas, merged }
+    if (text === storedText) return { revision, canvas, merged }
 
     const file = fileOfBytes(path, 'application/json', revision, Buffer.from(text))
     try {

@@ -3,7 +3,6 @@ import { failure } from '#contracts/errors'
 import { hasCanvasMarker } from '#creative-core/canvas-document'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import type { FileScope } from './file-index.ts'
-import { filesRevision } from './file-reader.ts'
 import { createFileStore, type FileStore } from './file-store.ts'
 import { WORKSPACE_FILE_MAX_BYTES } from './file-types.ts'
 import type { MutationReply, WorkspaceFiles, WorkspaceHooks, WorkspaceMutation } from './file-types.ts'
@@ -43,11 +42,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
       return { path, mime, size, revision, updated_at }
     },
     list: async (userId, project) => reader.list(await scopeOf(userId, project)),
-    async listSnapshot(userId, project) {
-      const scope = await scopeOf(userId, project)
-      const entries = await reader.list(scope)
-      return { entries, filesRevision: filesRevision(scope, entries) }
-    },
+    listSnapshot: async (userId, project) => reader.snapshot(await scopeOf(userId, project)),
     fileCounts: userId => reader.fileCounts(userId),
     isCanvasFile: async (userId, path, project) => reader.isCanvasFile(await scopeOf(userId, project), path),
     copyTo: async (userId, path, destination, project) =>

@@ -1,9 +1,15 @@
+import { compareCanvasMerge, compareFileList, compareUpload } from './project-files.ts'
 import { compareServer } from './server.ts'
 
 /** Each compares our way with the bare one, both measured in this run. */
 export type Comparison = { name: string; unit: string; ours: number; bare: number; goal: string }
 
-const comparisons: Array<() => Promise<Comparison>> = [compareServer]
+const comparisons: Array<() => Promise<Comparison>> = [
+  compareFileList,
+  compareCanvasMerge,
+  compareUpload,
+  compareServer,
+]
 
 for (const compare of comparisons) {
   const { name, unit, ours, bare, goal } = await compare()

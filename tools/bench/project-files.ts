@@ -1,0 +1,115 @@
+import { createWriteStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { flushFile } from '#runtime-core/atomic-file'
+import { SqliteDatabase } from '#runtime-core/sqlite-database'
+import type { WorkspaceFiles } from '#workspace-core/file-types'
+import { createWorkspaceFiles } from '#workspace-core/workspace-files'
+import { WORKSPACE_SCHEMA } from '#workspace-core/workspace-schema'
+import type { Comparison } from './main.ts'
+
+type Project = { folder: string; database: SqliteDatabase; files: WorkspaceFiles }
+
+/** The list of a project with 10,000 files, against the bare query. */
+export function compareFileList() {
+  return inProject(async ({ database, files }) => {
+    const add = `INSERT INTO workspace_files (user_id, project_id, path, mime, revision, updated_at)
+      VALUES ('local', 'default', ?, 'image/png', ?, ?)`
+    const addFile = (number: number) =>
+      database.run(add, `folder${number % 50}/${number}.png`, crypto.randomUUID(), new Date().toISOString())
+    await database.transaction(async () => {
+      for (let number = 0; number < 10_000; number++) await addFile(number)
+    })
+    const query = `SELECT path, mime, size, revision, updated_at FROM workspace_files
+      WHERE user_id = ? AND project_id = ? ORDER BY path`
+    const bare = await fastest(async () => JSON.stringify(await database.all(query, 'local', 'default')))
+    let added = 10_000
+    const ours = await fastest(
+      async () => JSON.stringify(await files.listSnapshot('local')),
+      () => addFile(added++),
+    )
+    return { name: 'List of 10,000 files', unit: 'ms', ours, bare, goal: 'under 3' }
+  })
+}
+
+/** A canvas of 2,000 nodes that somebody else has changed, against reading and writing its text once. */
+export function compareCanvasMerge() {
+  return inProject(async ({ folder, files }) => {
+    const data = { label: 'A picture', prompt: 'a few words '.repeat(15), model: { name: 'm', size: [1, 2] } }
+    const nodes = Array.from({ length: 2000 }, (_, at) => ({
+      id: `n${at}`,
+      position: { x: at, y: at },
+      data,
+    }))
+    const edges = nodes.slice(1).map(({ id }, at) => ({ id: `e${at}`, source: `n${at}`, target: id }))
+    const base = { quorvexCanvas: true, nodes, edges, viewport: { x: 0, y: 0, zoom: 1 } }
+    const text = JSON.stringify(base)
+    await files.upsert('local', 'board.json', 'application/json', Buffer.from(text))
+    const copy = join(folder, 'copy.json')
+    const bare = await fastest(async () => {
+      writeFileSync(copy, JSON.stringify(JSON.parse(text)))
+      await flushFile(copy)
+    })
+    let changed = 0
+    const ours = await fastest(() => {
+      const mine = nodes.with(changed, { ...nodes[changed++]!, data: { ...data, label: 'Mine' } })
+      const canvas = { ...base, nodes: mine }
+      return files.mutate('local', {
+        operation: 'saveCanvas',
+        path: 'board.json',
+        revision: 'old',
+        base,
+        canvas,
+      })
+    })
+    return { name: 'Merge of a 2,000-node canvas', unit: 'ms', ours, bare, goal: 'under 4' }
+  })
+}
+
+/** A stream into the project, against the same stream into a file. */
+export function compareUpload() {
+  return inProject(async ({ folder, files }) => {
+    const chunk = Buffer.alloc(65_536, 7)
+    const megabytes = 256
+    const source = () => Readable.from(Array.from({ length: megabytes * 16 }, () => chunk))
+    const write = (stream: Readable) =>
+      files.writeStream('local', { path: 'a.mp4', mime: 'video/mp4', stream, overwrite: true })
+    const plain = (stream: Readable) =>
+      pipeline(stream, createWriteStream(join(folder, 'a'), { flush: true }))
+    const rate = async (use: (stream: Readable) => Promise<unknown>) =>
+      (megabytes * 1000) / (await fastest(() => use(source())))
+    return {
+      name: 'Upload',
+      unit: 'MB/s',
+      ours: await rate(write),
+      bare: await rate(plain),
+      goal: 'over 0.7',
+    }
+  })
+}
+
+async function inProject(compare: (project: Project) => Promise<Comparison>) {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-bench-'))
+  process.env.KVT_MEDIA_ROOT = join(folder, 'projects')
+  const database = new SqliteDatabase(join(folder, 'bench.sqlite'))
+  try {
+    await database.exec(`PRAGMA journal_mode = WAL; ${WORKSPACE_SCHEMA}`)
+    return await compare({ folder, database, files: createWorkspaceFiles(database) })
+  } finally {
+    await database.close()
+    rmSync(folder, { recursive: true })
+  }
+}
+
+async function fastest(work: () => unknown, prepare?: () => unknown) {
+  let best = Infinity
+  for (let round = 0; round < 10; round++) {
+    await prepare?.()
+    const start = performance.now()
+    await work()
+    best = Math.min(best, performance.now() - start)
+  }
+  return best
+}

@@ -1,0 +1,2 @@
+import { compareWarmStart } from './warm-start.ts'
+console.log(await compareWarmStart())
