@@ -15,6 +15,7 @@ export type BrowserStart = {
   name: string
   headless: boolean
   switches: Record<string, string | true>
+  env: NodeJS.ProcessEnv
 }
 
 /** Shown until the first window knows its page, in the colours that the system prefers. */
@@ -28,11 +29,16 @@ const UNWANTED_FEATURES = [
   // sandboxed frames stay in the page's process, where our scripts hold the browser's shortcuts
   'IsolateSandboxedIframes',
   'MediaRouter',
+  'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'Translate',
 ]
 
+/** The discard port of this device: what the browser asks its maker there stays unasked. */
+const NOWHERE = 'http://127.0.0.1:9/'
+
 const FIXED_SWITCHES: Record<string, string | true> = {
+  'component-updater': `url-source=${NOWHERE}`,
   'disable-background-networking': true,
   'disable-breakpad': true,
   'disable-client-side-phishing-detection': true,
@@ -44,6 +50,7 @@ const FIXED_SWITCHES: Record<string, string | true> = {
   'disable-pinch': true,
   'disable-search-engine-choice-screen': true,
   'disable-sync': true,
+  'gaia-url': NOWHERE,
   'hide-crash-restore-bubble': true,
   'no-default-browser-check': true,
   'no-first-run': true,
@@ -56,6 +63,7 @@ export async function startBrowser(start: BrowserStart): Promise<ChromiumBrowser
   const puppeteer = await launch({
     executablePath: start.executable,
     args: commandLine(start),
+    env: start.env,
     ignoreDefaultArgs: true,
     pipe: true,
     defaultViewport: null,
@@ -73,7 +81,7 @@ export async function startBrowser(start: BrowserStart): Promise<ChromiumBrowser
   return { puppeteer, root, firstPage }
 }
 
-export function commandLine({ profile, name, headless, switches }: BrowserStart): string[] {
+export function commandLine({ profile, name, headless, switches }: Omit<BrowserStart, 'env'>): string[] {
   const { 'disable-features': unwanted = '', ...others } = switches
   const all: Record<string, string | true> = {
     ...FIXED_SWITCHES,

@@ -70,6 +70,8 @@ beforeAll(async () => {
 
 beforeEach(async () => {
   await window.page.load(`${options.origin}/`)
+  window.focus()
+  await page.waitForFunction(() => document.hasFocus()) // on a desktop, keys go nowhere before
   left.length = 0
 })
 

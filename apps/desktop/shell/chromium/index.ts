@@ -43,6 +43,8 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const folders = userFolders(options.name)
   const paths = { ...folders, userData: options.userData ?? folders.userData }
   const ended = new AbortController()
+  // the app sets folders of its own for everything else that it runs
+  const env = { ...process.env }
 
   const quitRequested = createSignal<[], boolean>()
   const allWindowsClosed = createSignal()
@@ -90,6 +92,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
         name: options.name,
         headless,
         switches,
+        env,
       })
       running = { ...started, openPopup: createPopups(started) }
       started.puppeteer.process()?.once('exit', (code, signal) => {

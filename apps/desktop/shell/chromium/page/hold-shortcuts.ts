@@ -9,15 +9,15 @@ export function holdShortcuts({ notify }: PageChannel, claim: typeof claimEvent)
   function accelerator(event: KeyboardEvent) {
     // the browser's shortcuts go by key code, which is the Latin letter on every keyboard layout
     const latin = /^[0-9A-Z]$/.exec(String.fromCharCode(event.keyCode))?.[0]
-    const functionKey = /^(F\d+|Browser\w+)$/.test(event.key)
+    const special = /^(F\d+|Browser\w+)$/.test(event.key) || (event.shiftKey && event.key === 'Escape')
     const held = event.ctrlKey || event.metaKey || event.altKey
     const typing = event.getModifierState('AltGraph') || /^(Control|Shift|Alt|Meta)$/.test(event.key)
-    if (typing || !(held || functionKey)) return null
+    if (typing || !(held || special)) return null
     return [
       (event.ctrlKey || event.metaKey) && 'CommandOrControl',
       event.altKey && 'Alt',
       event.shiftKey && 'Shift',
-      functionKey ? event.key : (latin ?? event.key),
+      special ? event.key : (latin ?? event.key),
     ]
       .filter(Boolean)
       .join('+')
