@@ -1,5 +1,7 @@
+import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareCanvasMerge, compareFileList, compareUpload } from './project-files.ts'
 import { compareServer } from './server.ts'
+import { compareWarmStart } from './warm-start.ts'
 
 /** Each compares our way with the bare one, both measured in this run. */
 export type Comparison = { name: string; unit: string; ours: number; bare: number; goal: string }
@@ -9,6 +11,9 @@ const comparisons: Array<() => Promise<Comparison>> = [
   compareCanvasMerge,
   compareUpload,
   compareServer,
+  compareFirstScript,
+  compareFirstPage,
+  compareWarmStart,
 ]
 
 for (const compare of comparisons) {

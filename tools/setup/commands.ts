@@ -22,7 +22,7 @@ const checks: Step[] = [
 const commands: Record<string, Step[]> = {
   start: [installSystemTools, joinTexts, buildPage, startApp],
   build: [joinTexts, buildPage],
-  bench: [['node', 'tools/bench/main.ts']],
+  bench: [installSystemTools, joinTexts, buildPage, ['node', 'tools/bench/main.ts']],
   check: checks,
   test: [installSystemTools, ...checks, buildPage, ['vitest', 'run']],
 }

@@ -18,6 +18,8 @@ const child = spawn(node, [join(root, 'tools/setup/commands.ts'), command, ...re
     ...process.env,
     // children (npx, vitest workers) find the same Node first
     PATH: [dirname(node), join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
+    // halves the time that our packages take to load
+    NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE ?? join(root, '.build/compile-cache'),
   },
 })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))

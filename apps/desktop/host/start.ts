@@ -36,15 +36,16 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
   try {
     clearAutofillStores(shell.paths.userData, console.log)
     clearRetiredPlatformLogins(shell.paths.userData, console.log)
-    await shell.start(engineSwitches)
+    const desktop = shell.start(engineSwitches) // takes as long as the server, so they start together
     shell.onChildGone(child => console.error(`应用子进程退出：${JSON.stringify(child)}`))
 
     const directory = openDataDirectory(shell, settings)
     if (!directory) {
+      await desktop
       await shell.showError(translate('Quorvex启动失败'), translate('另一个Quorvex正在使用同一个数据目录。'))
       return shell.exit(1)
     }
-    const server = await startDesktopRuntime({
+    const starting = startDesktopRuntime({
       directory,
       credentialProtection: 'system',
       getSafeStorage: () => shell.secrets,
@@ -54,6 +55,7 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
       requestFetch: createDesktopFetch(),
       native: createNativeActions(shell, () => main),
     })
+    const [server] = await Promise.all([starting, desktop])
     runtime = server
 
     const showMenu = () =>
