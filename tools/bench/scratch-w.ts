@@ -1,2 +1,0 @@
-import { compareWarmStart } from './warm-start.ts'
-console.log(await compareWarmStart())
