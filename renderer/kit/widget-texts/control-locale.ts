@@ -1,4 +1,5 @@
 import type { Language } from 'element-plus/es/locale'
+import english from 'element-plus/es/locale/lang/en'
 import simplifiedChinese from 'element-plus/es/locale/lang/zh-cn'
 import { shallowRef, watch } from 'vue'
 import type { LanguageCode } from '#contracts/i18n/languages'
@@ -15,7 +16,7 @@ const ownSet = (code: 'fil' | 'ur' | 'mr') => async () => ({
 const loaders: Record<LanguageCode, Load> = {
   'zh-CN': async () => ({ default: simplifiedChinese }),
   'zh-TW': () => import('element-plus/es/locale/lang/zh-tw'),
-  en: () => import('element-plus/es/locale/lang/en'),
+  en: async () => ({ default: english }), // the widget kit brings it along anyway
   ja: () => import('element-plus/es/locale/lang/ja'),
   ru: () => import('element-plus/es/locale/lang/ru'),
   vi: () => import('element-plus/es/locale/lang/vi'),

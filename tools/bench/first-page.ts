@@ -1,0 +1,63 @@
+import { gzipSync } from 'node:zlib'
+import { launch, type Browser } from 'puppeteer-core'
+import { startTestRuntime } from '#runtime/start-test-runtime'
+import { findChromium } from '#shell/chromium/find-chromium'
+import type { Comparison } from './main.ts'
+
+/** What the page loads before its first screen, against what we allow it. */
+export async function compareFirstScript(): Promise<Comparison> {
+  await using browser = await openBrowser()
+  const { scriptBytes } = await openPage(browser, 'dist/page')
+  return {
+    name: 'First script, compressed',
+    unit: 'KB',
+    ours: scriptBytes / 1000,
+    bare: 350,
+    goal: 'under 1',
+  }
+}
+
+/** From navigation to a page that takes clicks, in a fresh browser profile, against an empty page. */
+export async function compareFirstPage(): Promise<Comparison> {
+  await using browser = await openBrowser()
+  const ours: number[] = []
+  const bare: number[] = []
+  for (let round = 0; round < 5; round++) {
+    ours.push((await openPage(browser, 'dist/page')).milliseconds)
+    bare.push((await openPage(browser)).milliseconds)
+  }
+  return {
+    name: 'First page',
+    unit: 'ms',
+    ours: Math.min(...ours),
+    bare: Math.min(...bare),
+    goal: 'under 1000 ms',
+  }
+}
+
+const openBrowser = () =>
+  launch({
+    executablePath: findChromium(),
+    pipe: true,
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  })
+
+async function openPage(browser: Browser, webRoot?: string) {
+  const runtime = await startTestRuntime(webRoot ? { webRoot } : {})
+  const profile = await browser.createBrowserContext()
+  await profile.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
+  const page = await profile.newPage()
+  const scripts: Promise<number>[] = []
+  page.on('response', response => {
+    if (response.request().resourceType() !== 'script') return
+    scripts.push(response.buffer().then(script => gzipSync(script).length))
+  })
+  const start = performance.now()
+  await page.goto(runtime.address, { waitUntil: 'domcontentloaded' })
+  if (webRoot) await page.waitForSelector('#root button')
+  const milliseconds = performance.now() - start
+  const scriptBytes = (await Promise.all(scripts)).reduce((sum, bytes) => sum + bytes, 0)
+  await profile.close()
+  await runtime.stop()
+  return { milliseconds, scriptBytes }
+}
