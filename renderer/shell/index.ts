@@ -54,3 +54,20 @@ export {
   type CanvasShortcutId,
   type CanvasShortcuts,
 } from './settings/shortcuts.ts'
+export {
+  clearLibraryHandoff,
+  LIBRARY_PROMPT_LIMIT,
+  readLibraryHandoff,
+  selectLibraryCase,
+  type LibraryHandoff,
+  type LibrarySelection,
+} from './library/library-handoff.ts'
+export * from './library/library-media.ts'
+export {
+  provideWorkspaceStore,
+  useWorkspaceStore,
+  type OpenProject,
+  type PendingAgentMessage,
+  type PendingCanvasInsert,
+  type WorkspaceStore,
+} from './scope/workspace-store.ts'
