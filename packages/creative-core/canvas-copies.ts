@@ -11,6 +11,8 @@ export type CanvasCopyRequest = {
   sourceEntries?: unknown
 }
 
+export type ReadBytes = (path: string) => Uint8Array | Promise<Uint8Array>
+
 /**
  * The contents of the copied canvases, by the path of their source. Canvases with the same ids would share their
  * nodes' files and jobs, so the page gives each copy new ids, and canvases can't be copied otherwise.
@@ -18,12 +20,12 @@ export type CanvasCopyRequest = {
 export async function prepareCanvasCopies(
   entries: readonly TreeEntry[],
   { canvasCopies, sourceEntries }: CanvasCopyRequest,
-  readBytes: (path: string) => Uint8Array | Promise<Uint8Array>,
+  readBytes: ReadBytes,
   byteLimit: number,
 ): Promise<Map<string, Uint8Array>> {
   const copies = canvasCopies === undefined ? [] : readCopies(canvasCopies, sourceEntries, entries)
   const canvases = await readCanvases(entries, readBytes)
-  const takenIds = new Set([...canvases.values()].flatMap(itemIds))
+  const takenIds = new Set([...canvases.values()].flat())
   const contents = new Map<string, Uint8Array>()
   for (const { path, revision, canvas } of copies) {
     const entry = entries.find(candidate => candidate.path === path)
@@ -51,15 +53,13 @@ function readCopies(copies: unknown, seen: unknown, entries: readonly TreeEntry[
   return copies
 }
 
-async function readCanvases(
-  entries: readonly TreeEntry[],
-  readBytes: (path: string) => Uint8Array | Promise<Uint8Array>,
-) {
-  const canvases = new Map<string, CanvasDocument>()
+/** The ids in each canvas, by its path. */
+async function readCanvases(entries: readonly TreeEntry[], readBytes: ReadBytes) {
+  const canvases = new Map<string, string[]>()
   for (const { path, mime } of entries) {
     if (mime === FOLDER_MIME || !/\.json$/i.test(path)) continue
     const value = parseJson(new TextDecoder().decode(await readBytes(path)))
-    if (validCanvas(value)) canvases.set(path, value)
+    if (validCanvas(value)) canvases.set(path, itemIds(value))
   }
   return canvases
 }

@@ -71,6 +71,7 @@ function textReferences(nodeId: string, data: JsonRecord, scope: ReferenceScope)
   const { textPath, textSnapshot, textSnapshotPath, textSnapshotPaths } = data
   const bodyPath = isWorkspacePath(textPath) ? textPath : `assets/${nodeId}/content.md`
   const outputs = outputsOf(data, ['STRING']).filter(text => typeof text === 'string')
+  if (typeof textSnapshot !== 'string' && !outputs.length) return []
   const key = JSON.stringify([scope, bodyPath, textSnapshotPath, textSnapshotPaths])
   const texts = [textSnapshot, ...outputs]
   const known = scans.get(data)

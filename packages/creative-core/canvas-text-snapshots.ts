@@ -3,11 +3,8 @@ import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace-path'
 import type { ReferenceScope } from '#contracts/workspace-reference'
 import { markdownFileReferences, type MarkdownFileReference } from './markdown-references.ts'
 
-/**
- * A copied text node carries its text in `textSnapshot` until the text is written to the copy's own file. The text
- * still holds links as seen from `textSnapshotPath`; `textSnapshotPaths` says where those between copied texts lead.
- */
-const invalid = () => new Error('文本副本的正文路径映射无效，请重新复制')
+// A copied text node carries its text in `textSnapshot` until the text is written to the copy's own file. The text
+// still holds links as seen from `textSnapshotPath`; `textSnapshotPaths` says where those between copied texts lead.
 
 /** Where a text node keeps its text. */
 export function canonicalNodeTextPath(nodeId: string) {
@@ -119,3 +116,5 @@ function textOutput({ outputs }: JsonRecord) {
 function isTextBodyPath(path: unknown) {
   return isWorkspacePath(path) && /^assets\/[^/]+\/content\.md$/.test(path)
 }
+
+const invalid = () => new Error('文本副本的正文路径映射无效，请重新复制')

@@ -11,14 +11,12 @@ export type MarkdownPlace = { url: string; start: number; end: number; html: boo
  * those of `a` and `img`. Slower than `markdownAddresses`, which knows no places.
  */
 export function markdownPlaces(text: string): MarkdownPlace[] {
+  if (!/\](\(|:)|<[a-z]/i.test(text)) return []
+  const document = parse({ extensions: [unquotedHtml] }).document()
+  const events = postprocess(document.write(preprocess()(text, undefined, true)))
   const places: MarkdownPlace[] = []
   let html = { start: 0, text: '' }
-  const input = preprocess()(text, undefined, true)
-  for (const [phase, token] of postprocess(
-    parse({ extensions: [unquotedHtml] })
-      .document()
-      .write(input),
-  )) {
+  for (const [phase, token] of events) {
     const [start, end] = [token.start.offset, token.end.offset]
     const source = text.slice(start, end)
     switch (`${phase} ${token.type}`) {
