@@ -4,6 +4,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { flushFolder } from '#runtime-core/atomic-file'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
+import { inParallel } from './in-parallel.ts'
 import { ensureMediaDirectory, mediaRoot, messageOf, statusOf, validMediaOwner } from './media-root.ts'
 import { STAGED_FILE, Staging } from './staging.ts'
 import type { StagedFile } from './streamed-media.ts'
@@ -43,13 +44,13 @@ export class BlobStore {
 
   /** Gives staged contents their names; in the transaction whose rows name them, so that no clean-up runs between. */
   async adopt(userId: string, contents: Iterable<StagedFile>) {
-    for (const { path, size, sha256 } of contents) {
+    await inParallel(contents, async ({ path, size, sha256 }) => {
       const blob = this.path(userId, sha256)
       const present = await statusOf(blob)
       if (!present) await rename(path, blob)
       else if (present.isFile() && present.size === size) await utimes(blob, new Date(), new Date())
       else throw failure(msg`blob 已存在但长度不符：${blob}（${present.size} / ${size}）`, 500)
-    }
+    })
     await flushFolder(blobDirectory(userId))
   }
 

@@ -45,7 +45,7 @@ test('killed at any moment, every file is there as it was before or after the la
     state = found
     await database.close()
   }
-  expect(changes).toBeGreaterThan(100)
+  expect(changes).toBeGreaterThan(2 * ROUNDS)
 
   // Two days later nothing is left that no row names.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 48 * 3_600_000 })

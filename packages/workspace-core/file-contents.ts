@@ -4,6 +4,7 @@ import { failure } from '#contracts/errors'
 import { flushFolder } from '#runtime-core/atomic-file'
 import { BlobStore } from './blob-store.ts'
 import type { FileIndex, FileRow, FileScope } from './file-index.ts'
+import { inParallel } from './in-parallel.ts'
 import { ensureMediaDirectory, mediaRoot, messageOf, statusOf } from './media-root.ts'
 import { ProjectFolders } from './project-folders.ts'
 import type { StagedFile } from './streamed-media.ts'
@@ -92,14 +93,14 @@ export class FileContents {
 
   async #free(scope: FileScope, rows: readonly Freed[]) {
     const emptied = new Set<string>()
-    for (const { path, blob } of rows) {
+    await inParallel(rows, async ({ path, blob }) => {
       try {
         if (blob) await this.blobs.release(scope.userId, blob)
         else emptied.add(await this.#freeDiskFile(scope, path))
       } catch (error) {
         logLeftover(scope, path, error)
       }
-    }
+    })
     for (const folder of emptied) await this.folders.prune(scope, folder)
   }
 

@@ -1,4 +1,4 @@
-import { constants } from 'node:fs'
+import { constants, type Stats } from 'node:fs'
 import { chown, lstat, mkdir, stat } from 'node:fs/promises'
 import { dirname, relative, resolve, sep } from 'node:path'
 import { failure } from '#contracts/errors'
@@ -41,7 +41,7 @@ export async function ensureMediaDirectory(path: string) {
   const way = relative(root, target)
   if (way === '..' || way.startsWith(`..${sep}`) || resolve(root, way) !== target) throw invalidDirectory()
   await mkdir(root, { recursive: true, mode: mediaPermissions().directory })
-  await assertFolder(root)
+  assertFolder(await lstat(root))
   let level = root
   for (const segment of way.split(sep).filter(Boolean)) {
     level = resolve(level, segment)
@@ -83,20 +83,20 @@ export async function statusOf(path: string) {
 }
 
 async function makeLevel(path: string) {
-  if (await statusOf(path)) return assertFolder(path)
+  const present = await statusOf(path)
+  if (present) return assertFolder(present)
   try {
     await mkdir(path, { mode: mediaPermissions().directory })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    return assertFolder(path) // another request made it
+    return assertFolder(await lstat(path)) // another request made it
   }
-  await assertFolder(path)
   await alignMediaOwner(path)
   await flushFolder(dirname(path))
 }
 
-async function assertFolder(path: string) {
-  if (!(await lstat(path)).isDirectory()) throw invalidDirectory()
+function assertFolder(status: Stats) {
+  if (!status.isDirectory()) throw invalidDirectory()
 }
 
 const invalidDirectory = () => failure('媒体目录路径无效')

@@ -9,6 +9,7 @@ import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'
 import { WORKSPACE_FILE_MAX_BYTES } from './file-types.ts'
 import type { MutationReply, WorkspaceMutation } from './file-types.ts'
+import { inParallel } from './in-parallel.ts'
 import { statusOf } from './media-root.ts'
 import type { Staging } from './staging.ts'
 import type { StagedFile } from './streamed-media.ts'
@@ -130,22 +131,22 @@ async function prepareContents(
   const rename = mutation.operation === 'rename'
   const canvases = rename ? new Map<Move, Uint8Array>() : await copiedCanvases(store, scope, moves)
   const contents = new Map<string, NewContent>()
-  for (const move of moves) {
+  await inParallel(moves, async move => {
     const { row, next } = move
-    if (isFolder(row)) continue
+    if (isFolder(row)) return
     const canvas = canvases.get(move)
     const rewritten = canvas ?? (await relocatedMarkdown(store, scope, move))
     const mime = canvas ? 'application/json' : row.mime
     if (rewritten) {
       contents.set(next, { ...(await staging.bytes(rewritten)), rewritten: true, mime })
-      continue
+      return
     }
     const source = await store.contents.find(scope, row)
     if (!source) throw failure('文件不存在', 404)
-    if (row.blob) continue
+    if (row.blob) return
     const staged = await (rename ? staging.move(source.path) : staging.copy(source.path))
     contents.set(next, { ...staged, rewritten: false, mime })
-  }
+  })
   return contents
 }
 
