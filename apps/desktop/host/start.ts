@@ -13,6 +13,7 @@ import { type MainWindow, openMainWindow } from './main-window.ts'
 import { createNativeActions } from './native-actions.ts'
 import { createDesktopFetch } from './network.ts'
 import type { HostSettings } from './settings.ts'
+import { readWindowBackground } from './window-settings.ts'
 
 /** The engine keeps no passwords and forms, and a bounded cache. */
 const engineSwitches = {
@@ -36,7 +37,8 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
   try {
     clearAutofillStores(shell.paths.userData, console.log)
     clearRetiredPlatformLogins(shell.paths.userData, console.log)
-    const desktop = shell.start(engineSwitches) // takes as long as the server, so they start together
+    // takes as long as the server, so they start together
+    const desktop = shell.start(engineSwitches, readWindowBackground(shell.paths.userData))
     shell.onChildGone(child => console.error(`应用子进程退出：${JSON.stringify(child)}`))
 
     const directory = openDataDirectory(shell, settings)

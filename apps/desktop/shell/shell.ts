@@ -17,8 +17,11 @@ export type Shell = {
 
   /** False when another instance holds the lock; that one then gets this start's arguments. */
   takeInstanceLock(onSecondStart: (args: string[]) => void): Promise<boolean>
-  /** Starts the desktop side; windows can be opened afterwards. */
-  start(switches: Record<string, string | true>): Promise<void>
+  /**
+   * Starts the desktop side; windows can be opened afterwards. `background` is the colour of a window that may
+   * already show, "" for that of the system's appearance.
+   */
+  start(switches: Record<string, string | true>, background?: string): Promise<void>
   darkAppearance(): Promise<boolean>
 
   /** The user or the system asks the app to quit. Answer false to keep it from ending now. */

@@ -14,12 +14,19 @@ export type BrowserStart = {
   profile: string
   name: string
   headless: boolean
+  /** A colour such as "#0b0b0c", or "". */
+  background: string
   switches: Record<string, string | true>
   env: NodeJS.ProcessEnv
 }
 
-/** Shown until the first window knows its page, in the colours that the system prefers. */
-const BLANK_PAGE = 'data:text/html,<meta name="color-scheme" content="light dark"><title>Quorvex</title>'
+/**
+ * Shown until the first window knows its page, in the colour that follows it. The browser keeps the window's place
+ * under this address, less the colour, and only finds it again when the address has no dot.
+ */
+const BLANK_PAGE =
+  'data:text/html,<meta name="color-scheme" content="light dark"><title>Quorvex</title>' +
+  `<body onload='document["bgColor"]=location["hash"]'>`
 
 /** The browser's own features that would call the network, ask the user or change what the page sees. */
 const UNWANTED_FEATURES = [
@@ -81,7 +88,7 @@ export async function startBrowser(start: BrowserStart): Promise<ChromiumBrowser
   return { puppeteer, root, firstPage }
 }
 
-export function commandLine({ profile, name, headless, switches }: Omit<BrowserStart, 'env'>): string[] {
+function commandLine({ profile, name, headless, switches, background }: Omit<BrowserStart, 'env'>): string[] {
   const { 'disable-features': unwanted = '', ...others } = switches
   const all: Record<string, string | true> = {
     ...FIXED_SWITCHES,
@@ -89,7 +96,7 @@ export function commandLine({ profile, name, headless, switches }: Omit<BrowserS
     'disable-features': [...UNWANTED_FEATURES, ...String(unwanted).split(',')].filter(Boolean).join(','),
     'user-data-dir': profile,
     class: name,
-    app: BLANK_PAGE,
+    app: BLANK_PAGE + background,
   }
   if (headless) Object.assign(all, { headless: 'new', 'hide-scrollbars': true })
   // root can't have the browser's sandbox, and the browser would say so in a bar above the page

@@ -84,7 +84,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     paths,
 
     takeInstanceLock: onSecondStart => takeInstanceLock(paths.userData, process.argv.slice(2), onSecondStart),
-    async start(switches) {
+    async start(switches, background = '') {
       if (headless) console.log('There is no display: the window runs headless.')
       const started = await startBrowser({
         executable: findChromium(),
@@ -92,6 +92,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
         name: options.name,
         headless,
         switches,
+        background,
         env,
       })
       running = { ...started, openPopup: createPopups(started) }
