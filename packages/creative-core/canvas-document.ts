@@ -85,7 +85,9 @@ export function sanitizeCanvasText(text: string) {
 }
 
 /** What the open page adds to edges while it draws them. */
-const edgeViewState = 'sourceX sourceY targetX targetY sourceNode targetNode selected events'.split(' ')
+const edgeViewState = new Set(
+  'sourceX sourceY targetX targetY sourceNode targetNode selected events'.split(' '),
+)
 
 /** The canvas as it is stored: without what belongs to the view of one open page. */
 export function persistentCanvas(canvas: unknown, fallback?: unknown): CanvasDocument {
@@ -98,7 +100,7 @@ export function persistentCanvas(canvas: unknown, fallback?: unknown): CanvasDoc
   )
   const edges = document.edges.map(edge => {
     const stored = { ...edge }
-    for (const key of edgeViewState) delete stored[key]
+    for (const key in stored) if (edgeViewState.has(key)) delete stored[key]
     return stored
   })
   return { ...document, edges }
@@ -124,8 +126,9 @@ function distinctIds(items: unknown) {
   if (!Array.isArray(items)) return
   const ids = new Set<string>()
   for (const item of items) {
-    if (!isRecord(item) || typeof item.id !== 'string' || !item.id || ids.has(item.id)) return
-    ids.add(item.id)
+    const id: unknown = item?.id
+    if (typeof id !== 'string' || !id || ids.has(id)) return
+    ids.add(id)
   }
   return ids
 }

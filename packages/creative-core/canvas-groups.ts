@@ -16,21 +16,22 @@ export function canvasNodePosition(node: CanvasNode, nodes: readonly CanvasNode[
 
 /** Nodes whose group is missing or, through other groups, lies in the node itself: their ids. */
 export function brokenParents(nodes: readonly CanvasNode[]): string[] {
-  const parents = new Map(nodes.map(node => [node.id, node.parentNode || undefined]))
-  const broken = new Set<string>()
-  for (const { id, parentNode } of nodes)
-    if ((parentNode ?? '') !== '' && !parents.has(parentNode as string)) broken.add(id)
+  const children = nodes.filter(({ parentNode }) => (parentNode ?? '') !== '')
+  if (!children.length) return []
+  const ids = new Set<unknown>(nodes.map(({ id }) => id))
+  const broken = new Set(children.filter(({ parentNode }) => !ids.has(parentNode)).map(({ id }) => id))
 
+  const parents = new Map(children.map(({ id, parentNode }) => [id, parentNode!]))
   const reached = new Set<string>()
   for (const start of parents.keys()) {
     const chain: string[] = []
-    let id: string | undefined = start
-    while (id !== undefined && parents.has(id) && !reached.has(id)) {
+    let id = start
+    while (parents.has(id) && !reached.has(id)) {
       reached.add(id)
       chain.push(id)
-      id = parents.get(id)
+      id = parents.get(id)!
     }
-    const circle = id === undefined ? -1 : chain.indexOf(id)
+    const circle = chain.indexOf(id)
     if (circle >= 0) for (const member of chain.slice(circle)) broken.add(member)
   }
   return [...broken]
