@@ -12,7 +12,7 @@ test.each([
   ['small corners by choice', { radius: 8, visualVersion: 2 }, { radius: 8 }],
   [
     'damage',
-    { fontScale: '110', language: 'de', theme: 3 },
+    { fontScale: '110', language: 7, theme: 3 },
     { fontScale: 100, language: 'zh-CN', theme: 'system' },
   ],
 ])('interface settings hold against %s', (_name, ui, expected) =>

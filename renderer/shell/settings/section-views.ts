@@ -47,11 +47,17 @@ export function readUi(settings: AppSettings): UiSettings {
   const radius = ui.radius === 8 && ui.visualVersion !== 2 ? uiDefaults.radius : ui.radius
   return {
     ...normalizeAppearance(ui),
-    language: ui.language === 'system' ? 'system' : (normalizeLanguage(ui.language) ?? uiDefaults.language),
+    language: readLanguage(ui.language),
     fontScale: within(85, 125, ui.fontScale) ?? uiDefaults.fontScale,
     radius: within(0, 16, radius) ?? uiDefaults.radius,
     startupAnimation: ui.startupAnimation !== false,
   }
+}
+
+/** A choice that the interface doesn't speak is better served by English than by the default. */
+function readLanguage(stored: unknown) {
+  if (stored === 'system') return stored
+  return normalizeLanguage(stored) ?? (stored && typeof stored === 'string' ? 'en' : uiDefaults.language)
 }
 
 const within = (least: number, most: number, value: unknown) =>

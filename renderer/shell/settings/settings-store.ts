@@ -75,9 +75,10 @@ async function load() {
 }
 
 function followChanges() {
-  const atOnce = { flush: 'sync', immediate: true } as const
-  watch(uiSettings, setAppearance, atOnce)
-  watch(() => generalSettings.value.canvasPerformance, applyCanvasPerformance, atOnce)
+  watch(uiSettings, setAppearance, { flush: 'sync', immediate: true })
+  const performance = () => generalSettings.value.canvasPerformance
+  watch(performance, applyCanvasPerformance, { flush: 'sync' })
+  requestIdleCallback(() => applyCanvasPerformance(performance())) // asks the graphics card, which takes its time
   // A batched watcher would run after `replacing` and echo the changes of other windows back to them.
   watch(canvasSettings, keepChange, { deep: true, flush: 'sync' })
   window.addEventListener('storage', ({ key }) => {

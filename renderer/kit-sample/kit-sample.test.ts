@@ -1,0 +1,101 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { launch, type Browser, type Page } from 'puppeteer-core'
+import { build, preview, type PreviewServer } from 'vite'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findChromium } from '#shell/chromium/find-chromium'
+
+const outDir = mkdtempSync(join(tmpdir(), 'quorvex-kit-'))
+let server: PreviewServer
+let browser: Browser
+let page: Page
+
+beforeAll(async () => {
+  const input = join(import.meta.dirname, 'index.html')
+  await build({ logLevel: 'error', build: { outDir, emptyOutDir: true, rolldownOptions: { input } } })
+  server = await preview({ build: { outDir }, preview: { port: 0, host: '127.0.0.1' } })
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  browser = await launch({ executablePath: findChromium(), pipe: true, args })
+})
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+  rmSync(outDir, { recursive: true, force: true })
+})
+beforeEach(async () => {
+  await page?.close()
+  page = await browser.newPage()
+  await page.goto(new URL('/kit-sample/?lang=en', server.resolvedUrls!.local[0]).href)
+  await page.locator('.fx-select').wait()
+})
+
+const focused = () =>
+  page.evaluate(() => document.activeElement?.ariaLabel || document.activeElement?.textContent?.trim())
+
+async function press(...keys: Parameters<Page['keyboard']['press']>[0][]) {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+async function focus(text: string) {
+  await page.evaluate(label => {
+    const buttons = [...document.querySelectorAll('button')]
+    buttons.find(button => button.textContent?.trim() === label)!.focus()
+  }, text)
+}
+
+test('a select is opened, walked and answered by keys', async () => {
+  await page.focus('.fx-select')
+  await press('ArrowDown')
+  await expect.poll(focused).toBe('Englishen')
+  await press('Home', 'ArrowUp', 'Escape')
+  await expect.poll(focused).toBe('Language: English')
+  await press('ArrowUp')
+  await expect.poll(focused).toBe('Englishen')
+  await press('End', 'Enter')
+  await expect.poll(focused).toContain('Türkçe')
+  expect(await page.evaluate(() => document.documentElement.lang)).toBe('tr')
+})
+
+test('a menu takes the focus and gives it back', async () => {
+  await focus('PopoverMenu')
+  await press('Enter')
+  await expect.poll(focused).toBe('Open')
+  await press('ArrowUp')
+  expect(await focused()).toBe('Delete')
+  await press('ArrowDown', 'Escape')
+  await expect.poll(focused).toBe('PopoverMenu')
+  expect(await page.$('.pg-menu')).toBeNull()
+})
+
+test('a dialog keeps the focus until it closes', async () => {
+  await focus('Delete')
+  await press('Enter')
+  await expect.poll(focused).toBe('Cancel')
+  await press('Tab')
+  expect(await focused()).toBe('Delete')
+  await press('Tab')
+  expect(await focused()).toBe('Cancel')
+  await page.keyboard.down('Shift')
+  await press('Tab')
+  await page.keyboard.up('Shift')
+  expect(await focused()).toBe('Delete')
+  await press('Escape')
+  await expect.poll(() => page.$('.fx-dialog')).toBeNull()
+  expect(await focused()).toBe('Delete')
+})
+
+test('a title becomes a tip with its shortcut as a key, and stays the name of a button without text', async () => {
+  await page.hover('.icon-button')
+  const tip = await page.waitForSelector('.hover-tip:not([hidden])')
+  expect(await tip!.evaluate(({ children }) => [...children].map(part => part.textContent))).toEqual([
+    'Undo',
+    'Ctrl+Z',
+  ])
+  expect(await page.$eval('button.icon-button', button => [button.title, button.ariaLabel])).toEqual([
+    '',
+    'Undo (Ctrl+Z)',
+  ])
+  await press('Shift')
+  expect(await page.$('.hover-tip:not([hidden])')).toBeNull()
+})
