@@ -114,9 +114,12 @@ async function startApp(
   })
 
   const running = await started.promise
+  // an app that has ended at once has no page, and no test of it asks for one
+  const page = running ? await windowPage(transport) : (null as unknown as Page)
   return {
-    /** The window's page; there is none when the app has ended at once. */
-    page: running ? await windowPage(transport) : (null as unknown as Page),
+    /** The window's page. */
+    page,
+    signIn: (email = 'ann@example.test') => signIn(page, email),
     asked,
     /** The exit code, once the app has ended. */
     exited,
@@ -135,6 +138,19 @@ async function windowPage(transport: ConnectionTransport) {
   const browser = await connect({ transport, defaultViewport: null })
   const target = await browser.waitForTarget(candidate => /^http:\/\/127\.0\.0\.1:/.test(candidate.url()))
   return (await target.page())!
+}
+
+/** As the sign-in form does it. The local cloud's code is always the same. */
+async function signIn(page: Page, email: string) {
+  const steps = { 'request-code': { email }, 'verify-code': { email, code: '123456' } }
+  for (const [step, body] of Object.entries(steps)) {
+    const reply = await page.evaluate(
+      (path, text) => fetch(path, { method: 'POST', body: text }).then(response => response.json()),
+      `/api/imagine/email/${step}`,
+      JSON.stringify(body),
+    )
+    if (reply.error) throw new Error(reply.error)
+  }
 }
 
 function unanswered(name: keyof DesktopAnswers, [question]: unknown[]) {

@@ -87,3 +87,29 @@ test.each(['browser', 'main'] as const)(
     expect(await next.quit()).toBe(0)
   },
 )
+
+test('a sign-in saves the page, shows the new account and outlives a crash', async () => {
+  const account = ({ page }: TestApp) =>
+    page.evaluate(async () => (await (await fetch('/api/desktop/status')).json()).cloud.account)
+  const app = await desk.start()
+  const before = await savedWork(app)
+  await workInPage(app, 'slowly')
+  await app.signIn()
+  expect(await savedWork(app)).toBe(before + 1)
+  expect(await app.page.evaluate(() => window.quorDesktop!.getSessionTransition())).toBeNull()
+  const signedIn = await account(app)
+  expect(signedIn).toMatchObject({ email: 'ann@example.test' })
+
+  app.kill('main')
+  await app.exited
+  const next = await desk.start()
+  expect(await account(next)).toEqual(signedIn)
+  expect(await next.quit()).toBe(0)
+})
+
+test('a server that can not start gives an error box and no window', async () => {
+  const app = await desk.start({ settings: { cloudOrigin: 'http://cloud.example' } })
+  expect(await app.exited).toBe(1)
+  expect(app.asked).toMatchObject([{ name: 'showError' }])
+  expect(app.log()).toContain('Quorvex启动失败')
+})
