@@ -58,10 +58,14 @@ test.each([
 
 test('a second start brings the first window forward and ends', async () => {
   const app = await desk.start()
-  await app.page.evaluate(() => void window.quorDesktop!.minimize())
+  const session = await app.page.createCDPSession()
+  const state = async () => (await session.send('Browser.getWindowForTarget')).bounds.windowState
+  await app.page.evaluate(() => window.quorDesktop!.minimize())
+  await expect.poll(state).toBe('minimized')
   const second = await desk.start()
   expect(await second.exited).toBe(0)
   expect(second.log()).toBe('')
+  await expect.poll(state).toBe('normal')
   expect(await app.quit()).toBe(0)
 })
 
