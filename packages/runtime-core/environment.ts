@@ -6,14 +6,19 @@ export const FFMPEG_RELEASE = 'b6.1.1'
 /** The environment variables of the main process, by which everything it runs finds its folders. */
 export function runtimeEnvironment(directory: string): Record<string, string> {
   const { platform, arch, env } = process
-  const tools = join(directory, 'cache', 'tools', `${platform}-${arch}`, FFMPEG_RELEASE)
-  const suffix = platform === 'win32' ? '.exe' : ''
   const tmp = join(directory, 'tmp')
-  return {
+  const folders = {
     TMPDIR: tmp,
     ...(platform === 'win32' && { TEMP: tmp, TMP: tmp }),
     KVT_DATA_DIR: directory,
     KVT_MEDIA_ROOT: join(directory, 'projects'),
+  }
+  if (platform === 'linux') return folders // its packages bring ffmpeg
+
+  const tools = join(directory, 'cache', 'tools', `${platform}-${arch}`, FFMPEG_RELEASE)
+  const suffix = platform === 'win32' ? '.exe' : ''
+  return {
+    ...folders,
     KVT_FFMPEG_PATH: join(tools, `ffmpeg${suffix}`),
     KVT_FFPROBE_PATH: join(tools, `ffprobe${suffix}`),
     PATH: [tools, env.PATH].filter(Boolean).join(delimiter),

@@ -12,6 +12,8 @@ export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> =
   await mkdir(join(webRoot, 'assets'), { recursive: true })
   await writeFile(join(webRoot, 'index.html'), '<!doctype html><title>Quorvex</title>')
 
+  const { KVT_MEDIA_ROOT: mediaRoot = '' } = process.env
+  process.env.KVT_MEDIA_ROOT = join(folder, 'projects')
   const runtime = await startServer(
     {
       directory: folder,
@@ -49,6 +51,7 @@ export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> =
       }),
     async stop() {
       await runtime.stop()
+      process.env.KVT_MEDIA_ROOT = mediaRoot
       await rm(folder, { recursive: true, force: true })
     },
   }

@@ -1,0 +1,47 @@
+import { createReadStream } from 'node:fs'
+import { failure } from '#contracts/errors'
+import { imageOrientation, orientationFilters } from './image-orientation.ts'
+import { localMediaInputOptions } from './media-input.ts'
+import { ffmpegPath, runTool } from './run-tool.ts'
+
+export const MEDIA_PREVIEW_MIME = 'image/jpeg'
+/** Part of the names and addresses of previews: raised when they are made differently. */
+export const MEDIA_PREVIEW_VERSION = 2
+
+export type PreviewOptions = { video?: boolean; maxDimension?: number; signal?: AbortSignal }
+
+const TIMEOUT = 20_000
+
+/** A small JPEG of an image, turned upright, or of a video's first frame. */
+export async function createMediaPreview(
+  path: string,
+  { video = false, maxDimension = 320, signal }: PreviewOptions = {},
+) {
+  const turns = video ? [] : orientationFilters(await imageOrientation(path).catch(() => 1))
+  const args = [
+    ...[
+      '-v',
+      'error',
+      '-threads',
+      '1',
+      ...localMediaInputOptions('image'),
+      ...(video ? [] : ['-noautorotate']),
+    ],
+    ...['-i', video ? path : 'pipe:0', '-vf', [...turns, fitInto(maxDimension)].join(','), '-frames:v', '1'],
+    ...['-f', 'image2pipe', '-c:v', 'mjpeg', '-q:v', '7', 'pipe:1'],
+  ]
+  const { code, timedOut, stdout, stderr } = await runTool(ffmpegPath(), args, {
+    signal,
+    timeout: TIMEOUT,
+    // from a pipe, the bytes alone tell the format, whatever the file is called
+    input: video ? undefined : createReadStream(path),
+  })
+  if (timedOut) throw failure(video ? '生成视频首帧超时' : '生成图片缩略图超时', 504)
+  if (code === 0 && stdout.length) return stdout
+  const reason = stderr.trim().slice(0, 240)
+  throw failure(reason || (video ? 'ffmpeg 生成视频首帧失败' : 'ffmpeg 生成图片缩略图失败'))
+}
+
+/** Limits the longer side, never enlarges, and leaves the other side even. */
+const fitInto = (size: number) =>
+  `scale='if(gt(iw,ih),min(iw,${size}),-2)':'if(gt(iw,ih),-2,min(ih,${size}))'`
