@@ -111,7 +111,10 @@ export async function createAppPage(
         if (errorText) fail(errorText)
         return loaded
       })
-      await Promise.race([loaded, navigated]).finally(() => off.forEach(stop => stop()))
+      await Promise.race([loaded, navigated]).finally(() => {
+        leaving = false // the page stays after a failure, and is asked again
+        off.forEach(stop => stop())
+      })
       await session.send('Page.resetNavigationHistory')
     },
     reload() {

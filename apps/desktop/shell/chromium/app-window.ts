@@ -97,15 +97,19 @@ export async function createAppWindow(
     onFocus: focused.on,
   }
 
-  const { x: left, y: top, width, height } = options.bounds
+  async function place({ x: left, y: top, width, height }: WindowBounds) {
+    // a window that was maximised comes up so again, and only a normal one takes bounds
+    if ((await bounds()).windowState === 'normal') await setBounds({ left, top, width, height })
+  }
   await Promise.all([
-    setBounds({ left, top, width, height }),
+    place(options.bounds),
     setBackground(options.background),
-    // what isn't granted is refused without a question
-    root.send('Browser.grantPermissions', {
-      origin: options.origin,
-      permissions: options.permissions?.filter(permission => permission === 'pointerLock') ?? [],
-    }),
+    // What isn't granted is refused without a question. Full screen only ever needs the user's touch.
+    options.permissions &&
+      root.send('Browser.grantPermissions', {
+        origin: options.origin,
+        permissions: options.permissions.filter(permission => permission !== 'fullscreen'),
+      }),
     options.cookie &&
       session.send('Network.setCookie', {
         ...options.cookie,

@@ -15,7 +15,7 @@ declare global {
   var pushed: unknown[]
 }
 
-const DOCUMENT = `<!doctype html><title>First</title><input id="text" value="abc">
+const DOCUMENT = `<!doctype html><title>First</title><h1>First</h1><input id="text" value="abc">
   <a id="blank" target="_blank" href="https://other.test/blank">new window</a>
   <a id="plain" href="https://other.test/plain">elsewhere</a>
   <img id="picture" src="/picture.svg" width="40" height="40">`
@@ -76,7 +76,9 @@ beforeEach(async () => {
 })
 
 afterAll(async () => {
-  await page.browser().close()
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never)
+  shell.exit(0)
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledExactlyOnceWith(0), 5000)
   server.close()
   rmSync(userData, { recursive: true, force: true })
 })
@@ -93,6 +95,24 @@ test('the page reaches the server with its cookie, which no script can read', as
     '',
     expect.stringMatching(/ Chrome\/\S+ .* shell-test\/1\.0$/),
   ])
+})
+
+test('the page has the permissions that it was given, and no others', async () => {
+  const states = await page.evaluate(async () => {
+    const names = ['camera', 'geolocation', 'notifications', 'clipboard-read'] as PermissionName[]
+    return Promise.all(names.map(async name => (await navigator.permissions.query({ name })).state))
+  })
+  expect(states).toEqual(['denied', 'denied', 'denied', 'denied'])
+
+  await page.click('h1') // both need the user's touch
+  const allowed = await page.evaluate(async () => {
+    await document.documentElement.requestPointerLock()
+    document.exitPointerLock()
+    await document.documentElement.requestFullscreen()
+    await document.exitFullscreen()
+    return true
+  })
+  expect(allowed).toBe(true)
 })
 
 test('the bridge carries calls, bytes, errors and messages', async () => {

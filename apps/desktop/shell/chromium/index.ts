@@ -99,6 +99,8 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       started.puppeteer.process()?.once('exit', (code, signal) => {
         if (code !== 0) childGone.raise({ name: 'browser', reason: signal ?? 'exited', exitCode: code ?? -1 })
       })
+      // the user closed the blank window, or it ended by itself: without a window nobody else would end the app
+      started.puppeteer.once('disconnected', () => windows.size === 0 && shell.exit(0))
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.quit())
     },
     darkAppearance: async () =>

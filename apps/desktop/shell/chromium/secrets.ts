@@ -6,9 +6,10 @@ import type { SecretStorage } from '#shell/shell'
 /** Where a key lies that secrets are encrypted with. The stored bytes begin with the name of theirs. */
 export type KeyKeeper = { name: 'ring' | 'file'; key(): Promise<Buffer> }
 
-const HEADER_LENGTH = 10
-const IV_LENGTH = 12
-const TAG_LENGTH = 16
+// a stored secret: the keeper's name, the initialisation vector, the tag, the encrypted text
+const IV_START = 10
+const TAG_START = IV_START + 12
+const SECRET_START = TAG_START + 16
 
 /** The keeper that comes first and works encrypts; whatever one of them encrypted can be read. */
 export function createSecretStorage(keepers: KeyKeeper[]): SecretStorage {
@@ -26,22 +27,23 @@ export function createSecretStorage(keepers: KeyKeeper[]): SecretStorage {
       const preferred = await preferredKey()
       if (!preferred) throw new Error('No key can be kept on this device.')
       const header = headerOf(preferred.keeper)
-      const iv = randomBytes(IV_LENGTH)
+      const iv = randomBytes(TAG_START - IV_START)
       const cipher = createCipheriv('aes-256-gcm', preferred.key, iv).setAAD(header)
       const secret = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
       return Buffer.concat([header, iv, cipher.getAuthTag(), secret])
     },
     async decrypt(given) {
       const bytes = Buffer.from(given)
-      const header = bytes.subarray(0, HEADER_LENGTH)
+      const header = bytes.subarray(0, IV_START)
       const keeper = keepers.find(candidate => headerOf(candidate).equals(header))
-      if (!keeper || bytes.length < HEADER_LENGTH + IV_LENGTH + TAG_LENGTH) {
-        throw new Error('These bytes are no secret of this app.')
-      }
-      const [iv, tag, secret] = split(bytes.subarray(HEADER_LENGTH), IV_LENGTH, TAG_LENGTH)
-      const decipher = createDecipheriv('aes-256-gcm', await keeper.key(), iv, { authTagLength: TAG_LENGTH })
-      decipher.setAAD(header).setAuthTag(tag)
-      const result = Buffer.concat([decipher.update(secret), decipher.final()]).toString('utf8')
+      if (!keeper || bytes.length < SECRET_START) throw new Error('These bytes are no secret of this app.')
+      const iv = bytes.subarray(IV_START, TAG_START)
+      const decipher = createDecipheriv('aes-256-gcm', await keeper.key(), iv)
+      decipher.setAAD(header).setAuthTag(bytes.subarray(TAG_START, SECRET_START))
+      const result = Buffer.concat([
+        decipher.update(bytes.subarray(SECRET_START)),
+        decipher.final(),
+      ]).toString('utf8')
       return { result, shouldReEncrypt: (await preferredKey())?.keeper !== keeper }
     },
   }
@@ -104,8 +106,3 @@ function keeper(name: KeyKeeper['name'], find: () => Promise<Buffer>): KeyKeeper
 }
 
 const headerOf = ({ name }: KeyKeeper) => Buffer.from(`quor-${name}\n`)
-
-function split(bytes: Buffer, ...lengths: [number, number]): [Buffer, Buffer, Buffer] {
-  const [first, second] = lengths
-  return [bytes.subarray(0, first), bytes.subarray(first, first + second), bytes.subarray(first + second)]
-}
