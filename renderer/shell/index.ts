@@ -71,3 +71,5 @@ export {
   type PendingCanvasInsert,
   type WorkspaceStore,
 } from './scope/workspace-store.ts'
+export type * from './files/workspace-file-client.ts'
+export type * from './generation/generation-client.ts'

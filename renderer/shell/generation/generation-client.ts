@@ -1,0 +1,116 @@
+import type {
+  GenerationEstimate,
+  GenerationMediaItem,
+  GenerationQuote,
+  GenerationStatus,
+} from '#contracts/generation-records'
+import type { MediaModel } from '#contracts/media-models'
+import type { ReferenceHistoryEntry } from '#contracts/reference-history'
+
+/**
+ * Orders images and videos and waits for them. The jobs live in the main process: a page that reloads resumes them by
+ * their request id, which it stores before the order goes out.
+ */
+export type GenerationClient = {
+  getMediaModels(force?: boolean, options?: { stale?: boolean }): Promise<MediaModel[]>
+  estimateImage(request: ImageRequest, signal?: AbortSignal): Promise<GenerationEstimate>
+  generateImage(request: ImageRequest, signal?: AbortSignal): Promise<GenerationOutput[]>
+  resumeImage(requestId: string, request: FollowedRequest, signal?: AbortSignal): Promise<GenerationOutput[]>
+  /** The request id of the job that fills a folder, or "". */
+  findImageTask(outputDirectory: string, signal?: AbortSignal): Promise<string>
+  estimateVideo(request: VideoRequest, signal?: AbortSignal): Promise<GenerationEstimate>
+  generateVideo(request: VideoRequest, signal?: AbortSignal): Promise<GenerationOutput[]>
+  resumeVideo(requestId: string, request: FollowedRequest, signal?: AbortSignal): Promise<GenerationOutput[]>
+  findVideoTask(outputDirectory: string, signal?: AbortSignal): Promise<string>
+}
+
+/** One saved result. */
+export type GenerationOutput = {
+  path: string
+  mimeType: string
+  mediaType: 'image' | 'video'
+  downloadSource?: GenerationMediaItem['downloadSource']
+}
+
+/** What following a job needs to know. */
+export type FollowedRequest = {
+  /** The project folder for the results; else the `assets` folder in `directory`. */
+  outputDirectory?: string
+  directory?: string
+  /** Folders by the number of the result, for images. */
+  outputDirectories?: string[]
+  /**
+   * Called before the order goes out, with its new id, and again with the id under which it runs. `adopted` tells
+   * that this is another job than the one ordered. The caller stores the id before it returns.
+   */
+  onTask?: (requestId: string, adopted: boolean) => unknown
+  onStatus?: (status: GenerationStatus, percent: number | null, message: string) => void
+  /** Asked when the signal has aborted: false leaves the job running. */
+  shouldCancel?: () => boolean
+}
+
+type OrderedRequest = FollowedRequest & {
+  providerId: string
+  modelId: string
+  prompt: string
+  ratio?: string
+  referenceHistory?: ReferenceHistoryEntry[]
+  /** The quote that the user has agreed to. */
+  expectedQuote?: GenerationQuote
+}
+
+export type ImageRequest = OrderedRequest & {
+  images?: { path: string; mimeType?: string }[]
+  /** Width "x" height, or one of the model's sizes. */
+  size?: string
+  count?: number
+  format?: string
+  background?: string
+  quality?: string
+  inputFidelity?: string
+  layerDecomposition?: boolean
+  optimizePrompt?: unknown
+  /** Values of the model's own controls. */
+  parameters?: Record<string, unknown>
+  /** The region to redraw. */
+  edit?: Record<string, unknown>
+  referenceRoles?: unknown[]
+}
+
+export type VideoRequest = OrderedRequest & {
+  mode?: string | string[]
+  duration?: number
+  resolution?: string
+  generateAudio?: boolean
+  creativeMode?: string
+  seed?: number
+  outputFormat?: string
+  cameraFixed?: boolean
+  returnLastFrame?: boolean
+  webSearch?: boolean
+  rawPrompt?: boolean
+  images?: MediaReference[]
+  videos?: MediaReference[]
+  audios?: MediaReference[]
+  firstFrame?: MediaReference
+  lastFrame?: MediaReference
+  keyframes?: { image: { url: string }; timestamp_s: number }[]
+  referenceVoices?: string[]
+  voice?: string
+  /** Estimates only: not one that the cloud remembers. */
+  freshQuote?: boolean
+}
+
+type MediaReference = { path: string }
+
+/** What a failure of a generation may carry beside its message. */
+export type GenerationFailure = Error & {
+  status?: number
+  requestId?: string
+  activeRequestId?: string
+  /** The job may still run or be finished: resume it, never order it again. */
+  generationPending?: boolean
+  generationCancelled?: boolean
+  errorExplanation?: Record<string, unknown>
+  scopeChanged?: boolean
+}
