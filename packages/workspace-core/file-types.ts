@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream'
 import type { ReferenceScope } from '#contracts/workspace-reference'
+import type { FileScope } from './file-index.ts'
 
 /** The largest content that is written from memory; streamed files have their callers' limits. */
 export const WORKSPACE_FILE_MAX_BYTES = 200 * 1024 * 1024
@@ -162,6 +163,8 @@ export type WorkspaceFiles = {
   hooks: WorkspaceHooks
   /** The path as given, when it is one that the caller may reach. */
   path(path: unknown): string
+  /** The project that is meant, when the host allows it. */
+  scope(userId: string, project?: string): Promise<FileScope>
   /** Lets `work`, and nothing else, reach the providers' settings file, which holds the user's keys. */
   withProviderStoreAccess<Result>(work: () => Result | Promise<Result>): Promise<Result>
 

@@ -52,11 +52,11 @@ export async function receiveFile(
     await pipeline(meter, createWriteStream(path, { flags: 'wx', mode, flush: true }), { signal })
     return { path, size, sha256: hash.digest('hex') }
   } catch (error) {
+    stream.unpipe(meter) // which also pauses the stream
     abandonStream(stream)
     throw signal?.aborted ? signal.reason : error
   } finally {
     unwatch()
-    stream.unpipe(meter)
   }
 }
 

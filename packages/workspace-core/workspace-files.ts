@@ -33,6 +33,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
   return {
     hooks,
     path: path => index.path(path),
+    scope: scopeOf,
     withProviderStoreAccess: work => index.providerAccess.run(work),
 
     locate: async (userId, path, project) => reader.locate(await scopeOf(userId, project), path),

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { globSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, vi } from 'vitest'
@@ -20,7 +20,7 @@ export function useProject() {
     text: async (path: string) => (await fixture.files.read(USER, path)).bytes.toString(),
     paths: async () => (await fixture.files.list(USER)).map(entry => entry.path),
     onDisk: (path: string) => join(fixture.folder, 'projects', USER, 'default', path),
-    blobs: () => readdirSync(join(fixture.folder, 'projects', USER, '_blobs')).length,
+    blobs: () => globSync(join(fixture.folder, 'projects', USER, '_blobs/*')).length,
 
     /** What the page sends about a file or folder that it moves, copies or removes. */
     async seen(path: string) {
