@@ -34,8 +34,8 @@ export const CUSTOMER_MODEL_DISPLAY_POLICY =
 /** The model's id in an identifier: the id itself, or a picker's pair of provider and model, also as JSON. */
 export function modelIdentifierText(value: unknown): string {
   if (Array.isArray(value)) {
-    const pair = value.length === 2 && value.every(part => typeof part === 'string')
-    return pair ? value[1].trim() : ''
+    const [provider, model] = value
+    return value.length === 2 && typeof provider === 'string' && typeof model === 'string' ? model.trim() : ''
   }
   if (typeof value !== 'string') return ''
   const text = value.trim()

@@ -1,0 +1,111 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { customTextModel } from '#contracts/text-model-registry'
+import type { ProviderProtocol } from '#contracts/text-models'
+import { startTextVendor, vendorToken } from '#tests/text-vendor'
+import { type Context, createAgentModel } from './agent-model.ts'
+import { providerRequestBaseUrl } from './provider-address.ts'
+import { createProviderFetch } from './provider-fetch.ts'
+
+let vendor: Awaited<ReturnType<typeof startTextVendor>>
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  vendor = await startTextVendor()
+})
+afterEach(
+  () =>
+    void Object.assign(vendor, {
+      ending: 'whole',
+      abandoned: 0,
+      requests: vendor.requests.splice(0) && vendor.requests,
+    }),
+)
+afterAll(() => vendor.stop())
+
+const context: Context = {
+  systemPrompt: 'Be kind.',
+  messages: [{ role: 'user', content: 'hi', timestamp: 1 }],
+  tools: [{ name: 'lookUp', description: 'Looks a word up', parameters: { type: 'object', properties: {} } }],
+}
+
+function open(protocol: ProviderProtocol, members = {}) {
+  const provider = { id: 'mine', protocol }
+  const modelEntry = customTextModel(provider, {
+    id: 'm',
+    label: 'M',
+    reasoning: true,
+    reasoningEfforts: ['low', 'max'],
+    ...members,
+  })
+  return createAgentModel({
+    providerId: 'mine',
+    modelId: 'm',
+    modelEntry,
+    baseUrl: providerRequestBaseUrl({ apiUrl: vendor.origin, protocol }),
+    apiKey: vendorToken,
+    fetchImpl: createProviderFetch(fetch),
+  })
+}
+
+const responsesBody = {
+  fields: 'include input instructions model parallel_tool_calls reasoning store stream tool_choice tools',
+  expected: {
+    instructions: 'Be kind.',
+    input: [{ role: 'user' }],
+    reasoning: { effort: 'max' },
+    store: false,
+    tool_choice: 'auto',
+    parallel_tool_calls: true,
+    tools: [{ name: 'lookUp', strict: false }],
+  },
+}
+
+test.each<[ProviderProtocol, string, { fields: string; expected: object }]>([
+  [
+    'openai-completions',
+    '/v1/chat/completions',
+    {
+      fields: 'messages model reasoning_effort stream stream_options tools',
+      expected: { reasoning_effort: 'max', messages: [{ role: 'system' }, { role: 'user' }] },
+    },
+  ],
+  ['openai-responses', '/v1/responses', responsesBody],
+  [
+    'openai-codex-responses',
+    '/v1/codex/responses',
+    { ...responsesBody, fields: responsesBody.fields.replace('stream', 'stream text') },
+  ],
+  [
+    'anthropic-messages',
+    '/v1/messages?beta=true',
+    { fields: 'max_tokens messages model stream system thinking tools', expected: {} },
+  ],
+  [
+    'google-generative-ai',
+    '/v1beta/models/m:streamGenerateContent?alt=sse',
+    { fields: 'contents generationConfig systemInstruction tools', expected: {} },
+  ],
+])(
+  '%s: an answer with its reasoning and a call; the request holds just what it may',
+  async (protocol, path, body) => {
+    const { runtime, model } = open(protocol)
+    const stream = runtime.streamSimple(model, context, { reasoning: 'max', maxRetries: 0 })
+    const deltas: string[] = []
+    for await (const event of stream)
+      if (event.type === 'thinking_delta' || event.type === 'text_delta') deltas.push(event.delta)
+    const answer = await stream.result()
+    expect(answer.errorMessage).toBeUndefined()
+    expect(deltas).toEqual(['hm', 'Hello'])
+    expect(answer).toMatchObject({
+      stopReason: 'toolUse',
+      content: [
+        { type: 'thinking', thinking: 'hm' },
+        { type: 'text', text: 'Hello' },
+        { type: 'toolCall', name: 'lookUp', arguments: { word: 'fox' } },
+      ],
+    })
+    const [request] = vendor.requests
+    expect(request!.path).toBe(path)
+    expect(Object.keys(request!.body).sort().join(' ')).toBe(body.fields)
+    expect(request!.body).toMatchObject(body.expected)
+  },
+)

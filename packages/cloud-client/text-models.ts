@@ -1,0 +1,137 @@
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { TEXT_MODEL_FAILURES, textModelFailureCopy } from '#contracts/text-model-errors'
+import { customTextModel, hasUnknownOutputLimit } from '#contracts/text-model-registry'
+import { OFFICIAL_PROVIDER_ID, type ProviderModel, type TextProvider } from '#contracts/text-models'
+import { type AgentModelOptions, createAgentModel } from './agent-model.ts'
+import type { ModelFetch } from '#runtime-core/model-transport'
+import type { CloudGateway } from './cloud-gateway.ts'
+import { providerRequestBaseUrl } from './provider-address.ts'
+import { createProviderFetch } from './provider-fetch.ts'
+import { fetchProviderModels } from './provider-models.ts'
+import type { ProviderConnection } from './provider-record.ts'
+import type { TextProviders } from './text-providers.ts'
+
+/** A text model as pickers name it; without a provider it's one of the app's own. */
+export type TextModelChoice = { providerId?: string; modelId: string }
+
+export type TextRequest = {
+  prompt: string
+  systemPrompt?: string
+  /** In tokens. */
+  maxTokens?: unknown
+}
+
+const COMPLETION_TIMEOUT = 600_000
+
+/** Every text model that the user can choose: the app's own at the cloud service, and those of their providers. */
+export class TextModels {
+  readonly #cloud: CloudGateway
+  readonly #providers: TextProviders
+  readonly #fetch: typeof fetch
+
+  constructor(cloud: CloudGateway, providers: TextProviders, requestFetch: ModelFetch) {
+    this.#cloud = cloud
+    this.#providers = providers
+    this.#fetch = createProviderFetch(requestFetch)
+  }
+
+  /** What `createAgentModel` needs to open the model. The limit is for a model that has none of its own. */
+  async settings(
+    { providerId, modelId }: TextModelChoice,
+    maxOutputTokens?: number,
+  ): Promise<AgentModelOptions> {
+    if (!providerId || providerId === OFFICIAL_PROVIDER_ID) return this.#ownSettings(modelId)
+    const provider = await this.#providers.find(providerId)
+    if (!provider) throw failure('供应商不存在，请在设置 → 文本模型里重新添加')
+    if (!provider.apiKey) throw failure(TEXT_MODEL_FAILURES.account)
+    return this.#providerSettings(provider, modelId, maxOutputTokens)
+  }
+
+  /** One text in, one text out, from a user's provider. */
+  async complete(choice: TextModelChoice, request: TextRequest, signal: AbortSignal) {
+    const maxTokens = readLength(request.maxTokens)
+    return complete(await this.settings(choice, maxTokens), request, signal, maxTokens)
+  }
+
+  /** The models that a service offers under settings which may not be saved yet. */
+  listModels(connection: ProviderConnection, signal: AbortSignal): Promise<ProviderModel[]> {
+    return fetchProviderModels(connection, { fetchImpl: this.#fetch, signal })
+  }
+
+  /** Fails unless the model answers. */
+  async test(connection: ProviderConnection, modelId: string, signal: AbortSignal) {
+    const settings = this.#providerSettings({ id: 'test', ...connection }, modelId)
+    return complete(settings, { prompt: 'Reply with OK.' }, signal)
+  }
+
+  #providerSettings(
+    provider: ProviderConnection & Pick<TextProvider, 'id'>,
+    modelId: string,
+    maxOutputTokens?: number,
+  ) {
+    const model = provider.models.find(({ id }) => id === modelId)
+    if (!model) throw failure('所选模型不在该供应商的模型列表里，请重新选择')
+    const modelEntry = customTextModel(provider, model, { maxOutputTokens })
+    return {
+      providerId: provider.id,
+      modelId,
+      modelEntry,
+      baseUrl: providerRequestBaseUrl({ ...provider, protocol: modelEntry.protocol }),
+      apiKey: provider.apiKey,
+      fetchImpl: this.#fetch,
+    }
+  }
+
+  /** The cloud service knows the user by the session, which only the gateway holds. */
+  #ownSettings(modelId: string): AgentModelOptions {
+    const cloud = this.#cloud
+    return {
+      modelId,
+      baseUrl: `${cloud.origin}/api/imagine/desktop/model`,
+      apiKey: 'session',
+      async fetchImpl(input, { method, body, headers, signal } = {}) {
+        const sent = new Headers(headers)
+        sent.delete('authorization')
+        return cloud.request(String(input), {
+          method,
+          rawBody: body ?? undefined,
+          headers: sent,
+          // an answer may take longer than the gateway waits on its own
+          signal: signal ?? new AbortController().signal,
+        })
+      },
+    }
+  }
+}
+
+async function complete(
+  settings: AgentModelOptions,
+  { prompt, systemPrompt }: TextRequest,
+  caller: AbortSignal,
+  maxTokens?: number,
+) {
+  const { runtime, model, registered } = createAgentModel(settings)
+  const { maxOutputTokens } = registered
+  if (maxTokens && maxTokens > maxOutputTokens && !hasUnknownOutputLimit(registered))
+    throw failure(msg`当前模型输出上限是 ${maxOutputTokens}`)
+  const signal = AbortSignal.any([caller, AbortSignal.timeout(COMPLETION_TIMEOUT)])
+  const context = {
+    systemPrompt,
+    messages: [{ role: 'user' as const, content: prompt, timestamp: Date.now() }],
+  }
+  const answer = await runtime.completeSimple(model, context, { signal, maxRetries: 0, maxTokens })
+  signal.throwIfAborted()
+  if (answer.stopReason === 'error' || answer.stopReason === 'aborted')
+    throw failure(textModelFailureCopy(answer.errorMessage), 502)
+  const text = answer.content.map(part => (part.type === 'text' ? part.text : '')).join('')
+  if (!text) throw failure('文本模型没有返回内容', 502)
+  return { text, model: registered.id, provider: registered.provider, usage: answer.usage }
+}
+
+function readLength(value: unknown) {
+  if (value === undefined || value === null || value === '') return undefined
+  const length = Math.floor(Number(value))
+  if (!(length > 0 && Number.isFinite(length))) throw failure('输出长度必须是正数')
+  return length
+}

@@ -1,0 +1,193 @@
+import { failure } from '#contracts/errors'
+import { isRecord, type JsonRecord } from '#contracts/json'
+import { mapAsync } from '#contracts/sequential'
+import type { PublicTextModel, PublicTextProvider, TextProvider } from '#contracts/text-models'
+import {
+  type ProviderConnection,
+  publicModels,
+  publicProvider,
+  readConnection,
+  readProvider,
+} from './provider-record.ts'
+
+/** Where the providers are kept: one file for the user, and copies that older projects may hold. */
+export type ProviderFile = {
+  /** Null where there is no file. */
+  read(project?: string): Promise<Uint8Array | null>
+  write(bytes: Uint8Array): Promise<void>
+  /** The other projects that hold a copy, the newest first. */
+  otherProjects(): Promise<string[]>
+  /** One change of the file: nobody else's change comes between its reading and its writing. */
+  change<Result>(work: () => Promise<Result>): Promise<Result>
+}
+
+/** Keeps keys unreadable on disk. */
+export type KeyProtection = {
+  encrypt(text: string): Promise<Uint8Array>
+  /** Null when the bytes can't be read on this machine. */
+  decrypt(bytes: Uint8Array): Promise<{ result: string } | null>
+}
+
+/** A provider as the file holds it, checked, with members that only newer versions know. */
+type StoredProvider = JsonRecord & { id: string; apiKey?: string }
+
+const PROVIDER_LIMIT = 300
+const PROTECTED = 'quor-protected:'
+
+/** The user's own text providers. Their keys are encrypted in the file and leave the main process never. */
+export class TextProviders {
+  readonly #file: ProviderFile
+  readonly #protection: KeyProtection
+
+  constructor(file: ProviderFile, protection: KeyProtection) {
+    this.#file = file
+    this.#protection = protection
+  }
+
+  async list(): Promise<PublicTextProvider[]> {
+    const records = await this.#records()
+    return mapAsync(records, async record => publicProvider(await this.#open(record)))
+  }
+
+  async models(): Promise<PublicTextModel[]> {
+    return (await this.list()).flatMap(publicModels)
+  }
+
+  /** With its key, which is empty when this machine can't read it. */
+  async find(id: unknown): Promise<TextProvider | null> {
+    const record = (await this.#records()).find(stored => stored.id === id)
+    return record ? this.#open(record) : null
+  }
+
+  /** Adds a provider or replaces the one with its id. Without a key, the stored one stays. */
+  async save(input: unknown): Promise<PublicTextProvider> {
+    const provider = readProvider(input)
+    const apiKey = await this.#protect(provider.apiKey)
+    return this.#change(records => {
+      const index = records.findIndex(({ id }) => id === provider.id)
+      const stored = records[index]
+      if (!apiKey && !stored?.apiKey) throw failure('请填写 API Key')
+      if (!apiKey) assertSameOrigin(provider.apiUrl, stored!.apiUrl)
+      if (!stored && records.length >= PROVIDER_LIMIT) throw failure('最多添加 300 个供应商')
+      records.splice(stored ? index : records.length, 1, { ...provider, apiKey: apiKey || stored!.apiKey })
+      return { ...publicProvider(provider), hasKey: true }
+    })
+  }
+
+  async remove(input: unknown) {
+    const id = String(input ?? '').trim()
+    return this.#change(records => {
+      const index = records.findIndex(stored => stored.id === id)
+      if (index < 0) throw failure('供应商不存在', 404)
+      records.splice(index, 1)
+      return { id }
+    })
+  }
+
+  /**
+   * Settings that the user is still trying out. What they leave open comes from the stored provider of the same id,
+   * and its key too, as long as it would go to the same service.
+   */
+  async connection(input: unknown): Promise<ProviderConnection> {
+    const tried = isRecord(input) ? input : {}
+    const stored = await this.find(typeof tried.id === 'string' ? tried.id.trim() : '')
+    const { apiUrl, protocol, compat, oauthProvider } = stored ?? {}
+    const connection = readConnection({
+      ...tried,
+      apiUrl: tried.apiUrl || apiUrl,
+      protocol: tried.protocol || protocol,
+      compat: tried.compat ?? compat,
+      oauthProvider,
+    })
+    if (connection.apiKey || !stored?.apiKey) return connection
+    assertSameOrigin(connection.apiUrl, stored.apiUrl)
+    return { ...connection, apiKey: stored.apiKey }
+  }
+
+  /** Takes over what a project's own copy holds, before the project goes. */
+  async keepBeforeRemoval(project: string) {
+    const bytes = await this.#file.read(project)
+    if (!bytes) return
+    const kept = readFile(bytes)
+    await this.#change(records => void records.push(...newIn(kept, records)))
+  }
+
+  async #records(): Promise<StoredProvider[]> {
+    const bytes = await this.#file.read()
+    if (bytes) return readFile(bytes)
+    const gathered = await this.#gather()
+    return gathered.length ? this.#change(records => records) : gathered
+  }
+
+  /** What other projects hold; of records with the same id, the newest. */
+  async #gather() {
+    const records: StoredProvider[] = []
+    for (const project of await this.#file.otherProjects()) {
+      try {
+        records.push(...newIn(readFile((await this.#file.read(project))!), records))
+      } catch {
+        // a copy that can't be read must not hide the others
+      }
+    }
+    return records
+  }
+
+  #change<Result>(work: (records: StoredProvider[]) => Result): Promise<Result> {
+    return this.#file.change(async () => {
+      const bytes = await this.#file.read()
+      const records = bytes ? readFile(bytes) : await this.#gather()
+      const result = work(records)
+      const providers = await mapAsync(records, async record => ({
+        ...record,
+        apiKey: await this.#protect(record.apiKey),
+      }))
+      await this.#file.write(Buffer.from(JSON.stringify({ providers })))
+      return result
+    })
+  }
+
+  async #protect(key = '') {
+    if (!key || key.startsWith(PROTECTED)) return key
+    return PROTECTED + Buffer.from(await this.#protection.encrypt(key)).toString('base64')
+  }
+
+  async #open({ apiKey = '', ...record }: StoredProvider): Promise<TextProvider> {
+    return { ...readProvider(record), apiKey: await this.#reveal(apiKey) }
+  }
+
+  async #reveal(key: string) {
+    if (!key.startsWith(PROTECTED)) return key
+    try {
+      const secret = await this.#protection.decrypt(Buffer.from(key.slice(PROTECTED.length), 'base64'))
+      return secret?.result ?? ''
+    } catch {
+      return '' // the provider stays in the list, so that its key can be entered again
+    }
+  }
+}
+
+/** A file that isn't wholly understood is left alone: writing it anew would lose the rest. */
+function readFile(bytes: Uint8Array): StoredProvider[] {
+  try {
+    const { providers } = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
+    const ids = new Set<string>()
+    for (const { apiKey = '', ...record } of providers as StoredProvider[]) {
+      const { id } = readProvider(record)
+      if (id !== record.id || ids.has(id) || typeof apiKey !== 'string')
+        throw new Error(`Provider ${ids.size}`)
+      ids.add(id)
+    }
+    return providers
+  } catch (cause) {
+    throw failure('供应商设置无法读取，原文件已保留，请修复设置后重试', 409, { cause })
+  }
+}
+
+const newIn = (records: StoredProvider[], present: StoredProvider[]) =>
+  records.filter(({ id }) => !present.some(other => other.id === id))
+
+/** A stored key goes to no other service than the one it was given for. */
+function assertSameOrigin(address: string, stored: unknown) {
+  if (URL.parse(address)?.origin !== URL.parse(String(stored))?.origin)
+    throw failure('API 地址已更换，请重新填写 API Key')
+}

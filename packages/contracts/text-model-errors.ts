@@ -1,0 +1,70 @@
+/** What a user is told when a text model fails: what the vendor says is for nobody's eyes. */
+export const TEXT_MODEL_FAILURES = {
+  unavailable: '当前模型不可用，请刷新模型列表并重新选择。',
+  thinking: '当前模型不接受这个思考档位，请选择模型提供的档位。',
+  quota: '当前模型账号额度已用完，请等待恢复或选择其他账号。',
+  account: '模型账号验证未通过，请检查设置或重新登录。',
+  endpoint: '当前模型配置无法连接，请检查文本模型设置。',
+  other: '模型请求未完成，已收到的内容保留，可以继续。',
+} as const
+
+type Failed = { text: string; code: string; status: number }
+
+const words = (...codes: string[]) => new RegExp(`(?<!\\w)(?:${codes.join('|')})(?!\\w)`, 'i')
+
+const MODEL_CODES = words('model_not_found', 'model_not_available', 'unsupported_model')
+const MODEL_TEXTS = [
+  '所选模型不在该供应商的模型列表里，请重新选择',
+  '当前模型不可用，请检查模型设置后重新发送。',
+]
+const THINKING_TEXT = '当前模型不支持这个思考深度，请选择模型提供的档位'
+const THINKING = [
+  /(?:unsupported value|unsupported parameter|invalid value|not supported)[^]{0,500}(?:reasoning_effort|reasoning\.effort|thinking)/i,
+  /(?:reasoning_effort|reasoning\.effort|thinking)[^]{0,200}(?:not supported|unsupported)/i,
+  /(?:reasoning_effort|reasoning\.effort|thinking)[^]{0,200}disabled.*not allowed/i,
+]
+const QUOTA_CODES = words(
+  'insufficient_quota',
+  'usage_limit_reached',
+  'quota_exceeded',
+  'credit_balance_too_low',
+)
+const QUOTA = /(?:usage limit|quota) (?:has been )?(?:reached|exceeded|exhausted)/i
+const ACCOUNT_CODES = words(
+  'invalid_api_key',
+  'invalid_token',
+  'token_expired',
+  'authentication_error',
+  'unauthorized',
+)
+const ACCOUNT_TEXTS = ['OAuth token 已失效，请重新登录', 'OAuth 账号不存在，请重新登录']
+const ENDPOINT_CODES = words('route_not_found', 'endpoint_not_found')
+
+const signs: [keyof typeof TEXT_MODEL_FAILURES, (failed: Failed) => boolean][] = [
+  ['unavailable', ({ text, code }) => MODEL_CODES.test(`${code} ${text}`) || MODEL_TEXTS.includes(text)],
+  ['thinking', ({ text }) => text === THINKING_TEXT || THINKING.some(form => form.test(text))],
+  ['quota', ({ text, code }) => QUOTA_CODES.test(`${code} ${text}`) || QUOTA.test(text)],
+  [
+    'account',
+    ({ text, code, status }) =>
+      status === 401 || ACCOUNT_CODES.test(`${code} ${text}`) || ACCOUNT_TEXTS.includes(text),
+  ],
+  ['endpoint', ({ text, code, status }) => status === 404 || ENDPOINT_CODES.test(`${code} ${text}`)],
+]
+
+/** Words a failure of a text model, given as an error, a vendor's error object or a text. */
+export function textModelFailureCopy(error: unknown): string {
+  const details = (typeof error === 'object' && error) || {}
+  const { message = '', code, upstreamStatus, status, error: inner } = details as Record<string, unknown>
+  const text = String(typeof error === 'string' ? error : message)
+  if (Object.values<string>(TEXT_MODEL_FAILURES).includes(text)) return text
+  const failed = {
+    text,
+    code: String(code ?? (inner as { code?: unknown } | undefined)?.code ?? ''),
+    status: Number(
+      upstreamStatus || status || /(?:API error|HTTP)\s*\(?\s*([45]\d\d)(?!\d)/i.exec(text)?.[1] || 0,
+    ),
+  }
+  const sign = signs.find(([, applies]) => applies(failed))
+  return TEXT_MODEL_FAILURES[sign?.[0] ?? 'other']
+}
