@@ -1,5 +1,5 @@
 import { segmentsAroundSilence, silenceOptions, type SilenceOptions, type TimeSpan } from '#contracts/silence'
-import { untilAborted } from '#runtime-core/until-aborted'
+import { untilAborted } from '#contracts/until-aborted'
 import { probeAudio, soundThrough } from './audio-probe.ts'
 import { lineReader } from './line-reader.ts'
 import type { MediaFile, MediaRequest, SilenceAnalysis } from './media-files.ts'

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { untilAborted } from '#runtime-core/until-aborted'
+import { untilAborted } from '#contracts/until-aborted'
 import { probeAudio, soundThrough } from './audio-probe.ts'
 import { lineReader } from './line-reader.ts'
 import type { MediaFile, MediaRequest } from './media-files.ts'

@@ -1,4 +1,4 @@
-import { untilAborted } from '#runtime-core/until-aborted'
+import { untilAborted } from '#contracts/until-aborted'
 import type { MediaRequest } from './media-files.ts'
 
 /**

@@ -1,4 +1,5 @@
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
+import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
 import { compareCanvasMerge, compareFileList, compareUpload } from './project-files.ts'
 import { compareServer } from './server.ts'
 import { compareWarmStart } from './warm-start.ts'
@@ -14,6 +15,9 @@ const comparisons: Array<() => Promise<Comparison>> = [
   compareFirstScript,
   compareFirstPage,
   compareWarmStart,
+  compareTrim,
+  compareFrameGrab,
+  comparePreview,
 ]
 
 for (const compare of comparisons) {

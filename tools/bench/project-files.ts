@@ -90,7 +90,7 @@ export function compareUpload() {
   })
 }
 
-async function inProject(compare: (project: Project) => Promise<Comparison>) {
+export async function inProject(compare: (project: Project) => Promise<Comparison>) {
   const folder = mkdtempSync(join(tmpdir(), 'quor-bench-'))
   process.env.KVT_MEDIA_ROOT = join(folder, 'projects')
   const database = new SqliteDatabase(join(folder, 'bench.sqlite'))
@@ -103,7 +103,7 @@ async function inProject(compare: (project: Project) => Promise<Comparison>) {
   }
 }
 
-async function fastest(work: () => unknown, prepare?: () => unknown) {
+export async function fastest(work: () => unknown, prepare?: () => unknown) {
   let best = Infinity
   for (let round = 0; round < 10; round++) {
     await prepare?.()
