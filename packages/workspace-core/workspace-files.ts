@@ -34,6 +34,11 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
     hooks,
     path: path => index.path(path),
     scope: scopeOf,
+    async projectRoot(userId, project) {
+      const scope = await scopeOf(userId, project)
+      await store.contents.folders.assertProject(scope)
+      return store.contents.folders.root(scope)
+    },
     withProviderStoreAccess: work => index.providerAccess.run(work),
 
     locate: async (userId, path, project) => reader.locate(await scopeOf(userId, project), path),
