@@ -5,7 +5,7 @@ import { Readable, pipeline } from 'node:stream'
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
 import { Agent, request } from 'undici'
 import { failure } from '#contracts/errors'
-import { untilAborted } from './until-aborted.ts'
+import { untilAborted } from '#contracts/until-aborted'
 
 export type PublicAddressOptions = {
   signal?: AbortSignal

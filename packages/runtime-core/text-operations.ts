@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { untilAborted } from './until-aborted.ts'
+import { untilAborted } from '#contracts/until-aborted'
 
 const abortError = (message: string) => new DOMException(message, 'AbortError')
 

@@ -5,7 +5,7 @@ import { createMediaPreview, MEDIA_PREVIEW_MIME, MEDIA_PREVIEW_VERSION } from '#
 import type { MediaCopy, MediaFile, MediaFiles } from '#media-core/media-files'
 import { MediaJobs } from '#media-core/media-jobs'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
-import { untilAborted } from '#runtime-core/until-aborted'
+import { untilAborted } from '#contracts/until-aborted'
 import { statusOf } from '#workspace-core/media-root'
 import { sweepCache, sweepRegularly } from './sweep-cache.ts'
 

@@ -5,7 +5,7 @@ import type { MediaCopy, MediaFile, MediaFiles } from '#media-core/media-files'
 import { localMediaInputOptions, MEDIA_INPUT_VERSION } from '#media-core/media-input'
 import { MediaJobs } from '#media-core/media-jobs'
 import { execMedia, ffmpegPath } from '#media-core/run-tool'
-import { untilAborted } from '#runtime-core/until-aborted'
+import { untilAborted } from '#contracts/until-aborted'
 import {
   alignMediaOwner,
   ensureMediaDirectory,
