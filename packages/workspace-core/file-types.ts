@@ -151,6 +151,8 @@ export type WorkspaceHooks = {
   ): string[] | undefined | Promise<string[] | undefined>
   /** The project that holds the text providers' settings, which outlive its other files. */
   providerProject?(): string
+  /** In the transaction that removes a project, while its files are still there. */
+  beforeProjectRemoval?(userId: string, project: string): unknown
 }
 
 export type RemovedFile = { path: string; mime: string; blob: string | null }

@@ -158,7 +158,7 @@ test('a removal keeps a copy first, and takes it back when it fails', async () =
   expect([await paths(), existsSync(onDisk('a')), undo.mock.calls.length]).toEqual([[], false, 1])
 })
 
-test('a project goes with its folder, unless it is back by then', async () => {
+test('a project goes with its folder', async () => {
   const create = () =>
     project.database.run("INSERT OR REPLACE INTO projects VALUES ('local', 'p1', '一', '', NULL)")
   const root = join(project.folder, 'projects', USER, 'p1')
@@ -170,5 +170,6 @@ test('a project goes with its folder, unless it is back by then', async () => {
   expect(await project.files.fileCounts(USER)).toEqual(new Map([['p1', 1]]))
   expect(await project.files.removeProject(USER, 'p1')).toEqual({ rows: 1, bytes: 1 })
   expect(existsSync(root)).toBe(false)
+  await expect(project.files.projectRoot(USER, 'p1')).rejects.toMatchObject(refusal(404, '项目不存在'))
   await expect(project.files.removeProject(USER, 'default')).rejects.toMatchObject(refusal(422))
 })
