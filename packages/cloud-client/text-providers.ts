@@ -107,9 +107,8 @@ export class TextProviders {
   /** Takes over what a project's own copy holds, before the project goes. */
   async keepBeforeRemoval(project: string) {
     const bytes = await this.#file.read(project)
-    if (!bytes) return
-    const kept = readFile(bytes)
-    await this.#change(records => void records.push(...newIn(kept, records)))
+    const kept = bytes ? newIn(readFile(bytes), await this.#records()) : []
+    if (kept.length) await this.#change(records => records.push(...newIn(kept, records)))
   }
 
   async #records(): Promise<StoredProvider[]> {

@@ -84,6 +84,7 @@ export async function removeProject(store: FileStore, scope: FileScope, { preser
   if (isDefault && !preserveDefault) throw failure('默认项目不能删除')
   return store.database.transaction(async () => {
     await store.contents.folders.assertProject(scope)
+    await store.hooks.beforeProjectRemoval?.(userId, project)
     const keepProviders = store.hooks.providerProject?.() === project
     const all = await store.index.rows(scope)
     const rows = all.filter(row => !(keepProviders && isProtectedWorkspacePath(row.path)))
