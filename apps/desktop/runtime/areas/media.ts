@@ -1,0 +1,113 @@
+import type { ServerResponse } from 'node:http'
+import type { FfmpegStreamEvent } from '#contracts/ffmpeg'
+import { failure } from '#contracts/errors'
+import { FFMPEG_LIMITS } from '#media-core/ffmpeg-limits'
+import { type FfmpegRequest, readFfmpegRequest } from '#media-core/ffmpeg-request'
+import { runFfmpegTask } from '#media-core/ffmpeg-task'
+import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
+import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { withRequestSignal } from '#runtime-core/request-signal'
+import type { Area } from '#runtime-core/routes'
+import { untilAborted } from '#contracts/until-aborted'
+import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { type RouteCall, routeTable } from '#runtime/route-table'
+import type { RuntimeServices } from '#runtime/services'
+import { workspaceOwner } from '#runtime/workspace-owner'
+
+/** ffmpeg for the page's media nodes: one request is one run, and its reply tells what the run does. */
+export function createMediaArea({ cloud, files, media }: RuntimeServices): Area {
+  /** The running tasks, by whose they are. */
+  const tasks = new Map<string, AbortController>()
+
+  async function execute(call: RouteCall) {
+    const { request, response, context, helpers } = call
+    assertWorkspaceRequest(request, helpers)
+    let task: FfmpegRequest
+    let key: string
+    try {
+      task = readFfmpegRequest(await helpers.readJson(request, FFMPEG_LIMITS.requestBytes))
+      const project = currentProject() || DEFAULT_PROJECT_ID
+      assertOwnDirectory(task.directory, workspaceOwner(cloud), project)
+      key = [context.userId, project, task.requestId].join('\0')
+      const { method } = task.operation
+      if (method === 'cancel') tasks.get(key)?.abort()
+      if (method === 'cancel' || method === 'prepare') return { code: 200, message: '', data: null }
+      if (tasks.has(key)) throw failure('FFmpeg 请求已在执行', 409)
+      if (tasks.size >= FFMPEG_LIMITS.maxConcurrentTasks)
+        throw failure('当前 FFmpeg 任务较多，请稍后再试', 429)
+    } catch (error) {
+      return refuse(response, error)
+    }
+
+    const controller = new AbortController()
+    tasks.set(key, controller)
+    const stream = openEventStream(response)
+    try {
+      const server = incomingRequestSignal(request, controller.signal)
+      await withRequestSignal(request, response, server, async signal => {
+        await untilAborted(media.ensureTools(), signal)
+        await runFfmpegTask({
+          workspaceFiles: files,
+          userId: context.userId,
+          request: task,
+          signal,
+          emit: stream.send,
+        })
+      })
+    } catch (error) {
+      stream.send({ event: 'error', args: [errorRecord(error)] })
+    } finally {
+      tasks.delete(key)
+      stream.end()
+    }
+  }
+
+  return { handle: routeTable({ 'POST /api/ffmpeg/execute': execute }) }
+}
+
+/** A page that still shows another account or project must not change this one's files. */
+function assertOwnDirectory(directory: string, owner: string, project: string) {
+  const name = directory.replace(/^quorvex:/, '')
+  if (name !== owner && name !== `${owner}:${project}`) throw failure('工作区不属于当前账号', 403)
+}
+
+/** The page's proxy reads refusals in the same form as its other replies, and words them itself. */
+function refuse(response: ServerResponse, error: unknown) {
+  const { status = 400, message = 'FFmpeg 请求无效' } = error as { status?: number; message?: string }
+  const body = JSON.stringify({ ok: false, code: status, message })
+  response
+    .writeHead(status, {
+      'content-type': 'application/json; charset=utf-8',
+      'cache-control': 'no-store',
+      'content-length': Buffer.byteLength(body),
+    })
+    .end(body)
+}
+
+function openEventStream(response: ServerResponse) {
+  response.writeHead(200, {
+    'content-type': 'text/event-stream; charset=utf-8',
+    'cache-control': 'no-cache, no-transform',
+    connection: 'keep-alive',
+    'x-accel-buffering': 'no',
+  })
+  response.flushHeaders()
+  const write = (text: string) => {
+    if (!response.destroyed) response.write(`${text}\n\n`)
+  }
+  const keepAlive = setInterval(write, 1000, ': keepalive')
+  return {
+    send: (event: FfmpegStreamEvent) => write(`data: ${JSON.stringify(event)}`),
+    end() {
+      clearInterval(keepAlive)
+      response.end()
+    },
+  }
+}
+
+function errorRecord(error: unknown) {
+  if (!(error instanceof Error)) return { name: 'Error', message: String(error ?? 'FFmpeg 执行失败') }
+  const { name, message } = error
+  const { code } = error as { code?: string }
+  return { name, message, ...(code ? { code } : {}) }
+}
