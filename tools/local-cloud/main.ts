@@ -13,4 +13,11 @@ if (!values.data) throw new Error('Usage: node tools/local-cloud/main.ts --data 
 const cloud = await startCloud({ directory: values.data, port: Number(values.port), seed: values.seed })
 console.log(cloud.origin)
 console.log('Local cloud: sign in with any e-mail address and the code 123456.')
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void cloud.stop())
+
+async function end() {
+  await cloud.stop()
+  process.exit()
+}
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
+// started with a channel, it ends with the program that started it, however that one ends
+if (process.connected) process.once('disconnect', end)

@@ -49,9 +49,9 @@ export async function startTestCloud({ seed = '1' } = {}) {
 async function launch(directory: string, seed: string) {
   const program = fileURLToPath(new URL('main.ts', import.meta.url))
   const child = spawn(process.execPath, [program, '--data', directory, '--port', '0', '--seed', seed], {
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   })
-  const lines = createInterface({ input: child.stdout })
+  const lines = createInterface({ input: child.stdout! })
   const [origin] = (await Promise.race([
     once(lines, 'line'),
     once(child, 'exit').then(([code]) => {

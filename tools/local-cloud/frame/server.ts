@@ -32,7 +32,10 @@ export async function serve({ routes, accounts, port, strict }: ServeOptions) {
 
   const server = createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {
-      if (response.headersSent) return response.destroy()
+      if (response.headersSent) {
+        if (!response.destroyed) console.error(error)
+        return response.destroy()
+      }
       const { status, body } = describe(error)
       sendJson(response, status, body)
     })

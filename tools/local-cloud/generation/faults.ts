@@ -19,6 +19,7 @@ export type Ending = { status: 'failed' | 'expired'; error: string; errorExplana
 const endings: Record<string, Ending> = {
   fail: { status: 'failed', error: '生成失败，请稍后重试' },
   gone: { status: 'expired', error: '任务已过期' },
+  missing: { status: 'failed', error: '没有找到这条生成任务' },
   moderated: {
     status: 'failed',
     error: '内容未通过安全审核',

@@ -238,3 +238,17 @@ test("nobody sees another account's jobs and results", async () => {
   expect((await finish(job, other)).httpStatus).toBe(404)
   expect((await other.send('GET', job.images[0].url)).status).toBe(404)
 })
+
+test('with the same seed, two services give the same session and the same picture', async () => {
+  const twin = await startTestCloud({ seed: '7' })
+  const other = await startTestCloud({ seed: '7' })
+  const made = await Promise.all(
+    [twin, other].map(async one => {
+      const who = await signIn(one)
+      const job = await finish(await submit(picture, who, 'the-same-request-identity'), who)
+      return { cookie: who.cookie, id: job.images[0].id, sha256: (await download(job.images[0], who)).sha256 }
+    }),
+  )
+  await Promise.all([twin.stop(), other.stop()])
+  expect(made[0]).toEqual(made[1])
+})

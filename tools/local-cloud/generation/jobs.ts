@@ -48,7 +48,10 @@ export type Result = {
 
 /** Results wait this long for the device that ordered them. */
 const holdMs = 24 * 60 * 60 * 1000
-const reasons = { image: '图片生成', video: '视频生成' }
+const reasons = {
+  image: { taken: '图片生成', given: '图片生成退还' },
+  video: { taken: '视频生成', given: '视频生成退还' },
+}
 
 /** Takes orders, makes them one after the other, and keeps the money right whatever happens. */
 export function createJobs(state: State, ledger: Ledger) {
@@ -170,7 +173,7 @@ export function createJobs(state: State, ledger: Ledger) {
       const { changes } = sql.run`UPDATE jobs SET status = ${ending.status}, error = ${error},
         errorExplanation = ${errorExplanation && JSON.stringify(errorExplanation)}, finishedAt = ${now()}
         WHERE account = ${account} AND id = ${id} AND status IN ('queued', 'running')`
-      if (changes) ledger.add(account, { reason: `${reasons[kind]}退还`, delta: points })
+      if (changes) ledger.add(account, { reason: reasons[kind].given, delta: points })
     })
   }
 
@@ -200,7 +203,7 @@ export function createJobs(state: State, ledger: Ledger) {
         sql.run`INSERT INTO jobs (id, account, kind, model, modelLabel, prompt, plan, commands, points, createdAt)
           VALUES (${id}, ${account}, ${plan.kind}, ${model}, ${modelLabel}, ${prompt}, ${JSON.stringify(plan)},
             ${JSON.stringify(commands)}, ${points}, ${now()})`
-        ledger.add(account, { reason: reasons[plan.kind], delta: -points })
+        ledger.add(account, { reason: reasons[plan.kind].taken, delta: -points })
       })
       const job = find(account, id)!
       start(job)

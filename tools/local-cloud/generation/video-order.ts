@@ -21,6 +21,7 @@ export const videoInput = z.object({
   images: addresses,
   videos: addresses,
   audios: addresses,
+  referenceVoices: addresses,
   keyframes: z
     .array(z.object({ image: z.object({ url: z.string() }), timestamp_s: z.number().min(0) }))
     .default([]),
@@ -81,7 +82,10 @@ function assertFits(model: VideoModel, input: VideoInput) {
       resolution !== undefined && !model.sizes.some(({ value }) => value === resolution),
       '当前模型不支持这个分辨率',
     ],
-    [mode !== 'text' && visuals === 0 && input.audios.length === 0, '请先连入参考素材'],
+    [
+      mode !== 'text' && visuals + input.audios.length + input.referenceVoices.length === 0,
+      '请先连入参考素材',
+    ],
     [['edit', 'extend'].includes(mode) && input.videos.length === 0, '请先连入要处理的视频'],
     [
       input.images.length > limits.image ||

@@ -25,7 +25,8 @@ export function colorField(words: string, width: number, height: number, motion 
   const scale = 192 / Math.max(width, height)
   const [w, h] = [width, height].map(side => Math.max(8, Math.round(side * scale)))
   const [from, to] = promptColors(words)
-  return `gradients=s=${w}x${h}:n=2:c0=${from}:c1=${to}:x0=0:y0=0:x1=${w}:y1=${h}${motion}`
+  // an end outside the frame would be replaced by a random one
+  return `gradients=s=${w}x${h}:n=2:c0=${from}:c1=${to}:x0=0:y0=0:x1=${w! - 1}:y1=${h! - 1}${motion}`
 }
 
 export type Area = { width: number; height: number }

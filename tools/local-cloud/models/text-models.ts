@@ -1,14 +1,20 @@
 /** The text models as the configuration lists them. */
 export const textModels = [
-  textModel('gpt-6.1-sol', ['low', 'medium', 'high', 'xhigh', 'max'], 1_050_000, 128_000),
-  textModel('grok-4.7', ['low', 'medium', 'high', 'xhigh'], 500_000),
-  textModel('deepseek-flash', ['low', 'high', 'max'], 1_000_000, 384_000),
+  textModel('gpt-6.1-sol', 'GPT 6.1 Sol', ['low', 'medium', 'high', 'xhigh', 'max'], 1_050_000, 128_000),
+  textModel('grok-4.7', 'Grok 4.7', ['low', 'medium', 'high', 'xhigh'], 500_000),
+  textModel('deepseek-flash', 'DeepSeek V4.1 Flash', ['low', 'high', 'max'], 1_000_000, 384_000),
 ]
 
-function textModel(id: string, reasoningEfforts: string[], contextWindow: number, maxOutputTokens?: number) {
+function textModel(
+  id: string,
+  label: string,
+  reasoningEfforts: string[],
+  contextWindow: number,
+  maxOutputTokens?: number,
+) {
   return {
     id,
-    label: id,
+    label,
     protocol: 'openai-responses',
     input: ['text', 'image'],
     contextWindow,
