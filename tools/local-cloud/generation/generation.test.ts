@@ -107,17 +107,41 @@ test('a picture is quoted, made once, downloaded, confirmed and paid for', async
   await expectLedgerToAddUp()
 })
 
+async function draw(source: string) {
+  const file = join(folder, `${randomUUID()}.png`)
+  await runFfmpeg(['-f', 'lavfi', '-i', source, '-frames:v', '1', file], run())
+  return readFile(file)
+}
+
+/** The colour of one point, given as fractions of the frame. */
+async function colorAt(bytes: Buffer, [x, y]: [number, number], seconds = 0) {
+  const name = randomUUID()
+  await writeFile(join(folder, name), bytes)
+  const filter = `crop=2:2:iw*${x}:ih*${y},format=rgb24`
+  const from = seconds ? ['-ss', String(seconds)] : []
+  await runFfmpeg(
+    [...from, '-i', name, '-frames:v', '1', '-vf', filter, '-f', 'rawvideo', `${name}.raw`],
+    run(),
+  )
+  const [red, green, blue] = await readFile(join(folder, `${name}.raw`))
+  if (red! > 200 && blue! < 60 && green! < 60) return 'red'
+  return blue! > 200 && red! < 60 && green! < 60 ? 'blue' : 'other'
+}
+
+const run = () => ({ folder, signal: AbortSignal.timeout(5000) })
+
+async function upload(bytes: Buffer, extension = 'png', mime = 'image/png') {
+  const path = `/api/imagine/desktop/references/${sha256(bytes)}.${extension}`
+  return user.ask('PUT', path, bytes, { 'content-type': mime })
+}
+
 test('references are taken once, by their true hash only, and show in the result', async () => {
-  const file = join(folder, 'red.png')
-  const red = ['-f', 'lavfi', '-i', 'color=red:s=640x360', '-frames:v', '1', file]
-  await runFfmpeg(red, { folder, signal: AbortSignal.timeout(5000) })
-  const bytes = await readFile(file)
+  const bytes = await draw('color=red:s=640x360')
   const path = `/api/imagine/desktop/references/${sha256(bytes)}.png`
   const type = { 'content-type': 'image/png' }
-
   expect((await user.ask('POST', path, undefined, type)).httpStatus).toBe(404)
   expect((await user.ask('PUT', path, Buffer.from('other'), type)).httpStatus).toBe(422)
-  const receipt = await user.ask('PUT', path, bytes, type)
+  const receipt = await upload(bytes)
   expect(await user.ask('POST', path, undefined, type)).toEqual(receipt)
   expect(receipt.path).toBe(`desktop-transfers/${sha256(bytes)}.png`)
   expect(Buffer.from(await (await fetch(receipt.url)).arrayBuffer()).equals(bytes)).toBe(true)
@@ -125,13 +149,40 @@ test('references are taken once, by their true hash only, and show in the result
   const job = await finish(await submit({ ...picture, size: undefined, referenceFiles: [receipt] }))
   const made = await download(job.images[0])
   expect(await measureBytes(made.bytes)).toMatchObject({ width: 640, height: 360 })
-  const target = join(folder, 'middle.raw')
-  await writeFile(join(folder, 'made.png'), made.bytes)
-  const middle = ['-i', 'made.png', '-vf', 'crop=1:1:320:100,format=rgb24', '-f', 'rawvideo', target]
-  await runFfmpeg(middle, { folder, signal: AbortSignal.timeout(5000) })
-  const [r, g, b] = await readFile(target)
-  expect(r).toBeGreaterThan(230)
-  expect(Math.max(g!, b!)).toBeLessThan(30)
+  expect(await colorAt(made.bytes, [0.5, 0.3])).toBe('red')
+})
+
+test('a redraw changes what the mask leaves open, and nothing else', async () => {
+  const original = await draw('color=red:s=1024x1024')
+  const mask = await draw("color=white:s=256x256,format=rgba,geq=r=255:g=255:b=255:a='255*gte(X,128)'")
+  const inline = (bytes: Buffer) => `data:image/png;base64,${bytes.toString('base64')}`
+  const edit = { mask: inline(mask) }
+  const job = await finish(await submit({ ...picture, prompt: '海', references: [inline(original)], edit }))
+  const { bytes } = await download(job.images[0])
+  expect([await colorAt(bytes, [0.1, 0.2]), await colorAt(bytes, [0.9, 0.2])]).toEqual(['other', 'red'])
+})
+
+test('a clip goes from its first frame to its last, and an edit of it keeps its length', async () => {
+  const [red, blue] = await Promise.all(
+    ['red', 'blue'].map(async color => upload(await draw(`color=${color}:s=640x360`))),
+  )
+  const frames = { mode: 'startEndRequired', firstFrame: red.url, image: red.url, lastFrame: blue.url }
+  const { video } = await finish(await submit({ ...clip, ...frames, resolution: '480p' }))
+  const { bytes } = await download(video)
+  expect([await colorAt(bytes, [0.5, 0.4]), await colorAt(bytes, [0.5, 0.4], 4)]).toEqual(['red', 'blue'])
+
+  const { url } = await upload(bytes, 'mp4', 'video/mp4')
+  const edit = {
+    ...clip,
+    model: 'seedance-2.5',
+    mode: 'edit',
+    duration: 10,
+    ratio: 'adaptive',
+    videos: [url],
+  }
+  const edited = await download((await finish(await submit(edit))).video)
+  expect(await colorAt(edited.bytes, [0.5, 0.4], 4)).toBe('blue')
+  expect(Math.round((await measureBytes(edited.bytes)).seconds)).toBe(5)
 })
 
 test('five orders at once come out as they were asked for', async () => {
