@@ -1,6 +1,6 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { customTextModel } from '#contracts/text-model-registry'
-import type { ProviderProtocol } from '#contracts/text-models'
+import { PROVIDER_PROTOCOLS, type ProviderProtocol } from '#contracts/text-models'
 import { startTextVendor, vendorToken } from '#tests/text-vendor'
 import { type Context, createAgentModel } from './agent-model.ts'
 import { providerRequestBaseUrl } from './provider-address.ts'
@@ -11,14 +11,10 @@ beforeAll(async () => {
   vi.spyOn(console, 'log').mockReturnValue()
   vendor = await startTextVendor()
 })
-afterEach(
-  () =>
-    void Object.assign(vendor, {
-      ending: 'whole',
-      abandoned: 0,
-      requests: vendor.requests.splice(0) && vendor.requests,
-    }),
-)
+beforeEach(() => {
+  vendor.requests.length = 0
+  vendor.ending = 'whole'
+})
 afterAll(() => vendor.stop())
 
 const context: Context = {
@@ -27,14 +23,13 @@ const context: Context = {
   tools: [{ name: 'lookUp', description: 'Looks a word up', parameters: { type: 'object', properties: {} } }],
 }
 
-function open(protocol: ProviderProtocol, members = {}) {
+function open(protocol: ProviderProtocol) {
   const provider = { id: 'mine', protocol }
   const modelEntry = customTextModel(provider, {
     id: 'm',
     label: 'M',
     reasoning: true,
     reasoningEfforts: ['low', 'max'],
-    ...members,
   })
   return createAgentModel({
     providerId: 'mine',
@@ -109,3 +104,38 @@ test.each<[ProviderProtocol, string, { fields: string; expected: object }]>([
     expect(request!.body).toMatchObject(body.expected)
   },
 )
+
+test.each(PROVIDER_PROTOCOLS)(
+  '%s: a cut line is a failure that passes, a cancelled answer is none',
+  async protocol => {
+    const { runtime, model } = open(protocol)
+    vendor.ending = 'cut'
+    const cut = await runtime.completeSimple(model, context, { maxRetries: 0 })
+    expect(cut).toMatchObject({
+      stopReason: 'error',
+      errorMessage: expect.stringContaining('Connection error'),
+    })
+
+    vendor.ending = 'silence'
+    vendor.abandoned = 0
+    const reader = new AbortController()
+    const stream = runtime.streamSimple(model, context, { maxRetries: 0, signal: reader.signal })
+    for await (const event of stream) if (event.type === 'text_delta') reader.abort()
+    expect((await stream.result()).stopReason).toBe('aborted')
+    await vi.waitFor(() => expect(vendor.abandoned).toBe(1))
+  },
+)
+
+test('a request has no more tools than the protocol takes, and instructions of its own', async () => {
+  const { runtime, model } = open('openai-responses')
+  const tools = Array.from({ length: 351 }, (_, index) => ({ ...context.tools![0]!, name: `tool${index}` }))
+  const { messages } = context
+  const refused = await runtime.completeSimple(model, { messages, tools }, { maxRetries: 0 })
+  expect(refused.errorMessage).toContain('Responses 协议最多支持 350 个工具')
+  expect(vendor.requests).toEqual([])
+  await runtime.completeSimple(model, { messages, tools: tools.slice(1) }, { maxRetries: 0 })
+  const [request] = vendor.requests
+  expect(request!.body).toMatchObject({ instructions: expect.stringContaining('Quorvex') })
+  // nobody asked for thinking
+  expect(request!.body).not.toHaveProperty('reasoning')
+})

@@ -38,7 +38,7 @@ export type AgentModelOptions = {
   /** Limits for a model that has none of its own. */
   contextWindow?: number
   maxOutputTokens?: number
-  /** The thinking level of calls that ask for none. */
+  /** The thinking level of calls that ask for none; the model's own when absent. */
   reasoningEffort?: string
   /** Treats the model as one that thinks, whatever its entry says. */
   thinking?: boolean
@@ -118,7 +118,7 @@ function libraryModel(entry: TextModelEntry, provider: string, { baseUrl, thinki
 }
 
 function modelStreams(entry: TextModelEntry, options: AgentModelOptions): ProviderStreams {
-  const { fetchImpl, reasoningEffort, beforeRequest, parallelToolCalls } = options
+  const { fetchImpl, reasoningEffort = entry.reasoningEffort, beforeRequest, parallelToolCalls } = options
   const stream: ProviderStreams['streamSimple'] = (model, context, call: SimpleStreamOptions = {}) =>
     lazyStream(model, async () => {
       await beforeRequest?.(call.signal)

@@ -3,8 +3,8 @@ import { msg } from '#contracts/i18n/message'
 import { TEXT_MODEL_FAILURES, textModelFailureCopy } from '#contracts/text-model-errors'
 import { customTextModel, hasUnknownOutputLimit } from '#contracts/text-model-registry'
 import { OFFICIAL_PROVIDER_ID, type ProviderModel, type TextProvider } from '#contracts/text-models'
-import { type AgentModelOptions, createAgentModel } from './agent-model.ts'
 import type { ModelFetch } from '#runtime-core/model-transport'
+import { type AgentModelOptions, createAgentModel } from './agent-model.ts'
 import type { CloudGateway } from './cloud-gateway.ts'
 import { providerRequestBaseUrl } from './provider-address.ts'
 import { createProviderFetch } from './provider-fetch.ts'
@@ -48,7 +48,7 @@ export class TextModels {
     return this.#providerSettings(provider, modelId, maxOutputTokens)
   }
 
-  /** One text in, one text out, from a user's provider. */
+  /** One text in, one text out. */
   async complete(choice: TextModelChoice, request: TextRequest, signal: AbortSignal) {
     const maxTokens = readLength(request.maxTokens)
     return complete(await this.settings(choice, maxTokens), request, signal, maxTokens)

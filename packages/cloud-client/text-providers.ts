@@ -63,11 +63,11 @@ export class TextProviders {
   async save(input: unknown): Promise<PublicTextProvider> {
     const provider = readProvider(input)
     const apiKey = await this.#protect(provider.apiKey)
+    if (!apiKey && !(await this.find(provider.id))?.apiKey) throw failure('请填写 API Key')
     return this.#change(records => {
       const index = records.findIndex(({ id }) => id === provider.id)
       const stored = records[index]
-      if (!apiKey && !stored?.apiKey) throw failure('请填写 API Key')
-      if (!apiKey) assertSameOrigin(provider.apiUrl, stored!.apiUrl)
+      if (!apiKey) assertSameOrigin(provider.apiUrl, stored?.apiUrl)
       if (!stored && records.length >= PROVIDER_LIMIT) throw failure('最多添加 300 个供应商')
       records.splice(stored ? index : records.length, 1, { ...provider, apiKey: apiKey || stored!.apiKey })
       return { ...publicProvider(provider), hasKey: true }

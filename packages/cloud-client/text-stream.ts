@@ -2,15 +2,10 @@ import type { ServerResponse } from 'node:http'
 import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { textModelFailureCopy } from '#contracts/text-model-errors'
+import type { AiGenerateEvent } from '#contracts/text-models'
 import { translate } from '#runtime-core/translation'
 import { type AgentModelOptions, type Context, createAgentModel } from './agent-model.ts'
 import { promptWithReferences } from './model-prompts.ts'
-
-/** One line of a generation's event stream. */
-export type AiGenerateEvent =
-  | { type: 'text' | 'reasoning'; delta: string }
-  | { type: 'done'; message: object }
-  | { type: 'error'; message: string }
 
 const TOOL_CHOICES = ['auto', 'required', 'none']
 const HEARTBEAT = 15_000

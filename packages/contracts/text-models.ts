@@ -98,3 +98,10 @@ export type PublicTextModel = Pick<
   /** Ready to be used. */
   configured: boolean
 }
+
+/** One event of the stream in which a generated text arrives. */
+export type AiGenerateEvent =
+  | { type: 'text' | 'reasoning'; delta: string }
+  /** The finished message, with its calls of tools and its usage. */
+  | { type: 'done'; message: object }
+  | { type: 'error'; message: string }

@@ -1,0 +1,177 @@
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import { promptWithReferences } from '#cloud-client/model-prompts'
+import { readTextRequest, streamText } from '#cloud-client/text-stream'
+import { failure, type StatusError } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { customerModelName } from '#contracts/model-display'
+import { modelDescription, modelProfileLocale } from '#contracts/model-profiles'
+import { OFFICIAL_PROVIDER_ID, type PublicTextModel } from '#contracts/text-models'
+import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
+import { readModelJson } from '#runtime-core/request-body'
+import { withRequestSignal } from '#runtime-core/request-signal'
+import type { Area } from '#runtime-core/routes'
+import { getLocale } from '#runtime-core/translation'
+import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { type Route, type RouteCall, routeTable } from '#runtime/route-table'
+import type { RuntimeServices } from '#runtime/services'
+
+type MediaModel = { modelId: string; [member: string]: unknown }
+
+/** Lists of models, answers of text models, and the user's own text providers. */
+export function createModelsArea({ cloud, textModels, textProviders }: RuntimeServices): Area {
+  let signedIn = new AbortController()
+  const switched = () => failure('账号已切换，本次模型请求已停止', 409)
+
+  /** Work that ends with its client, and with the account that was signed in when it began. */
+  async function whileSignedIn<Result>(
+    { request, response }: RouteCall,
+    work: (signal: AbortSignal) => Promise<Result>,
+  ) {
+    const { account, authRevision } = cloud
+    try {
+      const signal = incomingRequestSignal(request, signedIn.signal)
+      return await withRequestSignal(request, response, signal, work)
+    } finally {
+      assertStill(account, authRevision)
+    }
+  }
+  function assertStill(account: string, authRevision: number) {
+    if (account !== cloud.account || authRevision !== cloud.authRevision) throw switched()
+  }
+
+  async function ownTextModels(signal: AbortSignal): Promise<PublicTextModel[]> {
+    if (!cloud.account) return []
+    try {
+      const { data } = (await cloud.json('/api/ai/models', { signal })) as { data: PublicTextModel[] }
+      return data
+        .filter(({ providerId }) => providerId === OFFICIAL_PROVIDER_ID)
+        .map(model => ({ ...model, label: customerModelName(model.modelId) }))
+    } catch (error) {
+      if ((error as StatusError).status === 409) throw error
+      return [] // the user's own providers work without the cloud
+    }
+  }
+
+  /** The app's own models answer at the cloud service, which streams to the page through us. */
+  async function forward({ response, url }: RouteCall, body: unknown, signal: AbortSignal) {
+    const revision = cloud.authRevision
+    const reply = await cloud.request(url.pathname + url.search, { method: 'POST', body, signal })
+    if (!reply.ok || !reply.body) return cloud.responseJson(reply, revision)
+    response.writeHead(200, {
+      'content-type': reply.headers.get('content-type') ?? 'application/json',
+      'cache-control': 'no-store',
+      'x-accel-buffering': 'no',
+    })
+    await pipeline(Readable.fromWeb(reply.body as ReadableStream), response, { signal })
+  }
+
+  const generation =
+    (answer: (call: RouteCall, body: JsonRecord, signal: AbortSignal) => Promise<unknown>): Route =>
+    call => {
+      assertWorkspaceRequest(call.request, call.helpers)
+      return whileSignedIn(call, async signal => {
+        const body = (await readModelJson(call.request, undefined, signal)) as JsonRecord
+        const isOwn = !body.providerId || body.providerId === OFFICIAL_PROVIDER_ID
+        return isOwn ? forward(call, body, signal) : answer(call, body, signal)
+      })
+    }
+
+  const change =
+    (work: (body: JsonRecord, signal: AbortSignal) => Promise<object>): Route =>
+    async call => {
+      const { request, response, helpers } = call
+      assertWorkspaceRequest(request, helpers)
+      const body = (await helpers.readJson(request)) as JsonRecord
+      const signal = incomingRequestSignal(request)
+      return { ok: true, ...(await withRequestSignal(request, response, signal, ended => work(body, ended))) }
+    }
+
+  return {
+    handle: routeTable({
+      'GET /api/ai/models': withCode(call =>
+        whileSignedIn(call, async signal => {
+          const data = [...(await ownTextModels(signal)), ...(await textProviders.models())]
+          return { code: 200, message: 'ok', data }
+        }),
+      ),
+
+      'GET /api/ai/media/models': withCode(async ({ request, response, helpers }) => {
+        const [language] = (request.headers['accept-language'] ?? getLocale()).split(/[,;]/)
+        const locale = modelProfileLocale(language)
+        // the texts in the list follow the reader's language, and so does its tag
+        const ending = `.${locale}"`
+        const known = request.headers['if-none-match'] ?? ''
+        const cloudTag = known.endsWith(ending) ? known.slice(0, -ending.length) + '"' : ''
+        const list = await cloud.jsonIfChanged('/api/ai/media/models', cloudTag)
+        if (!list) return void response.writeHead(304, { etag: known, 'cache-control': 'no-store' }).end()
+        const { data, ...envelope } = list.value as { data: MediaModel[] }
+        const body = { ...envelope, data: data.map(model => describeForReader(model, locale)) }
+        helpers.json(response, 200, body, list.etag ? { etag: list.etag.replace(/"$/, ending) } : {})
+      }),
+
+      'POST /api/ai/generate': withCode(
+        generation(async ({ response }, body, signal) => {
+          const request = readTextRequest(body)
+          const choice = { providerId: String(body.providerId), modelId: String(body.modelId) }
+          await streamText(response, await textModels.settings(choice), request, signal)
+        }),
+      ),
+
+      'POST /api/imagine/text': generation(async (_, body, signal) => {
+        const choice = { providerId: String(body.providerId), modelId: String(body.model ?? body.modelId) }
+        const prompt = String(body.prompt ?? '').trim()
+        if (!prompt) throw failure('请先输入内容')
+        const systemPrompt = promptWithReferences(String(body.systemPrompt ?? ''), [])
+        const maxTokens = body.maxTokens ?? body.max_tokens
+        return {
+          ok: true,
+          ...(await textModels.complete(choice, { prompt, systemPrompt, maxTokens }, signal)),
+        }
+      }),
+
+      'GET /api/imagine/providers': async () => ({ ok: true, providers: await textProviders.list() }),
+      'POST /api/imagine/providers': change(async body =>
+        body.operation === 'remove'
+          ? textProviders.remove(body.id)
+          : { provider: await textProviders.save(body) },
+      ),
+      'POST /api/imagine/providers/models': change(async (body, signal) => ({
+        models: await textModels.listModels(await textProviders.connection(body), signal),
+      })),
+      'POST /api/imagine/providers/test': change(async (body, signal) => {
+        const connection = await textProviders.connection(body)
+        const { text } = await textModels.test(connection, String(body.modelId), signal)
+        return { text }
+      }),
+    }),
+
+    accountChanged() {
+      signedIn.abort(switched())
+      signedIn = new AbortController()
+    },
+  }
+}
+
+/** These routes answer a failure as they answer everything: with a code and a message. */
+const withCode =
+  (route: Route): Route =>
+  async call => {
+    try {
+      return await route(call)
+    } catch (error) {
+      const { status, message } = error as StatusError
+      if (call.response.headersSent || !status) throw error
+      call.helpers.json(call.response, status, { code: status, message })
+    }
+  }
+
+function describeForReader(model: MediaModel, locale: string) {
+  const description = modelDescription(model.modelId, locale)
+  return {
+    ...model,
+    label: customerModelName(model.modelId),
+    ...(description && { description, note: description }),
+  }
+}

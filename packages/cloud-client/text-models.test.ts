@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { startTextVendor } from '#tests/text-vendor'
+import { startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
+import { createAgentModel } from './agent-model.ts'
+import { CloudGateway } from './cloud-gateway.ts'
+import { TextModels } from './text-models.ts'
+import { TextProviders } from './text-providers.ts'
+
+let cloud: TestCloud
+let vendor: Awaited<ReturnType<typeof startTextVendor>>
+let models: TextModels
+beforeAll(async () => {
+  vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
+  vi.spyOn(console, 'log').mockReturnValue()
+  ;[cloud, vendor] = await Promise.all([startTestCloud(), startTextVendor()])
+
+  const encrypt = async (text: string) => Buffer.from(text)
+  const storage = {
+    exists: () => false,
+    restore: async () => null,
+    encrypt,
+    commit() {},
+    committed() {},
+    discard() {},
+    clear() {},
+  }
+  const gateway = new CloudGateway({ origin: cloud.origin, storage })
+  await gateway.loginWithEmailCode({ email: 'ann@example.com', code: '123456' })
+
+  let file: Uint8Array | null = null
+  const providers = new TextProviders(
+    {
+      read: async () => file,
+      write: async bytes => void (file = bytes),
+      otherProjects: async () => [],
+      change: work => work(),
+    },
+    { encrypt, decrypt: async bytes => ({ result: Buffer.from(bytes).toString() }) },
+  )
+  const list = [{ id: 'limited', maxOutputTokens: 100 }, { id: 'open' }, { id: 'gone', available: false }]
+  await providers.save({ id: 'mine', label: 'Mine', apiUrl: vendor.origin, apiKey: 'key', models: list })
+  models = new TextModels(gateway, providers, fetch)
+})
+afterAll(() => Promise.all([cloud.stop(), vendor.stop()]))
+
+test('one of the app’s own models answers through the cloud, as deeply as asked', async () => {
+  const { runtime, model } = createAgentModel(await models.settings({ modelId: 'gpt-6.1-sol' }))
+  const context = { messages: [{ role: 'user' as const, content: '!think hm\n!say one two', timestamp: 1 }] }
+  const answer = await runtime.completeSimple(model, context, { reasoning: 'max', maxRetries: 0 })
+  expect(answer.content).toMatchObject([{ thinking: 'hm' }, { text: 'one two' }])
+})
+
+test('an asked length is sent to a model whose limit nobody knows, and held to a known one', async () => {
+  const signal = AbortSignal.timeout(5000)
+  const ask = (modelId: string, maxTokens: number) =>
+    models.complete({ providerId: 'mine', modelId }, { prompt: 'hi', maxTokens }, signal)
+  await ask('open', 50_000)
+  await ask('limited', 100)
+  expect(vendor.requests.map(({ body }) => body.max_completion_tokens)).toEqual([50_000, 100])
+  await expect(ask('limited', 101)).rejects.toThrow('当前模型输出上限是 100')
+  await expect(ask('open', 0)).rejects.toThrow('输出长度必须是正数')
+  await expect(ask('gone', 1)).rejects.toThrow('当前模型不可用')
+  await expect(ask('other', 1)).rejects.toThrow('所选模型不在该供应商的模型列表里')
+  expect(vendor.requests).toHaveLength(2)
+})
