@@ -71,5 +71,18 @@ export {
   type PendingCanvasInsert,
   type WorkspaceStore,
 } from './scope/workspace-store.ts'
-export type * from './files/workspace-file-client.ts'
+export * from './files/workspace-file-client.ts'
+export { guardWorkspaceFileClient } from './files/guarded-file-client.ts'
+export { workspaceFileError } from './files/file-error.ts'
+export {
+  isPlainWorkspacePath,
+  workspaceRef,
+  workspaceRefFromUrl,
+  type WorkspaceFileReference,
+} from './files/file-references.ts'
+export { loadImage } from './files/load-image.ts'
+export { previewUrl, videoPlaybackUrl } from './files/media-urls.ts'
+export { createRevisionTracker } from './files/revision-tracker.ts'
+export { requireConfirmedRevisions, revisionOf } from './files/tree-revisions.ts'
+export { uploadWithProgress } from './files/upload.ts'
 export type * from './generation/generation-client.ts'

@@ -1,4 +1,9 @@
 import type { CanvasDocument } from '#creative-core/canvas-document'
+import { connectFiles } from './file-connection.ts'
+import { guardWorkspaceFileClient } from './guarded-file-client.ts'
+import { createMoveOperations } from './move-files.ts'
+import { createReadOperations } from './read-files.ts'
+import { createWriteOperations } from './write-files.ts'
 
 /**
  * The files of one project, as the page reads and changes them. Changes run one after another and name the revision
@@ -131,3 +136,23 @@ export type CanvasRemoval = {
   recursive?: boolean
   sourceEntries?: PathRevision[]
 }
+
+/** `directory` is the project's key, as `workspaceStorageKey` makes it. */
+export function createWorkspaceFileClient(directory: string | (() => string)): WorkspaceFileClient {
+  const key = resolved(directory)
+  const connection = connectFiles(key)
+  return {
+    ...createReadOperations(connection, key),
+    ...createWriteOperations(connection),
+    ...createMoveOperations(connection),
+  }
+}
+
+/** For nodes and plug-ins: the client reaches neither other projects nor the user's keys. */
+export function createScopedWorkspaceFileClient(directory: string | (() => string)) {
+  const key = resolved(directory)
+  return guardWorkspaceFileClient(createWorkspaceFileClient(key), key)
+}
+
+const resolved = (directory: string | (() => string)) =>
+  (typeof directory === 'function' ? directory() : directory) || ''

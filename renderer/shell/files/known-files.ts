@@ -1,0 +1,39 @@
+import { createWatchedMap } from './watched-map.ts'
+import type { FileNames } from './workspace-file-client.ts'
+
+/** What this page has seen of one project's files. A revision that one client learns serves all later ones. */
+export type KnownFiles = ReturnType<typeof createKnownFiles>
+
+const projects = new Map<string, KnownFiles>()
+
+export function knownFilesOf(directory: string) {
+  const known = projects.get(directory) ?? createKnownFiles()
+  projects.set(directory, known)
+  return known
+}
+
+function createKnownFiles() {
+  let lastChange: Promise<unknown> = Promise.resolve()
+  return {
+    /** Null for a file that this page has removed. */
+    revisions: createWatchedMap<string | null>(),
+    names: createWatchedMap<FileNames>(
+      (a, b) =>
+        a.displayName === b.displayName &&
+        a.originalName === b.originalName &&
+        a.nameRevision === b.nameRevision,
+    ),
+    /** Starts a change when the one before it has ended: it then presents the revision that that one made. */
+    inTurn<Result>(change: () => Promise<Result>) {
+      const result = lastChange.then(change)
+      lastChange = result.catch(() => {})
+      return result
+    },
+  }
+}
+
+export const namesIn = ({ displayName, originalName, nameRevision }: FileNames): FileNames => ({
+  displayName,
+  originalName,
+  nameRevision,
+})

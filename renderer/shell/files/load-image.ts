@@ -1,0 +1,22 @@
+import { untilAborted } from '#contracts/until-aborted'
+
+/** A decoded image. Release it when it has been drawn: large ones hold much memory. */
+export async function loadImage(address: string, signal?: AbortSignal, crossOrigin?: string) {
+  signal?.throwIfAborted()
+  const image = new Image()
+  const release = () => image.removeAttribute('src')
+  image.decoding = 'async'
+  if (crossOrigin !== undefined && !address.startsWith('data:')) image.crossOrigin = crossOrigin
+  const { promise: loaded, resolve, reject } = Promise.withResolvers<unknown>()
+  image.onload = resolve
+  image.onerror = () => reject(new Error('Unable to load image'))
+  image.src = address
+  try {
+    await untilAborted(loaded, signal)
+    if (!image.naturalWidth || !image.naturalHeight) throw new Error('Invalid image dimensions')
+    return { image, release }
+  } catch (error) {
+    release()
+    throw error
+  }
+}

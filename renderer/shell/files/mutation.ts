@@ -1,0 +1,30 @@
+import type { JsonRecord } from '#contracts/json'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
+import type { FileConnection } from './file-connection.ts'
+import { readReply } from './file-reply.ts'
+
+export type Mutation = {
+  operation: 'write' | 'saveCanvas' | 'rename' | 'copy' | 'remove'
+  path: string
+  /** The one that this page saw last, unless the caller knows better; null where there must be no file. */
+  revision?: string | null
+  [field: string]: unknown
+}
+
+/**
+ * Asks the server for one change, after those before it. `confirm` reads the proof out of the reply and remembers the
+ * new revisions before the next change starts.
+ */
+export function mutate<Result>(
+  { known, namedProject, request }: FileConnection,
+  mutation: Mutation,
+  confirm: (reply: JsonRecord) => Result | Promise<Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  return known.inTurn(async () => {
+    signal?.throwIfAborted()
+    const { revision = known.revisions.get(mutation.path) ?? null } = mutation
+    const body = JSON.stringify({ project: namedProject, ...mutation, revision })
+    return confirm(await readReply(await request(WORKSPACE_FILE_ROUTE, { method: 'POST', body, signal })))
+  })
+}
