@@ -1,20 +1,21 @@
 import { mkdirSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { createAccounts } from './account/accounts.ts'
-import { accountRoutes } from './account/routes.ts'
 import { createLedger } from './account/ledger.ts'
+import { accountRoutes } from './account/routes.ts'
+import { createFeedback } from './feedback/feedback.ts'
+import { feedbackRoutes } from './feedback/routes.ts'
 import { createControl, controlRoutes } from './frame/control.ts'
+import { serve } from './frame/server.ts'
+import { openState } from './frame/state.ts'
 import { createJobs } from './generation/jobs.ts'
 import { createPrices } from './generation/prices.ts'
 import { createReferences, referenceRoutes } from './generation/references.ts'
 import { generationRoutes } from './generation/routes.ts'
-import { modelRoutes } from './models/routes.ts'
-import { createFeedback } from './feedback/feedback.ts'
-import { feedbackRoutes } from './feedback/routes.ts'
 import { createLibraryMedia } from './library/media.ts'
 import { libraryRoutes } from './library/routes.ts'
+import { modelRoutes } from './models/routes.ts'
 import { textRoutes } from './text/routes.ts'
-import { serve } from './frame/server.ts'
-import { openState } from './frame/state.ts'
 
 export type CloudOptions = {
   /** Holds the database and all media. */
@@ -26,7 +27,8 @@ export type CloudOptions = {
 }
 
 /** Wires the subjects of the service and opens its port. */
-export async function startCloud({ directory, port, seed }: CloudOptions) {
+export async function startCloud({ port, seed, ...options }: CloudOptions) {
+  const directory = resolve(options.directory) // ffmpeg runs in folders of its own
   mkdirSync(directory, { recursive: true, mode: 0o700 })
   const state = openState(directory, seed)
   const ledger = createLedger(state)

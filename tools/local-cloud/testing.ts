@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 
@@ -48,9 +48,14 @@ export async function startTestCloud({ seed = '1' } = {}) {
 
 async function launch(directory: string, seed: string) {
   const program = fileURLToPath(new URL('main.ts', import.meta.url))
-  const child = spawn(process.execPath, [program, '--data', directory, '--port', '0', '--seed', seed], {
-    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
-  })
+  const child = spawn(
+    process.execPath,
+    [program, '--data', basename(directory), '--port', '0', '--seed', seed],
+    {
+      cwd: dirname(directory),
+      stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+    },
+  )
   const lines = createInterface({ input: child.stdout! })
   const [origin] = (await Promise.race([
     once(lines, 'line'),

@@ -171,6 +171,10 @@ test('a clip goes from its first frame to its last, and an edit of it keeps its 
   const { bytes } = await download(video)
   expect([await colorAt(bytes, [0.5, 0.4]), await colorAt(bytes, [0.5, 0.4], 4)]).toEqual(['red', 'blue'])
 
+  const still = { ...clip, model: 'seedance-2.5', mode: 'singleImage', duration: -1, image: red.url }
+  const automatic = await download((await finish(await submit(still))).video)
+  expect((await measureBytes(automatic.bytes)).seconds).toBeCloseTo(5, 0)
+
   const { url } = await upload(bytes, 'mp4', 'video/mp4')
   const edit = {
     ...clip,

@@ -44,7 +44,7 @@ export async function orderVideo(input: VideoInput, references: References): Pro
 
   const inherited = model.parameterRules.inheritByMode?.[input.mode] ?? []
   const follows = inherited.includes('duration') || (input.duration ?? model.defaultDuration) < 0
-  const seconds = follows ? Math.min(30, first?.seconds || 5) : (input.duration ?? model.defaultDuration)
+  const seconds = follows ? Math.min(30, lengths[0]?.seconds ?? 5) : (input.duration ?? model.defaultDuration)
 
   const plan: ClipPlan = {
     kind: 'video',
