@@ -11,15 +11,26 @@ const outsideName = /(?:^|[\s=:,;[\]|("'])(?:\/|~\/|[a-z][a-z\d+.-]*:\/\/)/
 const climbingName = /(?:^|[\\/])\.\.(?:[\\/]|$)|\\/
 
 /** ffmpeg also takes addresses without slashes, such as `tcp:127.0.0.1:80`, and reads and writes through them. */
-const address = new RegExp(
-  `(?:^|')\\s*(?:${[
-    ...['async', 'bluray', 'cache', 'concatf?', 'crypto', 'data', 'fd', 'ftp', 'gophers?', 'hls', 'https?'],
-    ...['httpproxy', 'icecast', 'ip[fn]s', 'amqp', 'ffrtmp\\w*', 'mms[ht]', 'md5', 'pipe', 'prompeg', 'rist'],
-    ...['rtmp\\w*', 'rtp', 'sctp', 'sftp', 'smb', 'srt', 'srtp', 'subfile', 'tcp', 'tee', 'tls', 'udp'],
-    ...['udplite', 'unix', 'zmq'],
-  ].join('|')})[:,]`,
-  'i',
-)
+const protocols = [
+  ...['async', 'bluray', 'cache', 'concatf?', 'crypto', 'data', 'fd', 'ftp', 'gophers?', 'hls', 'https?'],
+  ...['httpproxy', 'icecast', 'ip[fn]s', 'amqp', 'ffrtmp\\w*', 'mms[ht]', 'md5', 'pipe', 'prompeg', 'rist'],
+  ...[
+    'rtmp\\w*',
+    'rtp',
+    'sctp',
+    'sftp',
+    'smb',
+    'srtp?',
+    'tcp',
+    'tee',
+    'tls',
+    'udp',
+    'udplite',
+    'unix',
+    'zmq',
+  ],
+]
+const address = new RegExp(`(?:^|')\\s*(?:subfile,|(?:${protocols.join('|')})(?:\\+\\w+)?:)`, 'i')
 
 /** Refuses a call whose arguments, however deep, name anything outside the project. */
 export function assertConfined(method: string, args: unknown) {
@@ -44,14 +55,21 @@ const refusedOption = new RegExp(
   ].join('|')})$`,
 )
 
-/** Each value belongs to an option; what it must not be. */
+/** These open media, program libraries, a port or a file of commands by themselves. */
+const instance = '(?:@[^=,;[]*)?\\s*='
+const openingFilters = [
+  `(?:a?movie|ladspa)${instance}`,
+  'a?zmq(?!\\w)',
+  `a?sendcmd${instance}\\s*f(?:ilename)?\\s*=`,
+]
+
+/** What the values of some options must not be. */
 const refusedValues: [option: RegExp, value: RegExp][] = [
   // these write to several places, read lists of files, or speak to the network
   [/^(?:f|segment_format|fifo_format)$/, /^(?:tee|fifo|concat|rtsp|sap)$/i],
-  // these open media, commands, program libraries or a port by themselves
   [
     /^(?:vf|af|filter|filter_complex|lavfi)$/,
-    /(?:^|[\],;])\s*(?:a?movie|ladspa|a?zmq|a?sendcmd(?:@\w+)?\s*=\s*f(?:ilename)?\s*=)(?![\w-])/i,
+    new RegExp(`(?:^|[\\],;])\\s*(?:${openingFilters.join('|')})`, 'i'),
   ],
 ]
 

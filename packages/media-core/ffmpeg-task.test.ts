@@ -167,7 +167,7 @@ const hostile: Record<string, (outside: string) => [FfmpegCallRecord[], FfmpegCa
     call('save', 'b.mp4'),
   ],
   'subtitles through a playlist': () => [
-    [call('input', 'a.mp4'), call('noAudio', 'list.m3u8'), call('videoFilters', 'subtitles=list.m3u8')],
+    [call('input', 'a.mp4'), call('videoFilters', 'subtitles=list.m3u8')],
     call('save', 'b.mp4'),
   ],
   'a graph from a file': () => [
@@ -199,8 +199,11 @@ test.each(Object.keys(hostile))('keeps inside the project: %s', async name => {
   await project.put('list.txt', `file '${secret}'\n`)
   await project.put('graph.txt', `movie=${secret}`)
   const before = await project.paths()
-  await expect(run(...hostile[name]!(secret))).rejects.toThrow(
-    /不能引用工作区以外的路径|只能读写当前工作区|不支持 FFmpeg 参数|引用其他文件的播放列表|No such file/,
+  const [calls, operation] = hostile[name]!(secret)
+  // a file that is named anywhere is at hand for the command
+  const named = call('noAudio', 'list.m3u8', 'list.txt', 'graph.txt')
+  await expect(run([...calls, named], operation)).rejects.toThrow(
+    /不能引用工作区以外的路径|只能读写当前工作区|不支持 FFmpeg 参数|引用其他文件的播放列表|filter network: No such file/,
   )
   expect(await project.paths()).toEqual(before)
   expect(readdirSync(outside)).toEqual(['secret.mp4'])

@@ -237,11 +237,9 @@ async function runCommand(
   const output: Buffer[] = []
   const errors: Buffer[] = []
   let described = false
-  const describe = () => {
-    const text = String(Buffer.concat(errors))
-    if (!/Stream mapping:|Output #0/.test(text)) return
+  const describe = (text: string) => {
     const summary = codecSummary(text)
-    if (!summary || (summary.duration === 'N/A' && !summary.video && !summary.audio)) return
+    if (described || !summary || (summary.duration === 'N/A' && !summary.video && !summary.audio)) return
     described = true
     emit({ event: 'codecData', args: [summary] })
   }
@@ -263,10 +261,13 @@ async function runCommand(
     onErrors(chunk) {
       errors.push(chunk)
       errorLines.read(chunk)
-      if (!described) describe()
+      if (described) return
+      const text = String(Buffer.concat(errors))
+      if (/Stream mapping:|Output #0/.test(text)) describe(text)
     },
   })
   const stderr = String(Buffer.concat(errors))
+  describe(stderr)
   if (code !== 0) throw failure(failedRun(stderr), 500)
   return { stdout: String(Buffer.concat(output)), stderr }
 }

@@ -21,7 +21,7 @@ const limits = {
 export function createMediaPreviews(folder: string, ensureTools: () => Promise<void>) {
   const jobs = new MediaJobs(2)
   const sweep = () => sweepCache(folder, { ...limits, signal: jobs.signal, active: path => jobs.has(path) })
-  const endSweeps = sweepRegularly(sweep, '[preview]')
+  const sweeps = sweepRegularly(sweep, '[preview]')
 
   const read: MediaFiles['preview'] = async (file, { size, ...request }) => {
     const { diskPath, revision, mime } = file
@@ -53,6 +53,7 @@ export function createMediaPreviews(folder: string, ensureTools: () => Promise<v
         await confirm()
         await mkdir(folder, { recursive: true, mode: 0o700 })
         await writeFileAtomic(path, preview)
+        sweeps.soon()
       },
       request,
     )
@@ -62,8 +63,7 @@ export function createMediaPreviews(folder: string, ensureTools: () => Promise<v
   return {
     read,
     async stop() {
-      endSweeps()
-      await jobs.stop()
+      await Promise.all([jobs.stop(), sweeps.stop()])
     },
   }
 }

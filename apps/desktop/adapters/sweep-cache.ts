@@ -47,10 +47,28 @@ export async function sweepCache(
   }
 }
 
-/** Sweeps now and every quarter of an hour. Failures wait for the next time. */
+/**
+ * Sweeps now, every quarter of an hour and, at most once a minute, when `soon` says that there is more to keep.
+ * Failures wait for the next time.
+ */
 export function sweepRegularly(sweep: () => Promise<void>, label: string) {
-  const run = () => sweep().catch(error => console.warn(`${label} 缓存回收待重试`, error?.code ?? 'unknown'))
+  let began = 0
+  let running: Promise<void> | undefined
+  const run = () => {
+    began = Date.now()
+    running ??= sweep()
+      .catch(error => console.warn(`${label} 缓存回收待重试`, error?.code ?? 'unknown'))
+      .finally(() => (running = undefined))
+  }
   const timer = setInterval(run, 15 * 60_000).unref()
-  void run()
-  return () => clearInterval(timer)
+  run()
+  return {
+    soon() {
+      if (Date.now() - began >= 60_000) run()
+    },
+    async stop() {
+      clearInterval(timer)
+      await running
+    },
+  }
 }

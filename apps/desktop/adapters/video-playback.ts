@@ -34,7 +34,7 @@ export function createVideoPlayback(ensureTools: () => Promise<void>) {
   const jobs = new MediaJobs(1)
   const folder = () => join(mediaRoot(), LOCAL_USER, '_previews')
   const sweep = () => sweepCache(folder(), { ...limits, active: path => jobs.has(path) })
-  const endSweeps = sweepRegularly(sweep, '[video-playback]')
+  const sweeps = sweepRegularly(sweep, '[video-playback]')
 
   const playback: MediaFiles['playback'] = async (file, { quality = 'standard', ...request }) => {
     request.signal?.throwIfAborted()
@@ -50,9 +50,10 @@ export function createVideoPlayback(ensureTools: () => Promise<void>) {
       path,
       async (signal, confirm) => {
         try {
+          if (await usableCopy(path, file, quality)) return true
           await untilAborted(ensureTools(), signal)
-          await sweep()
           await convert(diskPath, path, quality, signal, confirm)
+          sweeps.soon()
           return true
         } catch (error) {
           const { status } = error as { status?: number }
@@ -69,8 +70,7 @@ export function createVideoPlayback(ensureTools: () => Promise<void>) {
   return {
     playback,
     async stop() {
-      endSweeps()
-      await jobs.stop()
+      await Promise.all([jobs.stop(), sweeps.stop()])
     },
   }
 }
