@@ -4,6 +4,7 @@ import { isRecord } from '#contracts/json'
 import { isMarkdownFile, isWithin } from '#contracts/workspace-path'
 import type { ReferenceScope } from '#contracts/workspace-reference'
 import { canvasFileReferences } from '#creative-core/canvas-references'
+import { CHARACTERS_PATH, characterFileReferences } from '#creative-core/character-references'
 import { markdownFileReferences } from '#creative-core/markdown-references'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { FileIndex, FileRow, FileScope } from './file-index.ts'
@@ -23,7 +24,7 @@ type Reader = {
   inUse(path: string): Error
 }
 
-/** Refuses to change a file under a canvas or a document that uses it. */
+/** Refuses to change a file under a canvas, a document or a saved character that uses it. */
 export class FileUse {
   #index: FileIndex
   #reader: FileReader
@@ -54,6 +55,7 @@ export class FileUse {
     for (const [isUser, reader] of [
       [isCanvasPath, this.#canvases],
       [isDocument, this.#documents],
+      [isCharacterFile, this.#characters],
     ] as const)
       for (const row of rows.filter(isUser)) {
         if (isWithin(row.path, path) && reader.follows(fate)) continue
@@ -88,7 +90,18 @@ export class FileUse {
     unreadable: path => failure(msg`无法确认 ${path} 的素材引用，原件已保留`, 409),
     inUse: path => failure(msg`该文件仍被文档 ${path} 作为原件使用，请保持原位，另存副本后整理`, 409),
   }
+
+  #characters: Reader = {
+    ...this.#documents,
+    follows: () => false,
+    references: async (scope, path, owner) =>
+      characterFileReferences((await this.#reader.read(scope, path)).bytes.toString('utf8'), owner).map(
+        used => ({ path: used, kind: 'media' }),
+      ),
+  }
 }
+
+const isCharacterFile = ({ path }: FileRow) => path === CHARACTERS_PATH
 
 /** The app's own folders: what lies there is managed by its features, not by hand. */
 function isSystemPath(path: string) {

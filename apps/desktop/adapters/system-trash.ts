@@ -3,72 +3,42 @@ import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { failure } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace-tree'
-import type { TrashAssetMetadata } from './asset-metadata.ts'
-import type { BackupContent } from './trash-backups.ts'
+import { readAssetMetadata, type TrashAssetMetadata } from './asset-metadata.ts'
+import { LOCAL_USER, type LocalStore } from './local-store.ts'
+import type { DesktopWorkspaceFiles } from './workspace-files.ts'
 
-export type TrashedItem = { path: string; mime: string }
-export type TrashedContent = BackupContent & { assetMetadata?: TrashAssetMetadata }
+export type SystemTrashOptions = {
+  store: LocalStore
+  files: DesktopWorkspaceFiles
+  /** Moves something on this device into the operating system's trash. */
+  trashItem(path: string): Promise<void>
+}
 
-/** A copy on its way to the system's trash: `target` goes there, `holder` is the folder around it. */
-export type StagedTrashItem = { holder: string; target: string }
+type Item = { path: string; mime: string }
 
 /**
- * Hands removed files over to the operating system's trash. It gets copies, under readable names, and what is
- * removed stays in the project until they have arrived.
+ * Hands removed files over to the operating system's trash. It gets copies, in one folder with a readable name; the
+ * files themselves stay in their project until those have arrived.
  */
 export class SystemTrash {
   readonly #root: string
-  readonly #trashItem: (path: string) => Promise<void>
+  readonly #options: SystemTrashOptions
 
-  constructor(directory: string, trashItem: (path: string) => Promise<void>) {
-    this.#root = join(directory, 'system-trash')
-    this.#trashItem = trashItem
+  constructor(options: SystemTrashOptions) {
+    this.#root = join(options.store.directory, 'system-trash')
+    this.#options = options
   }
 
-  async put(name: string, items: readonly TrashedItem[], read: (path: string) => Promise<TrashedContent>) {
-    const staged = await this.stage(name, items, read)
-    try {
-      await this.#trashItem(staged.target)
-    } catch (cause) {
-      throw failure('当前环境无法使用系统废纸篓', 503, { cause })
-    } finally {
-      await rm(staged.holder, { recursive: true, force: true })
-    }
-  }
-
-  async stage(
-    name: string,
-    items: readonly TrashedItem[],
-    read: (path: string) => Promise<TrashedContent>,
-  ): Promise<StagedTrashItem> {
+  async put(name: string, project: string, items: readonly Item[]) {
     const holder = join(this.#root, crypto.randomUUID())
     const target = join(holder, safeItemName(name))
-    const metadata: Record<string, TrashAssetMetadata> = {}
     try {
-      await mkdir(target, { recursive: true, mode: 0o700 })
-      for (const { path, mime } of items) {
-        const place = join(target, ...path.split('/'))
-        await mkdir(mime === FOLDER_MIME ? place : dirname(place), { recursive: true })
-        if (mime === FOLDER_MIME) continue
-        try {
-          const { diskPath, bytes, assetMetadata } = await read(path)
-          if (diskPath) await copyFile(diskPath, place, constants.COPYFILE_FICLONE)
-          else await writeFile(place, bytes ?? '')
-          if (assetMetadata) metadata[path] = assetMetadata
-        } catch (error) {
-          const { code, status } = error as { code?: string; status?: number }
-          if (code !== 'ENOENT' && status !== 404) throw error
-          console.warn('[system-trash] MISSING_SOURCE_SKIPPED', path)
-        }
-      }
-      if (Object.keys(metadata).length) {
-        const file = join(target, `.quorvex-asset-metadata-${crypto.randomUUID()}.json`)
-        await writeFile(file, JSON.stringify({ version: 1, files: metadata }), { flag: 'wx', mode: 0o600 })
-      }
-      return { holder, target }
-    } catch (error) {
+      await this.#stage(target, project, items)
+      await this.#options.trashItem(target).catch(cause => {
+        throw failure('当前环境无法使用系统废纸篓', 503, { cause })
+      })
+    } finally {
       await rm(holder, { recursive: true, force: true })
-      throw error
     }
   }
 
@@ -76,10 +46,33 @@ export class SystemTrash {
   async sweep() {
     await rm(this.#root, { recursive: true, force: true })
   }
+
+  async #stage(target: string, project: string, items: readonly Item[]) {
+    const { store, files } = this.#options
+    const metadata: Record<string, TrashAssetMetadata> = {}
+    await mkdir(target, { recursive: true, mode: 0o700 })
+    for (const { path, mime } of items) {
+      const place = join(target, ...path.split('/'))
+      await mkdir(mime === FOLDER_MIME ? place : dirname(place), { recursive: true })
+      if (mime === FOLDER_MIME) continue
+      try {
+        const { diskPath } = await files.locate(LOCAL_USER, path, project)
+        await copyFile(diskPath!, place, constants.COPYFILE_FICLONE)
+        metadata[path] = await readAssetMetadata(store, { userId: LOCAL_USER, project }, path)
+      } catch (error) {
+        const { code, status } = error as { code?: string; status?: number }
+        if (code !== 'ENOENT' && status !== 404) throw error
+        console.warn('[system-trash] MISSING_SOURCE_SKIPPED', path)
+      }
+    }
+    if (!Object.keys(metadata).length) return
+    const file = join(target, `.quorvex-asset-metadata-${crypto.randomUUID()}.json`)
+    await writeFile(file, JSON.stringify({ version: 1, files: metadata }), { flag: 'wx', mode: 0o600 })
+  }
 }
 
 /** A name that every file system takes. */
-export function safeItemName(name: string) {
+function safeItemName(name: string) {
   const safe = name
     .replace(/[\\/:*?"<>|\0-\x1f]/g, '_')
     .slice(0, 80)

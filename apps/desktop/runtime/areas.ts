@@ -1,6 +1,12 @@
 import type { Area } from '#runtime-core/routes'
 import { createAccountArea } from './areas/account.ts'
+import { createAssetsArea } from './areas/assets.ts'
+import { createDeviceFilesArea } from './areas/device-files.ts'
+import { createFilesArea } from './areas/files.ts'
 import { createHealthArea } from './areas/health.ts'
+import { createMediaArea } from './areas/media.ts'
+import { createModelsArea } from './areas/models.ts'
+import { createProjectsArea } from './areas/projects.ts'
 import { createSettingsArea } from './areas/settings.ts'
 import type { RuntimeServices } from './services.ts'
 
@@ -9,4 +15,10 @@ export const areas: Array<(services: RuntimeServices) => Area> = [
   createHealthArea,
   createAccountArea,
   createSettingsArea,
+  createProjectsArea,
+  createFilesArea,
+  createAssetsArea,
+  createDeviceFilesArea,
+  createModelsArea,
+  createMediaArea,
 ]

@@ -18,7 +18,7 @@ export type Route = (call: RouteCall) => unknown
  * Routes by method and path, such as "POST /api/things/:id". What changes something is refused to other origins.
  */
 export function routeTable(
-  table: Record<`${'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'} /${string}`, Route>,
+  table: Record<`${'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'} /${string}`, Route>,
 ) {
   const routes = Object.entries(table).map(([key, route]) => {
     const [method = '', path = ''] = key.split(' ')
@@ -30,7 +30,7 @@ export function routeTable(
     for (const { method, segments: pattern, route } of routes) {
       const params = method === request.method ? match(pattern, segments) : null
       if (!params) continue
-      if (method !== 'GET') helpers.sameOrigin(request)
+      if (method !== 'GET' && method !== 'HEAD') helpers.sameOrigin(request)
       const body = await route({ request, response, context, url, params, helpers })
       if (body !== undefined) helpers.json(response, 200, body)
       return true

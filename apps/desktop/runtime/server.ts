@@ -53,7 +53,7 @@ export async function startServer(
     stop: () => (stopped ??= running.disposeAsync()),
     renderer,
     cloud: services.cloud,
-    localFile: notYet,
+    localFile: (path, project) => services.localFiles('local', path, project, { prepare: true }),
     grantCanvasPluginAccess: notYet,
     computer: { status: notYet, grant: notYet, revoke: notYet, setDirectory: notYet },
   }

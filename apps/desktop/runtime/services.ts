@@ -1,8 +1,14 @@
+import { join } from 'node:path'
+import { type DesktopMedia, openDesktopMedia } from '#adapters/desktop-media'
 import { LocalStore } from '#adapters/local-store'
+import { createProviderFile } from '#adapters/provider-file'
 import { SessionStorage } from '#adapters/session-storage'
 import { CloudGateway } from '#cloud-client/cloud-gateway'
+import { TextModels } from '#cloud-client/text-models'
+import { TextProviders } from '#cloud-client/text-providers'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
+import { openWorkspace, type Workspace } from './open-workspace.ts'
 import type { RendererLifecycle } from './renderer-lifecycle.ts'
 
 /** What the server frame itself lends to the areas. */
@@ -17,10 +23,15 @@ export type FrameServices = {
 }
 
 /** Everything that areas are built from. Each subject adds its members here and opens them below. */
-export type RuntimeServices = FrameServices & {
-  store: LocalStore
-  cloud: CloudGateway
-}
+export type RuntimeServices = FrameServices &
+  Workspace & {
+    store: LocalStore
+    cloud: CloudGateway
+    /** The user's own text providers, and every text model that can be chosen. */
+    textProviders: TextProviders
+    textModels: TextModels
+    media: DesktopMedia
+  }
 
 /**
  * Opens the stores, in the order in which they need each other. What must be closed goes on the stack `closing`:
@@ -48,5 +59,19 @@ export async function openServices(
   await cloud.restore()
   store.activeAccount = cloud.account
 
-  return { ...frame, store, cloud }
+  const workspace = openWorkspace(frame, store, cloud, closing)
+  const modelKeys = new SessionStorage({
+    directory,
+    protection,
+    getSafeStorage,
+    keyName: 'model-accounts.key',
+  })
+  const textProviders = new TextProviders(createProviderFile(store, workspace.files), modelKeys)
+  workspace.files.hooks.beforeProjectRemoval = (_, project) => textProviders.keepBeforeRemoval(project)
+  const textModels = new TextModels(cloud, textProviders, options.requestFetch)
+
+  const media = openDesktopMedia(join(directory, 'cache'))
+  closing.defer(() => media.stop())
+
+  return { ...frame, ...workspace, store, cloud, textProviders, textModels, media }
 }

@@ -36,19 +36,30 @@ export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> =
     },
     areaTable,
   )
+  /** A request as the window sends it. */
+  const request = (path: string, init: RequestInit = {}) =>
+    fetch(new URL(path, runtime.address), {
+      ...init,
+      headers: {
+        cookie: `quor_desktop=${runtime.token}`,
+        'accept-language': 'zh-CN',
+        ...init.headers,
+      },
+    })
   return {
     ...runtime,
+    directory: folder,
     webRoot,
-    /** A request as the window sends it. */
-    request: (path: string, init: RequestInit = {}) =>
-      fetch(new URL(path, runtime.address), {
-        ...init,
-        headers: {
-          cookie: `quor_desktop=${runtime.token}`,
-          'accept-language': 'zh-CN',
-          ...init.headers,
-        },
-      }),
+    request,
+    /** The same for what asks and answers in JSON. */
+    async ask(method: string, path: string, body?: unknown) {
+      const reply = await request(path, {
+        method,
+        headers: { origin: runtime.address, 'x-quorvex-workspace': '1' },
+        body: body === undefined ? undefined : JSON.stringify(body),
+      })
+      return { status: reply.status, body: await reply.json() }
+    },
     async stop() {
       await runtime.stop()
       process.env.KVT_MEDIA_ROOT = mediaRoot

@@ -1,0 +1,34 @@
+import type { AssetRename } from '#adapters/asset-names'
+import { Characters } from '#adapters/characters'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import type { Area } from '#runtime-core/routes'
+import { type RouteCall, routeTable } from '#runtime/route-table'
+import type { RuntimeServices } from '#runtime/services'
+
+/** Names and tags of the project's assets, and the characters of all projects. */
+export function createAssetsArea({ store, files }: RuntimeServices): Area {
+  const characters = new Characters(store, files)
+  const body = async ({ request, helpers }: RouteCall) => (await helpers.readJson(request)) as JsonRecord
+
+  return {
+    handle: routeTable({
+      'POST /api/imagine/workspace/asset-name': async call =>
+        files.renameAsset(call.context.userId, '', (await body(call)) as AssetRename),
+      'GET /api/imagine/workspace/asset-tags': async ({ context }) => ({
+        tags: await files.assetTagCatalog(context.userId, ''),
+      }),
+      'POST /api/imagine/workspace/asset-tags': async call =>
+        files.changeAssetTags(call.context.userId, '', await body(call)),
+
+      'GET /api/imagine/workspace/characters': async () => ({ items: await characters.list() }),
+      'POST /api/imagine/workspace/characters': async call => {
+        const { action, projectId, id, name } = await body(call)
+        if (action === 'rename') await characters.rename(String(projectId), id, name)
+        else if (action === 'delete') await characters.remove(String(projectId), id)
+        else throw failure('请求格式无效', 400)
+        return { ok: true }
+      },
+    }),
+  }
+}

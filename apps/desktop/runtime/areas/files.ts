@@ -1,0 +1,137 @@
+import type { IncomingMessage } from 'node:http'
+import type { DesktopListSnapshot } from '#adapters/workspace-files'
+import { failure } from '#contracts/errors'
+import type { MediaCopy, MediaFile, MediaRequest, SilenceAnalysis } from '#media-core/media-files'
+import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
+import { withRequestSignal } from '#runtime-core/request-signal'
+import type { Area } from '#runtime-core/routes'
+import { serveFileContent } from '#runtime-core/serve-file'
+import { type RouteCall, routeTable } from '#runtime/route-table'
+import type { RuntimeServices } from '#runtime/services'
+import { type WorkspaceMutation, WORKSPACE_FILE_MAX_BYTES } from '#workspace-core/file-types'
+
+/** What this server can do; a page that misses one of them doesn't offer it. */
+const CAPABILITIES = {
+  copyFiles: true,
+  markdownFileLinks: true,
+  treeSourceEntries: true,
+  guardedCanvasRemove: true,
+  copyFilesBatch: true,
+  nonRecursiveRemove: true,
+  copyCanvasSnapshots: true,
+}
+
+/** A canvas comes with the one it was made from, and a file's bytes in Base64. */
+const MUTATION_BYTES = 2 * WORKSPACE_FILE_MAX_BYTES
+
+type Derived = MediaCopy | SilenceAnalysis | { peaks: number[] }
+type Derive = (file: MediaFile, request: MediaRequest, query: URLSearchParams) => Promise<Derived | undefined>
+
+/** The files of the request's project: listed, read, written and changed. */
+export function createFilesArea({ files, media }: RuntimeServices): Area {
+  /** What a query key asks for in place of the file: a copy to serve, or a record. */
+  const derived: Record<string, Derive> = {
+    preview: (file, request, query) =>
+      media.preview(file, { ...request, size: query.get('previewSize') === '320' ? 320 : 1024 }),
+    playback: (file, request, query) =>
+      media.playback(file, {
+        ...request,
+        quality: query.get('playbackQuality') === 'source' ? 'source' : 'standard',
+      }),
+    waveform: (file, request) => media.waveform(file, request),
+    silence: async (file, request, query) => ({
+      ...(await media.silence(file, { ...request, options: silenceOptionsOf(query) })),
+      revision: file.revision,
+    }),
+  }
+
+  const lists = new WeakMap<DesktopListSnapshot, Buffer>()
+  async function list({ request, response, context }: RouteCall) {
+    const snapshot = await files.listSnapshot(context.userId)
+    let bytes = lists.get(snapshot)
+    if (!bytes) {
+      const { entries, filesRevision } = snapshot
+      bytes = Buffer.from(JSON.stringify({ entries, filesRevision, capabilities: CAPABILITIES }))
+      lists.set(snapshot, bytes)
+    }
+    const file = { bytes, mime: 'application/json; charset=utf-8' }
+    await serveFileContent(request, response, file, { headers: { 'cache-control': 'no-store' } })
+  }
+
+  async function read(call: RouteCall) {
+    const { request, response, context, url } = call
+    const path = url.searchParams.get('path')
+    if (path === null) return list(call)
+    const file = await files.locate(context.userId, path)
+    const wanted = Object.keys(derived).find(key => url.searchParams.get(key) === '1')
+    const made = wanted && (await derive(call, file, derived[wanted]!))
+    if (made && !('diskPath' in made)) return made
+    const served = { ...file, ...made }
+    const found = await serveFileContent(request, response, served, {
+      etag: `"${served.revision}"`,
+      headers: { 'x-workspace-revision': file.revision, 'cache-control': 'no-cache' },
+    })
+    if (!found) throw failure('文件不存在', 404)
+  }
+
+  function derive(
+    { request, response, context, url }: RouteCall,
+    file: MediaFile & { project: string },
+    make: Derive,
+  ) {
+    const check = async () => {
+      const { revision } = await files.stat(context.userId, file.path, file.project)
+      if (revision !== file.revision) throw failure('文件已更新，请刷新后重试', 409)
+    }
+    return withRequestSignal(request, response, incomingRequestSignal(request), signal =>
+      make(file, { signal, check }, url.searchParams),
+    )
+  }
+
+  return {
+    handle: routeTable({
+      'GET /api/imagine/workspace/files': read,
+      'HEAD /api/imagine/workspace/files': async ({ response, context, url }) => {
+        const path = url.searchParams.get('path') ?? ''
+        const file = await files.stat(context.userId, path)
+        response
+          .writeHead(200, {
+            'content-type': file.mime,
+            'content-length': file.size,
+            'cache-control': 'no-cache',
+            'x-workspace-revision': file.revision,
+            'x-quor-display-name': encodeURIComponent(file.displayName),
+            'x-quor-original-name': encodeURIComponent(file.originalName),
+            'x-quor-name-revision': file.nameRevision,
+          })
+          .end()
+      },
+      'POST /api/imagine/workspace/files': async ({ request, context, helpers }) =>
+        files.mutate(context.userId, (await helpers.readJson(request, MUTATION_BYTES)) as WorkspaceMutation),
+      'PUT /api/imagine/workspace/files': async ({ request, context, url: { searchParams: query } }) =>
+        files.writeStream(context.userId, {
+          path: query.get('path') ?? '',
+          mime: request.headers['content-type'] ?? '',
+          stream: request,
+          signal: incomingRequestSignal(request),
+          revision: query.get('exclusive') === '1' ? null : query.get('revision') || null,
+          originalName: nameIn(request, 'x-quor-original-name'),
+          displayName: nameIn(request, 'x-quor-display-name'),
+          sourceKind: 'upload',
+        }),
+    }),
+  }
+}
+
+function nameIn({ headers }: IncomingMessage, header: string) {
+  try {
+    return decodeURIComponent(String(headers[header] ?? ''))
+  } catch (cause) {
+    throw failure('请求格式无效', 400, { cause })
+  }
+}
+
+function silenceOptionsOf(query: URLSearchParams) {
+  const given = ['thresholdDb', 'minSilence', 'padding'].filter(key => query.has(key))
+  return Object.fromEntries(given.map(key => [key, Number(query.get(key))]))
+}

@@ -1,0 +1,64 @@
+import { DesktopTrash } from '#adapters/desktop-trash'
+import { createLocalFileLocations, type LocalFileLocations } from '#adapters/local-file-locations'
+import type { LocalStore } from '#adapters/local-store'
+import { SystemTrash } from '#adapters/system-trash'
+import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace-files'
+import type { CloudGateway } from '#cloud-client/cloud-gateway'
+import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import type { FrameServices } from './services.ts'
+import { workspaceOwner } from './workspace-owner.ts'
+
+/** The projects' files and what happens to removed ones. */
+export type Workspace = {
+  files: DesktopWorkspaceFiles
+  trash: DesktopTrash
+  systemTrash: SystemTrash
+  /** Real paths of project files, for other programs. */
+  localFiles: LocalFileLocations
+}
+
+const DAY = 24 * 3_600_000
+
+/** Opens the projects' files, tells them whom they serve, and tidies up now and once a day. */
+export function openWorkspace(
+  { options, address }: FrameServices,
+  store: LocalStore,
+  cloud: CloudGateway,
+  closing: AsyncDisposableStack,
+): Workspace {
+  const files = openDesktopFiles(store)
+  const trash = new DesktopTrash(store, files)
+  const systemTrash = new SystemTrash({ store, files, trashItem: options.native.trash })
+  const owner = () => workspaceOwner(cloud)
+  Object.assign(files.hooks, {
+    projectAccess: project => store.project(project),
+    referenceOwner: owner,
+    // every owner's addresses of this device mean the same files
+    referenceScope: (_userId, project) => ({
+      origin: address,
+      ownerMode: 'local',
+      owner: owner(),
+      project,
+      defaultProject: DEFAULT_PROJECT_ID,
+    }),
+    beforeRemove: async (_userId, project, removed, { trash: toSystem, path }) =>
+      toSystem
+        ? systemTrash.put(path.slice(path.lastIndexOf('/') + 1), project, removed)
+        : trash.keep(project, removed),
+  } satisfies DesktopWorkspaceFiles['hooks'])
+
+  const tidy = async () => {
+    for (const part of [files, trash])
+      await part.sweep().catch(error => console.warn('[workspace] Tidying up failed:', error))
+  }
+  let tidying = systemTrash.sweep().then(tidy, tidy)
+  const timer = setInterval(() => (tidying = tidying.then(tidy)), DAY).unref()
+  closing.defer(() => {
+    clearInterval(timer)
+    return tidying
+  })
+
+  const { directory } = options
+  const localFiles = createLocalFileLocations({ files, directory, projectName: id => store.projectLabel(id) })
+  return { files, trash, systemTrash, localFiles }
+}
