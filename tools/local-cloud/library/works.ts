@@ -75,7 +75,8 @@ export const works: Work[] = (['image', 'video'] as const).flatMap((media, kind)
         translations,
         translated: number % 2 === 0,
         tags: { subject_type: [subject.name], scene: [scene.name] },
-        createdAt: new Date(Date.UTC(2026, 5, 1 + number, 8 + kind)).toISOString(),
+        // eleven days apart, so that neighbours in the gallery differ
+        createdAt: new Date(Date.UTC(2026, 5, 1 + ((number * 11) % 28), 8 + kind)).toISOString(),
         width,
         height,
       }
