@@ -321,8 +321,10 @@ export class CloudGateway {
     this.assertAuthRevision(revision)
     aborted.throwIfAborted()
     if (!session) await this.clearSession(revision)
-    else if (accountKey(session) === account) void this.updateSession(session, revision)
-    else await this.publishSession(session, this.#cookie, this.nextAuthRevision())
+    else if (accountKey(session) === account) {
+      // the session counts even when the disk refuses it; the writer has logged that
+      this.updateSession(session, revision).catch(() => {})
+    } else await this.publishSession(session, this.#cookie, this.nextAuthRevision())
     return session ?? null
   }
 
