@@ -36,7 +36,7 @@ const mimes: Record<string, string> = {
   mov: 'video/quicktime',
   wav: 'audio/wav',
   png: 'image/png',
-  jpg: 'image/jpeg',
+  svg: 'image/svg+xml',
 }
 
 function fileOf(diskPath: string): MediaFile {
@@ -79,6 +79,12 @@ test('nobody gets a preview of a file that has changed meanwhile', async () => {
   }
   await expect(media.preview(file, { size: 320, check })).rejects.toThrow('changed')
   expect(readdirSync(folder)).not.toContain('cache')
+})
+
+test('a drawing is its own preview', async () => {
+  const path = join(folder, 'a.svg')
+  writeFileSync(path, '<svg/>')
+  expect(await media.preview(fileOf(path), { size: 320 })).toMatchObject({ diskPath: path, size: 6 })
 })
 
 const clip = 'testsrc=s=641x361:d=1:r=10'

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, utimes } from 'node:fs/promises'
+import { mkdir, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createMediaPreview, MEDIA_PREVIEW_MIME, MEDIA_PREVIEW_VERSION } from '#media-core/media-preview'
 import type { MediaCopy, MediaFile, MediaFiles } from '#media-core/media-files'
@@ -26,6 +26,8 @@ export function createMediaPreviews(folder: string, ensureTools: () => Promise<v
   const read: MediaFiles['preview'] = async (file, { size, ...request }) => {
     const { diskPath, revision, mime } = file
     if (!diskPath) throw new Error('当前文件没有可用的预览')
+    // a drawing is small and sharp at every size, and not every ffmpeg reads it
+    if (mime === 'image/svg+xml') return { diskPath, mime, revision, size: (await stat(diskPath)).size }
     const path = join(folder, previewName(file, size))
     const copy = async (): Promise<MediaCopy | undefined> => {
       const status = await statusOf(path)
