@@ -3,6 +3,7 @@ import { createAccountArea } from './areas/account.ts'
 import { createAssetsArea } from './areas/assets.ts'
 import { createDeviceFilesArea } from './areas/device-files.ts'
 import { createFilesArea } from './areas/files.ts'
+import { createGenerationArea } from './areas/generation.ts'
 import { createHealthArea } from './areas/health.ts'
 import { createMediaArea } from './areas/media.ts'
 import { createModelsArea } from './areas/models.ts'
@@ -21,4 +22,5 @@ export const areas: Array<(services: RuntimeServices) => Area> = [
   createDeviceFilesArea,
   createModelsArea,
   createMediaArea,
+  createGenerationArea,
 ]

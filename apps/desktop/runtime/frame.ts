@@ -88,7 +88,10 @@ function serveBootPage(response: ServerResponse) {
 }
 
 function replyWithError(request: IncomingMessage, response: ServerResponse, error: unknown) {
-  const { status, message, errorExplanation, name, code } = (error ?? {}) as Record<string, unknown>
+  const { status, message, errorExplanation, activeRequestId, name, code } = (error ?? {}) as Record<
+    string,
+    unknown
+  >
   const clientLeft = response.destroyed && (name === 'AbortError' || code === 'ERR_STREAM_PREMATURE_CLOSE')
   if (status === undefined && !clientLeft) console.error(request.method, request.url?.split('?')[0], error)
   if (response.headersSent || response.destroyed) {
@@ -99,5 +102,6 @@ function replyWithError(request: IncomingMessage, response: ServerResponse, erro
   json(response, valid ? Number(status) : 500, {
     error: message,
     ...(errorExplanation ? { errorExplanation } : {}),
+    ...(activeRequestId ? { activeRequestId } : {}),
   })
 }

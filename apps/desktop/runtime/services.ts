@@ -10,6 +10,7 @@ import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
 import { openWorkspace, type Workspace } from './open-workspace.ts'
 import type { RendererLifecycle } from './renderer-lifecycle.ts'
+import { createLocalTasks, type LocalTasks } from './tasks/local-tasks.ts'
 
 /** What the server frame itself lends to the areas. */
 export type FrameServices = {
@@ -31,6 +32,7 @@ export type RuntimeServices = FrameServices &
     textProviders: TextProviders
     textModels: TextModels
     media: DesktopMedia
+    tasks: LocalTasks
   }
 
 /**
@@ -73,5 +75,10 @@ export async function openServices(
   const media = openDesktopMedia(join(directory, 'cache'))
   closing.defer(() => media.stop())
 
-  return { ...frame, ...workspace, store, cloud, textProviders, textModels, media }
+  const { files } = workspace
+  const tasks = createLocalTasks({ store, files, cloud, ensureTools: media.ensureTools })
+  closing.defer(() => tasks.stop())
+  files.hooks.canvasCleanupReferences = (_, project) => tasks.canvasCleanupReferences(project)
+
+  return { ...frame, ...workspace, store, cloud, textProviders, textModels, media, tasks }
 }

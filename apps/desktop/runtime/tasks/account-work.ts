@@ -1,0 +1,61 @@
+import type { CloudGateway } from '#cloud-client/cloud-gateway'
+import { failure } from '#contracts/errors'
+
+/** Work that belongs to the account which was signed in when it began. */
+export type AccountWork = {
+  account: string
+  authRevision: number
+  /** Ends when the account changes or the server stops. */
+  signal: AbortSignal
+  /** The same with a time limit. */
+  within(milliseconds: number): AbortSignal
+  isCurrent(): boolean
+  assertCurrent(): void
+  /** What the promise gives, as long as the account is the same by then. */
+  keep<Value>(promise: Promise<Value>): Promise<Value>
+}
+
+export type AccountLifetime = ReturnType<typeof createAccountLifetime>
+
+export function createAccountLifetime(cloud: CloudGateway) {
+  const lifetime = new AbortController()
+  let session = new AbortController()
+
+  return {
+    /** Ends only when the server stops. */
+    signal: lifetime.signal,
+
+    /** `changed` is what callers hear when another account has signed in meanwhile. */
+    begin(changed: string): AccountWork {
+      const { account, authRevision } = cloud
+      if (!account) throw failure('请先登录账号', 401)
+      const signal = AbortSignal.any([lifetime.signal, session.signal])
+      const isCurrent = () =>
+        cloud.account === account && cloud.authRevision === authRevision && !cloud.sessionChanging
+      const assertCurrent = () => {
+        lifetime.signal.throwIfAborted()
+        if (!isCurrent()) throw failure(changed, 409)
+      }
+      return {
+        account,
+        authRevision,
+        signal,
+        within: milliseconds => AbortSignal.any([signal, AbortSignal.timeout(milliseconds)]),
+        isCurrent,
+        assertCurrent,
+        async keep(promise) {
+          try {
+            return await promise
+          } finally {
+            assertCurrent()
+          }
+        },
+      }
+    },
+    accountChanged() {
+      session.abort()
+      session = new AbortController()
+    },
+    stop: () => lifetime.abort(),
+  }
+}

@@ -1,0 +1,35 @@
+import { LOCAL_USER } from '#adapters/local-store'
+import { isRecord } from '#contracts/json'
+import { validCanvas } from '#creative-core/canvas-document'
+import { canvasMediaNodeId } from '#creative-core/canvas-media'
+import type { WorkspaceFiles } from '#workspace-core/file-types'
+import type { GenerationTaskRecord } from './task-record.ts'
+
+const MAX_CANVAS_BYTES = 16 * 1024 * 1024
+
+/** What the user called the node that ordered the task; empty when it has no name of its own. */
+export async function canvasTitle(files: WorkspaceFiles, task: GenerationTaskRecord, signal: AbortSignal) {
+  const nodeId = canvasMediaNodeId(task.directory)
+  const labels = new Set<string>()
+  if (!nodeId) return ''
+  for (const { path, size } of await files.list(LOCAL_USER, task.project_id)) {
+    if (!/\.json$/i.test(path) || /^(assets|agent|providers|settings)\//i.test(path)) continue
+    if (size > MAX_CANVAS_BYTES || signal.aborted) continue
+    const canvas = await readJson(files, path, task.project_id)
+    const node = validCanvas(canvas) ? canvas.nodes.find(({ id }) => id === nodeId) : undefined
+    const { label, taskRequestId } = isRecord(node?.data) ? node.data : {}
+    const title = typeof label === 'string' ? label.trim() : ''
+    if (taskRequestId === task.request_id) return title
+    if (title && taskRequestId === undefined) labels.add(title)
+  }
+  const [only = ''] = labels
+  return labels.size === 1 ? only : ''
+}
+
+async function readJson(files: WorkspaceFiles, path: string, project: string): Promise<unknown> {
+  try {
+    return JSON.parse((await files.read(LOCAL_USER, path, project)).bytes.toString())
+  } catch {
+    return undefined // no canvas then
+  }
+}

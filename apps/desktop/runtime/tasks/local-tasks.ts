@@ -1,0 +1,294 @@
+import { randomUUID } from 'node:crypto'
+import { failure } from '#contracts/errors'
+import type { GenerationJob } from '#contracts/generation-records'
+import { validRequestId } from '#contracts/generation-rules'
+import type { JsonRecord } from '#contracts/json'
+import { mapAsync } from '#contracts/sequential'
+import type { CloudRequest } from '#cloud-client/cloud-gateway'
+import { LOCAL_USER } from '#adapters/local-store'
+import { createAccountLifetime } from './account-work.ts'
+import { createMediaProtocolCheck } from './media-protocol.ts'
+import { createReferenceStaging } from './reference-staging.ts'
+import { createResultDelivery } from './result-delivery.ts'
+import { createResultSaving } from './result-saving.ts'
+import { SingleFlight } from './single-flight.ts'
+import {
+  assertTaskReply,
+  beginSubmission,
+  type CloudFailure,
+  expire,
+  failSubmission,
+  interruptPreparation,
+  postponeSaving,
+  requestCancellation,
+  settleMissing,
+  summarizeRequest,
+  takeReply,
+} from './task-changes.ts'
+import { readTaskHistory, type TaskHistoryQuery } from './task-history.ts'
+import type { GenerationTaskRecord, TaskKind, TaskReference } from './task-record.ts'
+import { isFinal, isSettled } from './task-record.ts'
+import type { TaskServices } from './task-services.ts'
+import { NEWEST_FIRST, TaskTable } from './task-table.ts'
+import { presentTask } from './task-view.ts'
+
+export type LocalTasks = ReturnType<typeof createLocalTasks>
+
+const RESUME_MS = 2000
+
+const cloudPaths = {
+  image: {
+    estimate: '/api/imagine/estimate',
+    submit: '/api/imagine/desktop/generate',
+    job: '/api/imagine/generation',
+  },
+  video: {
+    estimate: '/api/imagine/video/estimate',
+    submit: '/api/imagine/desktop/video',
+    job: '/api/imagine/video',
+  },
+}
+
+/**
+ * The generations of the signed-in account. Each is ordered once, under the id that the page gave it, followed over
+ * restarts and lost connections, and its results are saved in its project and shown on its node.
+ */
+export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts'>) {
+  const { store, cloud, files } = options
+  const tasks = new TaskTable(store)
+  const accounts = createAccountLifetime(cloud)
+  const services: TaskServices = { ...options, tasks, accounts }
+  const ensureMediaProtocol = createMediaProtocolCheck(services)
+  const references = createReferenceStaging({ ...services, ensureMediaProtocol })
+  const delivery = createResultDelivery(services)
+  const results = createResultSaving(services, delivery)
+
+  const submissions = new SingleFlight<GenerationTaskRecord>()
+  const polls = new SingleFlight<GenerationTaskRecord>()
+  const cancellations = new SingleFlight<GenerationTaskRecord>()
+  const saves = new SingleFlight<void>()
+
+  const timer = setInterval(() => void resume().catch(() => {}), RESUME_MS).unref()
+
+  const view = (task: GenerationTaskRecord) => presentTask(files, task)
+
+  async function ownTask(reference: TaskReference) {
+    await store.project(reference.project_id)
+    const task = await tasks.get(reference)
+    if (task.account !== cloud.account) throw failure('请登录提交此任务的账号', 401)
+    return task
+  }
+
+  /** Enters a new order and sends it; one that is known already is only looked up. */
+  async function submitOnce(order: GenerationTaskRecord, request: JsonRecord) {
+    const known = await tasks.insert(order)
+    if (known) return known
+    const work = accounts.begin('账号已切换')
+    try {
+      await ensureMediaProtocol()
+      const prepared = await work.keep(references.prepare(order.project_id, request))
+      const task = await tasks.change(order, beginSubmission)
+      if (task.status !== 'submitting') return task // cancelled meanwhile
+
+      const { request_id: requestId, kind } = order
+      const reply = await cloud.json(cloudPaths[kind].submit, {
+        method: 'POST',
+        headers: { 'x-workspace-project': 'default' },
+        body: { ...prepared, requestId, idempotencyKey: requestId, async: true },
+        signal: accounts.signal, // an account that leaves still wants to know the outcome
+      })
+      return await accept(task, reply)
+    } catch (error) {
+      const task = await tasks.change(order, current => failSubmission(current, error as CloudFailure))
+      if (task.status === 'failed') throw error
+      if (!work.isCurrent()) throw failure('账号已切换，原任务仍保留在原账号', 409)
+      return task
+    }
+  }
+
+  /** Records what the cloud tells of a job, and fetches the results of a finished one. */
+  async function accept(task: GenerationTaskRecord, reply: unknown) {
+    assertTaskReply(task, reply)
+    const next = await tasks.change(task, current => takeReply(current, reply))
+    if (next.status === 'saving') void save(next)
+    return next
+  }
+
+  function save(task: GenerationTaskRecord) {
+    return saves.run(task.request_id, async () => {
+      const work = accounts.begin('账号已切换，原任务仍可取回')
+      await results.save(task, work).catch(async error => {
+        if (!work.isCurrent() || accounts.signal.aborted) return
+        console.warn('[tasks] Results wait at the cloud:', task.request_id, error)
+        await postpone(task, error)
+      })
+    })
+  }
+
+  const postpone = (task: GenerationTaskRecord, error: unknown) =>
+    tasks.change(task, current => postponeSaving(current, error, Date.now()), { orRemember: true })
+
+  async function ask(task: GenerationTaskRecord, path: string, request: CloudRequest, limit: number) {
+    const work = accounts.begin('Quorvex账户已切换，请重新读取原任务')
+    try {
+      return await accept(task, await work.keep(cloud.json(path, { ...request, signal: work.within(limit) })))
+    } catch (error) {
+      work.assertCurrent()
+      const { status } = error as CloudFailure
+      if (status === 404 && !submissions.get(task.request_id))
+        return tasks.change(task, current => settleMissing(current, Date.now()))
+      if (status === 410) return tasks.change(task, current => expire(current, error as CloudFailure))
+      await postpone(task, error)
+      throw error
+    }
+  }
+
+  const sendCancellation = (task: GenerationTaskRecord) =>
+    cancellations.run(task.request_id, () => {
+      const path = `${cloudPaths.image.job}/${task.request_id}/cancel` // for both kinds
+      return ask(task, path, { method: 'POST', body: {} }, 15_000)
+    })
+
+  /** Takes an unfinished task one step further. */
+  async function poll(task: GenerationTaskRecord) {
+    const { request_id: id, status, result, kind } = task
+    if (isSettled(task) || saves.get(id)) return task
+    if (result.submissionPhase) return submissions.get(id) ? task : tasks.change(task, interruptPreparation)
+    if (status === 'saving') {
+      if ((result.savingRetry?.at ?? 0) > Date.now()) return task
+      if (await results.isComplete(task)) {
+        void save(task)
+        return task
+      }
+    } else if (result.cancellationRequested) {
+      sendCancellation(task).catch(() => {}) // the next poll sends it again
+    }
+    return polls.run(id, () => ask(task, `${cloudPaths[kind].job}/${id}`, {}, 120_000))
+  }
+
+  async function resume() {
+    if (!cloud.account || accounts.signal.aborted) return
+    void delivery.resume().catch(() => {})
+    for (const task of await tasks.unsettled(cloud.account)) poll(task).catch(() => {})
+  }
+
+  return {
+    async submit(project: string, kind: TaskKind, request: JsonRecord) {
+      await store.project(project)
+      const { account } = accounts.begin('账号已切换')
+      const requestId = String(request.requestId ?? randomUUID())
+      if (!validRequestId(requestId)) throw failure('任务编号无效')
+      const order: GenerationTaskRecord = {
+        request_id: requestId,
+        project_id: project,
+        directory: files.path(request.outputDirectory),
+        kind,
+        account,
+        status: 'submitting',
+        result: summarizeRequest(requestId, request),
+        created_at: new Date().toISOString(),
+      }
+      const task = await submissions.run(requestId, () => submitOnce(order, request))
+      assertSameOrder(task, order)
+      return view(task)
+    },
+
+    async status(reference: TaskReference): Promise<GenerationJob> {
+      const task = await ownTask(reference)
+      poll(task).catch(() => {}) // the page asks again
+      const job = { ...(await view(task)), ok: true, requestId: task.request_id }
+      return task.status === 'succeeded' ? job : { ...job, images: [], video: null }
+    },
+
+    async cancel(reference: TaskReference) {
+      await ownTask(reference)
+      const task = await tasks.change(reference, requestCancellation)
+      const ended = isFinal(task.status) || task.status === 'saving'
+      return view(ended ? task : await sendCancellation(task))
+    },
+
+    /** The project file of a finished video. */
+    async restore(reference: TaskReference) {
+      const { status, result, project_id } = await ownTask(reference)
+      if (status === 'expired') throw failure(result.error || '任务已过期', 410)
+      if (isFinal(status) && !result.video?.path) throw failure('这条任务没有可取回的视频')
+      const path = result.video?.path ?? ''
+      if (path) await files.stat(LOCAL_USER, path, project_id)
+      return { path }
+    },
+
+    /** The task that fills a node's folder, unless it ended without a result. */
+    async findForNode(project: string, kind: TaskKind, directory: string) {
+      await store.project(project)
+      const { account } = accounts.begin('账号已切换，请重新读取历史记录')
+      const [newest] = await tasks.select(
+        `project_id = ? AND account = ? AND kind = ? AND directory = ? ${NEWEST_FIRST} LIMIT 1`,
+        ...[project, account, kind, directory],
+      )
+      const fruitless = !newest || (isSettled(newest) && newest.status !== 'succeeded')
+      return fruitless ? null : view(newest)
+    },
+
+    /** What the cloud asks for an order, whose references are named as in the order itself. */
+    async estimate(project: string, kind: TaskKind, request: JsonRecord) {
+      const body = await references.prepare(project, request)
+      return cloud.json(cloudPaths[kind].estimate, { method: 'POST', body })
+    },
+
+    /** An address under which the cloud's models find a project file. */
+    referenceUrl: (project: string, path: string) => references.stage(project, path),
+
+    async history(project: string, query: TaskHistoryQuery = {}) {
+      await store.project(project)
+      const { account, keep } = accounts.begin('账号已切换，请重新读取历史记录')
+      const scope = { project, account }
+      const { rows, ...counts } = await keep(readTaskHistory({ database: store, tasks }, scope, query))
+      const items = await mapAsync(rows, async task => {
+        const { request_id: id, kind, created_at } = task
+        return { ...(await view(task)), id, requestId: id, kind, created_at, createdAt: created_at }
+      })
+      return { ok: true, items, ...counts }
+    },
+
+    /** The newest unfinished tasks of a project. */
+    async pending(project: string, limit = 50) {
+      await store.project(project)
+      const { account } = accounts.begin('账号已切换，请重新读取历史记录')
+      const open = (await tasks.unsettled(account)).filter(
+        task => task.project_id === project && !isFinal(task.status),
+      )
+      const count = Math.min(100, Math.max(1, Math.floor(limit || 50)))
+      return open
+        .slice(0, count)
+        .map(({ request_id: requestId, kind, status, directory, created_at, result }) => ({
+          ...result,
+          ...{ requestId, kind, status, directory, created_at },
+        }))
+    },
+
+    /** Folders and files that running tasks still need; removing a canvas leaves them. */
+    async canvasCleanupReferences(project: string) {
+      const { account } = cloud
+      const open = (await tasks.unsettled(account)).filter(task => task.project_id === project)
+      return [...open.map(({ directory }) => directory), ...references.paths(account, project)]
+    },
+
+    accountChanged: () => accounts.accountChanged(),
+
+    async stop() {
+      clearInterval(timer)
+      accounts.stop()
+      const parts = [submissions, polls, cancellations, saves, references, delivery]
+      await Promise.all(parts.map(part => part.settled()))
+    },
+  }
+}
+
+function assertSameOrder(task: GenerationTaskRecord, order: GenerationTaskRecord) {
+  const owner = ({ account, project_id, kind, directory }: GenerationTaskRecord) =>
+    [account, project_id, kind, directory].join('\0')
+  if (owner(task) !== owner(order)) throw failure('任务编号已绑定其他项目或账号', 409)
+  const { requestFingerprint: known } = task.result
+  if (known && known !== order.result.requestFingerprint)
+    throw failure('原任务参数已变化，请继续取回原任务；如需新参数，请使用新的任务编号', 409)
+}

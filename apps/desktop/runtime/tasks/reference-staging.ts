@@ -1,0 +1,134 @@
+import { createHash } from 'node:crypto'
+import { openAsBlob } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { pipeline } from 'node:stream/promises'
+import { LOCAL_USER } from '#adapters/local-store'
+import { failure } from '#contracts/errors'
+import { isRecord, type JsonRecord } from '#contracts/json'
+import { isReferenceMediaMime } from '#contracts/media-formats'
+import { applyImageOrientation, imageOrientation } from '#media-core/image-orientation'
+import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFileEntry } from '#workspace-core/file-types'
+import type { AccountWork } from './account-work.ts'
+import { SingleFlight } from './single-flight.ts'
+import { taskMediaExtension } from './task-media.ts'
+import type { TaskServices } from './task-services.ts'
+
+/** The cloud's copy of a project file. */
+export type ReferenceReceipt = { path: string; revision: string; url: string }
+
+type Reference = { body: Blob; mime: string; sha256: string }
+
+const CHANGED = '参考素材已更新，请重新读取'
+
+/**
+ * Brings the project files that a generation refers to before the cloud, which can't read the project. Equal
+ * contents are sent once.
+ */
+export function createReferenceStaging(
+  services: Pick<TaskServices, 'files' | 'cloud' | 'accounts' | 'ensureTools'> & {
+    ensureMediaProtocol(): Promise<void>
+  },
+) {
+  const { files, cloud, accounts } = services
+  /** By account, sign-in, project, path and revision. */
+  const staging = new SingleFlight<ReferenceReceipt>()
+  const transfers = new SingleFlight<ReferenceReceipt>()
+
+  /** `revision` is what the caller last saw of the file. */
+  async function stage(project: string, path: string, revision?: string): Promise<ReferenceReceipt> {
+    const work = accounts.begin('账号已切换')
+    const file = await files.locate(LOCAL_USER, path, project)
+    if (revision !== undefined && revision !== file.revision) throw failure(CHANGED, 409)
+    if (!file.size || !isReferenceMediaMime(file.mime))
+      throw failure('参考素材必须是非空的图片、视频或音频文件')
+    if (file.size > WORKSPACE_FILE_MAX_BYTES)
+      throw failure('参考素材不能超过 200MB，请先在此设备上处理后再提交', 413)
+
+    const key = JSON.stringify([work.account, work.authRevision, project, path, file.revision])
+    const receipt = await work.keep(staging.run(key, () => send(file, work)))
+    const { revision: present } = await files.stat(LOCAL_USER, path, project)
+    if (present !== file.revision) throw failure(CHANGED, 409)
+    return receipt
+  }
+
+  async function send(file: WorkspaceFileEntry, work: AccountWork) {
+    await services.ensureMediaProtocol()
+    const reference = await readReference(file, work.signal, services.ensureTools)
+    work.assertCurrent()
+    const name = `${reference.sha256}.${taskMediaExtension(reference.mime)}`
+    const key = JSON.stringify([work.account, work.authRevision, name, reference.mime])
+    return transfers.run(key, () => transfer(name, reference, work))
+  }
+
+  async function transfer(name: string, { body, mime }: Reference, { signal, keep }: AccountWork) {
+    const path = `/api/imagine/desktop/references/${name}`
+    const request = { headers: { 'content-type': mime }, signal }
+    let reply: unknown
+    try {
+      reply = await keep(cloud.json(path, { ...request, method: 'POST' }))
+    } catch (error) {
+      if ((error as { status?: number }).status !== 404) throw error
+      reply = await keep(cloud.json(path, { ...request, method: 'PUT', rawBody: body }))
+    }
+    return readReceipt(reply, name, cloud.origin)
+  }
+
+  return {
+    stage,
+
+    /** The request with the cloud's copies in place of the project files that it names. */
+    async prepare(project: string, request: JsonRecord): Promise<JsonRecord> {
+      const { referenceFiles } = request
+      if (!Array.isArray(referenceFiles)) return request
+      const staged = referenceFiles.map(async (entry: unknown) => {
+        const { path, revision } = (isRecord(entry) ? entry : {}) as { path: string; revision?: string }
+        const receipt = await stage(project, path, revision)
+        return { ...(entry as object), path: receipt.path, revision: receipt.revision }
+      })
+      return { ...request, referenceFiles: await Promise.all(staged) }
+    },
+
+    /** The project's files that are being sent for the account. */
+    paths(account: string, project: string) {
+      const keys = staging.keys().map(key => JSON.parse(key) as string[])
+      return keys.flatMap(([owner, , place, path]) => (owner === account && place === project ? [path!] : []))
+    },
+
+    settled: () => staging.settled(),
+  }
+}
+
+/** Cameras store pictures lying on their side, and models look at the bare pixels. */
+async function readReference(
+  { diskPath, mime, blob }: WorkspaceFileEntry,
+  signal: AbortSignal,
+  ensureTools: () => Promise<void>,
+): Promise<Reference> {
+  const path = diskPath! // folders have no size
+  const turned = mime.startsWith('image/') && (await imageOrientation(path).catch(() => 1)) !== 1
+  if (turned) await ensureTools()
+  const upright = turned ? await applyImageOrientation(await readFile(path), { signal }) : undefined
+  const body = upright ? new Blob([new Uint8Array(upright.bytes)]) : await openAsBlob(path)
+  const sha256 = (!upright && blob) || (await hashOf(body, signal))
+  return { body, mime: upright?.mime ?? mime, sha256 }
+}
+
+async function hashOf(body: Blob, signal: AbortSignal) {
+  const hash = createHash('sha256')
+  await pipeline(body.stream(), hash, { signal })
+  return hash.digest('hex')
+}
+
+function readReceipt(reply: unknown, name: string, origin: string): ReferenceReceipt {
+  const { path, revision, url = '' } = (reply ?? {}) as Partial<ReferenceReceipt>
+  const address = URL.parse(url, origin)
+  const complete =
+    path === `desktop-transfers/${name}` &&
+    typeof revision === 'string' &&
+    revision !== '' &&
+    address?.origin === origin &&
+    address.pathname === '/api/imagine/reference' &&
+    address.searchParams.get('t')
+  if (!complete) throw failure('参考素材上传回执不完整')
+  return { path, revision, url: address.href }
+}

@@ -1,0 +1,121 @@
+import { LOCAL_USER } from '#adapters/local-store'
+import { failure } from '#contracts/errors'
+import { assertDeliveryResults, type DeliveryResult } from '#contracts/media-delivery'
+import { canvasMediaNodeId } from '#creative-core/canvas-media'
+import { patchCanvasMediaFiles } from '#creative-core/canvas-media-delivery'
+import { SingleFlight } from './single-flight.ts'
+import { isUntouched } from './task-media.ts'
+import type { GenerationTaskRecord, TaskFile } from './task-record.ts'
+import type { TaskServices } from './task-services.ts'
+import { NEWEST_FIRST } from './task-table.ts'
+
+/** A finished task whose results are saved here, which the cloud doesn't know yet. */
+export type DeliveryRecord = {
+  account: string
+  project: string
+  results: DeliveryResult[]
+  savedFiles: Pick<TaskFile, 'path' | 'revision' | 'sha256'>[]
+  canvasSaved: boolean
+  expiresAt?: unknown
+}
+
+const PREFIX = 'delivery:'
+const RETRY_MS = 30_000
+
+/** Puts saved results on their canvas and tells the cloud that it may drop its copies. */
+export function createResultDelivery({ store, files, cloud, tasks, accounts }: TaskServices) {
+  const running = new SingleFlight<void>()
+  const notBefore = new Map<string, number>()
+
+  /** True when a canvas has the results, or none is to have them. */
+  async function patchCanvas({ request_id, project_id, directory, kind, result }: GenerationTaskRecord) {
+    const nodeId = canvasMediaNodeId(directory)
+    const [newest] = await tasks.select(
+      `project_id = ? AND directory = ? ${NEWEST_FIRST} LIMIT 1`,
+      project_id,
+      directory,
+    )
+    // a newer order owns the node: these results stay in the project and the history
+    if (!nodeId || newest?.request_id !== request_id) return true
+    const media = (kind === 'video' ? [result.video] : (result.images ?? [])).filter(item => item != null)
+    const items = media.map(({ path = '', mime = '', downloadSource }) => ({ path, mime, downloadSource }))
+    const access = {
+      list: async () => (await files.list(LOCAL_USER, project_id)).map(({ path }) => path),
+      read: async (path: string) => (await files.read(LOCAL_USER, path, project_id)).bytes.toString(),
+      write: (path: string, text: string) =>
+        files.upsert(LOCAL_USER, path, 'application/json', Buffer.from(text), project_id),
+    }
+    return patchCanvasMediaFiles(access, { nodeId, requestId: request_id, kind, items, directory })
+  }
+
+  const write = (requestId: string, record: DeliveryRecord) =>
+    store.run(
+      'INSERT INTO desktop_meta VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value',
+      PREFIX + requestId,
+      JSON.stringify(record),
+    )
+
+  async function read(requestId: string) {
+    const sql = 'SELECT value FROM desktop_meta WHERE key = ?'
+    const row = await store.get<{ value: string }>(sql, PREFIX + requestId)
+    return row && (JSON.parse(row.value) as DeliveryRecord)
+  }
+
+  const remove = (requestId: string) =>
+    store.run('DELETE FROM desktop_meta WHERE key = ?', PREFIX + requestId)
+
+  /** True when the record has had its use. */
+  async function tryToDeliver(requestId: string) {
+    const record = await read(requestId)
+    if (!record || record.account !== cloud.account) return false
+    if (Date.parse(String(record.expiresAt)) <= Date.now()) return true
+    const work = accounts.begin('账号已切换')
+    const { project, results, savedFiles } = record
+    // what the user has changed or removed is never confirmed
+    for (const file of savedFiles) if (!(await isUntouched(files, project, file))) return false
+    if (!record.canvasSaved) {
+      const task = await tasks.find(requestId)
+      if (!task || !(await store.transaction(() => patchCanvas(task)))) return false
+      await write(requestId, { ...record, canvasSaved: true })
+    }
+    assertDeliveryResults(results)
+    const path = `/api/imagine/desktop/tasks/${encodeURIComponent(requestId)}/delivered`
+    const signal = work.within(120_000)
+    try {
+      const reply = await work.keep(cloud.json(path, { method: 'POST', body: { results }, signal }))
+      const { requestId: id, delivered } = (reply ?? {}) as { requestId?: string; delivered?: boolean }
+      if (id !== requestId || delivered !== true) throw failure('保存结果尚未确认')
+      return true
+    } catch (error) {
+      // the cloud has stopped waiting for it
+      if ((error as { status?: number }).status === 410) return true
+      throw error
+    }
+  }
+
+  /** Never fails: what didn't work is tried again by a later call. */
+  async function deliver(requestId: string) {
+    if ((notBefore.get(requestId) ?? 0) > Date.now() || accounts.signal.aborted) return
+    await running.run(requestId, async () => {
+      const done = await tryToDeliver(requestId).catch(() => false)
+      if (done) await remove(requestId)
+      if (done) notBefore.delete(requestId)
+      else notBefore.set(requestId, Date.now() + RETRY_MS)
+    })
+  }
+
+  return {
+    patchCanvas,
+    write,
+    deliver,
+    async resume() {
+      const waiting = await store.all<{ key: string }>(
+        `SELECT key FROM desktop_meta WHERE key > '${PREFIX}' AND key < 'delivery;'
+           AND value ->> '$.account' = ?`,
+        cloud.account,
+      )
+      for (const { key } of waiting) await deliver(key.slice(PREFIX.length))
+    },
+    settled: () => running.settled(),
+  }
+}

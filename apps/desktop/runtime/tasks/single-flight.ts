@@ -1,0 +1,25 @@
+/** One piece of work for each key at a time; whoever comes later shares it. */
+export class SingleFlight<Result> {
+  #running = new Map<string, Promise<Result>>()
+
+  get(key: string) {
+    return this.#running.get(key)
+  }
+
+  keys() {
+    return [...this.#running.keys()]
+  }
+
+  run(key: string, work: () => Promise<Result>) {
+    const running = this.#running.get(key)
+    if (running) return running
+    const started = work().finally(() => this.#running.delete(key))
+    this.#running.set(key, started)
+    return started
+  }
+
+  /** Waits until all work has ended, well or badly. */
+  async settled() {
+    await Promise.allSettled(this.#running.values())
+  }
+}

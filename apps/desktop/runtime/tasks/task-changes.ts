@@ -1,0 +1,228 @@
+import { failure } from '#contracts/errors'
+import type {
+  GenerationErrorExplanation,
+  GenerationJob,
+  GenerationMediaItem,
+} from '#contracts/generation-records'
+import type { JsonRecord } from '#contracts/json'
+import { DELIVERY_STATES } from '#contracts/media-delivery'
+import { normalizeReferenceHistory } from '#contracts/reference-history'
+import { GENERATION_STATES } from '#contracts/generation-rules'
+import { taskRequestFingerprint } from './task-fingerprint.ts'
+import type { GenerationTaskRecord, TaskFile, TaskResult } from './task-record.ts'
+import { isFinal, isSettled } from './task-record.ts'
+
+/** A task and what has happened give its next state; undefined leaves it as it is. */
+type Change = TaskResult | undefined
+
+/** So long the cloud may take to know a job that it was sent. */
+const UNKNOWN_MS = 10 * 60_000
+
+/** What stays of an order, to know it again and to show it. */
+export function summarizeRequest(requestId: string, request: JsonRecord): TaskResult {
+  const { model, prompt, referenceHistory } = request
+  return {
+    requestId,
+    status: 'submitting',
+    model: typeof model === 'string' ? model : '',
+    prompt: typeof prompt === 'string' ? prompt : '',
+    referenceHistory: normalizeReferenceHistory(referenceHistory),
+    requestFingerprintVersion: 1,
+    requestFingerprint: taskRequestFingerprint(request),
+    submissionPhase: 'preparing',
+  }
+}
+
+/** From here on the cloud may have the job. */
+export function beginSubmission({ result }: GenerationTaskRecord): Change {
+  return result.submissionPhase && { ...result, submissionPhase: undefined }
+}
+
+export type CloudFailure = {
+  message: string
+  status?: number
+  errorExplanation?: GenerationErrorExplanation
+  submissionNotStarted?: boolean
+}
+
+/** Only the cloud's own refusal means that it hasn't taken the job. */
+export function wasRefused({ result }: GenerationTaskRecord, error: CloudFailure) {
+  const { status = 0, submissionNotStarted } = error
+  return Boolean(
+    result.submissionPhase || submissionNotStarted || (status >= 400 && status < 500 && status !== 408),
+  )
+}
+
+export function failSubmission(task: GenerationTaskRecord, error: CloudFailure): Change {
+  if (task.status !== 'submitting') return
+  const result = { ...task.result, ok: false, submissionPhase: undefined }
+  if (!wasRefused(task, error))
+    return {
+      ...result,
+      status: 'confirming',
+      submissionUncertain: true,
+      error: '提交结果待确认，正在查询原任务',
+    }
+  const { message, errorExplanation } = error
+  return { ...result, status: 'failed', submissionUncertain: false, error: message, errorExplanation }
+}
+
+/** The app ended before anything was sent. */
+export function interruptPreparation({ result }: GenerationTaskRecord): Change {
+  if (!result.submissionPhase) return
+  const error = '准备已中断，尚未提交生成，请重新发起'
+  return { ...result, submissionPhase: undefined, ok: false, status: 'failed', error }
+}
+
+/** What was never sent is cancelled at once; for anything else the cloud has to be asked. */
+export function requestCancellation(task: GenerationTaskRecord): Change {
+  const { status, result } = task
+  if (isFinal(status) || status === 'saving' || result.cancellationRequested) return
+  return result.submissionPhase
+    ? { ...result, submissionPhase: undefined, ok: true, status: 'cancelled' }
+    : { ...result, cancellationRequested: true }
+}
+
+export function assertTaskReply(
+  { request_id }: GenerationTaskRecord,
+  reply: unknown,
+): asserts reply is TaskResult {
+  const { requestId, status } = (reply ?? {}) as GenerationJob
+  const known = Object.values(GENERATION_STATES).some(state => state === status)
+  if (requestId !== request_id || !known) throw failure('任务查询回执不完整，将继续查询原任务', 502)
+}
+
+/** Takes over what the cloud tells, unless it is older than what is known. A finished job is "saving" from here. */
+export function takeReply(task: GenerationTaskRecord, reply: TaskResult): Change {
+  if (isSettled(task) || goesBack(task.status, reply.status)) return
+  const { result } = task
+  const job = mergeReply(result, reply)
+  if (reply.status !== 'succeeded') return job
+  if (reply.parameters?.desktopMediaExpiredAt)
+    return {
+      ...job,
+      status: 'expired',
+      error: '生成文件暂存期已结束，服务器已清理；已保存的设备文件不受影响',
+    }
+  const { savingRetry, localDownload } = result
+  const { localDownload: _saved, ...source } = job
+  return {
+    ...job,
+    status: 'saving',
+    images: [],
+    video: null,
+    localDownload: {
+      version: 1,
+      requestId: task.request_id,
+      source,
+      files: localDownload?.files ?? [],
+    },
+    ...(savingRetry && { savingRetry, error: result.error }),
+  }
+}
+
+function goesBack(from: string, to: string) {
+  return (from === 'saving' && ['queued', 'running'].includes(to)) || (from === 'running' && to === 'queued')
+}
+
+function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: TaskResult): TaskResult {
+  const { requestFingerprint, requestFingerprintVersion, localDownload, cancellationRequested } = result
+  const histories = [result, reply, reply.parameters ?? {}].map(({ referenceHistory }) => referenceHistory)
+  return {
+    model: result.model,
+    ...reply,
+    prompt: result.prompt || reply.prompt,
+    referenceHistory: normalizeReferenceHistory(histories.find(history => history)),
+    requestFingerprint,
+    requestFingerprintVersion,
+    localDownload,
+    cancellationRequested: (cancellationRequested && !isFinal(reply.status)) || undefined,
+  }
+}
+
+/** The cloud has never heard of the job. */
+export function settleMissing(task: GenerationTaskRecord, now: number): Change {
+  const { status, result, created_at } = task
+  if (now - Date.parse(created_at) < UNKNOWN_MS || status === 'saving' || isSettled(task)) return
+  const certain: TaskResult = {
+    ...result,
+    submissionUncertain: false,
+    parameters: result.parameters && { ...result.parameters, submissionUncertain: false },
+  }
+  return result.cancellationRequested
+    ? { ...certain, ok: true, status: 'cancelled', error: '' }
+    : { ...certain, ok: false, status: 'failed', error: '没有找到这条生成任务，本次未扣费，请重新发起' }
+}
+
+/** The cloud no longer holds the job. */
+export function expire(task: GenerationTaskRecord, { message, errorExplanation }: CloudFailure): Change {
+  if (isSettled(task)) return
+  const { delivery } = task.result
+  return {
+    ...task.result,
+    ok: true,
+    status: 'expired',
+    submissionUncertain: false,
+    images: [],
+    video: null,
+    error: message,
+    errorExplanation,
+    delivery: delivery?.target === 'desktop' ? { ...delivery, status: DELIVERY_STATES.EXPIRED } : delivery,
+  }
+}
+
+/** In the transaction that stores the file, so that no file is there without its task knowing. */
+export function recordFile({ status, result }: GenerationTaskRecord, file: TaskFile): Change {
+  const { localDownload } = result
+  if (status !== 'saving' || !localDownload) throw failure('本地任务已变化，文件保存已停止', 409)
+  const others = localDownload.files.filter(({ index }) => index !== file.index)
+  return { ...result, localDownload: { ...localDownload, files: [...others, file] } }
+}
+
+const savingErrors: [codes: string[], text: string][] = [
+  [['ENOSPC', 'EDQUOT'], '生成已完成，此设备空间不足；请释放空间，应用会自动继续保存，不会重新生成。'],
+  [
+    ['EACCES', 'EPERM', 'EROFS'],
+    '生成已完成，此设备文件无法写入；请检查保存位置的写入权限，应用会自动继续保存。',
+  ],
+]
+
+/** The results wait at the cloud; the pauses between the tries grow from half a minute to five. */
+export function postponeSaving(
+  { status, result }: GenerationTaskRecord,
+  error: unknown,
+  now: number,
+): Change {
+  if (status !== 'saving') return
+  const { code, cause } = (error ?? {}) as { code?: string; cause?: { code?: string } }
+  const known = savingErrors.find(([codes]) => [code, cause?.code].some(one => one && codes.includes(one)))
+  const attempt = Math.min(20, (result.savingRetry?.attempt ?? 0) + 1)
+  const pause = Math.min(300_000, 30_000 * 2 ** (attempt - 1))
+  return {
+    ...result,
+    error:
+      known?.[1] ??
+      '生成已完成，文件暂未保存到此设备；请检查网络和此设备存储，应用会自动取回原任务，不会重新生成。',
+    savingRetry: { attempt, at: now + pause },
+  }
+}
+
+/** All results are project files. */
+export function finishSaving(
+  { status, kind, result }: GenerationTaskRecord,
+  media: GenerationMediaItem[],
+): Change {
+  const source = result.localDownload?.source
+  if (status !== 'saving' || !source) throw failure('本地任务已变化，结果保存已停止', 409)
+  const { delivery } = source
+  const [video] = media
+  return {
+    ...source,
+    status: 'succeeded',
+    localDownload: result.localDownload,
+    delivery: delivery?.target === 'desktop' ? { ...delivery, status: DELIVERY_STATES.SAVED } : delivery,
+    ...(kind === 'image'
+      ? { images: media }
+      : { video: { ...video, metadata: { ...video?.metadata, workspacePath: video?.path } } }),
+  }
+}

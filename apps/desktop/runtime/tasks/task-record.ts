@@ -1,0 +1,59 @@
+import type { GenerationJob, GenerationStatus } from '#contracts/generation-records'
+
+export type TaskKind = 'image' | 'video'
+
+/** What names a task in a request. */
+export type TaskReference = { request_id: string; project_id: string }
+
+/** One row of the table of generations. */
+export type GenerationTaskRecord = TaskReference & {
+  /** The project folder that receives the results; for a canvas node it names the node. */
+  directory: string
+  kind: TaskKind
+  /** The cloud account that pays. */
+  account: string
+  status: GenerationStatus
+  result: TaskResult
+  created_at: string
+}
+
+/** The job as the cloud last told it, and what this device knows beside. */
+export type TaskResult = GenerationJob & {
+  status: GenerationStatus
+  requestFingerprint?: string
+  requestFingerprintVersion?: 1
+  localDownload?: TaskDownloadRecord
+}
+
+/** What of a finished job is safe on this device. It grows in the transactions that store the files. */
+export type TaskDownloadRecord = {
+  version: 1
+  requestId: string
+  /** The finished job as the cloud told it. */
+  source: GenerationJob
+  files: TaskFile[]
+}
+
+/** One saved result. */
+export type TaskFile = {
+  index: number
+  /** Names the result at the cloud. */
+  key: string
+  path: string
+  mime: string
+  revision: string
+  size: number
+  sha256: string
+}
+
+const final: readonly unknown[] = ['succeeded', 'failed', 'cancelled', 'expired']
+
+export const isFinal = (status: unknown) => final.includes(status)
+
+/** Nobody knows yet whether the cloud took the job. */
+export const isUncertain = ({ submissionUncertain, parameters }: GenerationJob) =>
+  submissionUncertain === true || parameters?.submissionUncertain === true
+
+/** Nothing will happen to the task any more. One that failed in doubt may still turn out to run. */
+export const isSettled = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>
+  isFinal(status) && !(status === 'failed' && isUncertain(result))
