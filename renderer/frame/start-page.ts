@@ -6,6 +6,7 @@ import {
   followLanguage,
   followSystemScheme,
   installWorkspaceRequestHeaders,
+  loadCloudTextModels,
   loadMessageCatalog,
   loadSettings,
 } from '#renderer/shell'
@@ -22,7 +23,8 @@ export function startPage(page: Page) {
   markBrokenImages()
   followSystemScheme()
   followLanguage()
-  void loadSettings() // paints with the page's own copy at once
+  // paints with the page's own copy at once
+  void loadSettings().then(() => loadCloudTextModels())
   followControlTheme()
   const app = createApp(PageRoot, { page }).use(createPinia())
   // the first paint is in the user's language already

@@ -86,3 +86,19 @@ export { createRevisionTracker } from './files/revision-tracker.ts'
 export { requireConfirmedRevisions, revisionOf } from './files/tree-revisions.ts'
 export { uploadWithProgress } from './files/upload.ts'
 export type * from './generation/generation-client.ts'
+export { clearModelCaches, loadMediaModels, loadModelConfig } from './models/model-lists.ts'
+export * from './models/generation-progress.ts'
+export * from './models/size-labels.ts'
+export { typicalTimingLabel } from './models/typical-timing.ts'
+export { type ListedTextModel } from './models/text-model-list.ts'
+export {
+  findTextModel,
+  groupModelsByProvider,
+  loadCloudTextModels,
+  selectedTextModel,
+  selectTextModel,
+  textModelOptions,
+  type TextModelOption,
+} from './models/text-model-options.ts'
+export * from './models/text-providers.ts'
+export { requestJson, workspaceFetchJson, type JsonRequest } from './scope/request-json.ts'

@@ -36,9 +36,16 @@ export function workInScope() {
 
 /** Fails, as a cancellation that nobody is told of, when the page shows another scope by now. */
 export function assertWorkspaceScope(held: WorkspaceScope) {
-  if (held.owner === owner && held.project === currentScopeProject()) return
-  throw failure('工作区已切换，原任务保留在原项目，请返回原项目查看', 409, { scopeChanged: true })
+  if (held.owner !== owner || held.project !== currentScopeProject()) throw scopeChanged()
 }
+
+const scopeChanged = () =>
+  failure('工作区已切换，原任务保留在原项目，请返回原项目查看', 409, { scopeChanged: true })
+
+let scopeEnd = new AbortController()
+
+/** Aborts when the page leaves the scope that it shows now. */
+export const scopeSignal = () => scopeEnd.signal
 
 /** What a request that changes the workspace carries. Takes an owner or a workspace directory. */
 export function workspaceOwnerHeaders(expected: string) {
@@ -67,6 +74,8 @@ export function onWorkspaceScopeReset(listener: () => void) {
 }
 
 function resetScope() {
+  scopeEnd.abort(scopeChanged())
+  scopeEnd = new AbortController()
   for (const listener of resetListeners) {
     try {
       listener()
