@@ -61,8 +61,14 @@ const pageAreas = [
   'documents',
 ]
 
-function areaRules(area) {
+const graphLibrary = {
+  regex: '^@vue-flow/',
+  message: 'Only renderer/canvas/graph knows the graph library; import what it gives.',
+}
+
+function areaRules(area, refused = [graphLibrary]) {
   const patterns = [
+    ...refused,
     ...importRules(rooms.renderer)['no-restricted-imports'][1].patterns,
     ...pageAreas
       .filter(other => other !== area)
@@ -105,6 +111,7 @@ export default tseslint.config(
     rules: importRules(room),
   })),
   ...pageAreas.map(area => ({ files: [`renderer/${area}/**/*.{ts,vue}`], rules: areaRules(area) })),
+  { files: ['renderer/canvas/graph/**/*.{ts,vue}'], rules: areaRules('canvas', []) },
   {
     files: ['packages/contracts/**/*.ts', 'packages/creative-core/**/*.ts'],
     ignores: ['**/*.test.ts'],

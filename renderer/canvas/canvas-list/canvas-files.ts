@@ -1,0 +1,54 @@
+import { fillPlain, msg } from '#contracts/i18n/message'
+import { isRecord } from '#contracts/json'
+import { hasCanvasHeader } from '#creative-core/canvas-document'
+import type { CanvasListEntry } from '#renderer/canvas/services/canvas-services'
+import type { WorkspaceFileClient } from '#renderer/shell'
+
+/** The project's canvases, by name as people count: 2 comes before 10. */
+export async function listCanvasFiles(files: WorkspaceFileClient): Promise<CanvasListEntry[]> {
+  const { entries } = await files.list()
+  const paths = entries
+    .filter(({ type, path }) => type === 'file' && /\.json$/i.test(path) && !/^(agent|assets)\//.test(path))
+    .map(({ path }) => path)
+  const found = await Promise.all(paths.map(async path => ((await isCanvasFile(files, path)) ? [path] : [])))
+  return found
+    .flat()
+    .map(canvasEntry)
+    .sort((one, other) => byName.compare(one.name, other.name))
+}
+
+const byName = new Intl.Collator('zh-CN', { numeric: true })
+const canvasEntry = (path: string) => ({ id: path, name: path.split('/').pop()!.slice(0, -'.json'.length) })
+
+/** By its first bytes. A file that went away meanwhile is none. */
+async function isCanvasFile(files: WorkspaceFileClient, path: string) {
+  try {
+    return hasCanvasHeader(await files.readText(path, 4096))
+  } catch (error) {
+    if (isRecord(error) && (error.status === 400 || error.status === 404)) return false
+    throw error
+  }
+}
+
+/** Makes an empty canvas under the next free number: another file may have its name already. */
+export async function createCanvasFile(files: WorkspaceFileClient): Promise<CanvasListEntry> {
+  const { entries } = await files.list()
+  const taken = new Set(entries.map(({ path }) => path))
+  const empty = {
+    quorvexCanvas: true,
+    schemaVersion: 1,
+    nodes: [],
+    edges: [],
+    viewport: { x: 0, y: 0, zoom: 1 },
+  }
+  for (let number = 1; ; number++) {
+    const path = `${fillPlain(msg`画布${number}`)}.json`
+    if (taken.has(path)) continue
+    try {
+      await files.writeJson(path, empty, true)
+      return canvasEntry(path)
+    } catch (error) {
+      if (!isRecord(error) || error.status !== 409) throw error
+    }
+  }
+}

@@ -1,0 +1,38 @@
+import type { CanvasPoint } from '#creative-core/canvas-document'
+import type { CanvasGraph } from '#renderer/canvas/graph/canvas-graph'
+import type { CanvasHistory } from '#renderer/canvas/history/use-canvas-history'
+import type { CanvasShortcutId } from '#renderer/shell'
+
+/** What can be done to an open canvas. Menus, buttons, shortcuts and agents all read the one list of these. */
+export type CanvasCommand = {
+  /** Where the user can bind keys to it, the shortcut's id. */
+  id: CanvasShortcutId | (string & {})
+  /** A translation key. */
+  label: string
+  /** Absent: always. */
+  applies?: (canvas: OpenCanvas) => boolean
+  run: (canvas: OpenCanvas) => unknown
+  /** Told when it fails without words of its own. A translation key. */
+  failed?: string
+}
+
+/** The canvas in front, as commands see it. */
+export type OpenCanvas = {
+  /** The project's path of the canvas file; empty while none is open. */
+  id: () => string
+  graph: CanvasGraph
+  history: CanvasHistory
+  signal: () => AbortSignal
+  settings: ViewSettings
+  /** Where the user points, or else the middle of the view, on the canvas itself. */
+  pointer: () => CanvasPoint
+}
+
+/** How this view shows its canvas; nothing of it is saved. Commands change it, and what is on the screen follows. */
+export type ViewSettings = {
+  snapToGrid: boolean
+  showEdges: boolean
+  tool: 'move' | 'hand'
+  /** Where the menu of new nodes is open, on the screen. */
+  nodeMenu: CanvasPoint | undefined
+}

@@ -1,0 +1,28 @@
+import { deleteCommand } from '#renderer/canvas/editing/delete-nodes'
+import { historyCommands } from '#renderer/canvas/history/history-commands'
+import { viewCommands } from '#renderer/canvas/view/view-commands'
+import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shell'
+import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
+import type { CanvasCommand, OpenCanvas } from './canvas-command.ts'
+
+/** In the order in which keys are matched. */
+export const canvasCommands: readonly CanvasCommand[] = [deleteCommand, ...historyCommands, ...viewCommands]
+
+export const findCommand = (id: CanvasCommand['id']) => canvasCommands.find(command => command.id === id)
+
+export const commandForKeys = (event: KeyboardEvent, shortcuts: CanvasShortcuts) =>
+  canvasCommands.find(({ id }) => {
+    const keys = shortcuts[id as CanvasShortcutId]
+    return keys ? matchesShortcut(event, keys) : false
+  })
+
+/** Tells the user when it fails. */
+export async function runCommand(canvas: OpenCanvas, command: CanvasCommand) {
+  if (command.applies && !command.applies(canvas)) return
+  const signal = canvas.signal()
+  try {
+    await command.run(canvas)
+  } catch (error) {
+    if (!signal.aborted) showErrorToast(error, command.failed ?? '画布操作失败')
+  }
+}

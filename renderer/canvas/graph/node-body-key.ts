@@ -1,0 +1,3 @@
+import type { Component, InjectionKey } from 'vue'
+
+export const nodeBodyKey: InjectionKey<Component> = Symbol('node body')

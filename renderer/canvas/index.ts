@@ -1,0 +1,1 @@
+export { default as CanvasApp } from './app/canvas-app.vue'

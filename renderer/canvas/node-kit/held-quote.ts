@@ -1,0 +1,83 @@
+import { onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import type { GenerationEstimate, GenerationQuote } from '#contracts/generation-records'
+import { userErrorText } from '#renderer/shell'
+
+const FRESH_MS = 30_000
+/** So that a price isn't asked for at every letter. */
+const SETTLE_MS = 600
+const MOST_PRICES = 24
+
+type Price = { points: number; quote?: GenerationQuote; at: number }
+
+export type HeldQuoteOptions = {
+  /** All that the price depends on, as one text; empty while there is nothing to price. */
+  key: () => string
+  estimate: (signal: AbortSignal) => Promise<GenerationEstimate>
+}
+
+/**
+ * The price that a node shows, and that the user agrees to by pressing the button. A fresh one is used again for the
+ * same settings.
+ */
+export function useHeldQuote({ key, estimate }: HeldQuoteOptions) {
+  const held = shallowRef<Price>()
+  const estimating = ref(false)
+  const error = ref('')
+  const known = new Map<string, Price>()
+  const freshOnly = (price?: Price) => (price && Date.now() - price.at < FRESH_MS ? price : undefined)
+
+  async function ask(signal: AbortSignal) {
+    const asked = key()
+    const { points, quote } = await estimate(signal)
+    signal.throwIfAborted()
+    if (!Number.isFinite(points)) throw failure('预计积分暂不可用，请稍后重试', 503)
+    const price = { points: points!, quote, at: Date.now() }
+    known.delete(asked)
+    known.set(asked, price)
+    if (known.size > MOST_PRICES) known.delete(known.keys().next().value!)
+    return price
+  }
+
+  let current = new AbortController()
+  onScopeDispose(() => current.abort())
+
+  /** Asks for the price of the settings as they are now, once they have settled. */
+  async function refresh() {
+    current.abort()
+    const { signal } = (current = new AbortController())
+    error.value = ''
+    held.value = freshOnly(known.get(key()))
+    estimating.value = key() !== '' && !held.value
+    if (!estimating.value) return
+    await new Promise(resolve => setTimeout(resolve, SETTLE_MS))
+    if (signal.aborted) return
+    try {
+      held.value = await ask(signal)
+    } catch (cause) {
+      if (!signal.aborted) error.value = userErrorText(cause) || '预计积分暂不可用，请稍后重试'
+    } finally {
+      if (!signal.aborted) estimating.value = false
+    }
+  }
+  watch(key, refresh, { immediate: true })
+
+  /** The quote to send along. Fails when the price isn't the one that the user saw. */
+  async function confirm(signal: AbortSignal) {
+    const seen = held.value
+    if (freshOnly(seen)) return seen?.quote
+    const now = await ask(signal)
+    held.value = now
+    error.value = ''
+    if (now.points <= 0) throw failure('预计积分暂不可用，请稍后重试', 503)
+    if (seen && (seen.points !== now.points || quoteChanged(seen.quote, now.quote)))
+      throw failure('模型价格刚刚发生变化，请重新询价后再提交', 409)
+    return now.quote
+  }
+
+  return { held, estimating, error, refresh, confirm }
+}
+
+const quoteChanged = (before?: GenerationQuote, now?: GenerationQuote) =>
+  before !== undefined &&
+  (['points', 'currency', 'version'] as const).some(field => before[field] !== now?.[field])

@@ -1,0 +1,14 @@
+import { failure } from '#contracts/errors'
+
+/** The folder of the project that holds the node's own files. */
+export function nodeAssetFolder(nodeId: string) {
+  if (!nodeId || /[/\\]/.test(nodeId) || nodeId === '.' || nodeId === '..')
+    throw failure('节点 ID 不能作为文件夹名称')
+  return `assets/${nodeId}`
+}
+
+/** A fresh place there for a file, with the source's ending. */
+export function newNodeAssetPath(nodeId: string, sourceName: string) {
+  const ending = /\.[a-z\d]{1,10}$/i.exec(sourceName)?.[0].toLowerCase() ?? ''
+  return `${nodeAssetFolder(nodeId)}/${crypto.randomUUID()}${ending}`
+}

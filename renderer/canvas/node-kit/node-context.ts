@@ -1,0 +1,63 @@
+import { computed, reactive, ref, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { useCanvasGraph, useGraphNodeId } from '#renderer/canvas/graph/canvas-graph'
+import type { NodeOutputs } from '#renderer/canvas/nodes/node-data'
+import { isDataTypeCompatible, isTypedValue, type NodePort } from '#renderer/canvas/ports/typed-values'
+import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
+import { useNodeEvent } from './node-events.ts'
+import { useNodeTools } from './node-tools.ts'
+
+export type NodeContextOptions = {
+  /** The name of a node that has none of its own. A translation key. */
+  label?: string
+  handles?: NodePort[]
+  /** What the ports hold at first. */
+  outputs?: NodeOutputs
+}
+
+export type NodeContext = ReturnType<typeof useNodeContext>
+
+/** The first call in every node's body: its record, its ports and what they hold, and the doors to the canvas. */
+export function useNodeContext({
+  label,
+  handles: declared = [],
+  outputs: initial = {},
+}: NodeContextOptions = {}) {
+  const graph = useCanvasGraph()
+  const id = useGraphNodeId()
+  const node = graph.findNode(id)
+  if (!node) throw failure('当前组件不属于画布节点')
+
+  const handles = ref(declared)
+  const outputs = reactive<NodeOutputs>({})
+  const takeOutputs = (stored: unknown) => {
+    if (stored === outputs) return
+    for (const port of Object.keys(outputs)) delete outputs[port]
+    Object.assign(outputs, initial, fittingOutputs(stored, handles.value, initial))
+  }
+  watch(() => node.data.outputs, takeOutputs, { immediate: true, flush: 'sync' })
+
+  return {
+    id,
+    node,
+    config: useCanvasService('nodeConfig')?.(node.type) ?? ({} as JsonRecord),
+    handles,
+    outputs,
+    nodeEvent: useNodeEvent(id, graph),
+    nodeTools: useNodeTools(id, graph),
+    updateNodeInternals: () => graph.updateNodeInternals([id]),
+    /** For the frame. */
+    nodeProps: computed(() => ({ label: node.data.label || label, handles: handles.value, outputs })),
+  }
+}
+
+/** Old files and plug-ins may hold values that the ports don't take; those are left out. */
+function fittingOutputs(stored: unknown, ports: readonly NodePort[], initial: NodeOutputs) {
+  const entries = Object.entries((stored ?? {}) as JsonRecord).filter(([id, output]) => {
+    const port = ports.find(candidate => candidate.type === 'source' && candidate.id === id)
+    if (!port || !isTypedValue(output) || !isDataTypeCompatible(output.dataType, port.dataType)) return false
+    return !initial[id] || initial[id].dataType === output.dataType
+  })
+  return Object.fromEntries(entries) as NodeOutputs
+}

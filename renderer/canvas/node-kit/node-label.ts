@@ -1,0 +1,18 @@
+import { translateUi } from '#renderer/shell'
+
+/** The node's own name, or one that tells it from others. */
+export function nodeDisplayLabel({
+  id,
+  data,
+  label,
+}: {
+  id: string
+  data?: { label?: unknown }
+  label?: unknown
+}) {
+  const own = [data?.label, label].find(text => typeof text === 'string')?.trim()
+  // older canvases have ids for names
+  return own && !/^[\da-f]{8}-[\da-f]{4}-/i.test(own)
+    ? own
+    : `${translateUi('未命名节点')} · ${id.slice(0, 8)}`
+}

@@ -1,0 +1,32 @@
+import type { TargetInputValue } from './data-flow.ts'
+
+/** Names one arriving value by where it comes from. */
+export const encodeReferenceKey = ({
+  source,
+  sourceHandle,
+}: Pick<TargetInputValue, 'source' | 'sourceHandle'>) =>
+  encodeURIComponent(JSON.stringify([source, sourceHandle]))
+
+/** The key in a copy whose nodes have new ids; a key that isn't understood stays. */
+export function remapReferenceKey(key: string, newIds: ReadonlyMap<string, string>) {
+  try {
+    const parts: unknown = JSON.parse(decodeURIComponent(key))
+    if (!Array.isArray(parts) || parts.length !== 2 || typeof parts[1] !== 'string') return key
+    const source = newIds.get(parts[0])
+    return source === undefined ? key : encodeReferenceKey({ source, sourceHandle: parts[1] })
+  } catch {
+    return key
+  }
+}
+
+/** As the user ordered them; values that were never ordered follow. */
+export function sortByReferenceOrder<T extends Pick<TargetInputValue, 'source' | 'sourceHandle'>>(
+  values: readonly T[],
+  order: readonly string[] = [],
+) {
+  const place = (value: T) => {
+    const index = order.indexOf(encodeReferenceKey(value))
+    return index < 0 ? order.length : index
+  }
+  return values.toSorted((one, other) => place(one) - place(other))
+}
