@@ -12,25 +12,10 @@ const climbingName = /(?:^|[\\/])\.\.(?:[\\/]|$)|\\/
 
 /** ffmpeg also takes addresses without slashes, such as `tcp:127.0.0.1:80`, and reads and writes through them. */
 const protocols = [
-  ...['async', 'bluray', 'cache', 'concatf?', 'crypto', 'data', 'fd', 'ftp', 'gophers?', 'hls', 'https?'],
-  ...['httpproxy', 'icecast', 'ip[fn]s', 'amqp', 'ffrtmp\\w*', 'mms[ht]', 'md5', 'pipe', 'prompeg', 'rist'],
-  ...[
-    'rtmp\\w*',
-    'rtp',
-    'sctp',
-    'sftp',
-    'smb',
-    'srtp?',
-    'tcp',
-    'tee',
-    'tls',
-    'udp',
-    'udplite',
-    'unix',
-    'zmq',
-  ],
-]
-const address = new RegExp(`(?:^|')\\s*(?:subfile,|(?:${protocols.join('|')})(?:\\+\\w+)?:)`, 'i')
+  'async|bluray|cache|concatf?|crypto|data|fd|ftp|gophers?|hls|https?|httpproxy|icecast|ip[fn]s|amqp',
+  'ffrtmp\\w*|mms[ht]|md5|pipe|prompeg|rist|rtmp\\w*|rtp|sctp|sftp|smb|srtp?|tcp|tee|tls|udp|udplite|unix|zmq',
+].join('|')
+const address = new RegExp(`^(?:subfile,|(?:${protocols})(?:\\+\\w+)?:)`)
 
 /** Refuses a call whose arguments, however deep, name anything outside the project. */
 export function assertConfined(method: string, args: unknown) {
@@ -49,28 +34,20 @@ export function textsIn(value: unknown): string[] {
 /** Options that undo the limits of an input, or take commands, options or file names out of a project file. */
 const refusedOption = new RegExp(
   `^(?:${[
-    ...['i', 'safe', '\\w+_whitelist', 'enable_drefs', 'use_absolute_path'],
-    ...['filter_script', 'filter_complex_script', '[vasf]?pre', 'hls_key_info_file', '/.*'],
-    ...['dump_attachment', 'progress'],
+    'i|safe|\\w+_whitelist|enable_drefs|use_absolute_path|dump_attachment|progress',
+    'filter_script|filter_complex_script|/.*|[vasf]?pre|hls_key_info_file',
   ].join('|')})$`,
 )
 
 /** These open media, program libraries, a port or a file of commands by themselves. */
 const instance = '(?:@[^=,;[]*)?\\s*='
-const openingFilters = [
-  `(?:a?movie|ladspa)${instance}`,
-  'a?zmq(?!\\w)',
-  `a?sendcmd${instance}\\s*f(?:ilename)?\\s*=`,
-]
+const openingFilters = `(?:a?movie|ladspa)${instance}|a?zmq(?!\\w)|a?sendcmd${instance}\\s*f(?:ilename)?\\s*=`
 
 /** What the values of some options must not be. */
 const refusedValues: [option: RegExp, value: RegExp][] = [
   // these write to several places, read lists of files, or speak to the network
   [/^(?:f|segment_format|fifo_format)$/, /^(?:tee|fifo|concat|rtsp|sap)$/i],
-  [
-    /^(?:vf|af|filter|filter_complex|lavfi)$/,
-    new RegExp(`(?:^|[\\],;])\\s*(?:${openingFilters.join('|')})`, 'i'),
-  ],
+  [/^(?:vf|af|filter|filter_complex|lavfi)$/, new RegExp(`(?:^|[\\],;])\\s*(?:${openingFilters})`, 'i')],
 ]
 
 /**

@@ -136,3 +136,11 @@ test('pictures are taken at even distances or at given times', () => {
   expect(() => shots(0, 2)).toThrow('需要先探测到媒体时长')
   expect(() => shots(9, { timemarks: ['00:01'] })).toThrow('需要先探测到媒体时长')
 })
+
+test.each([
+  ['drawtext', "drawtext=text='Movie night, data: 5 (a sendcmd=off)'"],
+  ['arithmetic', 'scale=trunc(iw/2)*2:-2,pad=ih*16/9:ih:(ow-iw)/2:0'],
+  ['several streams', '[0:v][1:v]overlay=W/2:H/2,setpts=PTS/2'],
+])('lets ordinary filters pass: %s', (_, filter) =>
+  expect(lineOf([...clip, ['videoFilters', filter], ['save', 'b.mp4']])).toContain(filter),
+)

@@ -9,8 +9,8 @@ import { localMediaInputOptions } from './media-input.ts'
 
 /** An ffmpeg option with its values, or a bare argument. */
 type Option = { key: string; values: string[] }
-export type PlannedInput = { source: string; options: Option[] }
-export type PlannedOutput = { target?: string; options: Option[]; squarePixels?: boolean }
+type PlannedInput = { source: string; options: Option[] }
+type PlannedOutput = { target?: string; options: Option[]; squarePixels?: boolean }
 
 /** The command that a request's calls build up. The last input and output are the ones that calls configure. */
 export type FfmpegCommandPlan = { inputs: PlannedInput[]; outputs: PlannedOutput[]; concat: boolean }
@@ -43,9 +43,9 @@ export function projectPath(value: unknown, name: string) {
 type Call = { plan: FfmpegCommandPlan; method: string; args: unknown[] }
 type Effect = (call: Call) => void
 
-const inputOption = (key: string, ...values: string[]): Effect =>
-  function ({ plan, method, args }) {
-    setOption(inputOf(plan).options, key, values.length ? values : [required(method, args[0])])
+const inputOption = (key: string): Effect =>
+  function (call) {
+    setOption(inputOf(call.plan).options, key, [firstArgument(call)])
   }
 const inputFlag =
   (key: string): Effect =>
@@ -121,16 +121,7 @@ const effects = new Map<string, Effect>([
     methods.map(method => [method, builderEffects[name as keyof typeof ffmpegBuilderMethods]] as const),
   ),
   ...saveMethods.map(method => [method, setTarget] as const),
-  ...concatMethods.map(
-    method =>
-      [
-        method,
-        (call: Call) => {
-          setTarget(call)
-          call.plan.concat = true
-        },
-      ] as const,
-  ),
+  ...concatMethods.map(method => [method, setJoinedTarget] as const),
 ])
 
 function inputOf({ inputs }: FfmpegCommandPlan) {
@@ -145,6 +136,11 @@ function setTarget({ plan, method, args }: Call) {
   const target = projectPath(args[0], method)
   if (outputOf(plan).target) plan.outputs.push({ options: [] })
   outputOf(plan).target = target
+}
+
+function setJoinedTarget(call: Call) {
+  setTarget(call)
+  call.plan.concat = true
 }
 
 function setOption(options: Option[], key: string, values: string[]) {
@@ -267,7 +263,7 @@ export function commandLine(plan: FfmpegCommandPlan, listFile = '') {
 }
 
 /** `-y`, which is set anyway, stands where an option without its value would take the first limit for one. */
-export function inputArguments(source: string) {
+function inputArguments(source: string) {
   return ['-y', ...localMediaInputOptions('any'), '-i', source]
 }
 

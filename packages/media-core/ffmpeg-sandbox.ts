@@ -74,6 +74,6 @@ const PROBE_BYTES = 1024 * 1024
 async function isPlaylist(file: string) {
   await using handle = await open(file)
   const { buffer, bytesRead } = await handle.read(Buffer.alloc(PROBE_BYTES), 0, PROBE_BYTES, 0)
-  const head = buffer.subarray(0, bytesRead)
-  return ['#EXTM3U', 'ffconcat version', '<MPD', '<CompositionPlaylist'].some(mark => head.includes(mark))
+  const head = buffer.toString('latin1', 0, bytesRead)
+  return /#EXTM3U|ffconcat version|dash:profile|<CompositionPlaylist/i.test(head)
 }

@@ -121,7 +121,7 @@ async function runTask({ workspaceFiles, userId, request, signal, emit }: Ffmpeg
   const files = await sandbox.outputs()
   if (files.length > FFMPEG_LIMITS.maxOutputFiles) throw failure('FFmpeg 产物文件数超过上限', 413)
   for (const { path } of files) {
-    if (isProtectedWorkspacePath(path)) throw failure(translate('该文件受保护，不能读取或修改'), 403)
+    if (isProtectedWorkspacePath(path)) throw failure('该文件受保护，不能读取或修改', 403)
     if (request.preserveInternalAssets && isInternalAssetPath(path) && stored.has(path))
       throw failure('节点内部原件保持原位，请将媒体处理结果保存到新路径', 409)
   }
@@ -154,9 +154,7 @@ const kindWords: Record<string, string> = { image: '图片', video: '视频', au
 const isScreenshot = (method: string) => screenshotMethods.includes(method)
 const trimmed = (text: string) => text.trim()
 
-/** Also the reason with which a run's signal is aborted. */
-export const taskCancelled = () => cancelled('FFmpeg 任务已取消')
-const cancelled = (message: string) => Object.assign(new Error(message), { name: 'AbortError' })
+const taskCancelled = () => Object.assign(new Error('FFmpeg 任务已取消'), { name: 'AbortError' })
 
 function planOf({ options, calls, operation }: FfmpegTask['request']) {
   if (options.niceness !== undefined || options.priority !== undefined)

@@ -2,7 +2,7 @@ import { statfs } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
 
 /** The system and the database need room to go on when a run fills the disk. */
-const RESERVE_BYTES = 1024 ** 3
+const RESERVE_BYTES = 512 * 1024 ** 2
 
 /** Aborts while the disk of `folder` has less than the reserve left. End the watch with `using`. */
 export function watchFreeSpace(

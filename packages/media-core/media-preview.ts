@@ -18,17 +18,11 @@ export async function createMediaPreview(
   { video = false, maxDimension = 320, signal }: PreviewOptions = {},
 ) {
   const turns = video ? [] : orientationFilters(await imageOrientation(path).catch(() => 1))
+  const filter = [...turns, fitInto(maxDimension)].join(',')
   const args = [
-    ...[
-      '-v',
-      'error',
-      '-threads',
-      '1',
-      ...localMediaInputOptions('image'),
-      ...(video ? [] : ['-noautorotate']),
-    ],
-    ...['-i', video ? path : 'pipe:0', '-vf', [...turns, fitInto(maxDimension)].join(','), '-frames:v', '1'],
-    ...['-f', 'image2pipe', '-c:v', 'mjpeg', '-q:v', '7', 'pipe:1'],
+    ...['-v', 'error', '-threads', '1', ...localMediaInputOptions('image')],
+    ...(video ? ['-i', path] : ['-noautorotate', '-i', 'pipe:0']),
+    ...['-vf', filter, '-frames:v', '1', '-f', 'image2pipe', '-c:v', 'mjpeg', '-q:v', '7', 'pipe:1'],
   ]
   const { code, timedOut, stdout, stderr } = await runTool(ffmpegPath(), args, {
     signal,
