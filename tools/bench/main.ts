@@ -1,6 +1,7 @@
+import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
-import { compareCanvasMerge, compareFileList, compareUpload } from './project-files.ts'
+import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
 import { compareServer } from './server.ts'
 import { compareWarmStart } from './warm-start.ts'
 
@@ -11,6 +12,8 @@ const comparisons: Array<() => Promise<Comparison>> = [
   compareFileList,
   compareCanvasMerge,
   compareUpload,
+  compareDownload,
+  compareInUseTest,
   compareServer,
   compareFirstScript,
   compareFirstPage,

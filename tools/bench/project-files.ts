@@ -4,31 +4,29 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { flushFile } from '#runtime-core/atomic-file'
-import { SqliteDatabase } from '#runtime-core/sqlite-database'
-import type { WorkspaceFiles } from '#workspace-core/file-types'
-import { createWorkspaceFiles } from '#workspace-core/workspace-files'
-import { WORKSPACE_SCHEMA } from '#workspace-core/workspace-schema'
+import { LocalStore } from '#adapters/local-store'
+import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace-files'
 import type { Comparison } from './main.ts'
 
-type Project = { folder: string; database: SqliteDatabase; files: WorkspaceFiles }
+type Project = { folder: string; database: LocalStore; files: DesktopWorkspaceFiles }
 
 /** The list of a project with 10,000 files, against the bare query. */
 export function compareFileList() {
   return inProject(async ({ database, files }) => {
     const add = `INSERT INTO workspace_files (user_id, project_id, path, mime, revision, updated_at)
       VALUES ('local', 'default', ?, 'image/png', ?, ?)`
-    const addFile = (number: number) =>
-      database.run(add, `folder${number % 50}/${number}.png`, crypto.randomUUID(), new Date().toISOString())
     await database.transaction(async () => {
-      for (let number = 0; number < 10_000; number++) await addFile(number)
+      for (let at = 0; at < 10_000; at++)
+        await database.run(add, `folder${at % 50}/${at}.png`, crypto.randomUUID(), new Date().toISOString())
     })
-    const query = `SELECT path, mime, size, revision, updated_at FROM workspace_files
+    await files.listSnapshot('local') // names them
+    const query = `SELECT path, mime, size, revision, updated_at, display_name, original_name, name_revision,
+      name_source, asset_tags, asset_tags_revision FROM workspace_files
       WHERE user_id = ? AND project_id = ? ORDER BY path`
     const bare = await fastest(async () => JSON.stringify(await database.all(query, 'local', 'default')))
-    let added = 10_000
     const ours = await fastest(
       async () => JSON.stringify(await files.listSnapshot('local')),
-      () => addFile(added++),
+      () => files.upsert('local', 'notes.txt', 'text/plain', Buffer.from(crypto.randomUUID())),
     )
     return { name: 'List of 10,000 files', unit: 'ms', ours, bare, goal: 'under 3' }
   })
@@ -90,13 +88,35 @@ export function compareUpload() {
   })
 }
 
+/** A removal beside 200 canvases that were read before, against reading them once more. */
+export function compareInUseTest() {
+  return inProject(async ({ files }) => {
+    const write = (path: string, text: string) =>
+      files.upsert('local', path, 'application/json', Buffer.from(text))
+    const nodes = Array.from({ length: 200 }, (_, at) => ({
+      id: `n${at}`,
+      data: { textPath: `notes/${at}.md`, prompt: 'a few words '.repeat(15) },
+    }))
+    const text = JSON.stringify({ quorvexCanvas: true, nodes, edges: [] })
+    const canvases = Array.from({ length: 200 }, (_, at) => `${at}.json`)
+    for (const path of canvases) await write(path, text)
+    const bare = await fastest(async () => {
+      for (const path of canvases) JSON.parse((await files.read('local', path)).bytes.toString())
+    })
+    let revision = ''
+    const remove = () =>
+      files.mutate('local', { operation: 'remove', path: 'a.txt', revision, discard: true })
+    const ours = await fastest(remove, async () => (revision = await write('a.txt', 'a')))
+    return { name: 'Removal beside 200 canvases', unit: 'ms', ours, bare, goal: 'under 0.5' }
+  })
+}
+
 export async function inProject(compare: (project: Project) => Promise<Comparison>) {
   const folder = mkdtempSync(join(tmpdir(), 'quor-bench-'))
   process.env.KVT_MEDIA_ROOT = join(folder, 'projects')
-  const database = new SqliteDatabase(join(folder, 'bench.sqlite'))
+  const database = await LocalStore.open(folder)
   try {
-    await database.exec(`PRAGMA journal_mode = WAL; ${WORKSPACE_SCHEMA}`)
-    return await compare({ folder, database, files: createWorkspaceFiles(database) })
+    return await compare({ folder, database, files: openDesktopFiles(database) })
   } finally {
     await database.close()
     rmSync(folder, { recursive: true })

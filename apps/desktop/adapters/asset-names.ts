@@ -26,6 +26,7 @@ export type AssetName = {
 
 export type AssetRename = { path: string; revision: string; nameRevision: string; displayName: unknown }
 
+type UnnamedRow = { number: number; path: string; mime: string; time: string }
 type Row = AssetName & { path: string; mime: string; revision: string; tags: string }
 
 export const ASSET_NAME_COLUMNS = `display_name AS displayName, original_name AS originalName,
@@ -55,7 +56,7 @@ export class AssetNames {
     return { displayName, originalName, nameRevision, sourceKind }
   }
 
-  /** Names what arrived without one. Canvases are read for it, so this never waits inside a write. */
+  /** Names what is left. Nodes' files are called after their nodes, which takes reading the canvases. */
   async nameUnnamed(scope: FileScope) {
     if (this.#store.isTransaction()) return this.#nameUnnamed(scope)
     const key = JSON.stringify([scope.userId, scope.project])
@@ -71,7 +72,8 @@ export class AssetNames {
       if (file.mime === FOLDER_MIME) continue
       if (kind === 'copy') await this.#nameCopy(scope, file, mutation)
       else if (kind === 'rename') await this.#followMove(scope, file)
-      else if (file.created && file.naming) await this.#nameNew(scope, file, file.naming)
+      else if (file.created && !(await this.#nameNew(scope, file, file.naming)) && !nodeOf(file.path))
+        await this.#nameByPath(scope, await this.#unnamed(scope, file.path))
     }
   }
 
@@ -120,20 +122,21 @@ export class AssetNames {
     return revision
   }
 
-  async #nameNew(scope: FileScope, { path, mime }: IndexedFile, naming: AssetNaming) {
+  /** False when the file came without a name. */
+  async #nameNew(scope: FileScope, { path, mime }: IndexedFile, naming: AssetNaming = {}) {
     const { generatedName, sourceKind = '' } = naming
-    const arrivedAs = naming.originalName?.trim() ? naming.originalName : ''
-    const wanted = naming.displayName?.trim() ? naming.displayName : arrivedAs
-    if (!generatedName && !wanted) return
-    const originalName = lastSegment(arrivedAs.replaceAll('\\', '/'))
+    const originalName = lastSegment((naming.originalName ?? '').trim().replaceAll('\\', '/'))
       .replace(/[\0-\x1f\x7f]/g, '')
       .slice(0, 1024)
+    const wanted = naming.displayName?.trim() ? naming.displayName : originalName
+    if (!generatedName && !wanted) return false
     const displayName = generatedName
       ? await this.#generatedName(scope, mime, generatedName)
       : safeAssetName(wanted, mime, path)
     const known = ['upload', 'generated', 'copy'].includes(sourceKind)
     const source = generatedName ? 'generated' : known ? sourceKind : originalName ? 'upload' : 'generated'
     await this.write(scope, path, { displayName, originalName, sourceKind: source })
+    return true
   }
 
   /** Numbered through the project, so that two results never share a name. */
@@ -184,34 +187,46 @@ export class AssetNames {
   }
 
   async #nameUnnamed(scope: FileScope) {
-    const { userId, project } = scope
-    const unnamed = await this.#store.all<{ number: number; path: string; mime: string; time: string }>(
+    const unnamed = await this.#unnamed(scope)
+    if (!unnamed.length) return
+    const labels = unnamed.some(({ path }) => nodeOf(path)) ? await this.#nodeLabels(scope) : undefined
+    await this.#store.transaction(() => this.#nameByPath(scope, unnamed, labels))
+  }
+
+  /** Folders have no names. */
+  #unnamed({ userId, project }: FileScope, ...path: [] | [string]) {
+    return this.#store.all<UnnamedRow>(
       `SELECT rowid AS number, path, mime, updated_at AS time FROM workspace_files
-       WHERE ${IN_PROJECT} AND display_name = '' AND mime <> ?`,
+       WHERE ${IN_PROJECT} AND display_name = '' AND mime <> ? ${path.length ? 'AND path = ?' : ''}`,
       userId,
       project,
       FOLDER_MIME,
+      ...path,
     )
-    if (!unnamed.length) return
-    const labels = unnamed.some(({ path }) => nodeOf(path)) ? await this.#nodeLabels(scope) : new Map()
-    await this.#store.transaction(async () => {
-      for (const { number, path, mime, time } of unnamed) {
-        const label = labels.get(nodeOf(path))
-        const generated = generatedAssetName(label ?? kindWord(mime), mime, time, number)
-        const name = path.startsWith('assets/')
-          ? safeAssetName(/\.[a-z\d]{1,10}$/i.test(label ?? '') ? label : generated, mime, path)
-          : assetDisplayName({ path, mime }, generated)
-        await this.#store.run(
-          `UPDATE workspace_files SET display_name = ?, name_revision = ?, name_source = 'legacy'
-           WHERE ${IN_PROJECT} AND path = ? AND display_name = ''`,
-          name,
-          crypto.randomUUID(),
-          userId,
-          project,
-          path,
-        )
-      }
-    })
+  }
+
+  async #nameByPath(
+    { userId, project }: FileScope,
+    unnamed: readonly UnnamedRow[],
+    labels?: ReadonlyMap<string, string>,
+  ) {
+    for (const { number, path, mime, time } of unnamed) {
+      const label = labels?.get(nodeOf(path) ?? '')
+      const generated = generatedAssetName(label ?? kindWord(mime), mime, time, number)
+      const ownName = label && /\.[a-z\d]{1,10}$/i.test(label) ? label : generated
+      const name = path.startsWith('assets/')
+        ? safeAssetName(ownName, mime, path)
+        : assetDisplayName({ path, mime }, generated)
+      await this.#store.run(
+        `UPDATE workspace_files SET display_name = ?, name_revision = ?, name_source = 'legacy'
+         WHERE ${IN_PROJECT} AND path = ? AND display_name = ''`,
+        name,
+        crypto.randomUUID(),
+        userId,
+        project,
+        path,
+      )
+    }
   }
 
   /** What the user called the nodes whose folders hold files. */

@@ -58,10 +58,21 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
     await serveFileContent(request, response, file, { headers: { 'cache-control': 'no-store' } })
   }
 
+  /** A writer may replace a file between our finding and opening it; the next look finds the new one. */
   async function read(call: RouteCall) {
-    const { request, response, context, url } = call
-    const path = url.searchParams.get('path')
+    const path = call.url.searchParams.get('path')
     if (path === null) return list(call)
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await readOnce(call, path)
+      } catch (error) {
+        if ((error as { status?: number }).status !== 404 || attempt === 3) throw error
+      }
+    }
+  }
+
+  async function readOnce(call: RouteCall, path: string) {
+    const { request, response, context, url } = call
     const file = await files.locate(context.userId, path)
     const wanted = Object.keys(derived).find(key => url.searchParams.get(key) === '1')
     const made = wanted && (await derive(call, file, derived[wanted]!))

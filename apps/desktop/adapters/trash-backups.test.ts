@@ -1,0 +1,63 @@
+import { existsSync, mkdtempSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TrashBackups } from './trash-backups.ts'
+
+let directory: string
+let backups: TrashBackups
+beforeEach(() => {
+  directory = mkdtempSync(join(tmpdir(), 'quor-trash-'))
+  backups = new TrashBackups(directory)
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => rmSync(directory, { recursive: true }))
+
+const ID = 'b0a7c1de-0000-4000-8000-000000000001'
+const unnamed = { referenced: async () => false, locked: <Result>(work: () => Promise<Result>) => work() }
+
+test('a backup stays while it is named or read, and then goes', async () => {
+  const path = await backups.create(ID, { bytes: Buffer.from('kept') })
+  const release = await backups.retain(ID, path)
+  expect(await backups.sweep(unnamed)).toEqual({ removed: 0, pending: 1, failed: 0 })
+  release()
+  const named = { ...unnamed, referenced: async (asked: string) => asked === path }
+  expect(await backups.sweep(named)).toEqual({ removed: 0, pending: 1, failed: 0 })
+  expect(await backups.sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
+  expect(existsSync(dirname(path))).toBe(false)
+  await expect(backups.retain(ID, path)).rejects.toMatchObject({
+    status: 503,
+    code: 'TRASH_BACKUP_FILE_MISSING',
+  })
+})
+
+test.each<[string, (path: string) => void]>([
+  ['TRASH_BACKUP_CHANGED', path => writeFileSync(path, 'changed')],
+  ['TRASH_BACKUP_UNKNOWN_CONTENT', path => writeFileSync(join(dirname(path), 'more'), '')],
+  [
+    'TRASH_BACKUP_MARKER_INVALID',
+    path => writeFileSync(join(dirname(path), 'cleanup.json'), ' '.repeat(4097)),
+  ],
+  [
+    'TRASH_BACKUP_FILE_INVALID',
+    path => {
+      unlinkSync(path)
+      symlinkSync('/etc/hostname', path)
+    },
+  ],
+])('%s: what somebody else has touched is neither read nor removed', async (code, touch) => {
+  const path = await backups.create(ID, { bytes: Buffer.from('kept') })
+  touch(path)
+  await expect(backups.retain(ID, path)).rejects.toMatchObject({ code })
+  expect(await backups.sweep(unnamed)).toEqual({ removed: 0, pending: 0, failed: 1 })
+  expect(existsSync(path)).toBe(true)
+})
+
+test('only our own names lead into the trash', async () => {
+  expect(() => backups.path(ID.toUpperCase())).toThrow(
+    expect.objectContaining({ code: 'TRASH_BACKUP_ID_INVALID' }),
+  )
+  await expect(backups.retain(ID, '/etc/hostname')).rejects.toMatchObject({
+    code: 'TRASH_BACKUP_PATH_INVALID',
+  })
+})
