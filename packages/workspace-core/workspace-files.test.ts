@@ -109,6 +109,7 @@ test('a stream that breaks off, or is too long, leaves nothing', async () => {
     })(),
   )
   await expect(write(broken)).rejects.toThrow('gone')
+  await expect(write(new Readable().destroy(new Error('gone early')))).rejects.toThrow('gone early')
   expect([await paths(), blobs()]).toEqual([[], 0])
   expect(await write(Readable.from([Buffer.from('abc')]), 3)).toMatchObject({
     size: 3,

@@ -69,6 +69,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
     },
 
     async writeStream(userId, { stream, signal, maxBytes, overwrite, revision = null, ...write }) {
+      stream.on('error', () => undefined) // it may break off before anybody reads it
       try {
         const mime = cleanMime(write.mime)
         const file: IncomingFile = {

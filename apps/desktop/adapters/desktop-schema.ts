@@ -16,6 +16,7 @@ export const DESKTOP_SCHEMA = `
     created_at TEXT NOT NULL
   );
   CREATE INDEX IF NOT EXISTS desktop_tasks_history ON desktop_tasks (project_id, account, created_at DESC);
+  CREATE INDEX IF NOT EXISTS desktop_tasks_status ON desktop_tasks (account, status);
   -- Which cloud account a project belongs to; base holds its name there and whether it was removed.
   CREATE TABLE IF NOT EXISTS desktop_sync (
     project_id TEXT NOT NULL,

@@ -25,10 +25,11 @@ export function createAccountLifetime(cloud: CloudGateway) {
     /** Ends only when the server stops. */
     signal: lifetime.signal,
 
-    /** `changed` is what callers hear when another account has signed in meanwhile. */
-    begin(changed: string): AccountWork {
+    /** For `owner`, or whoever is signed in. `changed` is what callers hear once that is somebody else. */
+    begin(changed: string, owner = cloud.account): AccountWork {
       const { account, authRevision } = cloud
       if (!account) throw failure('请先登录账号', 401)
+      if (account !== owner) throw failure(changed, 409)
       const signal = AbortSignal.any([lifetime.signal, session.signal])
       const isCurrent = () =>
         cloud.account === account && cloud.authRevision === authRevision && !cloud.sessionChanging

@@ -83,7 +83,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   async function submitOnce(order: GenerationTaskRecord, request: JsonRecord) {
     const known = await tasks.insert(order)
     if (known) return known
-    const work = accounts.begin('账号已切换')
+    const work = accounts.begin('账号已切换', order.account)
     try {
       await ensureMediaProtocol()
       const prepared = await work.keep(references.prepare(order.project_id, request))
@@ -110,33 +110,36 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   async function accept(task: GenerationTaskRecord, reply: unknown) {
     assertTaskReply(task, reply)
     const next = await tasks.change(task, current => takeReply(current, reply))
-    if (next.status === 'saving') void save(next)
+    if (next.status === 'saving') startSaving(next)
     return next
   }
 
-  function save(task: GenerationTaskRecord) {
-    return saves.run(task.request_id, async () => {
-      const work = accounts.begin('账号已切换，原任务仍可取回')
+  /** Goes on in the background; what fails is taken up again by a later poll. */
+  function startSaving(task: GenerationTaskRecord) {
+    const saving = saves.run(task.request_id, async () => {
+      const work = accounts.begin('账号已切换，原任务仍可取回', task.account)
       await results.save(task, work).catch(async error => {
         if (!work.isCurrent() || accounts.signal.aborted) return
-        console.warn('[tasks] Results wait at the cloud:', task.request_id, error)
+        console.warn('[tasks] Results wait at the cloud:', task.request_id, (error as Error).message)
         await postpone(task, error)
       })
     })
+    saving.catch(() => {})
   }
 
   const postpone = (task: GenerationTaskRecord, error: unknown) =>
     tasks.change(task, current => postponeSaving(current, error, Date.now()), { orRemember: true })
 
   async function ask(task: GenerationTaskRecord, path: string, request: CloudRequest, limit: number) {
-    const work = accounts.begin('Quorvex账户已切换，请重新读取原任务')
+    const work = accounts.begin('Quorvex账户已切换，请重新读取原任务', task.account)
     try {
       return await accept(task, await work.keep(cloud.json(path, { ...request, signal: work.within(limit) })))
     } catch (error) {
       work.assertCurrent()
       const { status } = error as CloudFailure
-      if (status === 404 && !submissions.get(task.request_id))
-        return tasks.change(task, current => settleMissing(current, Date.now()))
+      const unsent = submissions.get(task.request_id)
+      if (status === 404 && task.status !== 'saving')
+        return unsent ? task : tasks.change(task, current => settleMissing(current, Date.now()))
       if (status === 410) return tasks.change(task, current => expire(current, error as CloudFailure))
       await postpone(task, error)
       throw error
@@ -157,7 +160,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     if (status === 'saving') {
       if ((result.savingRetry?.at ?? 0) > Date.now()) return task
       if (await results.isComplete(task)) {
-        void save(task)
+        startSaving(task)
         return task
       }
     } else if (result.cancellationRequested) {
@@ -210,7 +213,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     /** The project file of a finished video. */
     async restore(reference: TaskReference) {
       const { status, result, project_id } = await ownTask(reference)
-      if (status === 'expired') throw failure(result.error || '任务已过期', 410)
+      if (status === 'expired') throw failure('任务已过期', 410)
       if (isFinal(status) && !result.video?.path) throw failure('这条任务没有可取回的视频')
       const path = result.video?.path ?? ''
       if (path) await files.stat(LOCAL_USER, path, project_id)

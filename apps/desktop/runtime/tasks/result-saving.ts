@@ -22,8 +22,8 @@ import type { GenerationTaskRecord, TaskReference } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 
 const kinds = {
-  image: { word: '图片', downloadMs: 120_000 },
-  video: { word: '视频', downloadMs: 600_000 },
+  image: { word: () => translate('图片'), downloadMs: 120_000 },
+  video: { word: () => translate('视频'), downloadMs: 600_000 },
 }
 
 /** Brings the results of a finished task into the project, each of them once. */
@@ -50,7 +50,7 @@ export function createResultSaving(
   }
 
   async function nameFor(task: GenerationTaskRecord, signal: AbortSignal) {
-    const word = translate(kinds[task.kind].word)
+    const word = kinds[task.kind].word()
     const title = await canvasTitle(files, task, signal)
     return { title: title || word, createdAt: task.created_at, operation: title ? word : '' }
   }

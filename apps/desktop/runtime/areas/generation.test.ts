@@ -1,0 +1,346 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { GenerationJob } from '#contracts/generation-records'
+import type { CanvasNode } from '#creative-core/canvas-document'
+import { canvasMediaPath } from '#creative-core/canvas-media'
+import { makeMedia, probeVideo } from '#media-core/testing/media'
+import { areas } from '#runtime/areas'
+import type { RuntimeServices } from '#runtime/services'
+import { startTestRuntime } from '#runtime/start-test-runtime'
+import { startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
+
+let cloud: TestCloud
+let runtime: Awaited<ReturnType<typeof startTestRuntime>>
+let services: RuntimeServices
+/** What the app has asked of the cloud. */
+let requests: string[] = []
+beforeAll(async () => {
+  vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
+  cloud = await startTestCloud()
+  const requestFetch: typeof fetch = (url, init) => {
+    requests.push(`${init?.method} ${new URL(String(url)).pathname}`)
+    return fetch(url, init)
+  }
+  runtime = await startTestRuntime({ origin: cloud.origin, requestFetch }, [
+    ...areas,
+    all => {
+      services = all
+      return {}
+    },
+  ])
+})
+afterAll(async () => {
+  await runtime?.stop()
+  await cloud?.stop()
+})
+beforeEach(async () => {
+  await signIn(`${randomUUID()}@example.com`)
+  requests = []
+})
+
+const signIn = (email: string) =>
+  runtime.ask('POST', '/api/imagine/email/verify-code', { email, code: '123456' })
+
+async function balance() {
+  const { body } = await runtime.ask('GET', '/api/imagine/session?fresh=1')
+  return body.session.user.points as number
+}
+
+function order(changes: object = {}) {
+  const requestId = randomUUID()
+  const names = { requestId, idempotencyKey: requestId, async: true, outputDirectory: 'pictures' }
+  return { model: 'gpt-image-2', prompt: '雪地里的狐狸', size: '256x256', count: 1, ...names, ...changes }
+}
+
+const clip = { model: 'seedance-2.0', mode: 'text', duration: 5, resolution: '480p', ratio: '16:9' }
+
+const submit = (request: object) =>
+  runtime.ask('POST', `/api/imagine/${'mode' in request ? 'video' : 'generate'}`, request)
+const ask = (id: string, action = '') =>
+  runtime.ask(action ? 'POST' : 'GET', `/api/imagine/generation/${id}${action}`, action ? {} : undefined)
+
+async function until(id: string, ...states: (string | undefined)[]): Promise<GenerationJob> {
+  for (let tries = 0; tries < 300; tries++) {
+    const { body } = await ask(id)
+    if (states.includes(body.status)) return body
+    await pause(50)
+  }
+  throw new Error(`The task did not become ${states}.`)
+}
+
+const fileUrl = (path: string) => `/api/imagine/workspace/files?path=${encodeURIComponent(path)}`
+
+/** As if the time had passed meanwhile; timers go on as before. */
+function passTime(milliseconds: number) {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + milliseconds })
+  onTestFinished(() => void vi.useRealTimers())
+}
+
+test('a picture is ordered once under its id, saved in the project, and confirmed to the cloud', async () => {
+  const request = order()
+  const { quote, points } = (await runtime.ask('POST', '/api/imagine/estimate', request)).body
+  const before = await balance()
+  const replies = await Promise.all([submit({ ...request, expectedQuote: quote }), submit(request)])
+  expect(replies.map(({ body }) => body.requestId)).toEqual([request.requestId, request.requestId])
+
+  const { images, delivery } = await until(request.requestId, 'succeeded')
+  const path = `${request.outputDirectory}/${request.requestId}-0.png`
+  expect(images).toMatchObject([{ path, mime: 'image/png', downloadSource: 'platform-download' }])
+  expect(delivery).toEqual({ target: 'desktop', status: 'saved' })
+  const file = await runtime.request(images![0]!.url!)
+  expect([file.status, file.headers.get('content-type')]).toEqual([200, 'image/png'])
+  expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(1)
+  await vi.waitFor(() => expect(requests.filter(sent => sent.endsWith('/delivered'))).toHaveLength(1))
+  expect(await balance()).toBe(before - points)
+
+  expect((await submit(request)).body).toMatchObject({ status: 'succeeded', images: [{ path }] })
+  expect(await submit({ ...request, prompt: '猫' })).toMatchObject({
+    status: 409,
+    body: { error: '原任务参数已变化，请继续取回原任务；如需新参数，请使用新的任务编号' },
+  })
+  expect(await submit({ ...request, outputDirectory: 'other' })).toMatchObject({
+    status: 409,
+    body: { error: '任务编号已绑定其他项目或账号' },
+  })
+})
+
+test('a price that has changed refuses the order and costs nothing', async () => {
+  const request = order()
+  const { quote } = (await runtime.ask('POST', '/api/imagine/estimate', request)).body
+  const before = await balance()
+  await cloud.control('reprice')
+  expect(await submit({ ...request, expectedQuote: quote })).toEqual({
+    status: 409,
+    body: { error: '模型价格刚刚发生变化，请重新询价后再提交' },
+  })
+  expect((await ask(request.requestId)).body).toMatchObject({ status: 'failed', submissionUncertain: false })
+  expect(await balance()).toBe(before)
+})
+
+test('a cancelled job is paid for only when it was running', async () => {
+  const before = await balance()
+  const waiting = order({ prompt: '!wait 20\n山' })
+  await submit(waiting)
+  const free = (await ask(waiting.requestId, '/cancel')).body
+  expect(free).toMatchObject({ status: 'cancelled', chargedPoints: 0, balance: before })
+
+  const running = order({ prompt: '!slow 20\n山' })
+  const { points } = (await submit(running)).body
+  await until(running.requestId, 'running')
+  const paid = (await ask(running.requestId, '/cancel')).body
+  expect(paid).toMatchObject({ status: 'cancelled', chargedPoints: points, balance: before - points })
+  expect(await balance()).toBe(before - points)
+})
+
+test('three pictures land on a canvas that is closed, and landing again changes no byte', async () => {
+  const nodeId = randomUUID()
+  const request = order({ count: 3, outputDirectory: `assets/${nodeId}` })
+  const node = {
+    id: nodeId,
+    type: 'remote-imageGenerationNode',
+    position: { x: 100, y: 50 },
+    data: {
+      label: '狐狸',
+      taskRequestId: request.requestId,
+      taskOutputPath: '',
+      taskExtraNodeIds: ['second'],
+    },
+  }
+  const viewport = { x: 0, y: 0, zoom: 1 }
+  const canvas = { quorvexCanvas: true, nodes: [node], edges: [], viewport }
+  const content = JSON.stringify(canvas)
+  const written = { operation: 'write', path: '画布.json', revision: null, content, encoding: 'text' }
+  expect((await runtime.ask('POST', '/api/imagine/workspace/files', written)).status).toBe(200)
+
+  await submit(request)
+  const { images = [] } = await until(request.requestId, 'succeeded')
+  const read = async () => (await runtime.request(fileUrl('画布.json'))).text()
+  const delivered = await read()
+  const { nodes } = JSON.parse(delivered)
+  const shown = (nodes as CanvasNode[]).map(({ id, position, data = {} }) => [
+    id,
+    position?.x,
+    data.label,
+    canvasMediaPath(data.outputs, 'image'),
+  ])
+  expect(shown).toEqual([
+    [nodeId, 100, '狐狸', images[0]?.path],
+    ['second', 860, '狐狸 · 2', images[1]?.path],
+    [`${request.requestId}-result-3`, 1620, '狐狸 · 3', images[2]?.path],
+  ])
+  expect(nodes[0].data).not.toHaveProperty('taskRequestId')
+  const { entries } = (await runtime.ask('GET', '/api/imagine/workspace/files')).body
+  const saved = entries.filter(({ path }: { path: string }) => path.startsWith(`assets/${nodeId}/`))
+  expect(saved.map(({ displayName }: { displayName: string }) => displayName)).toEqual(
+    Array(3).fill(expect.stringMatching(/^狐狸_图片_\d{8}_\d{3}\.png$/)),
+  )
+
+  const key = `delivery:${request.requestId}`
+  const confirmed = () =>
+    vi.waitFor(
+      async () =>
+        expect(await services.store.get('SELECT 1 FROM desktop_meta WHERE key = ?', key)).toBeUndefined(),
+      5000,
+    )
+  await confirmed()
+  // as if the app had ended before it had noted that the canvas has them
+  const [task] = await services.store.all<{ result: string; account: string }>(
+    'SELECT result, account FROM desktop_tasks WHERE request_id = ?',
+    request.requestId,
+  )
+  const { files } = JSON.parse(task!.result).localDownload
+  const results = files.map(({ key, ...file }: { key: string }) => ({ ...file, id: key.slice(3) }))
+  const record = {
+    account: task!.account,
+    project: 'default',
+    results,
+    savedFiles: files,
+    canvasSaved: false,
+  }
+  await services.store.run('INSERT INTO desktop_meta VALUES (?, ?)', key, JSON.stringify(record))
+  await confirmed()
+  expect(await read()).toBe(delivered)
+})
+
+test('an account that leaves finds its job again when it returns', async () => {
+  await signIn('ann@example.com')
+  const request = order({ prompt: '!slow 1\n海' })
+  await submit(request)
+  await signIn('bob@example.com')
+  expect(await ask(request.requestId)).toMatchObject({
+    status: 401,
+    body: { error: '请登录提交此任务的账号' },
+  })
+  expect((await runtime.ask('GET', '/api/imagine/history')).body.items).toEqual([])
+  await signIn('ann@example.com')
+  await until(request.requestId, 'succeeded')
+})
+
+test('references are sent once, whoever names them', async () => {
+  const source = order()
+  await submit(source)
+  const [picture] = (await until(source.requestId, 'succeeded')).images!
+  const bytes = await (await runtime.request(picture!.url!)).arrayBuffer()
+  const put = { method: 'PUT', headers: { origin: runtime.address, 'content-type': 'image/png' } }
+  await runtime.request(fileUrl('同一张.png'), {
+    ...put,
+    body: Buffer.concat([Buffer.from(bytes), Buffer.of(0)]),
+  })
+  await runtime.request(fileUrl('又一张.png'), {
+    ...put,
+    body: Buffer.concat([Buffer.from(bytes), Buffer.of(0)]),
+  })
+
+  const referenceFiles = [{ path: '同一张.png' }, { path: '又一张.png' }]
+  const orders = [order({ referenceFiles }), order({ referenceFiles })]
+  const estimate = await runtime.ask('POST', '/api/imagine/estimate', orders[0])
+  expect(estimate.body.points).toBeGreaterThan(0)
+  const replies = await Promise.all(orders.map(submit))
+  expect(replies.map(({ status }) => status)).toEqual([200, 200])
+  expect(requests.filter(sent => sent.startsWith('PUT'))).toHaveLength(1)
+
+  const { url } = (await runtime.ask('POST', '/api/imagine/reference-url', { path: '同一张.png' })).body
+  expect((await fetch(url)).headers.get('content-type')).toBe('image/png')
+  const stale = order({ referenceFiles: [{ path: '同一张.png', revision: 'old' }] })
+  expect(await submit(stale)).toMatchObject({ status: 409, body: { error: '参考素材已更新，请重新读取' } })
+})
+
+test('a photograph that lies on its side is sent upright', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvex-photograph-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const lying = await readFile(makeMedia(join(folder, 'lying.jpg'), 'testsrc=s=64x48', ['-frames:v', '1']))
+  // a camera's note that the picture has to be turned by a quarter
+  const note = Buffer.from('ffe1002245786966000049492a0008000000010012010300010000000600000000000000', 'hex')
+  const body = Buffer.concat([lying.subarray(0, 2), note, lying.subarray(2)])
+  const headers = { origin: runtime.address, 'content-type': 'image/jpeg' }
+  await runtime.request(fileUrl('照片.jpg'), { method: 'PUT', headers, body })
+
+  const { url } = (await runtime.ask('POST', '/api/imagine/reference-url', { path: '照片.jpg' })).body
+  const upright = join(folder, 'upright.jpg')
+  await writeFile(upright, await (await fetch(url)).bytes())
+  expect(probeVideo(upright)).toMatchObject({ width: 48, height: 64 })
+})
+
+test('the history of a project can be paged and filtered, and a folder leads to its task', async () => {
+  const picture = order()
+  const film = order({ ...clip, outputDirectory: 'assets/film' })
+  await submit(picture)
+  await submit(film)
+  const { video } = await until(film.requestId, 'succeeded')
+  await until(picture.requestId, 'succeeded')
+  expect((await ask(film.requestId, '/restore')).body).toEqual({ path: video!.metadata!.workspacePath })
+
+  const history = async (query: string) => (await runtime.ask('GET', `/api/imagine/history?${query}`)).body
+  const ids = ({ items }: { items: { id: string }[] }) => items.map(({ id }) => id)
+  const all = await history('view=list&summaryFrom=2000-01-01')
+  expect([ids(all), all.total, all.summary]).toEqual([[film.requestId, picture.requestId], 2, { runs: 2 }])
+  expect(ids(await history('page=2&limit=1'))).toEqual([picture.requestId])
+  expect(ids(await history('kind=video'))).toEqual([film.requestId])
+  expect(ids(await history('model=gpt-image-2'))).toEqual([picture.requestId])
+  expect((await history('limit=101')).error).toBe('历史记录页码或数量无效')
+
+  const node = async (kind: string) =>
+    (await runtime.ask('GET', `/api/imagine/${kind}/node?outputDirectory=assets%2Ffilm`)).body
+  expect(await node('video')).toMatchObject({ ok: true, task: { requestId: film.requestId } })
+  expect(await node('generation')).toEqual({ ok: true, task: null })
+})
+
+test('an order whose reply was lost is found, not made again', async () => {
+  const before = await balance()
+  const request = order({ prompt: '!lost\n船' })
+  expect(await submit(request)).toMatchObject({
+    status: 200,
+    body: { status: 'confirming', submissionUncertain: true },
+  })
+  const { points } = await until(request.requestId, 'succeeded')
+  expect(await balance()).toBe(before - points!)
+})
+
+test('a download that breaks off is tried again later, and nothing is made anew', async () => {
+  const request = order({ prompt: '!cut\n桥' })
+  await submit(request)
+  await vi.waitFor(async () => expect((await ask(request.requestId)).body.savingRetry).toBeDefined(), 5000)
+  expect((await ask(request.requestId)).body).toMatchObject({
+    status: 'saving',
+    images: [],
+    error: '生成已完成，文件暂未保存到此设备；请检查网络和此设备存储，应用会自动取回原任务，不会重新生成。',
+    savingRetry: { attempt: 1 },
+  })
+  passTime(31_000)
+  await until(request.requestId, 'succeeded')
+  expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(1)
+})
+
+test('a job that the cloud never knew fails after ten minutes', async () => {
+  const request = order({ prompt: '!missing\n塔' })
+  await submit(request)
+  passTime(9 * 60_000)
+  await ask(request.requestId)
+  expect((await ask(request.requestId)).body.status).not.toBe('failed')
+  passTime(60_000)
+  expect((await until(request.requestId, 'failed')).error).toBe(
+    '没有找到这条生成任务，本次未扣费，请重新发起',
+  )
+})
+
+test.each([
+  ['!busy', 200, { status: 'confirming' }],
+  ['!poor', 402, { error: '积分不足，请先充值后生成' }],
+  ['!active other-job-0000000001', 409, { activeRequestId: 'other-job-0000000001' }],
+])('an order that meets %s', async (command, status, body) => {
+  expect(await submit(order({ prompt: `${command}\n猫` }))).toMatchObject({ status, body })
+})
+
+test.each([
+  ['!gone', { status: 'expired', error: '任务已过期' }],
+  ['!purged', { status: 'expired', images: [] }],
+  ['!moderated', { status: 'failed', errorExplanation: { category: 'moderation' } }],
+])('a job that ends with %s', async (command, job) => {
+  const request = order({ prompt: `${command}\n猫` })
+  await submit(request)
+  expect(await until(request.requestId, job.status)).toMatchObject(job)
+})

@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest'
+import {
+  type CloudFailure,
+  expire,
+  failSubmission,
+  interruptPreparation,
+  postponeSaving,
+  requestCancellation,
+  settleMissing,
+  summarizeRequest,
+  takeReply,
+} from './task-changes.ts'
+import type { GenerationTaskRecord, TaskResult } from './task-record.ts'
+
+const CREATED = '2026-01-01T00:00:00.000Z'
+
+function task(result: Partial<TaskResult> & Pick<TaskResult, 'status'>): GenerationTaskRecord {
+  return {
+    request_id: 'request-000000000001',
+    project_id: 'default',
+    directory: 'assets/node',
+    kind: 'image',
+    account: 'ann',
+    status: result.status,
+    result: { requestId: 'request-000000000001', model: 'm', prompt: '山', ...result },
+    created_at: CREATED,
+  }
+}
+
+const sent = task({ status: 'submitting' })
+
+test.each<[string, GenerationTaskRecord, CloudFailure, string | undefined]>([
+  ['a refusal', sent, { message: '余额不足', status: 402 }, 'failed'],
+  ['a time-out of the cloud', sent, { message: '', status: 408 }, 'confirming'],
+  ['a broken service', sent, { message: '', status: 503 }, 'confirming'],
+  ['one that says it took nothing', sent, { message: '', status: 503, submissionNotStarted: true }, 'failed'],
+  ['a lost connection', sent, { message: 'terminated' }, 'confirming'],
+  [
+    'anything before the order left',
+    task({ status: 'submitting', submissionPhase: 'preparing' }),
+    { message: '' },
+    'failed',
+  ],
+  ['news that a poll has overtaken', task({ status: 'running' }), { message: 'terminated' }, undefined],
+])('after %s the order is known to have failed, or is asked about', (_what, order, error, status) => {
+  expect(failSubmission(order, error)?.status).toBe(status)
+})
+
+test.each<[from: TaskResult['status'], told: TaskResult['status'], next: string | undefined]>([
+  ['confirming', 'queued', 'queued'],
+  ['running', 'queued', undefined],
+  ['saving', 'running', undefined],
+  ['saving', 'succeeded', 'saving'],
+  ['saving', 'expired', 'expired'],
+  ['succeeded', 'failed', undefined],
+])('a task that is %s and hears "%s" never goes back', (from, told, next) => {
+  expect(takeReply(task({ status: from }), { status: told })?.status).toBe(next)
+})
+
+test('a job that failed in doubt is still followed', () => {
+  const doubtful = task({ status: 'failed', parameters: { submissionUncertain: true } })
+  expect(takeReply(doubtful, { status: 'running' })?.status).toBe('running')
+})
+
+test('what the cloud tells never replaces what only this device knows', () => {
+  const fingerprint = 'f'.repeat(64)
+  const known = task({ status: 'running', requestFingerprint: fingerprint, cancellationRequested: true })
+  const told = {
+    status: 'running',
+    accessToken: 'secret',
+    requestFingerprint: 'x',
+    prompt: '',
+    progress: 5,
+  } as const
+  const next = takeReply(known, told)
+  expect(next).toMatchObject({
+    requestFingerprint: fingerprint,
+    prompt: '山',
+    progress: 5,
+    cancellationRequested: true,
+  })
+  expect(next).not.toHaveProperty('accessToken')
+})
+
+test('a job that the cloud never knew is settled as the user wanted it', () => {
+  const after = (minutes: number) => Date.parse(CREATED) + minutes * 60_000
+  expect(settleMissing(sent, after(9))).toBeUndefined()
+  expect(settleMissing(sent, after(10))).toMatchObject({ status: 'failed', submissionUncertain: false })
+  const unwanted = task({ status: 'confirming', cancellationRequested: true })
+  expect(settleMissing(unwanted, after(10))).toMatchObject({ status: 'cancelled', error: '' })
+  expect(settleMissing(task({ status: 'saving' }), after(10))).toBeUndefined()
+})
+
+test('what was never sent is cancelled at once, and fails when the app has ended', () => {
+  const preparing = { ...sent, result: summarizeRequest(sent.request_id, {}) }
+  expect(requestCancellation(preparing)).toMatchObject({ status: 'cancelled', ok: true })
+  expect(interruptPreparation(preparing)).toMatchObject({ status: 'failed', ok: false })
+  expect(requestCancellation(sent)).toMatchObject({ status: 'submitting', cancellationRequested: true })
+  expect(interruptPreparation(sent)).toBeUndefined()
+})
+
+test('saving is tried again after growing pauses, and says what is in its way', () => {
+  let saving = task({ status: 'saving' })
+  const pauses = Array.from({ length: 22 }, () => {
+    const result = postponeSaving(saving, { cause: { code: 'ENOSPC' } }, 0)!
+    saving = { ...saving, result }
+    return result.savingRetry!.at / 1000
+  })
+  expect(pauses.slice(0, 6)).toEqual([30, 60, 120, 240, 300, 300])
+  expect(saving.result.savingRetry!.attempt).toBe(20)
+  expect(saving.result.error).toContain('空间不足')
+  expect(postponeSaving(task({ status: 'running' }), {}, 0)).toBeUndefined()
+})
+
+test('a job that the cloud has dropped waits for no delivery', () => {
+  const delivery = { target: 'desktop', status: 'pending' } as const
+  expect(expire(task({ status: 'running', delivery }), { message: '任务已过期' })).toMatchObject({
+    status: 'expired',
+    error: '任务已过期',
+    delivery: { status: 'expired' },
+  })
+})
