@@ -1,4 +1,7 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeMedia } from '#media-core/testing/media'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
@@ -11,7 +14,7 @@ const FILES = '/api/imagine/workspace/files'
 const at = (path: string, more = '') => `${FILES}?path=${encodeURIComponent(path)}${more}`
 
 const ask = (method: string, path: string, body?: unknown) => runtime.ask(method, path, body)
-const put = (path: string, body: string, more = '', headers: Record<string, string> = {}) =>
+const put = (path: string, body: BodyInit, more = '', headers: Record<string, string> = {}) =>
   runtime.request(at(path, more), {
     method: 'PUT',
     headers: { origin: runtime.address, 'content-type': 'image/png', ...headers },
@@ -100,6 +103,24 @@ test('two pages save one canvas: both keep their work, and neither overwrites th
     body: { error: '画布已在其他页面更新，请刷新页面后继续' },
   })
   expect(await stored()).toEqual([node('a', 'one'), node('b', 'two')])
+})
+
+test('media are also there as a picture, a copy to play and levels to draw', async () => {
+  const sound = ['-f', 'lavfi', '-i', 'sine=d=1', '-shortest']
+  const film = makeMedia(join(runtime.webRoot, 'a.mp4'), 'testsrc=s=640x360:d=1:r=10', sound)
+  await put('a.mp4', readFileSync(film), '&exclusive=1', { 'content-type': 'video/mp4' })
+  const revision = (await ask('GET', FILES)).body.entries[0].revision
+  const get = async (more: string) => {
+    const { status, headers } = await runtime.request(at('a.mp4', more))
+    return [status, headers.get('content-type'), headers.get('x-workspace-revision')]
+  }
+  expect(await get('&preview=1&previewSize=320')).toEqual([200, 'image/jpeg', revision])
+  expect(await get('&playback=1&playbackQuality=source')).toEqual([200, 'video/mp4', revision])
+  await put('a.m4a', readFileSync(film), '&exclusive=1', { 'content-type': 'audio/mp4' })
+  expect((await ask('GET', at('a.m4a', '&waveform=1'))).body.peaks).toHaveLength(128)
+  const silence = at('a.mp4', '&silence=1&thresholdDb=-50')
+  expect((await ask('GET', silence)).body).toMatchObject({ revision, thresholdDb: -50, minSilence: 0.4 })
+  expect((await ask('GET', at('a.mp4', '&silence=1&thresholdDb=loud'))).status).toBe(422)
 })
 
 const hostile = ['../x', 'a/../../x', '/etc/passwd', 'a//b', './a', 'a\\b', 'a\0b', '_blobs/x', '.ssh/id', '']
