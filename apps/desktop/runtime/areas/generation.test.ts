@@ -18,12 +18,17 @@ let runtime: Awaited<ReturnType<typeof startTestRuntime>>
 let services: RuntimeServices
 /** What the app has asked of the cloud. */
 let requests: string[] = []
+/** What its replies to orders wait for. */
+let gate: Promise<void> | undefined
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
   cloud = await startTestCloud()
-  const requestFetch: typeof fetch = (url, init) => {
-    requests.push(`${init?.method} ${new URL(String(url)).pathname}`)
-    return fetch(url, init)
+  const requestFetch: typeof fetch = async (url, init) => {
+    const { pathname } = new URL(String(url))
+    const reply = await fetch(url, init)
+    requests.push(`${init?.method} ${pathname}`)
+    if (pathname.endsWith('/desktop/generate')) await gate
+    return reply
   }
   runtime = await startTestRuntime({ origin: cloud.origin, requestFetch }, [
     ...areas,
@@ -125,6 +130,8 @@ test('a cancelled job is paid for only when it was running', async () => {
   const before = await balance()
   const waiting = order({ prompt: '!wait 20\n山' })
   await submit(waiting)
+  expect(await services.tasks.pending('default')).toMatchObject([{ requestId: waiting.requestId }])
+  expect(await services.files.hooks.canvasCleanupReferences!('local', 'default')).toEqual(['pictures'])
   const free = (await ask(waiting.requestId, '/cancel')).body
   expect(free).toMatchObject({ status: 'cancelled', chargedPoints: 0, balance: before })
 
@@ -206,11 +213,16 @@ test('three pictures land on a canvas that is closed, and landing again changes 
   expect(await read()).toBe(delivered)
 })
 
-test('an account that leaves finds its job again when it returns', async () => {
+test('an account that leaves in the middle of its order finds the job when it returns', async () => {
   await signIn('ann@example.com')
-  const request = order({ prompt: '!slow 1\n海' })
-  await submit(request)
+  const request = order()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  gate = promise
+  const submitted = submit(request)
+  await vi.waitUntil(() => requests.some(sent => sent.endsWith('/desktop/generate')))
   await signIn('bob@example.com')
+  resolve()
+  expect(await submitted).toEqual({ status: 409, body: { error: '账号已切换，原任务仍保留在原账号' } })
   expect(await ask(request.requestId)).toMatchObject({
     status: 401,
     body: { error: '请登录提交此任务的账号' },
@@ -218,6 +230,7 @@ test('an account that leaves finds its job again when it returns', async () => {
   expect((await runtime.ask('GET', '/api/imagine/history')).body.items).toEqual([])
   await signIn('ann@example.com')
   await until(request.requestId, 'succeeded')
+  expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(1)
 })
 
 test('references are sent once, whoever names them', async () => {
@@ -313,6 +326,24 @@ test('a download that breaks off is tried again later, and nothing is made anew'
   passTime(31_000)
   await until(request.requestId, 'succeeded')
   expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(1)
+})
+
+test('of results that the cloud has dropped, those on this device are still shown', async () => {
+  const request = order({ prompt: '!cut\n两座桥', count: 2 })
+  await submit(request)
+  const attempt = async (number: number) =>
+    vi.waitFor(
+      async () => expect((await ask(request.requestId)).body.savingRetry?.attempt).toBe(number),
+      5000,
+    )
+  await attempt(1)
+  passTime(31_000)
+  await attempt(2) // the first picture is here, the second has broken off
+  await cloud.control('purge')
+  passTime(61_000)
+  const { localRecovery } = await until(request.requestId, 'expired')
+  const path = `pictures/${request.requestId}-0.png`
+  expect(localRecovery).toMatchObject({ total: 2, saved: 1, items: [{ index: 0, path }] })
 })
 
 test('a job that the cloud never knew fails after ten minutes', async () => {

@@ -3,6 +3,7 @@ import { isRecord } from '#contracts/json'
 import { validCanvas } from '#creative-core/canvas-document'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
+import { canvasText } from './canvas-text.ts'
 import type { GenerationTaskRecord } from './task-record.ts'
 
 const MAX_CANVAS_BYTES = 16 * 1024 * 1024
@@ -15,7 +16,7 @@ export async function canvasTitle(files: WorkspaceFiles, task: GenerationTaskRec
   for (const { path, size } of await files.list(LOCAL_USER, task.project_id)) {
     if (!/\.json$/i.test(path) || /^(assets|agent|providers|settings)\//i.test(path)) continue
     if (size > MAX_CANVAS_BYTES || signal.aborted) continue
-    const canvas = await readJson(files, path, task.project_id)
+    const canvas = await readJson(canvasText(files, task.project_id, path, nodeId))
     const node = validCanvas(canvas) ? canvas.nodes.find(({ id }) => id === nodeId) : undefined
     const { label, taskRequestId } = isRecord(node?.data) ? node.data : {}
     const title = typeof label === 'string' ? label.trim() : ''
@@ -26,9 +27,9 @@ export async function canvasTitle(files: WorkspaceFiles, task: GenerationTaskRec
   return labels.size === 1 ? only : ''
 }
 
-async function readJson(files: WorkspaceFiles, path: string, project: string): Promise<unknown> {
+async function readJson(text: Promise<string>): Promise<unknown> {
   try {
-    return JSON.parse((await files.read(LOCAL_USER, path, project)).bytes.toString())
+    return JSON.parse(await text)
   } catch {
     return undefined // no canvas then
   }

@@ -212,11 +212,11 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
 
     /** The project file of a finished video. */
     async restore(reference: TaskReference) {
-      const { status, result, project_id } = await ownTask(reference)
-      if (status === 'expired') throw failure('任务已过期', 410)
-      if (isFinal(status) && !result.video?.path) throw failure('这条任务没有可取回的视频')
-      const path = result.video?.path ?? ''
-      if (path) await files.stat(LOCAL_USER, path, project_id)
+      const task = await ownTask(reference)
+      if (task.status === 'expired') throw failure('任务已过期', 410)
+      const path = task.result.video?.path ?? ''
+      if (path) await files.stat(LOCAL_USER, path, task.project_id)
+      else if (isSettled(task)) throw failure('这条任务没有可取回的视频')
       return { path }
     },
 

@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import { assertDeliveryResults, type DeliveryResult } from '#contracts/media-delivery'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import { patchCanvasMediaFiles } from '#creative-core/canvas-media-delivery'
+import { canvasText } from './canvas-text.ts'
 import { SingleFlight } from './single-flight.ts'
 import { isUntouched } from './task-media.ts'
 import type { GenerationTaskRecord, TaskFile } from './task-record.ts'
@@ -41,7 +42,7 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
     const items = media.map(({ path = '', mime = '', downloadSource }) => ({ path, mime, downloadSource }))
     const access = {
       list: async () => (await files.list(LOCAL_USER, project_id)).map(({ path }) => path),
-      read: async (path: string) => (await files.read(LOCAL_USER, path, project_id)).bytes.toString(),
+      read: (path: string) => canvasText(files, project_id, path, nodeId),
       write: (path: string, text: string) =>
         files.upsert(LOCAL_USER, path, 'application/json', Buffer.from(text), project_id),
     }

@@ -34,6 +34,7 @@ export function createResultSaving(
   /** The results, each with its file, for a task that is being saved. */
   async function inspect(task: GenerationTaskRecord) {
     const items = taskResultItems(task.kind, task.result.localDownload!.source)
+    if (!items.length) throw failure('生成结果未返回原始文件地址')
     const saved = await savedTaskFiles(files, task)
     return items.map((item, index) => ({
       item,
@@ -141,8 +142,8 @@ export function createResultSaving(
     save,
     /** Whether all files are here already, so that the cloud needn't be asked. */
     async isComplete(task: GenerationTaskRecord) {
-      const results = await inspect(task).catch(() => [])
-      return results.length > 0 && results.every(({ file }) => file)
+      const results = await inspect(task).catch(() => undefined)
+      return results?.every(({ file }) => file) ?? false
     },
   }
 }

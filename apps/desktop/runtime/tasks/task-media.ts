@@ -1,4 +1,3 @@
-import { failure } from '#contracts/errors'
 import type { GenerationJob, GenerationMediaItem } from '#contracts/generation-records'
 import { videoOutputExtension } from '#media-core/video-format'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
@@ -15,13 +14,11 @@ export function taskMediaExtension(mime: string) {
   return imageExtensions[mime] ?? videoOutputExtension(mime)
 }
 
-/** The results of a finished job, in their order. */
+/** The results of a finished job, in their order; none unless all can be fetched and confirmed. */
 export function taskResultItems(kind: TaskKind, { images, video, parameters }: GenerationJob) {
   const items = kind === 'image' ? (Array.isArray(images) ? images : []) : video ? [video] : []
   const named = parameters?.desktopDelivery !== 1 || items.every(({ id }) => typeof id === 'string' && id)
-  if (!items.length || !named || !items.every(({ url }) => typeof url === 'string' && url))
-    throw failure('生成结果未返回原始文件地址')
-  return items
+  return named && items.every(({ url }) => typeof url === 'string' && url) ? items : []
 }
 
 export const taskItemKey = ({ id, url }: GenerationMediaItem) => (id ? `id:${id}` : `url:${url}`)

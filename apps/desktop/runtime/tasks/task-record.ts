@@ -50,10 +50,6 @@ const final: readonly unknown[] = ['succeeded', 'failed', 'cancelled', 'expired'
 
 export const isFinal = (status: unknown) => final.includes(status)
 
-/** Nobody knows yet whether the cloud took the job. */
-export const isUncertain = ({ submissionUncertain, parameters }: GenerationJob) =>
-  submissionUncertain === true || parameters?.submissionUncertain === true
-
 /** Nothing will happen to the task any more. One that failed in doubt may still turn out to run. */
 export const isSettled = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>
   isFinal(status) && !(status === 'failed' && isUncertain(result))
