@@ -23,6 +23,11 @@ const child = spawn(node, [join(root, 'tools/setup/commands.ts'), command, ...re
   },
 })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+if (process.env.npm_lifecycle_event) {
+  // the shell between npm and us passes no signals on, but it ends when npm is told to end
+  const shell = process.ppid
+  setInterval(() => process.ppid !== shell && child.kill(), 500).unref()
+}
 child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
 
 /** Installs when the lock file differs from the one that node_modules was made from. */
