@@ -8,7 +8,7 @@ const pages: ({ applies: (query: URLSearchParams) => boolean } & Page)[] = [
   { applies: query => Boolean(query.get('directorShare')), load: firstScreen },
   { applies: query => query.has('library'), load: firstScreen },
   { applies: query => query.has('canvas'), load: () => import('#renderer/canvas/canvas-page.vue') },
-  { applies: () => true, load: firstScreen },
+  { applies: () => true, load: () => import('#renderer/studio/studio-page.vue') },
 ]
 
 export function choosePage(query: URLSearchParams): Page {

@@ -9,6 +9,9 @@ beforeAll(async () => {
 })
 afterAll(() => desk[Symbol.asyncDispose]())
 
+/** On the page that shows appearance and language at once. */
+const start = () => desk.start({ settings: { page: '/?library=1' } })
+
 const scheme = (page: Page) => page.evaluate(() => document.documentElement.dataset.clientScheme)
 const direction = (page: Page) => page.evaluate(() => document.documentElement.dir)
 const choose = (page: Page, role: string, text: string) =>
@@ -44,7 +47,7 @@ function watchPaint(page: Page) {
 }
 
 test('a theme chosen just before the window closes is there at the next start, from the first paint', async () => {
-  const app = await desk.start()
+  const app = await start()
   await chooseLanguage(app.page, 'English')
   await choose(app.page, 'radio', 'Light')
   await expect.poll(() => scheme(app.page)).toBe('light')
@@ -55,7 +58,7 @@ test('a theme chosen just before the window closes is there at the next start, f
   })
   expect(await app.exited).toBe(0)
 
-  const next = await desk.start()
+  const next = await start()
   expect(await scheme(next.page)).toBe('dark')
   await watchPaint(next.page)
   await next.page.evaluate(() => void window.quorDesktop!.reload())
@@ -68,7 +71,7 @@ test('a theme chosen just before the window closes is there at the next start, f
 })
 
 test('a setting changed in one window shows in the other, and is written once', async () => {
-  const app = await desk.start()
+  const app = await start()
   const other = await openPreview(app.page)
   await chooseLanguage(app.page, 'العربية')
   await expect.poll(() => direction(other)).toBe('rtl')
@@ -92,7 +95,7 @@ test('a setting changed in one window shows in the other, and is written once', 
 })
 
 test('the page shows the account that the window signs in to, and the window goes on', async () => {
-  const app = await desk.start()
+  const app = await start()
   const signedIn = await app.page.evaluate(async () => {
     const reply = await fetch('/api/imagine/email/verify-code', {
       method: 'POST',

@@ -51,7 +51,7 @@ test.each([
   await workInPage(app, save)
   await closeWindow(app)
   await expect.poll(() => app.asked).toEqual([{ name: 'showError', args: [expect.any(String), advice] }])
-  expect(await app.page.title()).toBe('Quorvex')
+  expect(await app.page.title()).toContain('Quorvex')
   app.kill('main')
   await app.exited
 })

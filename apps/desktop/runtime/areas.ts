@@ -9,6 +9,7 @@ import { createMediaArea } from './areas/media.ts'
 import { createModelsArea } from './areas/models.ts'
 import { createProjectsArea } from './areas/projects.ts'
 import { createSettingsArea } from './areas/settings.ts'
+import { createShowcaseArea } from './areas/showcase.ts'
 import type { RuntimeServices } from './services.ts'
 
 /** The subjects of the local server, in the order in which they are offered a request. */
@@ -23,4 +24,5 @@ export const areas: Array<(services: RuntimeServices) => Area> = [
   createModelsArea,
   createMediaArea,
   createGenerationArea,
+  createShowcaseArea,
 ]

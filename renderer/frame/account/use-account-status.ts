@@ -1,0 +1,101 @@
+import { useEventListener, useIntervalFn } from '@vueuse/core'
+import { computed, nextTick, ref, shallowRef } from 'vue'
+import type { QuorDesktop } from '#contracts/bridge'
+import { isRecord } from '#contracts/json'
+import { t, type ShellKey } from '#renderer/shell'
+
+export type DesktopAccount = {
+  id?: string
+  workspaceKey?: string
+  name?: string
+  email?: string
+  points?: number
+}
+
+export type AccountStatus = ReturnType<typeof useAccountStatus>
+
+/**
+ * Who is signed in at this desktop. When the host changes the account it waits, with the window disabled, until the
+ * page shows the new one and says so: also when the new one can't be read.
+ */
+export function useAccountStatus(bridge: QuorDesktop) {
+  /** Null when nobody is signed in; nothing while that isn't known. */
+  const account = shallowRef<DesktopAccount | null>()
+  const read = ref(false)
+  const error = ref('')
+  const busy = ref(false)
+  let latest = 0
+
+  async function refresh(failed: ShellKey = 'desktop.account.unavailable') {
+    const own = ++latest
+    const change = bridge.getSessionTransition()
+    const found = await fetchAccount()
+    if (own !== latest) return true // a newer answer is on its way
+    if (found !== undefined || change) account.value = found
+    if (found === undefined) error.value = t(failed)
+    read.value = true
+    if (change) {
+      await nextTick()
+      await bridge.completeSessionChange(change).catch(() => undefined) // the host has moved on
+    }
+    return found !== undefined
+  }
+
+  /** Signs in or out; answers whether it is done. */
+  async function act(path: string, body: object, prepare?: () => Promise<void>) {
+    busy.value = true
+    error.value = ''
+    try {
+      await prepare?.()
+      const { session } = await fetch('/api/imagine/session').then(reply => reply.json())
+      await post(path, body, session?.csrf)
+      const done = await refresh('desktop.account.statusFailed')
+      if (done) window.dispatchEvent(new Event('quor-desktop-session'))
+      return done
+    } catch (failed) {
+      error.value = (failed as Error).message || t('desktop.action.failed')
+      return false
+    } finally {
+      busy.value = false
+    }
+  }
+
+  useEventListener(window, ['quor-desktop-session', 'online'], () => void refresh())
+  useIntervalFn(() => account.value && void refresh(), 30_000)
+  void refresh()
+
+  return {
+    account,
+    read,
+    error,
+    busy,
+    refresh,
+    act,
+    /** What the page is built for. Another key builds it anew. */
+    key: computed(() => account.value?.id ?? account.value?.workspaceKey ?? 'local'),
+  }
+}
+
+async function fetchAccount() {
+  try {
+    const reply = await fetch('/api/desktop/status', { cache: 'no-store' })
+    const status: unknown = await reply.json()
+    if (!reply.ok || !isRecord(status)) return undefined
+    return isRecord(status.cloud) && isRecord(status.cloud.account)
+      ? (status.cloud.account as DesktopAccount)
+      : null
+  } catch {
+    return undefined
+  }
+}
+
+export async function post(path: string, body: object, csrf = '') {
+  const reply = await fetch(path, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', 'x-csrf-token': csrf },
+    body: JSON.stringify(body),
+  })
+  const answer = (await reply.json().catch(() => ({}))) as { error?: string; cooldown?: number }
+  if (!reply.ok) throw new Error(answer.error)
+  return answer
+}

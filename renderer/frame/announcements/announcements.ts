@@ -1,0 +1,42 @@
+export type Announcement = {
+  id: string
+  version: string | number
+  level?: string
+  dismissible?: boolean
+  title: string
+  body: string
+  link?: { url: string; label?: string }
+}
+
+const KEY = 'quor-dismissed-announcements'
+const KEPT = 50
+
+/** A new version of an announcement shows again to who dismissed the old one. */
+export const announcementKey = ({ id, version }: Announcement) => `${id}@${version}`
+
+/** Important ones first; only what can be dismissed ever goes. */
+export function currentAnnouncement(items: Announcement[], dismissed: string[]) {
+  const open = items.filter(item => !item.dismissible || !dismissed.includes(announcementKey(item)))
+  return open.find(({ level }) => level === 'important') ?? open[0]
+}
+
+export function readDismissed(): string[] {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '[]')
+    return Array.isArray(stored) ? stored.map(String) : []
+  } catch {
+    return []
+  }
+}
+
+/** Remembers the last fifty. */
+export function dismiss(item: Announcement, dismissed: string[]) {
+  const key = announcementKey(item)
+  const kept = [...dismissed.filter(other => other !== key), key].slice(-KEPT)
+  try {
+    localStorage.setItem(KEY, JSON.stringify(kept))
+  } catch {
+    // it stays away until the page closes
+  }
+  return kept
+}

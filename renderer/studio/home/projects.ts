@@ -1,0 +1,35 @@
+export type Project = {
+  id: string
+  name: string
+  createdAt?: string
+  lastOpenedAt?: string
+  fileCount?: number
+}
+
+export type ProjectOrder = 'recent' | 'created' | 'name'
+
+export const lastUsed = ({ lastOpenedAt, createdAt }: Project) => lastOpenedAt || createdAt || ''
+const time = (date?: string) => Date.parse(date ?? '') || 0
+
+export function sortProjects(projects: Project[], order: ProjectOrder, locale?: string) {
+  const compare: Record<ProjectOrder, (a: Project, b: Project) => number> = {
+    recent: (a, b) => time(lastUsed(b)) - time(lastUsed(a)),
+    created: (a, b) => time(b.createdAt) - time(a.createdAt),
+    name: (a, b) => a.name.localeCompare(b.name, locale),
+  }
+  return projects.toSorted(compare[order])
+}
+
+export function findProjects(projects: Project[], search: string) {
+  const text = search.trim().toLowerCase()
+  return projects.filter(({ name }) => name.toLowerCase().includes(text))
+}
+
+/** A name that no other project has: the base, or the base and a number. */
+export function freeProjectName(base: string, taken: string[], now = new Date()) {
+  for (let number = 1; number < 80; number++) {
+    const name = number === 1 ? base : `${base} ${number}`
+    if (!taken.includes(name)) return name
+  }
+  return `${base} ${now.getHours()}${now.getMinutes()}`
+}

@@ -1,0 +1,94 @@
+import { useEventListener } from '@vueuse/core'
+import { reactive, ref } from 'vue'
+import { requestJson } from '#renderer/shell'
+import type { CanvasOpening } from '#renderer/studio/canvas-opening/use-canvas-opening'
+import type { Inserts } from '#renderer/studio/inserts'
+import type { Notices } from '#renderer/studio/notices'
+import type { PlayKey } from '#renderer/studio/play-templates'
+import type { Session } from '#renderer/studio/session/use-session'
+import type { SurfaceId } from '#renderer/studio/surfaces'
+
+export type HomeSection = 'home' | 'projects' | 'cases'
+export type Navigation = ReturnType<typeof useNavigation>
+type Services = { session: Session; notices: Notices; inserts: Inserts; opening: CanvasOpening }
+
+/** Moves between the studio's surfaces. The canvas is left only once its work is saved. */
+export function useNavigation({ session, notices, inserts, opening }: Services) {
+  const surface = ref<SurfaceId>('home')
+  const section = ref<HomeSection>('home')
+  /** Counts the requests for a section: the one that shows already scrolls back to its top. */
+  const sectionRequest = ref(0)
+  /** Raised by each move; a slower one that started before gives up. */
+  let moves = 0
+
+  function show(next: SurfaceId) {
+    moves++
+    surface.value = next
+  }
+
+  function requestSection(next: HomeSection) {
+    section.value = next
+    sectionRequest.value++
+  }
+
+  const openCanvas = () => {
+    const move = ++moves
+    return opening.enter(() => {
+      if (move !== moves) return false
+      show('look')
+      return true
+    })
+  }
+
+  async function navigate(next: SurfaceId) {
+    if (opening.isBusy()) return
+    const move = ++moves
+    if (surface.value === 'look' && next !== 'look') {
+      try {
+        await window.quorDesktop?.flushSave()
+      } catch {
+        if (move === moves) notices.showError('草稿保存失败，仍留在工作台，请重试')
+        return
+      }
+      if (move !== moves) return
+    }
+    if (next === 'look' && surface.value !== 'look') await openCanvas()
+    else show(next)
+  }
+
+  async function openProject(id: string, play?: PlayKey) {
+    if (opening.isBusy()) return
+    session.switchProject(id)
+    if (play) inserts.addPlayPrompt(play)
+    // keeps the list of recent projects; the canvas opens all the same
+    const body = JSON.stringify({ id })
+    requestJson('/api/imagine/workspace/projects/open', { method: 'POST', body }).catch(() => undefined)
+    await openCanvas()
+  }
+
+  /** Asked for from within the canvas, which has spoken with the user about what can't be saved. */
+  const onRequest = (name: string, open: () => void) =>
+    useEventListener(window, name, async () => {
+      await window.quorDesktop?.flushSave().catch(() => undefined)
+      open()
+    })
+  onRequest('quor-open-home', () => show('home'))
+  onRequest('quor-open-canvas', () => show('look'))
+  onRequest('quor-open-projects', () => {
+    requestSection('projects')
+    show('home')
+  })
+
+  return reactive({
+    surface,
+    section,
+    sectionRequest,
+    show,
+    navigate,
+    openProject,
+    openSection(next: HomeSection) {
+      requestSection(next)
+      return navigate('home')
+    },
+  })
+}

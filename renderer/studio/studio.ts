@@ -1,0 +1,37 @@
+import { inject, provide, type InjectionKey } from 'vue'
+import { useCanvasOpening } from './canvas-opening/use-canvas-opening.ts'
+import { createInserts } from './inserts.ts'
+import { useNavigation } from './navigation/use-navigation.ts'
+import { useSettingsOverlay } from './navigation/use-settings-overlay.ts'
+import { createNotices } from './notices.ts'
+import { useSession } from './session/use-session.ts'
+
+/**
+ * What every surface of the studio works with: who is signed in and which project is open (`session`), ways to
+ * other surfaces (`navigation`), and the line for errors and news (`notices`).
+ */
+export type Studio = ReturnType<typeof createStudio>
+
+function createStudio() {
+  const notices = createNotices()
+  const session = useSession(notices)
+  const inserts = createInserts()
+  const opening = useCanvasOpening()
+  const navigation = useNavigation({ session, notices, inserts, opening })
+  const settings = useSettingsOverlay()
+  return { notices, session, inserts, opening, navigation, settings }
+}
+
+const key: InjectionKey<Studio> = Symbol('studio')
+
+export function provideStudio() {
+  const studio = createStudio()
+  provide(key, studio)
+  return studio
+}
+
+export function useStudio() {
+  const studio = inject(key)
+  if (!studio) throw new Error('No studio is open above this component.')
+  return studio
+}

@@ -1,0 +1,37 @@
+import { defineAsyncComponent, h, type Component } from 'vue'
+import { ShellLoading } from '#renderer/kit'
+import { t, type ShellKey } from '#renderer/shell'
+import SurfaceFailed from './surface-failed.vue'
+
+export type SurfaceId = keyof typeof surfaces
+
+type Surface = {
+  /** Takes what it needs from `useStudio`, and is built anew for each account. */
+  view: Component
+  /** Stands in the window's title after the product's name. */
+  title?: ShellKey
+}
+
+const notYet = onDemand(() => import('./not-yet.vue'))
+
+/** The places of the studio; one shows at a time. `look` is the canvas. */
+export const surfaces = {
+  home: { view: onDemand(() => import('./home/studio-home.vue')) },
+  look: { view: onDemand(() => import('./canvas-surface.vue')) },
+  history: { view: notYet, title: 'desktop.nav.history' },
+  assets: { view: notYet, title: 'desktop.nav.assets' },
+  characters: { view: notYet, title: 'studio.home.characters' },
+  billing: { view: notYet, title: 'desktop.account.credits' },
+  account: { view: notYet, title: 'desktop.nav.account' },
+  feedback: { view: notYet },
+} satisfies Record<string, Surface>
+
+export const surfaceOf = (id: SurfaceId): Surface => surfaces[id]
+
+function onDemand(loader: () => Promise<{ default: Component }>) {
+  return defineAsyncComponent({
+    loader,
+    loadingComponent: () => h(ShellLoading, { label: t('app.studioLoading') }),
+    errorComponent: SurfaceFailed,
+  })
+}
