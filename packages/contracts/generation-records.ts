@@ -17,7 +17,7 @@ export type GenerationJob = {
   ok?: boolean
   requestId?: string
   status?: GenerationStatus
-  /** Nobody knows yet whether the cloud took the job: it may run whatever its status says. */
+  /** See `isUncertain`. */
   submissionUncertain?: boolean
   submissionPhase?: 'preparing'
   cancellationRequested?: boolean
@@ -45,6 +45,10 @@ export type GenerationJob = {
   accessToken?: string
   [field: string]: unknown
 }
+
+/** Nobody knows yet whether the cloud took the job: it may run whatever its status says. */
+export const isUncertain = ({ submissionUncertain, parameters }: GenerationJob) =>
+  submissionUncertain === true || parameters?.submissionUncertain === true
 
 export type GenerationErrorExplanation = {
   summary?: string

@@ -81,11 +81,23 @@ export {
   type WorkspaceFileReference,
 } from './files/file-references.ts'
 export { loadImage } from './files/load-image.ts'
+export {
+  copyLocalPath,
+  isDesktopApp,
+  resolveLocalPath,
+  revealLabel,
+  revealLocalPath,
+  type LocalFile,
+} from './files/local-files.ts'
 export { previewUrl, videoPlaybackUrl } from './files/media-urls.ts'
+export { announceNameChange, onNameChange, type NameChange } from './files/name-changes.ts'
 export { createRevisionTracker } from './files/revision-tracker.ts'
 export { requireConfirmedRevisions, revisionOf } from './files/tree-revisions.ts'
 export { uploadWithProgress } from './files/upload.ts'
-export type * from './generation/generation-client.ts'
+export * from './generation/generation-client.ts'
+export { generationPendingError, type GenerationFailure } from './generation/generation-failures.ts'
+export type * from './generation/generation-requests.ts'
+export { isSizeAllowed } from './generation/image-size.ts'
 export { clearModelCaches, loadMediaModels, loadModelConfig } from './models/model-lists.ts'
 export * from './models/generation-progress.ts'
 export * from './models/size-labels.ts'
@@ -102,3 +114,5 @@ export {
 } from './models/text-model-options.ts'
 export * from './models/text-providers.ts'
 export { requestJson, workspaceFetchJson, type JsonRequest } from './scope/request-json.ts'
+export type { RichInput, RichInputOptions } from './rich-input/create-rich-input.ts'
+export { loadRichInput } from './rich-input/load-rich-input.ts'

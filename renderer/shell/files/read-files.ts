@@ -9,6 +9,7 @@ import { isPlainWorkspacePath } from './file-references.ts'
 import { namesIn } from './known-files.ts'
 import { loadImage } from './load-image.ts'
 import { previewUrl } from './media-urls.ts'
+import { announceNameChange } from './name-changes.ts'
 import type { AcquiredUrl, FileNames, WorkspaceFileClient } from './workspace-file-client.ts'
 
 type ReadOperations = Pick<
@@ -163,7 +164,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
       signal?.throwIfAborted()
       headers()
       known.names.set(path, namesIn(renamed))
-      window.dispatchEvent(new CustomEvent('quor-workspace-names-changed', { detail: { directory, path } }))
+      announceNameChange({ directory, path })
       return renamed
     },
 

@@ -1,4 +1,4 @@
-import type { GenerationJob, GenerationStatus } from '#contracts/generation-records'
+import { isUncertain, type GenerationJob, type GenerationStatus } from '#contracts/generation-records'
 
 export type TaskKind = 'image' | 'video'
 

@@ -1,0 +1,80 @@
+import type { GenerationMediaItem, GenerationQuote, GenerationStatus } from '#contracts/generation-records'
+import type { ReferenceHistoryEntry } from '#contracts/reference-history'
+
+/** One saved result. */
+export type GenerationOutput = {
+  path: string
+  mimeType: string
+  mediaType: 'image' | 'video'
+  downloadSource?: GenerationMediaItem['downloadSource']
+}
+
+/** What following a job needs to know. */
+export type FollowedRequest = {
+  /** The project folder for the results; `assets` when absent. */
+  outputDirectory?: string
+  /** Folders by the number of the result, for images. */
+  outputDirectories?: string[]
+  /**
+   * Called before the order goes out, with its new id, and again with the id under which it runs. `adopted` tells
+   * that this is another job than the one ordered. The caller stores the id before it returns.
+   */
+  onTask?: (requestId: string, adopted: boolean) => unknown
+  onStatus?: (status: GenerationStatus, percent: number | null, message: string) => void
+  /** Asked when the signal has aborted: false leaves the job running. */
+  shouldCancel?: () => boolean
+}
+
+export type OrderedRequest = FollowedRequest & {
+  providerId: string
+  modelId: string
+  prompt: string
+  ratio?: string
+  referenceHistory?: ReferenceHistoryEntry[]
+  /** The quote that the user has agreed to. */
+  expectedQuote?: GenerationQuote
+}
+
+export type ImageRequest = OrderedRequest & {
+  images?: { path: string; mimeType?: string }[]
+  /** Width "x" height, or one of the model's sizes. */
+  size?: string
+  count?: number
+  format?: string
+  background?: string
+  quality?: string
+  inputFidelity?: string
+  layerDecomposition?: boolean
+  optimizePrompt?: unknown
+  /** Values of the model's own controls. */
+  parameters?: Record<string, unknown>
+  /** The region to redraw. */
+  edit?: Record<string, unknown>
+  referenceRoles?: unknown[]
+}
+
+export type VideoRequest = OrderedRequest & {
+  mode?: string | string[]
+  duration?: number
+  resolution?: string
+  generateAudio?: boolean
+  creativeMode?: string
+  seed?: number
+  outputFormat?: string
+  cameraFixed?: boolean
+  returnLastFrame?: boolean
+  webSearch?: boolean
+  rawPrompt?: boolean
+  images?: MediaReference[]
+  videos?: MediaReference[]
+  audios?: MediaReference[]
+  firstFrame?: MediaReference
+  lastFrame?: MediaReference
+  keyframes?: { image: { url: string }; timestamp_s: number }[]
+  referenceVoices?: string[]
+  voice?: string
+  /** Estimates only: not one that the cloud remembers. */
+  freshQuote?: boolean
+}
+
+export type MediaReference = { path: string }

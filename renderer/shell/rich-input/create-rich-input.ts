@@ -1,0 +1,134 @@
+import { Editor } from '@tiptap/core'
+import { Dropcursor, UndoRedo } from '@tiptap/extensions'
+import { closeHistory } from '@tiptap/pm/history'
+import { promptModelFromText, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
+import { editorClipboard, insertModel } from './editor-clipboard.ts'
+import { changeDocument, editorRules, modelOf, RULES_CHANGED } from './editor-rules.ts'
+import { editorSchema } from './editor-schema.ts'
+import { modelToDocument } from './prompt-document.ts'
+import './rich-input.css'
+
+export type RichInputOptions = {
+  /** The editor is put into it. */
+  element: HTMLElement
+  model: PromptModel
+  label: () => string
+  placeholder: () => string
+  /** Rewrites what was written, such as markers into tags. Waits while an input method is at work. */
+  rewrite?: (model: PromptModel) => PromptModel
+  onChange: (model: PromptModel) => void
+  /**
+   * The caret stands after this text, which reaches back to the last chip or the start of the line; empty while
+   * something is selected. `edited` tells writing from moving.
+   */
+  onCaret?: (before: string, edited: boolean) => void
+  /** Sees keys first, but none that belong to an input method. True when it took the key. */
+  onKey?: (event: KeyboardEvent) => boolean
+}
+
+export type RichInput = ReturnType<typeof createRichInput>
+
+/** An Enter that follows so soon still belongs to the word that an input method has just finished. */
+const AFTER_COMPOSITION = 50
+
+/** A text field in which things stand among the letters: references in prompts, mentions in messages. */
+export function createRichInput(options: RichInputOptions) {
+  const { element, model, label, placeholder, rewrite = same => same } = options
+  let composedAt = -Infinity
+  let waitingModel: PromptModel | undefined
+
+  const editor: Editor = new Editor({
+    element,
+    injectCSS: false,
+    enableInputRules: false,
+    enablePasteRules: false,
+    extensions: [
+      ...editorSchema,
+      UndoRedo,
+      Dropcursor.configure({ color: 'var(--color-accent)', width: 2 }),
+      editorClipboard,
+      editorRules({ apply: rewrite, waiting: () => editor.view.composing }),
+    ],
+    content: modelToDocument(rewrite(model)),
+    editorProps: {
+      attributes: ({ doc }) => ({
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': label(),
+        'aria-placeholder': placeholder(),
+        class: doc.childCount === 1 && !doc.firstChild!.childCount ? 'richInput isEmpty' : 'richInput',
+      }),
+      handleKeyDown: (_, event) => {
+        if (event.key === 'Enter' && event.timeStamp - composedAt < AFTER_COMPOSITION) return true
+        if (options.onKey?.(event)) return true
+        return event.key === 'Enter' && editor.chain().splitBlock().scrollIntoView().run()
+      },
+      handleScrollToSelection: () => scrollToCaret(),
+      handleDOMEvents: {
+        compositionend(_, { timeStamp }) {
+          composedAt = timeStamp
+          setTimeout(settle, AFTER_COMPOSITION) // the editor takes in the word a moment later
+        },
+      },
+    },
+    onTransaction({ transaction }) {
+      if (!editor.view.composing) tellCaret(transaction.docChanged)
+    },
+    onUpdate: () => options.onChange(modelOf(editor.state.doc)),
+  })
+
+  /** Only within the field: whatever is around it, such as a canvas, must not move. */
+  function scrollToCaret() {
+    const caret = editor.view.coordsAtPos(editor.state.selection.head)
+    const box = element.getBoundingClientRect()
+    const zoom = box.height / element.offsetHeight || 1
+    element.scrollTop += (Math.min(0, caret.top - box.top) + Math.max(0, caret.bottom - box.bottom)) / zoom
+    return true
+  }
+
+  function tellCaret(edited: boolean) {
+    const { $from, empty } = editor.state.selection
+    options.onCaret?.((empty && $from.nodeBefore?.text) || '', edited)
+  }
+
+  function settle() {
+    if (editor.isDestroyed || editor.view.composing) return
+    if (waitingModel) show(waitingModel)
+    refresh()
+    tellCaret(true)
+  }
+
+  /** Shows what was changed elsewhere, as one step that can be undone. */
+  function show(next: PromptModel) {
+    waitingModel = editor.view.composing ? next : undefined
+    const change = waitingModel ? undefined : changeDocument(editor.state, rewrite(next))
+    if (change) editor.view.dispatch(closeHistory(change))
+  }
+
+  /** Rewrites again, after what `rewrite` goes by has changed, and words the labels anew. */
+  function refresh() {
+    editor.view.dispatch(editor.state.tr.setMeta(RULES_CHANGED, true).setMeta('addToHistory', false))
+  }
+
+  const insert = (inserted: PromptModel) => editor.view.dispatch(insertModel(editor.state, inserted))
+
+  return {
+    element: editor.view.dom,
+    show,
+    refresh,
+    model: () => modelOf(editor.state.doc),
+    insertText: (text: string) => insert(promptModelFromText(text)),
+    insertItem: (item: PromptItem) => insert([[item]]),
+    /** Takes away characters before the caret. */
+    deleteBefore(count: number) {
+      const { from } = editor.state.selection
+      editor.view.dispatch(editor.state.tr.delete(from - count, from))
+    },
+    /** Where the character stands that is so many before the caret. */
+    placeBefore: (count: number) => editor.view.coordsAtPos(editor.state.selection.from - count),
+    /** Gives the focus back to where the caret was. */
+    focus: () => editor.view.focus(),
+    isComposing: () => editor.view.composing,
+    destroy: () => editor.destroy(),
+  }
+}
