@@ -13,7 +13,7 @@ export type TrashAssetMetadata = {
   name_source?: string
   asset_tags?: string
   /** The project's own tags: a restored file may need one that is gone. */
-  tagDefinitions: AssetTag[]
+  tagDefinitions?: AssetTag[]
 }
 
 export async function readAssetMetadata(
@@ -41,7 +41,7 @@ export async function restoreAssetMetadata(
   { names, tags }: { names: AssetNames; tags: AssetTags },
   scope: FileScope,
   { path, mime }: { path: string; mime: string },
-  { display_name, original_name = '', name_source, asset_tags, tagDefinitions }: TrashAssetMetadata,
+  { display_name, original_name = '', name_source, asset_tags, tagDefinitions = [] }: TrashAssetMetadata,
 ) {
   const wanted = display_name || original_name || path.slice(path.lastIndexOf('/') + 1)
   await names.write(scope, path, {

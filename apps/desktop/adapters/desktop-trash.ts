@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs'
+import { Readable } from 'node:stream'
 import { failure } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace-tree'
 import { inParallel } from '#workspace-core/in-parallel'
@@ -14,9 +15,12 @@ type TrashRow = {
   path: string
   mime: string
   account: string
-  disk_path: string
+  /** Early versions kept the content in the row, and have no path. */
+  disk_path: string | null
+  bytes: Uint8Array
   asset_metadata: string
 }
+type KeptFile = { id: string; path: string; mime: string; backup: string }
 
 /** The app's own trash: what was removed from a project by hand or by an agent, with its name and tags. */
 export class DesktopTrash {
@@ -32,9 +36,8 @@ export class DesktopTrash {
 
   /** Keeps copies of files that are about to be removed: all of them or none. Gives the function that drops them. */
   async keep(project: string, files: readonly { path: string; mime: string }[]) {
-    const made: { id: string; path: string; mime: string; backup: string }[] = []
+    const kept: KeptFile[] = []
     const releases: (() => void)[] = []
-    const ids = () => made.map(entry => entry.id)
     try {
       await inParallel(
         files.filter(file => file.mime !== FOLDER_MIME),
@@ -42,29 +45,30 @@ export class DesktopTrash {
           const content = await this.#locate(path, project)
           if (!content) return
           const id = crypto.randomUUID()
-          releases.push(this.#backups.hold(this.#backups.path(id)))
-          made.push({ id, path, mime, backup: this.#backups.path(id) })
+          const backup = this.#backups.path(id)
+          releases.push(this.#backups.hold(backup))
+          kept.push({ id, path, mime, backup })
           await this.#backups.create(id, content)
         },
       )
       await this.#store.transaction(async () => {
-        for (const entry of made) await this.#add(project, entry)
+        for (const file of kept) await this.#add(project, file)
       })
     } catch (error) {
-      for (const release of releases.splice(0)) release()
-      await this.#sweep(ids())
-      throw error
-    } finally {
       for (const release of releases) release()
+      await this.#sweep(kept.map(file => file.backup))
+      throw error
     }
-    return () => this.drop(ids())
+    for (const release of releases) release()
+    return () => this.#drop(kept)
   }
 
   /** Puts a file back where it was, under another name when that place is taken. */
   async restore(id: string, signal?: AbortSignal) {
     const row = await this.#store.get<TrashRow>('SELECT * FROM desktop_trash WHERE id = ?', id)
     if (!row) throw failure('文件不存在', 404)
-    const release = await this.#backups.retain(id, row.disk_path)
+    const { disk_path: backup } = row
+    const release = backup ? await this.#backups.retain(id, backup) : undefined
     try {
       const { id: project } = await this.#store.ensureTrashProject(row.project_id, row.account)
       const path = await this.#freePath(project, row.path)
@@ -73,7 +77,7 @@ export class DesktopTrash {
         path,
         project,
         mime: row.mime,
-        stream: createReadStream(row.disk_path),
+        stream: backup ? createReadStream(backup) : Readable.from([row.bytes], { objectMode: false }),
         signal,
         onFileCommit: async file => {
           await this.#files.restoreAssetMetadata(LOCAL_USER, project, file, metadata)
@@ -82,16 +86,9 @@ export class DesktopTrash {
       })
       return { project, path }
     } finally {
-      release()
-      await this.#sweep([id])
+      release?.()
+      if (backup) await this.#sweep([backup])
     }
-  }
-
-  async drop(ids: readonly string[]) {
-    await this.#store.transaction(async () => {
-      for (const id of ids) await this.#store.run('DELETE FROM desktop_trash WHERE id = ?', id)
-    })
-    return this.#sweep(ids)
   }
 
   /** Removes the copies that interrupted work left behind. */
@@ -99,10 +96,14 @@ export class DesktopTrash {
     return this.#sweep()
   }
 
-  async #add(
-    project: string,
-    { id, path, mime, backup }: { id: string; path: string; mime: string; backup: string },
-  ) {
+  async #drop(kept: readonly KeptFile[]) {
+    await this.#store.transaction(async () => {
+      for (const { id } of kept) await this.#store.run('DELETE FROM desktop_trash WHERE id = ?', id)
+    })
+    await this.#sweep(kept.map(file => file.backup))
+  }
+
+  async #add(project: string, { id, path, mime, backup }: KeptFile) {
     const metadata = await readAssetMetadata(this.#store, { userId: LOCAL_USER, project }, path)
     await this.#store.run(
       `INSERT INTO desktop_trash (id, project_id, path, mime, bytes, deleted_at, account, disk_path, asset_metadata)
@@ -139,12 +140,12 @@ export class DesktopTrash {
     return free
   }
 
-  #sweep(ids?: readonly string[]) {
+  #sweep(paths?: readonly string[]) {
     const guard: SweepGuard = {
       referenced: async path =>
         Boolean(await this.#store.get('SELECT 1 FROM desktop_trash WHERE disk_path = ?', path)),
       locked: work => this.#store.transaction(work),
     }
-    return this.#backups.sweep(guard, ids)
+    return this.#backups.sweep(guard, paths)
   }
 }

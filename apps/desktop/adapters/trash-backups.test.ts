@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -51,6 +60,17 @@ test.each<[string, (path: string) => void]>([
   await expect(backups.retain(ID, path)).rejects.toMatchObject({ code })
   expect(await backups.sweep(unnamed)).toEqual({ removed: 0, pending: 0, failed: 1 })
   expect(existsSync(path)).toBe(true)
+})
+
+test('a backup of an early version is left alone until it has been read once', async () => {
+  const path = join(directory, 'trash', ID)
+  mkdirSync(dirname(path))
+  writeFileSync(path, 'old')
+  expect(await backups.sweep(unnamed)).toEqual({ removed: 0, pending: 0, failed: 0 })
+  const release = await backups.retain(ID, path)
+  release()
+  expect(await backups.sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
+  expect(readdirSync(dirname(path))).toEqual([])
 })
 
 test('only our own names lead into the trash', async () => {

@@ -1,6 +1,6 @@
 import { constants, type Stats } from 'node:fs'
 import { chmod, copyFile, mkdir, open, readdir, rm, rmdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { flushFile, flushFolder } from '#runtime-core/atomic-file'
@@ -18,12 +18,15 @@ export type SweepGuard = {
   locked<Result>(work: () => Promise<Result>): Promise<Result>
 }
 
+/** Early versions put the file into the trash itself, without a folder around it: "legacy". */
+type Backup = { id: string; kind: 'directory' | 'legacy'; path: string; marker: string }
+
 const MARKER_BYTES = 4096
 const ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 
 /**
- * Copies of removed files, each in a folder of its own beside a marker that says what exactly was written there.
- * Cleaning up removes only what it recognises as its own and untouched.
+ * Copies of removed files, each beside a marker that says what exactly was written there. Cleaning up removes only
+ * what it recognises as its own and untouched.
  */
 export class TrashBackups {
   readonly #root: string
@@ -33,9 +36,9 @@ export class TrashBackups {
     this.#root = join(directory, 'trash')
   }
 
+  /** Where the backup of this id lies. */
   path(id: string) {
-    if (!ID.test(id)) throw refused('TRASH_BACKUP_ID_INVALID')
-    return join(this.#root, id, 'content')
+    return this.#backup(id, 'directory').path
   }
 
   /** Keeps the sweep away from a backup until the function it gives is called. */
@@ -51,18 +54,16 @@ export class TrashBackups {
     }
   }
 
-  /** `hold` it while no row names it yet. */
+  /** `hold` its path before, until a row names it. */
   async create(id: string, { diskPath, bytes }: BackupContent) {
-    const content = this.path(id)
-    const folder = join(this.#root, id)
-    const marker = join(folder, 'cleanup.json')
+    const { path, marker } = this.#backup(id, 'directory')
+    const folder = dirname(path)
     await mkdir(this.#root, { recursive: true, mode: 0o700 })
     await this.#rootStatus()
     await mkdir(folder, { mode: 0o700 })
     const record = { version: 1, id, kind: 'directory', directory: nodeOf((await statusOf(folder))!) }
     try {
-      await writeFile(marker, JSON.stringify(record), { flag: 'wx', mode: 0o600, flush: true })
-      await flushFolder(folder)
+      await writeMarker(marker, record)
       await flushFolder(this.#root)
     } catch (error) {
       await rm(folder, { recursive: true, force: true })
@@ -70,22 +71,24 @@ export class TrashBackups {
     }
 
     const { COPYFILE_EXCL, COPYFILE_FICLONE } = constants
-    if (diskPath) await copyFile(diskPath, content, COPYFILE_EXCL | COPYFILE_FICLONE)
-    else await writeFile(content, bytes ?? '', { flag: 'wx', mode: 0o600 })
-    await chmod(content, 0o600)
-    await flushFile(content)
-    const file = identityOf((await statusOf(content))!)
+    if (diskPath) await copyFile(diskPath, path, COPYFILE_EXCL | COPYFILE_FICLONE)
+    else await writeFile(path, bytes ?? '', { flag: 'wx' })
+    await chmod(path, 0o600)
+    await flushFile(path)
+    const file = identityOf((await statusOf(path))!)
     await writeFile(marker, JSON.stringify({ ...record, file }), { flag: 'r+', flush: true })
     await flushFolder(folder)
-    return content
+    return path
   }
 
   /** Checks a backup that is about to be read, and holds it. */
   async retain(id: string, path: string) {
-    if (this.path(id) !== path) throw refused('TRASH_BACKUP_PATH_INVALID')
+    const backup = this.#find(path)
+    if (backup.id !== id) throw refused('TRASH_BACKUP_ID_INVALID')
     const release = this.hold(path)
     try {
-      if (!(await this.#inspect(id))?.hasFile) throw refused('TRASH_BACKUP_FILE_MISSING')
+      if (backup.kind === 'legacy') await this.#adopt(backup)
+      if (!(await this.#inspect(backup))?.hasFile) throw refused('TRASH_BACKUP_FILE_MISSING')
       return release
     } catch (error) {
       release()
@@ -93,8 +96,8 @@ export class TrashBackups {
     }
   }
 
-  /** Removes the backups that no row names any more: all of them, or those of `ids`. */
-  async sweep(guard: SweepGuard, ids?: readonly string[]): Promise<SweepResult> {
+  /** Removes the backups that no row names any more: all of them, or those at `paths`. */
+  async sweep(guard: SweepGuard, paths?: readonly string[]): Promise<SweepResult> {
     const result = { removed: 0, pending: 0, failed: 0 }
     const attempt = async (work: () => Promise<unknown>) => {
       try {
@@ -105,32 +108,60 @@ export class TrashBackups {
         console.warn('[desktop-trash] BACKUP_CLEANUP_PENDING', code)
       }
     }
-    let backups = ids ?? []
-    if (!ids) await attempt(async () => void (backups = await this.#ids()))
-    for (const id of backups)
+    let backups: Backup[] = []
+    await attempt(async () => (backups = paths ? paths.map(path => this.#find(path)) : await this.#all()))
+    for (const backup of backups)
       await attempt(async () => {
-        const seen = await this.#inspect(id)
-        if (seen) result[await guard.locked(() => this.#remove(id, seen.state, guard))]++
+        const seen = await this.#inspect(backup)
+        if (seen) result[await guard.locked(() => this.#remove(backup, seen.state, guard))]++
       })
     return result
   }
 
-  async #remove(id: string, seen: string, { referenced }: SweepGuard) {
-    const path = this.path(id)
+  async #remove(backup: Backup, seen: string, { referenced }: SweepGuard) {
+    const { kind, path, marker } = backup
     if (this.#readers.has(path) || (await referenced(path))) return 'pending'
-    const now = await this.#inspect(id)
+    const now = await this.#inspect(backup)
     if (!now) return 'removed'
     if (now.state !== seen) throw refused('TRASH_BACKUP_CHANGED')
     await rm(path, { force: true })
-    await rm(join(this.#root, id, 'cleanup.json'))
-    await rmdir(join(this.#root, id))
+    await rm(marker)
+    if (kind === 'directory') await rmdir(dirname(path))
     return 'removed'
   }
 
-  async #ids() {
+  #backup(id: string, kind: Backup['kind']): Backup {
+    if (!ID.test(id)) throw refused('TRASH_BACKUP_ID_INVALID')
+    const place = join(this.#root, id)
+    return kind === 'directory'
+      ? { id, kind, path: join(place, 'content'), marker: join(place, 'cleanup.json') }
+      : { id, kind, path: place, marker: join(this.#root, `.${id}.cleanup.json`) }
+  }
+
+  #find(path: string) {
+    const kind = basename(path) === 'content' ? 'directory' : 'legacy'
+    const id = basename(kind === 'directory' ? dirname(path) : path)
+    const backup = ID.test(id) ? this.#backup(id, kind) : undefined
+    if (backup?.path !== path) throw refused('TRASH_BACKUP_PATH_INVALID')
+    return backup
+  }
+
+  async #all() {
     if (!(await this.#rootStatus())) return []
     const entries = await readdir(this.#root, { withFileTypes: true })
-    return entries.filter(entry => entry.isDirectory() && ID.test(entry.name)).map(entry => entry.name)
+    return entries.flatMap(entry => {
+      const legacy = /^\.(.*)\.cleanup\.json$/.exec(entry.name)?.[1] ?? ''
+      if (ID.test(legacy)) return [this.#backup(legacy, 'legacy')]
+      return entry.isDirectory() && ID.test(entry.name) ? [this.#backup(entry.name, 'directory')] : []
+    })
+  }
+
+  /** Gives an early backup the marker that it was made without. */
+  async #adopt({ id, kind, path, marker }: Backup) {
+    if (await statusOf(marker)) return
+    const status = await statusOf(path)
+    if (!status?.isFile()) throw refused('TRASH_BACKUP_FILE_INVALID')
+    await writeMarker(marker, { version: 1, id, kind, file: identityOf(status) })
   }
 
   async #rootStatus() {
@@ -140,29 +171,33 @@ export class TrashBackups {
   }
 
   /** What stands there, when all of it is ours; `state` changes with any of it. */
-  async #inspect(id: string) {
-    const path = this.path(id)
-    const folder = join(this.#root, id)
+  async #inspect({ id, kind, path, marker: markerPath }: Backup) {
     const root = await this.#rootStatus()
-    const directory = root && (await statusOf(folder))
-    if (!directory) return undefined
-    if (!directory.isDirectory()) throw refused('TRASH_BACKUP_DIRECTORY_INVALID')
-    const marker = await readMarker(join(folder, 'cleanup.json'))
+    const folder = root && (await statusOf(dirname(path)))
+    if (!folder) return undefined
+    if (!folder.isDirectory()) throw refused('TRASH_BACKUP_DIRECTORY_INVALID')
+    const marker = await readMarker(markerPath)
     if (!marker) return undefined
 
     const record: unknown = JSON.parse(marker.text)
-    const own = isRecord(record) && record.version === 1 && record.id === id && record.kind === 'directory'
-    if (!own || !same(record.directory, nodeOf(directory))) throw refused('TRASH_BACKUP_MARKER_INVALID')
-    const names = await readdir(folder)
+    const own = isRecord(record) && record.version === 1 && record.id === id && record.kind === kind
+    if (!own || (kind === 'directory' && !same(record.directory, nodeOf(folder))))
+      throw refused('TRASH_BACKUP_MARKER_INVALID')
+    const names = kind === 'directory' ? await readdir(dirname(path)) : []
     if (names.some(name => name !== 'content' && name !== 'cleanup.json'))
       throw refused('TRASH_BACKUP_UNKNOWN_CONTENT')
     const content = await statusOf(path)
     const file = content && identityOf(content)
     if (content && !content.isFile()) throw refused('TRASH_BACKUP_FILE_INVALID')
     if (file && !same(record.file, file)) throw refused('TRASH_BACKUP_CHANGED')
-    const state = JSON.stringify([nodeOf(root), nodeOf(directory), marker, file])
+    const state = JSON.stringify([nodeOf(root), nodeOf(folder), marker, file])
     return { state, hasFile: Boolean(file) }
   }
+}
+
+async function writeMarker(path: string, record: object) {
+  await writeFile(path, JSON.stringify(record), { flag: 'wx', mode: 0o600, flush: true })
+  await flushFolder(dirname(path))
 }
 
 async function readMarker(path: string) {

@@ -157,6 +157,13 @@ test('a removed file comes back from the trash with its name and tags, beside wh
   ])
   expect(readdirSync(join(runtime.directory, 'trash'))).toEqual([])
   await expect(services.trash.restore(row!.id)).rejects.toMatchObject({ status: 404 })
+
+  await services.store.run(
+    `INSERT INTO desktop_trash (id, project_id, path, mime, bytes, deleted_at)
+     VALUES ('early', 'default', 'early.txt', 'text/plain', x'6869', '')`,
+  )
+  await services.trash.restore('early')
+  expect(await text('early.txt')).toBe('hi')
 })
 
 test('other programs get a readable copy of what has no name of its own on disk', async () => {
