@@ -85,6 +85,22 @@ test('a project is made, renamed, opened, filled and removed into the system tra
   expect((await ask('GET', `${FILES}?project=${project.id}`)).status).toBe(404)
 })
 
+test('what the user throws away goes to the system trash, or stays where it is', async () => {
+  await write('a/b.txt', 'b')
+  const sourceEntries = await entries()
+  const remove = { operation: 'remove', path: 'a', revision: null, sourceEntries, trash: true }
+  const deliver = trashItem
+  trashItem = () => Promise.reject(new Error('no trash here'))
+  expect(await ask('POST', FILES, remove)).toEqual({
+    status: 503,
+    body: { error: '当前环境无法使用系统废纸篓' },
+  })
+  expect(await paths()).toEqual(['a/b.txt'])
+  trashItem = deliver
+  expect((await ask('POST', FILES, remove)).status).toBe(200)
+  expect([await paths(), trashed()]).toEqual([[], expect.arrayContaining(['a/a/b.txt'])])
+})
+
 test('a folder moves with its links, unless something outside uses a file in it', async () => {
   await write('旧 稿/a [1].md', '[b](<b 🎬.md>) ![c](../c.png)')
   await write('旧 稿/b 🎬.md', 'b')
