@@ -12,7 +12,7 @@ export type GenerationStatus =
   | 'cancelled'
   | 'expired'
 
-/** One image or video generation, as the local server's routes answer it. The cloud's further fields are kept. */
+/** One image or video generation, as the local server's routes answer it. Further fields of the cloud's are kept. */
 export type GenerationJob = {
   ok?: boolean
   requestId?: string
@@ -43,7 +43,16 @@ export type GenerationJob = {
   delivery?: { target: 'desktop'; status: string }
   savingRetry?: { attempt: number; at: number }
   accessToken?: string
-  [field: string]: unknown
+  /** Of an expired job: the results that are safe on this device. */
+  localRecovery?: { total: number; saved: number; items: (GenerationMediaItem & { index: number })[] }
+  /** Only in the history. */
+  id?: string
+  kind?: 'image' | 'video'
+  created_at?: string
+  /** As older records name them. */
+  started_at?: string
+  reserved_points?: number
+  charged_points?: number
 }
 
 /** Nobody knows yet whether the cloud took the job: it may run whatever its status says. */

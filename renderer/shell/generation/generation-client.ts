@@ -78,7 +78,7 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
     run.request.onStatus?.('saving', null, '')
     const restore = async () => {
       const address = `/api/imagine/generation/${encodeURIComponent(run.requestId)}/restore`
-      return (await post(address, {}, run.signal)).path as string | undefined
+      return (await post(address, {}, run.signal)).path
     }
     const path = video.metadata?.workspacePath || (await patiently(run, [422], restore))
     const { mime = 'video/mp4', downloadSource } = video
@@ -101,8 +101,7 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
     const address = `${route}/node?outputDirectory=${encodeURIComponent(outputDirectory)}`
     const { ok, task } = await ask(address, { signal })
     if (ok && task === null) return ''
-    const { requestId } = (task ?? {}) as { requestId?: unknown }
-    if (ok && typeof requestId === 'string' && /^[\w-]+$/.test(requestId)) return requestId
+    if (ok && /^[\w-]+$/.test(task?.requestId ?? '')) return task!.requestId!
     throw failure('原任务查询未返回完整信息，请稍后继续取回。', 502)
   }
 

@@ -11,7 +11,9 @@ import { reportJob } from './job-report.ts'
 import { pause } from './pause.ts'
 
 export type JobKind = 'image' | 'video'
-export type Ask = (address: string, request?: JsonRequest) => Promise<GenerationJob>
+/** The routes answer with a job, or with what their names say. */
+export type Ask = (address: string, request?: JsonRequest) => Promise<JobReply>
+type JobReply = GenerationJob & { task?: { requestId?: string } | null; path?: string; url?: string }
 
 /** One job that the page waits for. */
 export type JobRun = {

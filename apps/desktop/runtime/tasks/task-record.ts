@@ -23,6 +23,8 @@ export type TaskResult = GenerationJob & {
   requestFingerprint?: string
   requestFingerprintVersion?: 1
   localDownload?: TaskDownloadRecord
+  /** The cloud's own affair. */
+  routeState?: unknown
 }
 
 /** What of a finished job is safe on this device. It grows in the transactions that store the files. */
