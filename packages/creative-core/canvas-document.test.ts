@@ -6,7 +6,7 @@ import {
   sanitizeCanvasText,
   validCanvas,
 } from './canvas-document.ts'
-import { canvasNodePosition } from './canvas-groups.ts'
+import { canvasTree } from './canvas-groups.ts'
 
 const node = (id: string, more = {}) => ({ id, position: { x: 1, y: 2 }, ...more })
 const canvas = (more = {}) => ({
@@ -78,7 +78,16 @@ test.each([
 
 test('a position counts all groups around a node, and ends in a circle', () => {
   const nodes = [node('a', { parentNode: 'b' }), node('b', { parentNode: 'c' }), node('c')]
-  expect(canvasNodePosition(nodes[0]!, nodes)).toEqual({ x: 3, y: 6 })
+  expect(canvasTree(nodes).positionOf(nodes[0]!)).toEqual({ x: 3, y: 6 })
   const circle = [node('a', { parentNode: 'b' }), node('b', { parentNode: 'a', position: { x: NaN, y: 1 } })]
-  expect(canvasNodePosition(circle[0]!, circle)).toEqual({ x: 1, y: 3 })
+  expect(canvasTree(circle).positionOf(circle[0]!)).toEqual({ x: 1, y: 3 })
+})
+
+test('groups bring their members, and nodes in a chosen group are not chosen again', () => {
+  const parents = { a: 'g', g: 'o', b: 'o', o: undefined, f: undefined }
+  const nodes = Object.entries(parents).map(([id, parentNode]) => ({ ...node(id), parentNode }))
+  const tree = canvasTree(nodes)
+  const some = (ids: string) => [...ids].map(id => nodes.find(candidate => candidate.id === id)!)
+  expect(tree.withMembers(some('afo'))).toEqual(some('fogab'))
+  expect(tree.topLevel(some('agbfa'))).toEqual(some('gbf'))
 })

@@ -1,17 +1,55 @@
 import type { CanvasNode, CanvasPoint } from './canvas-document.ts'
 
-/** The position on the canvas itself, through all groups around the node. */
-export function canvasNodePosition(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasPoint {
-  const total = { x: 0, y: 0 }
-  const visited = new Set<CanvasNode>()
-  for (let at: CanvasNode | undefined = node; at && !visited.has(at);) {
-    visited.add(at)
-    total.x += finite(at.position?.x)
-    total.y += finite(at.position?.y)
-    const parent: unknown = at.parentNode
-    at = parent ? nodes.find(other => other.id === parent) : undefined
+type TreeNode = Pick<CanvasNode, 'id' | 'position' | 'parentNode'>
+
+/** How nodes lie in groups, and those in others. Ask anew once nodes have come, gone or changed groups. */
+export function canvasTree<T extends TreeNode>(nodes: readonly T[]) {
+  const byId = new Map(nodes.map(node => [node.id, node]))
+  const byGroup = Map.groupBy(nodes, ({ parentNode }) => parentNode ?? '')
+  const membersOf = ({ id }: T) => byGroup.get(id) ?? []
+
+  /** The groups around a node, the nearest first. Ends where they go in a circle. */
+  function groupsAround(node: T) {
+    const found = new Set<T>([node])
+    for (let at = node; ;) {
+      const group = byId.get(at.parentNode ?? '')
+      if (!group || found.has(group)) break
+      found.add(group)
+      at = group
+    }
+    return [...found].slice(1)
   }
-  return total
+
+  /** The position on the canvas itself, through all groups around the node. */
+  function positionOf(node: T): CanvasPoint {
+    const total = { x: 0, y: 0 }
+    for (const { position } of [node, ...groupsAround(node)]) {
+      total.x += finite(position?.x)
+      total.y += finite(position?.y)
+    }
+    return total
+  }
+
+  /** Without the nodes that lie in others of them. */
+  function topLevel(some: readonly T[]) {
+    const all = new Set(some)
+    return [...all].filter(node => !groupsAround(node).some(group => all.has(group)))
+  }
+
+  /** With all that lies in them, each group before its members. */
+  function withMembers(some: readonly T[]) {
+    const found = new Set<T>()
+    const visit = (node: T) => {
+      if (found.has(node)) return
+      found.add(node)
+      membersOf(node).forEach(visit)
+    }
+    topLevel(some).forEach(visit)
+    some.forEach(visit) // those in a circle
+    return [...found]
+  }
+
+  return { membersOf, groupsAround, positionOf, topLevel, withMembers }
 }
 
 /** Nodes whose group is missing or, through other groups, lies in the node itself: their ids. */

@@ -2,7 +2,7 @@ import { fillPlain, msg } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { isWorkspacePath } from '#contracts/workspace-path'
 import type { CanvasNode } from './canvas-document.ts'
-import { canvasNodePosition } from './canvas-groups.ts'
+import { canvasTree } from './canvas-groups.ts'
 
 export type CanvasMediaKind = 'image' | 'video'
 /** A saved result of a generation. */
@@ -55,7 +55,7 @@ export function planCanvasMedia(
   const current = canvasMediaPath(data.outputs, kind)
   const bound = typeof data.taskOutputPath === 'string' ? data.taskOutputPath : ''
   const replaces = current === first.path || current === bound
-  const base = canvasNodePosition(node, nodes)
+  const base = canvasTree(nodes).positionOf(node)
   const ids = new Set(nodes.map(({ id }) => id))
   const additions: CanvasNode[] = []
   items.forEach((item, index) => {

@@ -7,10 +7,10 @@ import { markdownFileReferences, type MarkdownFileReference } from './markdown-r
 /** A project file that a node uses in place. "link" is one that its text only links to. */
 export type CanvasFileReference = { nodeId: string; path: string; kind: 'text' | 'model' | 'media' | 'link' }
 
-/** The project files that nodes use, in the order of the nodes; files of other projects are left out. */
+/** The project files that nodes use, in the order of the nodes. With a scope, files of other projects are left out. */
 export function canvasFileReferences(
   nodes: readonly unknown[],
-  scope: ReferenceScope,
+  scope?: ReferenceScope,
 ): CanvasFileReference[] {
   return nodes.flatMap(node => {
     if (!isRecord(node) || typeof node.id !== 'string' || !node.id || !isRecord(node.data)) return []
@@ -67,7 +67,7 @@ type TextScan = { key: string; texts: unknown[]; references: MarkdownFileReferen
 /** Reading markdown is slow beside everything else here, so each node's result is kept while its texts last. */
 const scans = new WeakMap<JsonRecord, TextScan>()
 
-function textReferences(nodeId: string, data: JsonRecord, scope: ReferenceScope) {
+function textReferences(nodeId: string, data: JsonRecord, scope?: ReferenceScope) {
   const { textPath, textSnapshot, textSnapshotPath, textSnapshotPaths } = data
   const bodyPath = isWorkspacePath(textPath) ? textPath : `assets/${nodeId}/content.md`
   const outputs = outputsOf(data, ['STRING']).filter(text => typeof text === 'string')
