@@ -12,18 +12,19 @@ type Surface = {
   title?: ShellKey
 }
 
-const notYet = onDemand(() => import('./not-yet.vue'))
-
 /** The places of the studio; one shows at a time. `look` is the canvas. */
 export const surfaces = {
   home: { view: onDemand(() => import('./home/studio-home.vue')) },
   look: { view: onDemand(() => import('./canvas-surface.vue')) },
-  history: { view: notYet, title: 'desktop.nav.history' },
-  assets: { view: notYet, title: 'desktop.nav.assets' },
-  characters: { view: notYet, title: 'studio.home.characters' },
-  billing: { view: notYet, title: 'desktop.account.credits' },
-  account: { view: notYet, title: 'desktop.nav.account' },
-  feedback: { view: notYet },
+  history: { view: onDemand(() => import('./history/history-page.vue')), title: 'desktop.nav.history' },
+  assets: { view: onDemand(() => import('./assets/assets-page.vue')), title: 'desktop.nav.assets' },
+  characters: {
+    view: onDemand(() => import('./characters/character-page.vue')),
+    title: 'studio.home.characters',
+  },
+  billing: { view: onDemand(() => import('./credits/credits-page.vue')), title: 'desktop.account.credits' },
+  account: { view: onDemand(() => import('./account/account-page.vue')), title: 'desktop.nav.account' },
+  feedback: { view: onDemand(() => import('./feedback/feedback-page.vue')) },
 } satisfies Record<string, Surface>
 
 export const surfaceOf = (id: SurfaceId): Surface => surfaces[id]

@@ -50,7 +50,13 @@ export function readLedgerRow({ reason = '', delta, paymentOrderId = '' }: Ledge
   const topUp = TOP_UP.exec(words)
   if (topUp) {
     const order = topUp[1] ?? paymentOrderId
-    return { ...entry, kind: 'recharge', text: '充值到账', order, orderLabel: topUp[1] ? '订单号' : '记录编号' }
+    return {
+      ...entry,
+      kind: 'recharge',
+      text: '充值到账',
+      order,
+      orderLabel: topUp[1] ? '订单号' : '记录编号',
+    }
   }
   const kind = kinds.find(([, applies]) => applies(words, amount))?.[0] ?? 'other'
   const text = words.endsWith('注册初始额度') ? '注册初始额度' : words || '积分变动'

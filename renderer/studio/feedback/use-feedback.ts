@@ -20,7 +20,10 @@ export function useFeedback({ session, notices }: Studio) {
   const busy = ref(false)
 
   const list = useReading(async signal => {
-    const { items } = await requestJson(`${ROUTE}?status=all`, { signal, failed: () => msg`反馈读取失败，请重试` })
+    const { items } = await requestJson(`${ROUTE}?status=all`, {
+      signal,
+      failed: () => msg`反馈读取失败，请重试`,
+    })
     window.dispatchEvent(new Event('quor-feedback-read')) // the rail counts what is unread
     return (Array.isArray(items) ? items : []) as FeedbackEntry[]
   })
@@ -61,7 +64,16 @@ export function useFeedback({ session, notices }: Studio) {
     list,
     entries: computed(() => list.value ?? []),
 
+    write(kind = draft.kind) {
+      draft.kind = kind
+      notices.clear()
+      view.value = 'new'
+    },
+    /** What is written so far stays. */
+    cancel: () => void (view.value = 'list'),
+    chooseTab: (status: FeedbackStatus) => void (tab.value = status),
     backToList() {
+      notices.clear()
       view.value = 'list'
       void list.load()
     },

@@ -25,7 +25,8 @@ export function useReading<Value>(read: (signal: AbortSignal) => Promise<Value>)
       const found = await read(own.signal)
       if (own === latest) value.value = found
     } catch (failed) {
-      if (own === latest && !(isRecord(failed) && failed.scopeChanged)) error.value = String((failed as Error).message)
+      if (own === latest && !(isRecord(failed) && failed.scopeChanged))
+        error.value = String((failed as Error).message)
     } finally {
       if (own === latest) busy.value = false
     }

@@ -1,0 +1,10 @@
+import { t, translateUi } from '#renderer/shell'
+import type { AssetKind } from './assets.ts'
+
+export type AssetKindText = { kind: AssetKind; label: string }
+
+export const assetKinds = (): AssetKindText[] => [
+  { kind: 'image', label: translateUi('图片') },
+  { kind: 'video', label: translateUi('视频') },
+  { kind: 'audio', label: t('studio.assets.audio') },
+]

@@ -1,0 +1,113 @@
+import { useEventListener, useIntervalFn } from '@vueuse/core'
+import { computed, reactive, ref, watch } from 'vue'
+import {
+  createProgressTracker,
+  msg,
+  onWorkspaceScopeReset,
+  requestJson,
+  type ProgressTracker,
+} from '#renderer/shell'
+import { thisMonth } from '#renderer/studio/credits/use-ledger'
+import { useReading } from '#renderer/studio/page/use-reading'
+import type { Session } from '#renderer/studio/session/use-session'
+import {
+  generationKey,
+  isRunning,
+  progressOf,
+  type Generation,
+  type GenerationProgress,
+} from './generation.ts'
+
+export type HistoryKind = 'all' | 'image' | 'video'
+
+type Page = { items: Generation[]; page: number; total: number; limit: number; runs?: number }
+
+const PER_PAGE = 20
+const MOST_PAGES = 12
+
+/** Pages that were seen before show at once when the user comes back to them. */
+const seen = new Map<string, Page>()
+onWorkspaceScopeReset(() => seen.clear())
+
+/** One page of the project's generations. While one of them runs, one poll follows them all. */
+export function useHistory(session: Session) {
+  const filter = reactive({ kind: 'all' as HistoryKind, model: '', page: 1 })
+  const now = ref(Date.now())
+  const trackers = new Map<string, ProgressTracker>()
+
+  const query = computed(() => {
+    const { from, to } = thisMonth()
+    const { kind, model, page } = filter
+    return new URLSearchParams({
+      ...{ limit: String(PER_PAGE), page: String(page), view: 'list', summaryFrom: from, summaryTo: to },
+      ...(model && { model }),
+      ...(kind !== 'all' && { kind }),
+    }).toString()
+  })
+
+  const reading = useReading(async signal => {
+    const asked = query.value
+    const reply = await requestJson(`/api/imagine/history?${asked}`, {
+      signal,
+      failed: () => msg`历史记录读取失败`,
+    })
+    const { items = [], page = filter.page, total = 0, limit = PER_PAGE, summary } = reply
+    const found = { items, page, total, limit, runs: (summary as { runs?: number } | null)?.runs } as Page
+    seen.delete(asked)
+    seen.set(asked, found)
+    if (seen.size > MOST_PAGES) seen.delete(seen.keys().next().value!)
+    return found
+  })
+
+  watch(
+    [query, () => session.project, () => session.user?.points, () => session.signedIn],
+    ([asked, project], [askedBefore, projectBefore]) => {
+      if (project !== projectBefore) {
+        trackers.clear()
+        filter.page = 1
+      }
+      if (asked !== askedBefore || project !== projectBefore) reading.value = seen.get(asked)
+      if (session.signedIn) void reading.load()
+    },
+    { immediate: true },
+  )
+
+  const jobs = computed(() => reading.value?.items ?? [])
+  const running = computed(() => jobs.value.filter(isRunning))
+  const reload = () => session.signedIn && !document.hidden && void reading.load()
+  useIntervalFn(() => {
+    if ((running.value.length || reading.error) && !reading.busy) reload()
+  }, 2000)
+  useIntervalFn(() => running.value.length && (now.value = Date.now()), 1000)
+  useEventListener(window, 'focus', reload)
+  useEventListener(document, 'visibilitychange', reload)
+
+  // what has ended has been paid for
+  watch(
+    () => running.value.length,
+    (count, before) => count < before && session.refresh(true).catch(() => undefined),
+  )
+
+  const progress = computed(() => {
+    const views = new Map<string, GenerationProgress>()
+    for (const job of running.value) {
+      const key = generationKey(job)
+      if (!trackers.has(key)) trackers.set(key, createProgressTracker())
+      views.set(key, progressOf(job, trackers.get(key)!, now.value))
+    }
+    return views
+  })
+
+  return {
+    filter,
+    reading,
+    now,
+    jobs,
+    running,
+    progress,
+    pages: computed(() => {
+      const { total = 0, limit = PER_PAGE } = reading.value ?? {}
+      return Math.max(1, Math.ceil(total / limit))
+    }),
+  }
+}

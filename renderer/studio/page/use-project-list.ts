@@ -1,0 +1,26 @@
+import { computed, shallowRef, watch } from 'vue'
+import { requestJson, translateUi } from '#renderer/shell'
+import type { Session } from '#renderer/studio/session/use-session'
+
+/** The user's projects as a select offers them, and the open one even while they aren't known. */
+export function useProjectList(session: Session) {
+  const projects = shallowRef<{ id: string; name?: string }[]>([])
+  watch(
+    () => session.owner,
+    () =>
+      requestJson('/api/imagine/workspace/projects').then(
+        body => (projects.value = body.projects as typeof projects.value),
+        () => undefined,
+      ),
+    { immediate: true },
+  )
+  return computed(() => {
+    const open = projects.value.some(({ id }) => id === session.project)
+      ? []
+      : [{ id: session.project, name: '' }]
+    return [...open, ...projects.value].map(({ id, name }) => ({
+      value: id,
+      label: name || translateUi('项目'),
+    }))
+  })
+}
