@@ -1,6 +1,7 @@
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/graph/canvas-graph'
 import type { CanvasHistory } from '#renderer/canvas/history/use-canvas-history'
+import type { NodePort } from '#renderer/canvas/ports/typed-values'
 import type { CanvasShortcutId } from '#renderer/shell'
 
 /** What can be done to an open canvas. Menus, buttons, shortcuts and agents all read the one list of these. */
@@ -32,7 +33,18 @@ export type OpenCanvas = {
 export type ViewSettings = {
   snapToGrid: boolean
   showEdges: boolean
+  showMap: boolean
   tool: 'move' | 'hand'
-  /** Where the menu of new nodes is open, on the screen. */
-  nodeMenu: CanvasPoint | undefined
+  menu: CanvasMenu | undefined
+}
+
+/** The open menu: what can be done here, what to do with the selection, or which node to add. */
+export type CanvasMenu = {
+  page: 'actions' | 'selection' | 'nodes'
+  /** On the screen. */
+  at: CanvasPoint
+  /** On the canvas, where a new node goes; under the menu if absent. */
+  place?: CanvasPoint
+  /** The port from which a wire was drawn into the void: a new node joins it. */
+  wire?: { nodeId: string; port: NodePort }
 }

@@ -3,14 +3,16 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { useCanvasGraph, useGraphNodeId } from '#renderer/canvas/graph/canvas-graph'
 import type { NodeOutputs } from '#renderer/canvas/nodes/node-data'
+import { findNodeKind } from '#renderer/canvas/nodes/node-kinds'
 import { isDataTypeCompatible, isTypedValue, type NodePort } from '#renderer/canvas/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
 import { useNodeEvent } from './node-events.ts'
 import { useNodeTools } from './node-tools.ts'
 
 export type NodeContextOptions = {
-  /** The name of a node that has none of its own. A translation key. */
+  /** The name of a node that has none of its own, if not its kind's. A translation key. */
   label?: string
+  /** Its ports, if not those of its kind. */
   handles?: NodePort[]
   /** What the ports hold at first. */
   outputs?: NodeOutputs
@@ -19,16 +21,14 @@ export type NodeContextOptions = {
 export type NodeContext = ReturnType<typeof useNodeContext>
 
 /** The first call in every node's body: its record, its ports and what they hold, and the doors to the canvas. */
-export function useNodeContext({
-  label,
-  handles: declared = [],
-  outputs: initial = {},
-}: NodeContextOptions = {}) {
+export function useNodeContext(options: NodeContextOptions = {}) {
   const graph = useCanvasGraph()
   const id = useGraphNodeId()
   const node = graph.findNode(id)
   if (!node) throw failure('当前组件不属于画布节点')
 
+  const kind = findNodeKind(node.type)
+  const { label = kind?.label, handles: declared = kind?.ports ?? [], outputs: initial = {} } = options
   const handles = ref(declared)
   const outputs = reactive<NodeOutputs>({})
   const takeOutputs = (stored: unknown) => {

@@ -1,4 +1,7 @@
 import { defineAsyncComponent, type Component } from 'vue'
+import type { NodePort } from '#renderer/canvas/ports/typed-values'
+import type { PageIconName } from '#renderer/kit'
+import { nodeTypeSettings } from '#renderer/shell'
 
 /** A kind of node that people can put on a canvas. */
 export type NodeKind = {
@@ -6,16 +9,35 @@ export type NodeKind = {
   type: string
   /** A translation key. */
   label: string
+  /** What new ones are called, with a number. A translation key. */
+  name: string
+  icon: PageIconName
+  /** Known before any body has loaded, so that menus can tell what fits a wire. */
+  ports: NodePort[]
   /** What is inside the frame; loads when the first such node is drawn. */
   body: Component
 }
 
 /** The built-in kinds, in the order in which menus offer them. No plug-in takes their place. */
 export const nodeKinds: readonly NodeKind[] = [
-  { type: 'remote-textNode', label: '文本', body: onDemand(() => import('./text/text-node.vue')) },
+  {
+    type: 'remote-textNode',
+    label: '文本',
+    name: '文本节点',
+    icon: 'nodeText',
+    ports: [
+      { id: 'in', type: 'target', dataType: 'STRING', label: '文本' },
+      { id: 'text', type: 'source', dataType: 'STRING', label: '文本' },
+    ],
+    body: onDemand(() => import('./text/text-node.vue')),
+  },
 ]
 
 export const findNodeKind = (type: string | undefined) => nodeKinds.find(kind => kind.type === type)
+
+/** Whether new nodes of the type can be made: it exists, and the settings have it on. */
+export const canAddNode = (type: string) =>
+  findNodeKind(type) !== undefined && !nodeTypeSettings.value.disabledNodeTypes.includes(type)
 
 function onDemand(load: () => Promise<{ default: Component }>) {
   return defineAsyncComponent({ loader: load, suspensible: false })
