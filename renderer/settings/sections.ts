@@ -1,0 +1,111 @@
+import { defineAsyncComponent, h, type Component } from 'vue'
+import type { PageIconName } from '#renderer/kit'
+import { translateUi } from '#renderer/shell'
+
+/** Texts are keys, so that they follow the language. */
+export type SettingsSection = {
+  id: string
+  label: string
+  description: string
+  icon: PageIconName
+  /** Loads when it is first shown. */
+  page: Component
+}
+
+export type SettingsGroup = { label: string; sections: SettingsSection[] }
+
+const page = (loader: () => Promise<{ default: Component }>) =>
+  defineAsyncComponent({
+    loader,
+    loadingComponent: () => h('p', { role: 'status' }, translateUi('加载中...')),
+    delay: 0,
+  })
+
+/** All sections, in the order of the list beside them. */
+export const settingsGroups: SettingsGroup[] = [
+  {
+    label: '通用',
+    sections: [
+      {
+        id: 'ui',
+        label: '外观',
+        description: '主题、强调色、字号与圆角',
+        icon: 'appearance',
+        page: page(() => import('./appearance/appearance-page.vue')),
+      },
+      {
+        id: 'language',
+        label: '语言',
+        description: '应用界面使用的语言',
+        icon: 'language',
+        page: page(() => import('./pages/language-page.vue')),
+      },
+      {
+        id: 'storage',
+        label: '数据与存储',
+        description: '作品保存在哪里，删除后会去哪里',
+        icon: 'storage',
+        page: page(() => import('./pages/storage-page.vue')),
+      },
+    ],
+  },
+  {
+    label: '画布',
+    sections: [
+      {
+        id: 'canvas',
+        label: '显示与动效',
+        description: '启动、画布渲染与连线的视觉效果',
+        icon: 'motion',
+        page: page(() => import('./pages/display-page.vue')),
+      },
+      {
+        id: 'shortcuts',
+        label: '快捷键',
+        description: '在画布上用键盘完成常用操作',
+        icon: 'shortcuts',
+        page: page(() => import('./shortcuts/shortcuts-page.vue')),
+      },
+      {
+        id: 'nodes',
+        label: '节点类型',
+        description: '决定「添加」菜单里有哪些节点',
+        icon: 'nodes',
+        page: page(() => import('./pages/node-types-page.vue')),
+      },
+    ],
+  },
+  {
+    label: '',
+    sections: [
+      {
+        id: 'about',
+        label: '关于Quorvex',
+        description: '版本、更新与官网',
+        icon: 'about',
+        page: page(() => import('./pages/about-page.vue')),
+      },
+    ],
+  },
+]
+
+/** The section that a panel such as "shortcuts" or "mcp:codex" names, else the first. */
+export function sectionOf(panel = '') {
+  const all = settingsGroups.flatMap(({ sections }) => sections)
+  return all.find(({ id }) => id === panel.split(':')[0]) ?? all[0]!
+}
+
+/** Sections whose words, or whose group's, hold the text that is searched for. */
+export function findSections(search: string, translate: (key: string) => string, locale?: string) {
+  const wanted = search.trim().toLocaleLowerCase(locale)
+  return settingsGroups.flatMap(group => {
+    const sections = group.sections.filter(({ label, description }) =>
+      [label, description, group.label]
+        .map(key => key && translate(key))
+        .join(' ')
+        .toLocaleLowerCase(locale)
+        .includes(wanted),
+    )
+    return sections.length ? [{ ...group, sections }] : []
+  })
+}
