@@ -87,6 +87,7 @@ export {
   resolveLocalPath,
   revealLabel,
   revealLocalPath,
+  trashName,
   type LocalFile,
 } from './files/local-files.ts'
 export { previewUrl, videoPlaybackUrl } from './files/media-urls.ts'
@@ -117,3 +118,5 @@ export { requestJson, workspaceFetchJson, type JsonRequest } from './scope/reque
 export type { RichInput, RichInputOptions } from './rich-input/create-rich-input.ts'
 export { loadRichInput } from './rich-input/load-rich-input.ts'
 export { WEBSITE } from './website.ts'
+export { locateDevicePath, revealDevicePath } from './files/device-paths.ts'
+export { reloadWindow } from './scope/reload-window.ts'

@@ -19,6 +19,9 @@ export function revealLabel() {
   return window.quorDesktop?.platform === 'win32' ? '在文件资源管理器中显示' : '打开所在文件夹'
 }
 
+/** What the system calls its trash; a text for `translateUi`. */
+export const trashName = () => (/Macintosh/.test(navigator.userAgent) ? '废纸篓' : '回收站')
+
 /** `prepare` makes a copy for others to open where the file has no name of its own. */
 export async function resolveLocalPath(file: WorkspaceFileReference, prepare = false): Promise<LocalFile> {
   const { path, display, copy } = await ask('local-path', { ...file, prepare })
