@@ -31,6 +31,17 @@ export const nodeKinds: readonly NodeKind[] = [
     ],
     body: onDemand(() => import('./text/text-node.vue')),
   },
+  {
+    type: 'remote-imageNode',
+    label: '图片',
+    name: '图片节点',
+    icon: 'nodeImage',
+    ports: [
+      { id: 'in', type: 'target', dataType: 'IMAGE', label: '来源图片' },
+      { id: 'image', type: 'source', dataType: 'IMAGE', label: '图片输出' },
+    ],
+    body: onDemand(() => import('./image/image-node.vue')),
+  },
 ]
 
 export const findNodeKind = (type: string | undefined) => nodeKinds.find(kind => kind.type === type)

@@ -1,0 +1,27 @@
+import { classifyMediaFile } from './media-kinds.ts'
+
+/** The pictures, clips and sounds that come with a paste. */
+export function pastedMediaFiles({ clipboardData }: ClipboardEvent) {
+  const items = [...(clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file')
+  const files = items.length ? items.map(item => item.getAsFile()) : [...(clipboardData?.files ?? [])]
+  return files.filter(file => file !== null).filter(isMedia)
+}
+
+const isMedia = (file: File) => /^(image|video|audio)$/.test(classifyMediaFile(file).kind ?? '')
+
+/** The same from the system's clipboard, where no paste event brings them. */
+export async function readClipboardMediaFiles(): Promise<File[]> {
+  if (window.quorDesktop) {
+    const media = await window.quorDesktop.readClipboardMedia()
+    return media.map(({ data, name, type }) => new File([bytesOf(data)], name, { type }))
+  }
+  const files: File[] = []
+  for (const item of (await navigator.clipboard?.read?.()) ?? [])
+    for (const type of item.types.filter(each => /^(image|audio|video)\//.test(each))) {
+      const extension = type.slice(type.indexOf('/') + 1).replace(/[^a-z\d]/gi, '') || 'bin'
+      files.push(new File([await item.getType(type)], `pasted-media-${files.length}.${extension}`, { type }))
+    }
+  return files
+}
+
+const bytesOf = (base64: string) => Uint8Array.from(atob(base64), character => character.charCodeAt(0))
