@@ -77,6 +77,7 @@ const MOST_BYTES = 180
 const trailingDots = /[. ]+$/
 
 function cutToBytes(text: string, limit: number) {
+  if (text.length * 3 <= limit) return text.replace(trailingDots, '') // no character takes more: lists name thousands
   let end = 0
   let bytes = 0
   for (const character of text) {

@@ -13,10 +13,25 @@ export function knownFilesOf(directory: string) {
 }
 
 function createKnownFiles() {
+  /** Null for a file that this page has removed. */
+  const revisions = createWatchedMap<string | null>()
+  const changedAt = new Map<string, number>()
+  let changes = 0
   let lastChange: Promise<unknown> = Promise.resolve()
   return {
-    /** Null for a file that this page has removed. */
-    revisions: createWatchedMap<string | null>(),
+    revisions,
+    /** Notes what this page has made of a file. */
+    changed(path: string, revision: string | null) {
+      changedAt.set(path, ++changes)
+      revisions.set(path, revision)
+    },
+    /** Call it when a read starts; it then notes what was read, unless this page has changed the file meanwhile. */
+    startReading() {
+      const start = changes
+      return (path: string, revision: string) => {
+        if ((changedAt.get(path) ?? 0) <= start) revisions.set(path, revision)
+      }
+    },
     names: createWatchedMap<FileNames>(
       (a, b) =>
         a.displayName === b.displayName &&

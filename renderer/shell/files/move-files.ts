@@ -49,12 +49,12 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
   }
 
   const remember = (entries: PathRevision[]) => {
-    for (const { path, revision } of entries) known.revisions.set(path, revision)
+    for (const { path, revision } of entries) known.changed(path, revision)
   }
 
   const removed = (path: string) => (reply: JsonRecord) => {
     if (reply.revision !== null) throw unconfirmed()
-    known.revisions.set(path, null)
+    known.changed(path, null)
   }
 
   return {

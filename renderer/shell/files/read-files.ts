@@ -47,13 +47,14 @@ export function createReadOperations(connection: FileConnection, directory: stri
     signal?: AbortSignal,
     extraHeaders?: Record<string, string>,
   ) {
+    const saw = known.startReading()
     const reply = await request(url(path), { signal, headers: extraHeaders })
     // the server can't cut a range out of an empty file
     if (!reply.ok && !(reply.status === 416 && extraHeaders)) await readReply(reply)
     const revision = revisionOf(reply)
     const content = await read(reply)
     signal?.throwIfAborted()
-    known.revisions.set(ownPath(path), revision)
+    saw(ownPath(path), revision)
     return { content, revision }
   }
 
@@ -68,6 +69,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
 
   return {
     async list(_folder, signal) {
+      const saw = known.startReading()
       const namesBefore = known.names.copy()
       const { entries, ...list } = await connection.listFiles(signal)
       signal?.throwIfAborted()
@@ -76,7 +78,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
         directory,
         entries: entries.map(entry => {
           const { path, revision, mime } = entry
-          known.revisions.set(path, revision)
+          saw(path, revision)
           // a rename may have landed while the list was on its way
           if (known.names.get(path) === namesBefore.get(path)) known.names.set(path, namesIn(entry))
           const named = { ...entry, ...known.names.get(path) }
@@ -88,6 +90,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
     },
 
     async stat(path, signal) {
+      const saw = known.startReading()
       const namesBefore = known.names.get(path)
       const reply = await request(fileAddress({ path, project }), { method: 'HEAD', signal })
       if (!reply.ok) throw workspaceFileError(msg`素材不可读取：${path}`, reply.status)
@@ -95,7 +98,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
       const length = reply.headers.get('content-length') ?? ''
       if (!/^\d+$/.test(length)) throw unconfirmed()
       signal?.throwIfAborted()
-      known.revisions.set(path, revision)
+      saw(path, revision)
       if (known.names.get(path) === namesBefore) known.names.set(path, namesOfReply(reply))
       const mime = (reply.headers.get('content-type') ?? '').split(';')[0]!.trim()
       return { path, revision, size: Number(length), mime, ...known.names.get(path) }
@@ -120,6 +123,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
     },
 
     async readSnapshot(path, knownRevision, signal) {
+      const saw = known.startReading()
       const condition = knownRevision ? { 'if-none-match': `"${knownRevision}"` } : undefined
       const reply = await request(fileAddress({ path, project }), { signal, headers: condition })
       if (reply.status === 304 && knownRevision) return null
@@ -127,7 +131,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
       const revision = revisionOf(reply)
       const canvas = parseJson(await reply.text())
       if (!validCanvas(canvas)) throw unconfirmed()
-      known.revisions.set(path, revision)
+      saw(path, revision)
       return { canvas, revision }
     },
 

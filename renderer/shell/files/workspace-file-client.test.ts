@@ -11,7 +11,7 @@ import { openPageOn } from '#tests/page-on-server'
 import { createScopedWorkspaceFileClient, createWorkspaceFileClient } from './workspace-file-client.ts'
 
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
-let answer: (() => Response) | undefined
+let answer: (() => Response | Promise<Response>) | undefined
 const sent: string[] = []
 
 beforeAll(async () => {
@@ -69,6 +69,23 @@ test('what others write is neither overwritten nor missed', async () => {
   await Promise.all(writes)
   expect(await open().readText('a/notes.md')).toBe('third')
   expect(changed).toHaveBeenCalledTimes(1)
+})
+
+test('a list that was on its way doesn’t undo what this page has written since', async () => {
+  await open().write('busy.txt', 'one')
+  const old = await (await fetch('/api/imagine/workspace/files')).text()
+  const held = Promise.withResolvers<Response>()
+  answer = () => {
+    answer = undefined
+    return held.promise
+  }
+  const list = open().list()
+  await expect.poll(() => answer).toBeUndefined()
+  const { revision } = await open().write('busy.txt', 'two')
+  held.resolve(new Response(old))
+  await list
+  expect(open().url('busy.txt')).toContain(revision)
+  await open().write('busy.txt', 'three')
 })
 
 test('a file can be empty, and a missing one says so', async () => {

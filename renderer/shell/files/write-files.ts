@@ -16,7 +16,7 @@ export function createWriteOperations(connection: FileConnection): WriteOperatio
   const written = (path: string) => (reply: JsonRecord) => {
     const { revision } = reply
     if (!isFilled(revision)) throw unconfirmed()
-    known.revisions.set(path, revision)
+    known.changed(path, revision)
     return reply as WrittenFile
   }
 
@@ -85,7 +85,7 @@ export function createWriteOperations(connection: FileConnection): WriteOperatio
       const mutation = { operation: 'saveCanvas' as const, path, canvas, base, revision, project }
       return mutate(connection, mutation, reply => {
         if (!isFilled(reply.revision) || !validCanvas(reply.canvas)) throw unconfirmed()
-        known.revisions.set(path, reply.revision)
+        known.changed(path, reply.revision)
         return { canvas: reply.canvas, revision: reply.revision, merged: reply.merged === true }
       })
     },

@@ -132,7 +132,7 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
       if (attempt) await pause(150)
       try {
         const job = await ask(address, { method: 'POST', signal: limit })
-        return job.requestId === run.requestId && cancelAnswers.has(job.status) ? job : undefined
+        return job.requestId === run.requestId && isSent(job) ? job : undefined
       } catch (error) {
         const { status, scopeChanged } = error as GenerationFailure
         if (scopeChanged) throw error
@@ -146,15 +146,8 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
   return { order, resume }
 }
 
-const cancelAnswers = new Set<string | undefined>([
-  'queued',
-  'running',
-  'saving',
-  'succeeded',
-  'failed',
-  'cancelled',
-  'expired',
-])
+/** A job that is still being sent can't tell whether it was cancelled. */
+const isSent = ({ status }: GenerationJob) => status && status !== 'submitting' && status !== 'confirming'
 
 const hasEnded = (job: GenerationJob) =>
   !isUncertain(job) && (job.status === 'cancelled' || job.status === 'failed' || job.status === 'expired')

@@ -3,6 +3,7 @@ import { Dropcursor, UndoRedo } from '@tiptap/extensions'
 import { closeHistory } from '@tiptap/pm/history'
 import { promptModelFromText, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
 import { editorClipboard, insertModel } from './editor-clipboard.ts'
+import { editorLabels } from './editor-labels.ts'
 import { changeDocument, editorRules, modelOf, RULES_CHANGED } from './editor-rules.ts'
 import { editorSchema } from './editor-schema.ts'
 import { modelToDocument } from './prompt-document.ts'
@@ -47,17 +48,11 @@ export function createRichInput(options: RichInputOptions) {
       UndoRedo,
       Dropcursor.configure({ color: 'var(--color-accent)', width: 2 }),
       editorClipboard,
+      editorLabels({ label, placeholder }),
       editorRules({ apply: rewrite, waiting: () => editor.view.composing }),
     ],
     content: modelToDocument(rewrite(model)),
     editorProps: {
-      attributes: ({ doc }) => ({
-        role: 'textbox',
-        'aria-multiline': 'true',
-        'aria-label': label(),
-        'aria-placeholder': placeholder(),
-        class: doc.childCount === 1 && !doc.firstChild!.childCount ? 'richInput isEmpty' : 'richInput',
-      }),
       handleKeyDown: (_, event) => {
         if (event.key === 'Enter' && event.timeStamp - composedAt < AFTER_COMPOSITION) return true
         if (options.onKey?.(event)) return true

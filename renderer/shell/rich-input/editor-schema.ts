@@ -20,6 +20,7 @@ export const editorSchema = [
     group: 'inline',
     inline: true,
     atom: true,
+    selectable: false, // the caret passes it like a letter
     draggable: true,
     addAttributes: () => ({ chip: { rendered: false } }),
     renderHTML: ({ node }) => drawChip(node.attrs.chip as Chip),
