@@ -21,12 +21,16 @@ export type CanvasCommand = {
 export type OpenCanvas = {
   /** The project's path of the canvas file; empty while none is open. */
   id: () => string
+  /** The directory key of its project. */
+  directory: () => string
   graph: CanvasGraph
   history: CanvasHistory
   signal: () => AbortSignal
   settings: ViewSettings
   /** Where the user points, or else the middle of the view, on the canvas itself. */
   pointer: () => CanvasPoint
+  /** Puts there what the system's clipboard holds: nodes, files or text. */
+  paste: (at: CanvasPoint) => Promise<unknown>
 }
 
 /** How this view shows its canvas; nothing of it is saved. Commands change it, and what is on the screen follows. */

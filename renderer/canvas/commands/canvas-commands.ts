@@ -1,4 +1,5 @@
 import { deleteCommand } from '#renderer/canvas/editing/delete-nodes'
+import { editingCommands } from '#renderer/canvas/editing/editing-commands'
 import { historyCommands } from '#renderer/canvas/history/history-commands'
 import { viewCommands } from '#renderer/canvas/view/view-commands'
 import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shell'
@@ -6,7 +7,12 @@ import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
 import type { CanvasCommand, OpenCanvas } from './canvas-command.ts'
 
 /** In the order in which keys are matched. */
-export const canvasCommands: readonly CanvasCommand[] = [deleteCommand, ...historyCommands, ...viewCommands]
+export const canvasCommands: readonly CanvasCommand[] = [
+  deleteCommand,
+  ...editingCommands,
+  ...historyCommands,
+  ...viewCommands,
+]
 
 export const findCommand = (id: CanvasCommand['id']) => canvasCommands.find(command => command.id === id)
 

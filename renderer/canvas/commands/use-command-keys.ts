@@ -1,12 +1,9 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
-import { generalSettings } from '#renderer/shell'
+import { generalSettings, matchesShortcut } from '#renderer/shell'
+import { isAimedAtCanvas } from './aimed-at-canvas.ts'
 import type { OpenCanvas } from './canvas-command.ts'
 import { commandForKeys, runCommand } from './canvas-commands.ts'
-
-const TEXT_ENTRY =
-  'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
-const CONTROL = 'button, a[href], [role=button], [role=dialog]'
 
 /** Runs commands by the user's own shortcuts, while nothing else has a claim on the keys. */
 export function useCommandKeys(
@@ -15,12 +12,12 @@ export function useCommandKeys(
   active: Readonly<Ref<boolean>>,
 ) {
   useEventListener(window, 'keydown', event => {
-    const target = event.target as Element
-    const aimed = target === document.body || element.value?.contains(target)
-    if (!active.value || !aimed || event.defaultPrevented || event.isComposing) return
-    if (target.closest(`${TEXT_ENTRY}, ${CONTROL}`)) return
+    if (!active.value || event.isComposing || !isAimedAtCanvas(event, element.value)) return
     const command = commandForKeys(event, generalSettings.value.canvasShortcuts)
     if (!command) return
+    // the system's own keys bring the clipboard with them, as an event; and copy whatever text is selected
+    if (command.id === 'paste' && matchesShortcut(event, 'Ctrl+KeyV / Meta+KeyV')) return
+    if (command.id === 'copy' && !command.applies?.(canvas)) return
     event.preventDefault()
     if (!event.repeat) void runCommand(canvas, command)
   })

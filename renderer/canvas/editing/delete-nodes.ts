@@ -1,25 +1,51 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasCommand } from '#renderer/canvas/commands/canvas-command'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { beginCanvasWork } from '#renderer/canvas/node-kit/canvas-work'
 import { nodeEventsOf } from '#renderer/canvas/node-kit/node-events'
 import { runNodeDeletionGuards } from './deletion-guards.ts'
 
-/** Takes nodes off the canvas once all who have a say agree; until then it stays as it is. */
+/**
+ * Takes nodes off the canvas, with all that lies in them, once all who have a say agree. Until then it stays as it is,
+ * and when it changes meanwhile, nothing is deleted.
+ */
 export async function deleteCanvasNodes(
   graph: CanvasGraph,
-  nodes: readonly GraphNode[],
+  chosen: readonly GraphNode[],
   signal?: AbortSignal,
 ) {
-  const fixed = nodes.find(({ deletable }) => deletable === false)
-  if (fixed) throw failure(msg`节点不允许删除：${fixed.id}`)
-  const ids = nodes.map(({ id }) => id)
-  const work = beginCanvasWork(graph, [signal], { nodes })
-  await work.step(runNodeDeletionGuards(graph, ids, work.signal))
+  const nodes = canvasTree(graph.nodes.value).withMembers(chosen).reverse() // members before their groups
+  const ids = new Set(nodes.map(({ id }) => id))
+  const wires = () => graph.edges.value.filter(({ source, target }) => ids.has(source) || ids.has(target))
+  const ends = () =>
+    wires().map(edge => [edge.id, edge.source, edge.sourceHandle, edge.target, edge.targetHandle])
+  const edgeIds = wires().map(({ id }) => id)
+  const wired = JSON.stringify(ends())
+  const work = beginCanvasWork(graph, [signal], {
+    nodes,
+    unchanged: () => nodes.map(({ parentNode }) => parentNode),
+  })
+
+  function check() {
+    work.check()
+    const fixed = nodes.find(({ deletable }) => deletable === false)
+    if (fixed) throw failure(msg`节点不允许删除：${fixed.id}`)
+    if (graph.nodes.value.some(({ id, parentNode }) => ids.has(parentNode!) && !ids.has(id)))
+      throw failure('分组内容已变化，请重新删除', 409)
+    if (wires().some(({ deletable }) => deletable === false)) throw failure('节点存在不可删除的连接')
+    if (JSON.stringify(ends()) !== wired) throw failure('画布连接已变化，请重新操作', 409)
+  }
+
+  check()
+  await runNodeDeletionGuards(graph, [...ids], work.signal)
+  check()
   for (const id of ids) await work.step(nodeEventsOf(graph, id).emit('delete'))
-  await work.step(runNodeDeletionGuards(graph, ids, work.signal))
-  graph.removeNodes([...nodes])
+  await runNodeDeletionGuards(graph, [...ids], work.signal)
+  check()
+  graph.removeNodes(nodes)
+  return { nodeIds: [...ids], edgeIds }
 }
 
 export const deleteCommand: CanvasCommand = {

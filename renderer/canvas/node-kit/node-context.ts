@@ -6,6 +6,7 @@ import type { NodeOutputs } from '#renderer/canvas/nodes/node-data'
 import { findNodeKind } from '#renderer/canvas/nodes/node-kinds'
 import { isDataTypeCompatible, isTypedValue, type NodePort } from '#renderer/canvas/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
+import { announceNodeBody } from './node-bodies.ts'
 import { useNodeEvent } from './node-events.ts'
 import { useNodeTools } from './node-tools.ts'
 
@@ -27,6 +28,7 @@ export function useNodeContext(options: NodeContextOptions = {}) {
   const node = graph.findNode(id)
   if (!node) throw failure('当前组件不属于画布节点')
 
+  announceNodeBody(graph, id)
   const kind = findNodeKind(node.type)
   const { label = kind?.label, handles: declared = kind?.ports ?? [], outputs: initial = {} } = options
   const handles = ref(declared)

@@ -1,0 +1,48 @@
+import { nextTick } from 'vue'
+import { canvasTree } from '#creative-core/canvas-groups'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { assertArrangeable } from './arrange-nodes.ts'
+
+/** Lays out the whole canvas along its edges and shows all of it. Groups move as one. */
+export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
+  signal?.throwIfAborted()
+  const { layeredLayout } = await import('./layered-layout.ts')
+  graph.updateNodeInternals()
+  await nextTick()
+  signal?.throwIfAborted()
+
+  const { groupsAround } = canvasTree(graph.nodes.value)
+  const outermost = (id: string) => {
+    const node = graph.findNode(id)
+    return node && (groupsAround(node).at(-1) ?? node)
+  }
+  const nodes = graph.nodes.value.filter(node => !groupsAround(node).length)
+  const snapshot = nodes.map(({ id, position: { x, y } }) => ({ id, position: { x, y } }))
+  if (nodes.length) {
+    nodes.forEach(assertArrangeable)
+    const edges = graph.edges.value.flatMap(({ source, target }) => {
+      const [from, to] = [outermost(source), outermost(target)]
+      return from && to && from !== to ? [{ source: from.id, target: to.id }] : []
+    })
+    const { width, height } = graph.dimensions.value
+    const shape = width && height ? Math.min(Math.max(width / height, 0.75), 2) : 1.6
+    move(nodes, layeredLayout(nodes.map(layoutNode), edges, shape))
+    await nextTick()
+    signal?.throwIfAborted()
+    await graph.fitView({ maxZoom: 1 })
+    signal?.throwIfAborted()
+  }
+  return { snapshot, viewport: { ...graph.viewport.value }, arrangedNodeIds: nodes.map(({ id }) => id) }
+}
+
+const layoutNode = ({ id, dimensions: { width, height } }: GraphNode) => ({ id, width, height })
+
+/** The corner of the canvas stays where it is. */
+function move(nodes: readonly GraphNode[], places: ReadonlyMap<string, GraphNode['position']>) {
+  const left = Math.min(...nodes.map(({ position }) => position.x))
+  const top = Math.min(...nodes.map(({ position }) => position.y))
+  for (const node of nodes) {
+    const { x, y } = places.get(node.id)!
+    node.position = { x: left + x, y: top + y }
+  }
+}

@@ -1,0 +1,88 @@
+import { canvasTree } from '#creative-core/canvas-groups'
+import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/commands/canvas-command'
+import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { arrangeCanvas } from './arrange-canvas.ts'
+import { arrangeNodes, type ArrangeMode } from './arrange-nodes.ts'
+import { copyNodes } from './copy-nodes.ts'
+import { duplicateNodes } from './duplicate-nodes.ts'
+import { isGroup } from './group-frames.ts'
+import { groupNodes, mergeGroups, ungroupNodes } from './group-nodes.ts'
+import { selectNodes } from './select-nodes.ts'
+
+const selection = ({ graph }: OpenCanvas) => graph.getSelectedNodes.value
+const selectedGroups = (canvas: OpenCanvas) =>
+  canvasTree(canvas.graph.nodes.value).topLevel(selection(canvas)).filter(isGroup)
+
+/** Changes the selected nodes in one step, and selects what comes of it. */
+const change =
+  (work: (canvas: OpenCanvas, nodes: GraphNode[]) => string[] | Promise<string[]>) => (canvas: OpenCanvas) =>
+    canvas.history.batch(async () => selectNodes(canvas.graph, await work(canvas, selection(canvas))))
+
+const arrange = (id: string, label: string, mode: ArrangeMode): CanvasCommand => ({
+  id,
+  label,
+  applies: canvas => selection(canvas).length > 1,
+  run: change(({ graph }, nodes) => {
+    arrangeNodes(graph, nodes, mode)
+    return nodes.map(node => node.id)
+  }),
+  failed: '整理画布失败',
+})
+
+export const editingCommands: readonly CanvasCommand[] = [
+  {
+    id: 'group',
+    label: '打组',
+    applies: canvas => selection(canvas).length > 0,
+    run: change(({ graph }, nodes) => groupNodes(graph, nodes)),
+    failed: '选区操作失败',
+  },
+  {
+    id: 'mergeGroup',
+    label: '合并分组',
+    applies: canvas => selectedGroups(canvas).length > 1,
+    run: change(({ graph }, nodes) => mergeGroups(graph, nodes)),
+    failed: '选区操作失败',
+  },
+  {
+    id: 'ungroup',
+    label: '解组',
+    applies: canvas => selection(canvas).some(isGroup),
+    run: change(({ graph }, nodes) => ungroupNodes(graph, nodes)),
+    failed: '选区操作失败',
+  },
+  {
+    id: 'duplicate',
+    label: '创建副本',
+    applies: canvas => selection(canvas).length > 0,
+    run: change(async ({ graph, signal }, nodes) => {
+      const { rootIds } = await duplicateNodes(graph, nodes, { signal: signal() })
+      return rootIds
+    }),
+    failed: '选区操作失败',
+  },
+  {
+    id: 'copy',
+    label: '复制到剪贴板',
+    applies: canvas => selection(canvas).length > 0 && getSelection()?.isCollapsed !== false,
+    run: canvas =>
+      copyNodes(canvas.graph, selection(canvas), { directory: canvas.directory(), signal: canvas.signal() }),
+    failed: '节点复制失败',
+  },
+  {
+    id: 'paste',
+    label: '从剪贴板粘贴',
+    run: canvas => canvas.paste(canvas.pointer()),
+    failed: '节点粘贴失败',
+  },
+  {
+    id: 'arrange',
+    label: '整理画布',
+    applies: ({ graph }) => graph.nodes.value.length > 0,
+    run: ({ graph, history, signal }) => history.batch(() => arrangeCanvas(graph, signal())),
+    failed: '整理画布失败',
+  },
+  arrange('arrangeHorizontal', '水平排列', 'horizontal'),
+  arrange('arrangeVertical', '垂直排列', 'vertical'),
+  arrange('arrangeGrid', '宫格排列', 'grid'),
+]

@@ -1,0 +1,9 @@
+import type { ReferenceScope } from '#contracts/workspace-reference'
+import { DEFAULT_PROJECT, getWorkspaceScope } from '#renderer/shell'
+
+/** Tells which file addresses in nodes mean files of the open project. */
+export const pageFileScope = (): ReferenceScope => ({
+  ...getWorkspaceScope(),
+  defaultProject: DEFAULT_PROJECT,
+  origin: location.origin,
+})
