@@ -25,8 +25,8 @@ afterAll(async () => {
   await desk[Symbol.asyncDispose]()
 })
 
-/** Puts the page's own clients within reach of these tests, in the window that the app has opened. */
-async function lendShell() {
+let bundle: Promise<string> | undefined
+async function buildShell() {
   const root = join(import.meta.dirname, '..')
   const output = (await build({
     logLevel: 'error',
@@ -36,11 +36,16 @@ async function lendShell() {
       lib: { entry: join(root, 'renderer/shell/index.ts'), formats: ['iife'], name: 'shell' },
     },
   })) as Rolldown.RolldownOutput[]
-  await page.evaluate(`${output[0]!.output[0].code}; window.shell = shell`)
-  await page.evaluate(() => {
+  return output[0]!.output[0].code
+}
+
+/** Puts the page's own clients within reach of these tests, in the window that the app has opened. */
+async function lendShell(owner = 'user:local') {
+  await page.evaluate(`${await (bundle ??= buildShell())}; window.shell = shell`)
+  await page.evaluate(name => {
     const { setWorkspaceSession } = (window as unknown as { shell: Shell }).shell
-    setWorkspaceSession('user:local', '', 'default')
-  })
+    setWorkspaceSession(name, '', 'default')
+  }, owner)
 }
 
 /** Picks a film as the user does, and gives its upload once the page has told some of the progress. */
@@ -128,4 +133,83 @@ test('a picture follows its file', async () => {
     return shown
   })
   expect(widths).toEqual([16, 16, 32])
+})
+
+test('a region of a photograph is redrawn on its own pixels', async () => {
+  const sent = await page.evaluate(async () => {
+    const { createGenerationClient, createWorkspaceFileClient } = (window as unknown as { shell: Shell })
+      .shell
+    const files = createWorkspaceFileClient('quorvex:user:local')
+    const bodies: { references?: string[] }[] = []
+    const send = window.fetch
+    window.fetch = async (address, init) => {
+      if (String(address).endsWith('/media/models')) return Response.json({ code: 200, data: [] })
+      if (!String(address).endsWith('/estimate')) return send(address, init)
+      bodies.push(JSON.parse(String(init!.body)))
+      return Response.json({ points: 1 })
+    }
+    const estimate = async (width: number, height: number) => {
+      const photo = new OffscreenCanvas(width, height)
+      photo.getContext('2d')!.fillRect(0, 0, 1, 1)
+      const path = `${width}.jpg`
+      await files.write(path, await photo.convertToBlob({ type: 'image/jpeg' }), true)
+      const images = [{ path, mimeType: 'image/jpeg' }]
+      const request = { providerId: 'quorvex', modelId: 'm', prompt: '', images, edit: { mask: '' } }
+      return createGenerationClient(() => files)
+        .estimateImage(request)
+        .then(
+          () => 'sent',
+          (error: Error) => error.message,
+        )
+    }
+    const results = [await estimate(40, 30), await estimate(9000, 100)]
+    window.fetch = send
+    return { results, references: bodies.flatMap(({ references = [] }) => references) }
+  })
+  expect(sent.results).toEqual(['sent', '图片超过局部编辑上限（单边 8192 像素、合计 3600 万像素）'])
+  expect(sent.references).toEqual([expect.stringMatching(/^data:image\/png;base64,iVBOR/)])
+})
+
+test('a picture that is being made when the page reloads appears in the new page, paid once', async () => {
+  await app.signIn()
+  const order = () =>
+    page.evaluate(async () => {
+      const { createGenerationClient, createWorkspaceFileClient, getWorkspaceScope, workspaceStorageKey } = (
+        window as unknown as { shell: Shell }
+      ).shell
+      const files = () => createWorkspaceFileClient(workspaceStorageKey(getWorkspaceScope().owner))
+      const client = createGenerationClient(files)
+      const kept = sessionStorage.getItem('job')
+      const request = {
+        providerId: 'quorvex',
+        modelId: 'gpt-image-2',
+        prompt: '!slow 3\n雪地里的狐狸',
+        size: '256x256',
+        outputDirectory: 'assets/fox',
+        onTask: (id: string) => sessionStorage.setItem('job', id),
+      }
+      const [picture] = kept ? await client.resumeImage(kept, request) : await client.generateImage(request)
+      const image = new Image()
+      image.src = files().url(picture!.path)
+      await image.decode()
+      return image.naturalWidth
+    })
+  const points = () =>
+    page.evaluate(async () => {
+      const { session } = await (await fetch('/api/imagine/session?fresh=1')).json()
+      return session.user.points as number
+    })
+  await lendShell('ann')
+  const before = await points()
+  const lost = order().catch(() => 'the page is gone')
+  await expect.poll(() => page.evaluate(() => sessionStorage.getItem('job'))).toBeTruthy()
+  await expect.poll(points).toBeLessThan(before)
+  const price = before - (await points())
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])
+  expect(await lost).toBe('the page is gone')
+  await lendShell('ann')
+  expect(await order()).toBe(256)
+  expect(before - (await points())).toBe(price)
+  const { total } = await page.evaluate(async () => (await fetch('/api/imagine/history')).json())
+  expect(total).toBe(1)
 })
