@@ -1,4 +1,4 @@
-import { onScopeDispose, watchEffect, type Ref } from 'vue'
+import { onScopeDispose, watch, watchEffect, type Ref } from 'vue'
 
 /** Elements on the canvas that size themselves by its zoom. */
 const ZOOMED = ['.node-title', '.node-port', '.media-meta', '.zoomed']
@@ -25,5 +25,9 @@ export function useZoomScope(element: Readonly<Ref<HTMLElement | null>>, zoom: (
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter(other => other !== sheet)
   })
   watchEffect(() => element.value?.setAttribute('data-zoom-scope', name))
-  watchEffect(() => style.setProperty('--canvas-zoom', String(zoom() || 1)))
+  watch(
+    () => zoom() || 1, // moving the view leaves it alone, and the styles with it
+    value => style.setProperty('--canvas-zoom', String(value)),
+    { immediate: true },
+  )
 }
