@@ -1,0 +1,64 @@
+import { onBeforeUnmount, onMounted, shallowRef, toRaw, watch, type Ref } from 'vue'
+import {
+  isPromptModel,
+  promptModelFromText,
+  promptModelToText,
+  type PromptModel,
+} from '#creative-core/prompt-model'
+import { loadRichInput, translateUi, type RichInput, type RichInputOptions } from '#renderer/shell'
+import { promptModelWithReferences } from './prompt-references.ts'
+import type { ReferenceMention } from './reference-menu-rows.ts'
+
+type PromptEditorOptions = Pick<RichInputOptions, 'onCaret' | 'onKey'> & {
+  /** What the editor is put into. */
+  host: Readonly<Ref<HTMLElement | null>>
+  model: Ref<PromptModel>
+  text: Ref<string>
+  references: () => readonly ReferenceMention[]
+  placeholder: () => string
+}
+
+/** Edits a prompt in both its forms: the model with its tags, and the text in which markers stand for them. */
+export function usePromptEditor({
+  host,
+  model,
+  text,
+  references,
+  placeholder,
+  ...listeners
+}: PromptEditorOptions) {
+  const editor = shallowRef<RichInput>()
+  let gone = false
+
+  onMounted(async () => {
+    const { createRichInput } = await loadRichInput()
+    if (gone) return
+    const stored = isPromptModel(model.value) && model.value.length > 0
+    editor.value = createRichInput({
+      element: host.value!,
+      model: stored ? toRaw(model.value) : promptModelFromText(text.value),
+      label: () => translateUi('生成提示词'),
+      placeholder,
+      rewrite: written => promptModelWithReferences(written, references()),
+      onChange: write,
+      ...listeners,
+    })
+    write(editor.value.model())
+  })
+  onBeforeUnmount(() => {
+    gone = true
+    editor.value?.destroy()
+  })
+
+  function write(edited: PromptModel) {
+    if (!isSame(edited, model.value)) model.value = edited
+    text.value = promptModelToText(edited)
+  }
+
+  watch(model, changed => isPromptModel(changed) && editor.value?.show(toRaw(changed)), { deep: true })
+  watch([references, placeholder], () => editor.value?.refresh(), { deep: true })
+
+  return editor
+}
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)

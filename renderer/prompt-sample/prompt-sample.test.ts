@@ -1,0 +1,233 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { launch, type Browser, type KeyInput, type Page } from 'puppeteer-core'
+import { build, preview, type PreviewServer } from 'vite'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { PromptModel } from '#creative-core/prompt-model'
+import { findChromium } from '#shell/chromium/find-chromium'
+import { hostileMarkup } from './hostile-markup.ts'
+
+const outDir = mkdtempSync(join(tmpdir(), 'quorvex-prompt-'))
+let server: PreviewServer
+let browser: Browser
+let page: Page
+
+beforeAll(async () => {
+  const input = join(import.meta.dirname, 'index.html')
+  await build({ logLevel: 'error', build: { outDir, emptyOutDir: true, rolldownOptions: { input } } })
+  server = await preview({ build: { outDir }, preview: { port: 0, host: '127.0.0.1' } })
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  browser = await launch({ executablePath: findChromium(), pipe: true, args })
+  const { origin } = new URL(server.resolvedUrls!.local[0]!)
+  await browser
+    .defaultBrowserContext()
+    .setPermission(
+      origin,
+      { permission: { name: 'clipboard-read' }, state: 'granted' },
+      { permission: { name: 'clipboard-write' }, state: 'granted' },
+    )
+})
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+  rmSync(outDir, { recursive: true, force: true })
+})
+beforeEach(async () => {
+  await page?.close()
+  page = await browser.newPage()
+  await page.goto(new URL('/prompt-sample/?lang=en', server.resolvedUrls!.local[0]).href)
+  await page.locator('.richInput .imageReference').setTimeout(5000).wait()
+  await page.focus('.richInput')
+  await press('Control+End')
+})
+
+async function press(...shortcuts: string[]) {
+  for (const shortcut of shortcuts) {
+    const keys = shortcut.split('+') as KeyInput[]
+    for (const key of keys.slice(0, -1)) await page.keyboard.down(key)
+    await page.keyboard.press(keys.at(-1)!)
+    for (const key of keys.slice(0, -1).toReversed()) await page.keyboard.up(key)
+  }
+}
+
+const click = (name: string) =>
+  page.evaluate(label => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('nav button')]
+    buttons.find(({ innerText }) => innerText === label)!.click()
+  }, name)
+const text = () => page.$eval('pre', ({ textContent }) => textContent)
+const model = () => page.$eval('pre[hidden]', pre => JSON.parse(pre.textContent!) as PromptModel)
+const shown = () => page.$eval('.richInput', field => (field as HTMLElement).innerText.trimEnd())
+const menuOpen = async () => Boolean(await page.$('.referenceMenu'))
+
+test('markers of a stored text are tags, which the caret passes and deletes as one character', async () => {
+  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  await press('Control+Home', 'ArrowRight')
+  await page.keyboard.type('!')
+  expect(await text()).toBe('{{ref 1}}! over {{ref 2}}, in warm light')
+  await press('Backspace', 'Backspace')
+  expect(await text()).toBe(' over {{ref 2}}, in warm light')
+  await press('Control+z')
+  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+})
+
+test('Enter breaks the line, with any modifier', async () => {
+  await press('Control+Home', 'ArrowRight', 'Enter', 'Shift+Enter', 'Control+Enter')
+  expect(await text()).toBe('{{ref 1}}\n\n\n over {{ref 2}}, in warm light')
+})
+
+/**
+ * Writes as an input method does: the word changes while it is chosen, and Enter takes it. Some systems send that
+ * Enter once more when the word stands.
+ */
+async function compose(states: string[], word: string) {
+  const input = await page.createCDPSession()
+  await page.evaluate(() => {
+    const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+    const repeat = ({ target }: Event) => setTimeout(() => target!.dispatchEvent(enter))
+    document.addEventListener('compositionend', repeat, { once: true })
+  })
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
+  for (const state of states) {
+    const end = state.length
+    await input.send('Input.imeSetComposition', { text: state, selectionStart: end, selectionEnd: end })
+  }
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
+  await input.send('Input.insertText', { text: word })
+  await input.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+}
+
+test.each([
+  ['Chinese', ['n', 'ni', 'ni h', 'ni hao'], '你好'],
+  ['Japanese', ['n', 'に', 'にh', 'にほ', 'にほn', 'にほん'], '日本'],
+])('%s is written through an input method, beside tags too', async (_, states, word) => {
+  await compose(states, word)
+  expect(await text()).toBe(`{{ref 1}} over {{ref 2}}, in warm light${word}`)
+  await press('Control+Home')
+  await compose(states, word)
+  await press('ArrowRight')
+  await compose(states, word)
+  expect(await text()).toBe(`${word}{{ref 1}}${word} over {{ref 2}}, in warm light${word}`)
+  await new Promise(resolve => setTimeout(resolve, 100))
+  await press('Enter')
+  expect(await text()).toBe(`${word}{{ref 1}}${word}\n over {{ref 2}}, in warm light${word}`)
+})
+
+test('references that change while a word is composed are followed once it stands', async () => {
+  const input = await page.createCDPSession()
+  await input.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
+  await click('reverse')
+  await input.send('Input.insertText', { text: '你' })
+  await expect.poll(text).toBe('{{ref 3}} over {{ref 2}}, in warm light你')
+})
+
+test('the at sign opens a menu that keys walk, search and leave', async () => {
+  const active = () => page.$eval('[aria-selected=true]', option => (option as HTMLElement).innerText.trim())
+  await page.keyboard.type(' @')
+  await expect.poll(active).toBe('Sunset')
+  await press('ArrowUp')
+  expect(await active()).toBe('Text')
+  await press('ArrowUp', 'ArrowUp', 'ArrowRight')
+  expect(await page.$$eval('[role=option]', options => options.length)).toBe(80)
+  expect(await page.$eval('.referenceMenu p', note => note.textContent)).toContain('13 more')
+  await press('Escape')
+  await page.keyboard.type('study 90')
+  expect(await menuOpen()).toBe(false) // a space ends it
+  await press(...Array<string>(8).fill('Backspace'))
+  await page.keyboard.type('for')
+  await expect.poll(active).toBe('Forest\nConnected')
+  await press('Enter')
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light {{ref 2}}')
+  expect(await menuOpen()).toBe(false)
+  await page.keyboard.type('!')
+  expect(await text()).toMatch(/ \{\{ref 2\}\}!$/)
+})
+
+test('Enter takes the word of an input method, not the row of the menu', async () => {
+  await page.keyboard.type('@')
+  await compose(['f', 'for'], 'forest')
+  await expect.poll(() => page.$$eval('[role=option]', options => options.length)).toBe(1)
+  expect(await text()).toMatch(/light@forest$/)
+})
+
+test('choosing an output connects it; when that fails, the words stay', async () => {
+  await page.keyboard.type('@90')
+  await page.locator('[role=option]').click()
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light{{ref 4}}')
+  await page.keyboard.type('@harb')
+  await page.locator('[role=option]').click()
+  await page.locator('.el-message').wait()
+  expect(await text()).toMatch(/\{\{ref 4\}\}@harb$/)
+})
+
+test('the button that opens the menu leaves nothing behind', async () => {
+  await click('refer')
+  expect(await menuOpen()).toBe(true)
+  await press('Escape')
+  expect(await menuOpen()).toBe(false)
+  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+})
+
+test('tags follow references that are reordered, disconnected and back, and the caret stays', async () => {
+  await press('Control+Home', 'ArrowRight', 'ArrowRight')
+  await click('reverse')
+  await expect.poll(text).toBe('{{ref 3}} over {{ref 2}}, in warm light')
+  expect(await shown()).toBe('Image 2 over Image 1, in warm light')
+  await page.keyboard.type('+')
+  expect(await text()).toBe('{{ref 3}} +over {{ref 2}}, in warm light')
+  await click('disconnect')
+  await click('disconnect')
+  await expect.poll(shown).toBe('Image 1 +over Image 1 (not connected), in warm light')
+  await click('connect')
+  await expect.poll(text).toBe('{{ref 1}} +over {{ref 2}}, in warm light')
+  expect(await shown()).toBe('Image 1 +over Image 2, in warm light')
+})
+
+test('tags travel between prompts as tags and leave the app as markers', async () => {
+  await press('Control+a', 'Control+c')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
+    '{{ref 1}} over {{ref 2}}, in warm light',
+  )
+  await page.focus('.isCompact .richInput')
+  await press('Control+v')
+  expect(await page.$$eval('.isCompact [data-reference-disconnected]', tags => tags.length)).toBe(2)
+  await page.focus('.richInput')
+  await press('Control+x')
+  expect(await text()).toBe('')
+  await press('Control+v')
+  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+})
+
+test('markup in a stored prompt and on the clipboard is only text', async () => {
+  await click('hostile')
+  await expect.poll(shown).toContain('link')
+  await press('Control+a')
+  await page.evaluate(html => {
+    const flavours = { 'text/html': html, 'text/plain': html }
+    return navigator.clipboard.write([new ClipboardItem(flavours)])
+  }, hostileMarkup)
+  await press('ArrowRight', 'Control+v')
+  await page.evaluate(html => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', html)
+    clipboardData.setData('application/chat-nodes', JSON.stringify([[{ type: 'Custom', html }]]))
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector('.richInput')!.dispatchEvent(paste)
+  }, hostileMarkup)
+  await page.click('.richInput .imageReference')
+  await new Promise(resolve => setTimeout(resolve, 200))
+  expect(await page.evaluate(() => Reflect.get(window, 'harmed'))).toBeUndefined()
+  expect(
+    await page.$$eval('.richInput :is(a, script, svg, iframe, [style], [onclick])', all => all.length),
+  ).toBe(0)
+  expect(JSON.stringify(await model())).not.toMatch(/"html":"[^"]*(onclick|iframe|onerror)/)
+})
+
+test('what is changed elsewhere shows, and can be undone', async () => {
+  await click('set')
+  await expect.poll(shown).toBe('set Image 2')
+  await page.focus('.richInput')
+  await press('Control+z')
+  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+})
