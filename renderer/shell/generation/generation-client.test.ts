@@ -12,6 +12,7 @@ import { openPageOn } from '#tests/page-on-server'
 import { type TestCloud, startTestCloud } from '#tools/local-cloud/testing'
 import { createGenerationClient } from './generation-client.ts'
 import type { ImageRequest } from './generation-requests.ts'
+import { saveGenerationOutput } from './save-result.ts'
 
 let cloud: TestCloud
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
@@ -180,6 +181,23 @@ test('project files are references by name, and a clip is made of them', async (
   expect(order).toMatchObject({ mode: 'image', images: [expect.stringMatching(/^http/)] })
   expect(clip).toMatchObject({ mediaType: 'video', mimeType: 'video/mp4' })
   expect((await files().stat(clip!.path)).size).toBeGreaterThan(1000)
+})
+
+test('a result that the main process hasn’t saved is saved by the page, once', async () => {
+  const [picture] = await open().generateImage(node().request)
+  const result = { url: files().url(picture!.path), mime: 'image/png', folder: 'found/' }
+  passing = async sending => {
+    if (sending.method !== 'PUT') return
+    passing = () => {}
+    await fetch(sending.url, { method: 'PUT', body: await sending.blob() })
+    throw new TypeError('Failed to fetch')
+  }
+  const path = await saveGenerationOutput(files(), result)
+  const saved = (await files().list()).entries.filter(entry => entry.path.startsWith('found/'))
+  expect(saved.map(entry => entry.path)).toEqual([path])
+  expect(saved[0]!.size).toBe((await files().stat(picture!.path)).size)
+  passing = ({ method }) => method === 'PUT' && Response.json({ error: 'disk full' }, { status: 507 })
+  await expect(saveGenerationOutput(files(), result)).rejects.toThrow('素材未能保存到画布')
 })
 
 test('a picture that arrives after a change of project stays with its own', async () => {

@@ -44,6 +44,6 @@ function unlessExists(error: StatusError) {
 
 async function haveSameBytes(a: Blob, b: Blob) {
   if (a.size !== b.size) return false
-  const [left, right] = await Promise.all([a.bytes(), b.bytes()])
-  return left.every((byte, index) => byte === right[index])
+  const [left, right] = await Promise.all([a, b].map(async file => new Uint8Array(await file.arrayBuffer())))
+  return left!.every((byte, index) => byte === right![index])
 }
