@@ -22,6 +22,7 @@ export function useAccountStatus(bridge: QuorDesktop) {
   /** Null when nobody is signed in; nothing while that isn't known. */
   const account = shallowRef<DesktopAccount | null>()
   const read = ref(false)
+  const changing = ref(false)
   const error = ref('')
   const busy = ref(false)
   let latest = 0
@@ -34,11 +35,16 @@ export function useAccountStatus(bridge: QuorDesktop) {
     if (found !== undefined || change) account.value = found
     if (found === undefined) error.value = t(failed)
     read.value = true
-    if (change) {
-      await nextTick()
-      await bridge.completeSessionChange(change).catch(() => undefined) // the host has moved on
-    }
+    if (change) await completeChange(change)
     return found !== undefined
+  }
+
+  /** The old account's page goes first; the new one's comes when the server answers for the new account. */
+  async function completeChange(change: string) {
+    changing.value = true
+    await nextTick()
+    await bridge.completeSessionChange(change).catch(() => undefined) // the host has moved on
+    changing.value = false
   }
 
   /** Signs in or out; answers whether it is done. */
@@ -73,6 +79,7 @@ export function useAccountStatus(bridge: QuorDesktop) {
     act,
     /** What the page is built for. Another key builds it anew. */
     key: computed(() => account.value?.id ?? account.value?.workspaceKey ?? 'local'),
+    showsPage: computed(() => read.value && !changing.value),
   }
 }
 

@@ -30,8 +30,8 @@ export function useLatestWork(session: Session) {
       characters.value = []
       results.value = []
       const [library, history] = await Promise.all([
-        requestJson('/api/imagine/workspace/characters').catch(() => undefined),
-        requestJson('/api/imagine/history?limit=14&page=1&view=list').catch(() => undefined),
+        readQuietly('/api/imagine/workspace/characters'),
+        session.signedIn ? readQuietly('/api/imagine/history?limit=14&page=1&view=list') : undefined,
       ])
       characters.value = newestFirst(items<Character>(library))
       results.value = items<GenerationJob>(history).flatMap(latestResult)
@@ -41,6 +41,8 @@ export function useLatestWork(session: Session) {
 
   return { characters, results, broken }
 }
+
+const readQuietly = (address: string) => requestJson(address).catch(() => undefined)
 
 const items = <Item>(body?: { items?: unknown }) => (Array.isArray(body?.items) ? (body.items as Item[]) : [])
 
