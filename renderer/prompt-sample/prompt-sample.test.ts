@@ -231,3 +231,39 @@ test('what is changed elsewhere shows, and can be undone', async () => {
   await press('Control+z')
   expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
 })
+
+async function drag(from: string, to: { x: number; y: number }) {
+  const box = (await (await page.$(from))!.boundingBox())!
+  await page.mouse.move(box.x + box.width / 2, box.y + box.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(to.x - 5, to.y, { steps: 8 })
+  await page.mouse.move(to.x, to.y, { steps: 4 })
+  await page.mouse.up()
+}
+
+test('a tag is dragged to another place in the text, and back by undo', async () => {
+  const { right, y } = await page.$eval('.richInput p', line => {
+    const range = document.createRange()
+    range.selectNodeContents(line)
+    const { right, top, height } = range.getBoundingClientRect()
+    return { right, y: top + height / 2 }
+  })
+  await drag('.richInput .imageReference', { x: right + 20, y })
+  await expect.poll(text).toBe(' over {{ref 2}}, in warm light{{ref 1}}')
+  await press('Control+z')
+  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+})
+
+test('cards are put in another order by mouse and keys; the markers follow', async () => {
+  const cards = () => page.$$eval('.referenceItem', all => all.map(card => card.ariaLabel))
+  const third = (await (await page.$('.referenceItem:nth-child(3)'))!.boundingBox())!
+  await drag('.referenceItem', { x: third.x + third.width - 4, y: third.y + 20 })
+  await expect
+    .poll(cards)
+    .toEqual(['Last frame · Reference 1: Image', 'Reference 2: Text', 'Reference 3: Image'])
+  expect(await text()).toBe('{{ref 3}} over {{ref 1}}, in warm light')
+
+  await page.focus('.referenceItem:nth-child(3)')
+  await press('Alt+ArrowRight', 'Alt+ArrowLeft', 'Alt+ArrowLeft', 'Alt+ArrowLeft')
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+})
