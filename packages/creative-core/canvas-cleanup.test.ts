@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { assertCanvasCleanupSafe, canvasCleanupDocument } from './canvas-cleanup.ts'
+import { assertCanvasCleanupSafe, canvasCleanupDocument, unusedNodeFolders } from './canvas-cleanup.ts'
 
 const encode = (text: string) => new TextEncoder().encode(text)
 
@@ -95,4 +95,20 @@ test.each<[string, Parameters<typeof cleanUp>, string]>([
     status: 409,
     message: expect.stringMatching(`${message}.*，画布与素材均未删除$`),
   })
+})
+
+test('finds the folders that can go; what a kept one links to stays with it', async () => {
+  const texts: Record<string, string> = { 'assets/b/content.md': '![x](../c/x.png)' }
+  const folders = await unusedNodeFolders({
+    directories: ['assets/a', 'assets/b', 'assets/c'],
+    removedFiles: new Set(['old.json']),
+    canvases: [
+      { path: 'old.json', nodes: ['a', 'b', 'c'].map(id => ({ id })) },
+      { path: 'kept.json', nodes: [{ id: 'k', data: { picture: 'assets/b/y.png' } }] },
+    ],
+    files: Object.keys(texts).map(path => ({ path, mime: '' })),
+    scope: { owner: 'u', project: 'p', defaultProject: 'p' },
+    readText: path => texts[path]!,
+  })
+  expect(folders).toEqual(['assets/a'])
 })

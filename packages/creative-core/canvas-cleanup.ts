@@ -48,13 +48,30 @@ export type CanvasCleanup = {
 
 /** Refuses to remove nodes' folders while anything that stays still uses a file in them, or might. */
 export async function assertCanvasCleanupSafe(cleanup: CanvasCleanup) {
-  const { directories, removedFiles, canvases, files, scope, readText, activePaths = [] } = cleanup
+  const { directories, removedFiles, canvases } = cleanup
   if (!directories.length) return
   assertOwned(
     directories,
     canvases.filter(({ path }) => removedFiles.has(path)),
   )
+  await findUses(cleanup, (_directory, refusal) => {
+    throw failure(refusal, 409)
+  })
+}
 
+/** Those of the nodes' folders that nothing uses but what goes with them. */
+export async function unusedNodeFolders(cleanup: CanvasCleanup) {
+  for (let { directories } = cleanup; ;) {
+    const used = new Set<string>()
+    if (directories.length) await findUses({ ...cleanup, directories }, directory => used.add(directory))
+    if (!used.size) return directories
+    // what lies in a folder that stays can use others
+    directories = directories.filter(directory => !used.has(directory))
+  }
+}
+
+async function findUses(cleanup: CanvasCleanup, found: (directory: string, refusal: Message) => void) {
+  const { directories, removedFiles, canvases, files, scope, readText, activePaths = [] } = cleanup
   const folders = new Map(directories.map(directory => [directory.toLowerCase(), directory]))
   const documents = files.filter(
     ({ path, mime }) => mime !== FOLDER_MIME && isMarkdownFile(path, mime) && !removedFiles.has(path),
@@ -64,9 +81,11 @@ export async function assertCanvasCleanupSafe(cleanup: CanvasCleanup) {
 
   const keep = (path: string, refuse: (directory: string) => Message) => {
     const [first, second] = path.toLowerCase().split('/')
-    const directory =
-      second === undefined && first === 'assets' ? directories[0] : folders.get(`${first}/${second}`)
-    if (directory !== undefined) throw failure(refuse(directory), 409)
+    const used =
+      second === undefined && first === 'assets'
+        ? directories
+        : [folders.get(`${first}/${second}`) ?? []].flat()
+    for (const directory of used) found(directory, refuse(directory))
     const document = documentAt.get(path.toLowerCase())
     if (document !== undefined) unread.add(document)
   }

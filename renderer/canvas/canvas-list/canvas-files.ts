@@ -3,22 +3,31 @@ import { isRecord } from '#contracts/json'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import type { CanvasListEntry } from '#renderer/canvas/services/canvas-services'
 import type { WorkspaceFileClient } from '#renderer/shell'
+import { canvasPath, isCanvasFolder } from './canvas-names.ts'
 
-/** The project's canvases, by name as people count: 2 comes before 10. */
-export async function listCanvasFiles(files: WorkspaceFileClient): Promise<CanvasListEntry[]> {
+/** The project's canvases, by name as people count: 2 comes before 10. And the folders that can hold some. */
+export async function listCanvasFiles(files: WorkspaceFileClient) {
   const { entries } = await files.list()
   const paths = entries
     .filter(({ type, path }) => type === 'file' && /\.json$/i.test(path) && !/^(agent|assets)\//.test(path))
     .map(({ path }) => path)
   const found = await Promise.all(paths.map(async path => ((await isCanvasFile(files, path)) ? [path] : [])))
-  return found
-    .flat()
-    .map(canvasEntry)
-    .sort((one, other) => byName.compare(one.name, other.name))
+  return {
+    canvases: found
+      .flat()
+      .map(canvasEntry)
+      .sort((one, other) => byName.compare(one.name, other.name)),
+    folders: entries
+      .filter(({ type, path }) => type === 'directory' && isCanvasFolder(path))
+      .map(({ path }) => path),
+  }
 }
 
 const byName = new Intl.Collator('zh-CN', { numeric: true })
-const canvasEntry = (path: string) => ({ id: path, name: path.split('/').pop()!.slice(0, -'.json'.length) })
+const canvasEntry = (path: string): CanvasListEntry => ({
+  id: path,
+  name: path.split('/').pop()!.slice(0, -'.json'.length),
+})
 
 /** By its first bytes. A file that went away meanwhile is none. */
 async function isCanvasFile(files: WorkspaceFileClient, path: string) {
@@ -31,9 +40,9 @@ async function isCanvasFile(files: WorkspaceFileClient, path: string) {
 }
 
 /** Makes an empty canvas under the next free number: another file may have its name already. */
-export async function createCanvasFile(files: WorkspaceFileClient): Promise<CanvasListEntry> {
+export async function createCanvasFile(files: WorkspaceFileClient, folder = ''): Promise<CanvasListEntry> {
   const { entries } = await files.list()
-  const taken = new Set(entries.map(({ path }) => path))
+  const taken = new Set(entries.map(({ path }) => path.toLowerCase()))
   const empty = {
     quorvexCanvas: true,
     schemaVersion: 1,
@@ -42,8 +51,8 @@ export async function createCanvasFile(files: WorkspaceFileClient): Promise<Canv
     viewport: { x: 0, y: 0, zoom: 1 },
   }
   for (let number = 1; ; number++) {
-    const path = `${fillPlain(msg`画布${number}`)}.json`
-    if (taken.has(path)) continue
+    const path = canvasPath(folder, fillPlain(msg`画布${number}`))
+    if (taken.has(path.toLowerCase())) continue
     try {
       await files.writeJson(path, empty, true)
       return canvasEntry(path)

@@ -13,6 +13,7 @@ export const viewCommands: CanvasCommand[] = [
   {
     id: 'addNode',
     label: '新建节点',
-    run: ({ graph, settings, pointer }) => (settings.menu = { page: 'nodes', at: graph.flowToScreenCoordinate(pointer()) }),
+    run: ({ graph, settings, pointer }) =>
+      (settings.menu = { page: 'nodes', at: graph.flowToScreenCoordinate(pointer()) }),
   },
 ]

@@ -1,0 +1,45 @@
+import { failure } from '#contracts/errors'
+import { canvasCleanupDocument, unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
+import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
+import type { CanvasRemoval, WorkspaceFileClient } from '#renderer/shell'
+
+/**
+ * What goes to the trash with a canvas: the folders of its nodes that no other canvas or document uses. `open` is the
+ * canvas on the screen, with the nodes that an undo could bring back.
+ */
+export async function planCanvasRemoval(
+  files: WorkspaceFileClient,
+  path: string,
+  open: CleanupCanvas,
+): Promise<CanvasRemoval> {
+  const { entries, filesRevision, guardedCanvasRemove } = await files.list()
+  if (!guardedCanvasRemove || !filesRevision) throw failure('当前服务尚不支持安全删除画布，请更新后重试', 501)
+  const stored = await Promise.all(
+    entries
+      .filter(
+        ({ type, path: file }) => type === 'file' && /\.json$/i.test(file) && !/^(agent|assets)\//.test(file),
+      )
+      .map(async entry => {
+        const bytes = await (await files.read(entry.path)).arrayBuffer()
+        return canvasCleanupDocument(new Uint8Array(bytes), entry.path) ?? []
+      }),
+  )
+  const canvases = [...stored.flat(), open]
+  const folders = new Set(entries.map(entry => entry.path.split('/', 2).join('/')))
+  const own = canvases.find(canvas => canvas.path === path)?.nodes ?? []
+  const texts = new Map<string, Promise<string>>()
+  const directories = await unusedNodeFolders({
+    directories: own.map(({ id }) => `assets/${id}`).filter(folder => folders.has(folder)),
+    removedFiles: new Set([path]),
+    canvases,
+    files: entries,
+    scope: pageFileScope(),
+    readText(file) {
+      const text = texts.get(file) ?? files.readText(file)
+      texts.set(file, text)
+      return text
+    },
+  })
+  const revision = entries.find(entry => entry.path === path)?.revision ?? null
+  return { directories: [...directories], filesRevision, revision }
+}
