@@ -17,7 +17,6 @@ function createKnownFiles() {
   const revisions = createWatchedMap<string | null>()
   const changedAt = new Map<string, number>()
   let changes = 0
-  let lastChange: Promise<unknown> = Promise.resolve()
   return {
     revisions,
     /** Notes what this page has made of a file. */
@@ -39,11 +38,18 @@ function createKnownFiles() {
         a.nameRevision === b.nameRevision,
     ),
     /** Starts a change when the one before it has ended: it then presents the revision that that one made. */
-    inTurn<Result>(change: () => Promise<Result>) {
-      const result = lastChange.then(change)
-      lastChange = result.catch(() => {})
-      return result
-    },
+    inTurn: createQueue(),
+    /** For new files, of which nobody knows a revision: a long upload doesn't hold up what the user saves. */
+    uploadInTurn: createQueue(),
+  }
+}
+
+function createQueue() {
+  let last: Promise<unknown> = Promise.resolve()
+  return <Result>(change: () => Promise<Result>) => {
+    const result = last.then(change)
+    last = result.catch(() => {})
+    return result
   }
 }
 

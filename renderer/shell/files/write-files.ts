@@ -40,7 +40,8 @@ export function createWriteOperations(connection: FileConnection): WriteOperatio
     names = {},
   ) => {
     if (typeof data === 'string') return writeContent(path, data, exclusive ? null : undefined, signal)
-    return known.inTurn(async () => {
+    const inTurn = exclusive ? known.uploadInTurn : known.inTurn
+    return inTurn(async () => {
       signal?.throwIfAborted()
       const address = fileAddress({
         path,
