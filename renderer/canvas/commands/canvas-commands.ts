@@ -1,6 +1,7 @@
 import { deleteCommand } from '#renderer/canvas/editing/delete-nodes'
 import { editingCommands } from '#renderer/canvas/editing/editing-commands'
 import { historyCommands } from '#renderer/canvas/history/history-commands'
+import { uploadCommand } from '#renderer/canvas/media/upload-command'
 import { viewCommands } from '#renderer/canvas/view/view-commands'
 import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shell'
 import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
@@ -12,6 +13,7 @@ export const canvasCommands: readonly CanvasCommand[] = [
   ...editingCommands,
   ...historyCommands,
   ...viewCommands,
+  uploadCommand,
 ]
 
 export const findCommand = (id: CanvasCommand['id']) => canvasCommands.find(command => command.id === id)

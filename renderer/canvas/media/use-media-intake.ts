@@ -6,8 +6,8 @@ import { isAimedAtCanvas } from '#renderer/canvas/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/commands/canvas-command'
 import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
 import { findPort } from '#renderer/canvas/ports/node-ports'
-import { readPageClipboardText } from '#renderer/kit'
 import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import { isDataTypeCompatible } from '#renderer/canvas/ports/typed-values'
 import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
 import {
   connectReferences,
@@ -98,7 +98,7 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
     void importBeside(nodeId, taken, made => connectReferences(canvas, made, nodeId))
   })
   on('quor-canvas-import-beside', ({ nodeId, accept, done }) =>
-    importBeside(nodeId, accept.filter(isReferenceType), made => done?.(made.map(({ id }) => id))),
+    importBeside(nodeId, accept, made => done?.(made.map(({ id }) => id))),
   )
 
   function on<Name extends keyof IntakeRequests>(name: Name, answer: (detail: IntakeRequests[Name]) => void) {
@@ -121,16 +121,8 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   }
 
   return {
-    /** Lets the user choose files, and puts them there. */
-    async uploadFiles(at: CanvasPoint) {
-      const signal = canvas.signal()
-      const chosen = await pickFiles()
-      if (chosen.length && !signal.aborted) await importFiles(chosen, at)
-    },
-
-    /** What the system's clipboard holds, for menus: they get no paste event. */
-    async pasteFiles(at: CanvasPoint, given?: string) {
-      const text = given ?? (await readPageClipboardText())
+    /** Takes what the system's clipboard holds, with its text, where no paste event brings it. */
+    async pasteFiles(at: CanvasPoint, text: string) {
       const media = await readClipboardMediaFiles().catch(error => {
         if (!text.trim()) throw error
         return []
@@ -148,9 +140,9 @@ function filesOrText(media: File[], text = '') {
   return [new File([text], `${translateUi('粘贴文本')}.txt`, { type: 'text/plain' })]
 }
 
-const isReferenceType = (type: string): type is ReferenceType => ['IMAGE', 'VIDEO', 'AUDIO'].includes(type)
+const referenceTypes: ReferenceType[] = ['IMAGE', 'VIDEO', 'AUDIO']
 
 function inputTypes({ graph }: OpenCanvas, nodeId: string) {
   const port = findPort(graph.findNode(nodeId), 'target', 'in')
-  return [port?.dataType ?? []].flat().filter(isReferenceType)
+  return referenceTypes.filter(type => isDataTypeCompatible(port?.dataType, type))
 }

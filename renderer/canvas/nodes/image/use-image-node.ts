@@ -50,8 +50,8 @@ export function useImageNode(
   const stored = useMediaUrl(image, { ready, onError: error => showErrorToast(error, '图片读取失败') })
   const incoming = useObjectUrl(() => entry.value?.file)
   const url = computed(() => {
-    const failed = entry.value?.status === 'error' && stored.value
-    return (!failed && incoming.value) || stored.value
+    const arriving = uploading.value ? [incoming.value, stored.value] : [stored.value, incoming.value]
+    return arriving.find(Boolean) ?? ''
   })
   const frame = computed(() => {
     const size = (image.value || entry.value) && knownMediaSize(node.data)
