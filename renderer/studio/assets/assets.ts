@@ -20,7 +20,7 @@ export type Asset = {
   originalName?: string
 }
 
-export const mediaKindOf = (mime = '') =>
+const mediaKindOf = (mime = '') =>
   /^(image|video|audio)\//i.exec(mime)?.[1]?.toLowerCase() as AssetKind | undefined
 
 /** The media among a project's files, the newest first. */
