@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { MediaValue } from '#renderer/canvas/ports/typed-values'
 import { translateUi } from '#renderer/shell'
-import { useMediaUrl } from './use-media-url.ts'
+import { useMediaUrl } from '#renderer/canvas/media/use-media-url'
 
 const POSTER_EDGE = 96
 
