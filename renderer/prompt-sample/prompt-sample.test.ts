@@ -241,7 +241,7 @@ async function drag(from: string, to: { x: number; y: number }) {
   await page.mouse.up()
 }
 
-test('a tag is dragged to another place in the text, and back by undo', async () => {
+test('a tag is dragged within its text, and copied to another', async () => {
   const { right, y } = await page.$eval('.richInput p', line => {
     const range = document.createRange()
     range.selectNodeContents(line)
@@ -251,6 +251,10 @@ test('a tag is dragged to another place in the text, and back by undo', async ()
   await drag('.richInput .imageReference', { x: right + 20, y })
   await expect.poll(text).toBe(' over {{ref 2}}, in warm light{{ref 1}}')
   await press('Control+z')
+  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  const other = (await (await page.$('.isCompact .richInput'))!.boundingBox())!
+  await drag('.richInput .imageReference', { x: other.x + 50, y: other.y + 10 })
+  await expect.poll(() => page.$$eval('.isCompact .imageReference', tags => tags.length)).toBe(1)
   expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
 })
 

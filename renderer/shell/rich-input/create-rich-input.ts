@@ -2,7 +2,7 @@ import { Editor } from '@tiptap/core'
 import { Dropcursor, UndoRedo } from '@tiptap/extensions'
 import { closeHistory } from '@tiptap/pm/history'
 import { promptModelFromText, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
-import { editorClipboard, insertModel } from './editor-clipboard.ts'
+import { editorTransfer, insertModel } from './editor-transfer.ts'
 import { editorLabels } from './editor-labels.ts'
 import { changeDocument, editorRules, modelOf, RULES_CHANGED } from './editor-rules.ts'
 import { editorSchema } from './editor-schema.ts'
@@ -47,7 +47,7 @@ export function createRichInput(options: RichInputOptions) {
       ...editorSchema,
       UndoRedo,
       Dropcursor.configure({ color: 'var(--color-accent)', width: 2 }),
-      editorClipboard,
+      editorTransfer,
       editorLabels({ label, placeholder }),
       editorRules({ apply: rewrite, waiting: () => editor.view.composing }),
     ],

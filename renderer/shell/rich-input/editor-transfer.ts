@@ -13,8 +13,8 @@ import { documentToModel, modelToDocument, type DocumentLine } from './prompt-do
 /** Prompts among themselves exchange records; everybody else gets and gives plain text, never markup. */
 const OWN_FORMAT = 'application/chat-nodes'
 
-export const editorClipboard = Extension.create({
-  name: 'editorClipboard',
+export const editorTransfer = Extension.create({
+  name: 'editorTransfer',
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
@@ -30,6 +30,7 @@ export const editorClipboard = Extension.create({
             if (model) view.dispatch(insertModel(view.state, model))
             return true
           },
+          mousedown: pressChip,
           drop(view, event) {
             if (view.dragging) return false // a move within this editor
             event.preventDefault()
@@ -63,6 +64,18 @@ export function insertModel(state: EditorState, model: PromptModel, at?: number)
   const { tr } = state
   if (at !== undefined) tr.setSelection(TextSelection.near(state.doc.resolve(at)))
   return tr.replaceSelection(new Slice(content, 1, 1)).scrollIntoView()
+}
+
+/** The editor would begin to select text; left to the browser, a press on a chip can become a drag. */
+function pressChip(view: EditorView, event: MouseEvent) {
+  const chip = (event.target as Element).closest('[draggable=true]')
+  const place = view.posAtCoords({ left: event.clientX, top: event.clientY })
+  if (!chip || !place || event.button !== 0 || event.shiftKey) return false
+  const { doc, selection, tr } = view.state
+  const isSelected = selection.from <= place.inside && place.inside < selection.to
+  if (!isSelected) view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(place.pos))))
+  view.focus()
+  return true
 }
 
 function writeSelection({ state }: EditorView, event: ClipboardEvent) {
