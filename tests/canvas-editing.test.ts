@@ -1,0 +1,244 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { KeyInput, Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CanvasDocument } from '#creative-core/canvas-document'
+import { openTestDesk, type TestDesk } from './app.ts'
+
+let desk: TestDesk
+let page: Page
+beforeAll(async () => {
+  desk = await openTestDesk()
+  page = (await desk.start({ settings: { page: '/?canvas' } })).page
+  await page.waitForSelector('[data-canvas-ready]')
+})
+afterAll(() => desk[Symbol.asyncDispose]())
+
+const text = (id: string, x: number, y: number, value = id) => ({
+  id,
+  type: 'remote-textNode',
+  position: { x, y },
+  data: { label: id, outputs: { text: { dataType: 'STRING', value } } },
+})
+const wire = (source: string, target: string) => ({
+  id: `${source}-${target}`,
+  source,
+  target,
+  sourceHandle: 'text',
+  targetHandle: 'in',
+})
+const viewport = { x: 200, y: 200, zoom: 0.5 }
+const three = {
+  nodes: [text('a', 0, 0), text('b', 500, 0), text('c', 1200, 100)],
+  edges: [wire('a', 'b'), wire('b', 'c')],
+}
+
+/** A request as the page's own clients make it. */
+const ask = <Reply>(method: string, address: string, body?: object): Promise<Reply> =>
+  page.evaluate(
+    async (address, method, body) => {
+      const { session } = await (await fetch('/api/imagine/session')).json()
+      const headers = {
+        'content-type': 'application/json',
+        'x-quorvex-workspace': '1',
+        'x-csrf-token': session.csrf,
+        'x-workspace-owner': session.user.workspaceKey || 'user:local',
+      }
+      const reply = await fetch(address, { method, body, headers })
+      return reply.ok ? reply.json() : Promise.reject(new Error(await reply.text()))
+    },
+    `/api/imagine/workspace/${address}`,
+    method,
+    JSON.stringify(body),
+  )
+
+/** Writes a canvas into a project, and opens it. */
+async function show(path: string, canvas: object, project = 'default') {
+  const body = { quorvexCanvas: true, viewport, edges: [], ...canvas }
+  await ask('PUT', `files?exclusive=1&path=${path}&project=${project}`, body)
+  const loaded = page.waitForNavigation()
+  await page.evaluate(
+    (canvas, project) => {
+      const [owner] = Object.keys(localStorage)
+        .filter(name => name.startsWith('quorvex.canvas.active'))
+        .sort()
+      localStorage[project === 'default' ? owner! : `${owner}:${project}`] = canvas
+      location.search = `?canvas&project=${project}`
+    },
+    path,
+    project,
+  )
+  await loaded
+  await page.waitForSelector('[data-canvas-ready] .vue-flow__node[style*="visible"]')
+}
+
+async function press(...keys: KeyInput[]) {
+  for (const key of keys) await page.keyboard.down(key)
+  for (const key of keys.reverse()) await page.keyboard.up(key)
+}
+
+/** Names and places of all nodes on the canvas, and how many wires there are. */
+const look = () =>
+  page.evaluate(() => [
+    ...[...document.querySelectorAll<HTMLElement>('.vue-flow__node')]
+      .map(node => {
+        const { e: x, f: y } = new DOMMatrix(node.style.transform)
+        const name = node.querySelector('.node-title')?.textContent?.trim()
+        return [name, ...[x, y, node.offsetWidth, node.offsetHeight].map(Math.round)].join(' ')
+      })
+      .sort(),
+    document.querySelectorAll('.vue-flow__edge').length,
+  ])
+
+/** As they are once they no longer change. */
+async function settled() {
+  let last: unknown
+  await expect.poll(async () => isDeepStrictEqual(last, (last = await look())), { interval: 100 }).toBe(true)
+  return look()
+}
+
+async function drag(from: [number, number], to: [number, number], release = true) {
+  await page.mouse.move(...from)
+  await page.mouse.down()
+  await page.mouse.move(...to, { steps: 4 })
+  if (release) await page.mouse.up()
+}
+const selectAll = () => drag([60, 120], [1300, 800])
+
+/** Changes that are each one step to undo. They begin with all nodes selected. */
+const changes: [string, () => Promise<unknown>][] = [
+  ['grouping', () => press('Control', 'KeyG')],
+  ['duplicating', () => press('Control', 'KeyD')],
+  ['deleting', () => press('Backspace')],
+  ['arranging in a grid', () => page.locator('::-p-aria(宫格排列)').click()],
+  ['moving all nodes', () => drag([470, 239], [530, 309])],
+  [
+    'copies dragged off with Alt',
+    async () => {
+      await page.keyboard.down('Alt')
+      await drag([470, 239], [530, 409])
+      await page.keyboard.up('Alt')
+    },
+  ],
+  ['arranging the canvas', () => press('Alt', 'Shift', 'KeyF')],
+]
+
+test('each change is one step to undo and to redo', async () => {
+  await show('steps.json', three)
+  const before = await look()
+  for (const [name, change] of changes) {
+    await selectAll()
+    await change()
+    await expect.poll(look, { message: name }).not.toEqual(before)
+    const after = await settled()
+    await press('Control', 'KeyZ')
+    await expect.poll(look, { message: `undo ${name}` }).toEqual(before)
+    await press('Control', 'Shift', 'KeyZ')
+    await expect.poll(look, { message: `redo ${name}` }).toEqual(after)
+    await press('Control', 'KeyZ')
+    await expect.poll(look, { message: `undo ${name}` }).toEqual(before)
+  }
+})
+
+/** As the system's keys do it, the clipboard comes with an event. */
+async function paste([x, y]: [number, number]) {
+  await page.mouse.move(x, y)
+  await page.keyboard.down('Control')
+  await page.keyboard.down('KeyV', { commands: ['Paste'] })
+  await page.keyboard.up('KeyV')
+  await page.keyboard.up('Control')
+}
+
+const copied = () => page.evaluate(() => window.quorDesktop!.readClipboardText())
+async function copyAll() {
+  const before = await copied()
+  await selectAll()
+  await press('Control', 'KeyC')
+  await expect.poll(copied).not.toBe(before)
+}
+
+test('copied nodes go to other canvases, under the pointer, and keep the wires between them', async () => {
+  await show('source.json', three)
+  await copyAll()
+  await show('target.json', { nodes: [text('here', 0, 0)] })
+  await paste([300, 500])
+  await expect
+    .poll(look)
+    .toEqual(['a 200 504 350 162', 'b 700 504 350 162', 'c 1400 604 350 162', 'here 0 0 350 162', 2])
+})
+
+test('plain texts go to another project, and nodes with files of their own stay', async () => {
+  const { project } = await ask<{ project: { id: string } }>('POST', 'projects', { name: 'Other' })
+  await show('texts.json', three)
+  await copyAll()
+  await show('empty.json', { nodes: [text('here', 0, 0)] }, project.id)
+  await paste([300, 500])
+  await expect.poll(look).toHaveLength(5)
+
+  await show('linked.json', { nodes: [text('linked', 0, 0, '![](assets/x.png)')] })
+  await copyAll()
+  await show('refusing.json', { nodes: [text('here', 0, 0)] }, project.id)
+  await paste([300, 500])
+  await page.waitForSelector('.el-message ::-p-text(此节点引用工作区文件，不能跨项目粘贴)')
+  expect(await look()).toHaveLength(2)
+})
+
+/** In which groups nodes lie, as the file has it: a group by what is directly in it. */
+async function groups(path: string) {
+  const { nodes } = await ask<CanvasDocument>('GET', `files?path=${path}`)
+  const inside = (id: string): string =>
+    nodes
+      .filter(({ parentNode }) => (parentNode ?? '') === id)
+      .map(node => (node.type === 'canvasGroup' ? `(${inside(node.id)})` : node.id))
+      .sort()
+      .join('')
+  return inside('')
+}
+
+test('nodes are grouped, groups too, and nodes leave a group when they are dragged out of it', async () => {
+  await show('groups.json', three)
+  const places = await look()
+  await drag([60, 120], [700, 800])
+  await press('Control', 'KeyG')
+  await expect.poll(() => groups('groups.json')).toBe('(ab)c')
+  await selectAll()
+  await press('Control', 'KeyG')
+  await expect.poll(() => groups('groups.json')).toBe('((ab)c)')
+  expect(await look()).toEqual([...places.slice(0, 3), '分组 -24 -40 898 226', '分组 -48 -80 1622 366', 2])
+
+  await page.mouse.click(1300, 800)
+  await drag([470, 239], [470, 639])
+  await expect.poll(() => groups('groups.json')).toBe('((a)c)b')
+  expect(await look()).toContain('分组 -24 -40 398 226') // closes around what is left
+  await press('Control', 'KeyZ')
+  await expect.poll(() => groups('groups.json')).toBe('((ab)c)')
+})
+
+const windowLosesFocus = () => page.evaluate(() => window.dispatchEvent(new Event('blur')))
+
+test('a drag ends with the focus of the window, and is one step to undo', async () => {
+  const group = {
+    id: 'g',
+    type: 'canvasGroup',
+    position: { x: 400, y: 300 },
+    style: { width: '800px', height: '400px' },
+    data: { label: 'g' },
+  }
+  const member = { ...text('m', 200, 100), parentNode: 'g' }
+  await show('blur.json', { nodes: [text('a', 0, 0), group, member] })
+  const before = await look()
+  const gestures = [
+    { what: '.vue-flow__node[data-id=a] .node-title', moved: ['a 90 90 350 162', ...before.slice(1)] },
+    { what: '[aria-label=调整分组左上角]', moved: [before[0], 'g 520 420 680 280', ...before.slice(2)] },
+  ]
+  for (const { what, moved } of gestures) {
+    const { x, y, width, height } = (await (await page.$(what))!.boundingBox())!
+    const [left, top] = [x + Math.min(width, 24) / 2, y + height / 2]
+    await drag([left, top], [left + 60, top + 60], false)
+    await windowLosesFocus()
+    await page.mouse.move(700, 700, { steps: 3 })
+    await page.mouse.up()
+    await expect.poll(look).toEqual(moved)
+    await press('Control', 'KeyZ')
+    await expect.poll(look).toEqual(before)
+  }
+})
