@@ -1,4 +1,8 @@
-import { onScopeDispose, watch, watchEffect, type Ref } from 'vue'
+import { watchDebounced } from '@vueuse/core'
+import { onScopeDispose, watchEffect, type Ref } from 'vue'
+
+/** Styling a thousand ports anew takes longer than a frame, so it waits until the zoom has come to rest. */
+const SETTLE_MS = 80
 
 /** Elements on the canvas that size themselves by its zoom. */
 const ZOOMED = ['.node-title', '.node-port', '.media-meta', '.zoomed']
@@ -25,9 +29,12 @@ export function useZoomScope(element: Readonly<Ref<HTMLElement | null>>, zoom: (
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter(other => other !== sheet)
   })
   watchEffect(() => element.value?.setAttribute('data-zoom-scope', name))
-  watch(
-    () => zoom() || 1, // moving the view leaves it alone, and the styles with it
+  watchDebounced(
+    () => zoom() || 1,
     value => style.setProperty('--canvas-zoom', String(value)),
-    { immediate: true },
+    {
+      debounce: SETTLE_MS,
+      immediate: true,
+    },
   )
 }
