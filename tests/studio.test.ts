@@ -44,6 +44,8 @@ test('an account changes only for the right code, and after the open work is sav
   })
   const savedAs = () => page.evaluate(() => localStorage.savedAs)
 
+  const clip = () => page.$eval('.account-panel video', video => video.readyState)
+  await expect.poll(clip, { timeout: 10_000 }).toBeGreaterThan(0) // the local cloud draws it first
   await fill('email', 'ann@example.test')
   await press('button', 'Send code')
   await shown('Send again in')
@@ -119,4 +121,21 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
   await press('menuitem', 'Delete project')
   await press('button', 'Delete project')
   await shown('No matching projects')
+  const lastOpened = await page.evaluate(() =>
+    Object.keys(localStorage).flatMap(key => (key.startsWith('quorvex.project.') ? localStorage[key] : [])),
+  )
+  expect(lastOpened).toEqual(['default'])
+})
+
+test('a ready start puts its prompt on a canvas of its own, once', async () => {
+  await press('button', 'Home')
+  await press('button', 'Change outfits Dress a person in any reference outfit')
+  await canvasOpens()
+  await shown('Starting point')
+  await press('button', 'Home')
+  await press('button', 'Projects')
+  await page.locator('.project-card__open ::-p-text(Change outfits)').click()
+  await canvasOpens()
+  await shown('Starting point')
+  expect(await page.$$('.vue-flow__node')).toHaveLength(1)
 })

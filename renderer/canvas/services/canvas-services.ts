@@ -4,7 +4,7 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import type { CanvasHistory } from '#renderer/canvas/history/use-canvas-history'
 import type { TypedValue } from '#renderer/canvas/ports/typed-values'
-import type { PathRevision, WorkspaceFileClient } from '#renderer/shell'
+import type { PathRevision, PendingCanvasInsert, WorkspaceFileClient } from '#renderer/shell'
 
 /**
  * What the components around a node offer to it, under the text keys by which plug-ins find it too. Each row has one
@@ -47,6 +47,8 @@ type FileServices = {
   retainNodeFiles: true
   /** Saves the canvas now: a job that was noted in a node's data is then in the file. Await it before the job starts. */
   persistCanvasTaskBinding: () => Promise<void>
+  /** Brings what others have stored onto the screen, such as results that the main process has put on the canvas. */
+  takeStoredCanvas: () => Promise<void>
 }
 
 type LibraryServices = {
@@ -99,6 +101,8 @@ type WorkspaceServices = {
 
 /** From the mount, which knows the studio around the canvas. */
 type MountServices = {
+  /** What another page of the studio hands to this project's canvas. */
+  pendingCanvasInsert: Readonly<Ref<PendingCanvasInsert | undefined>>
   /** Something from another page of the studio is on a canvas now, and saved. */
   pendingCanvasInsertAck: (id: string, kind: string) => void
   workspaceProjectControl: { current: () => string; switch: (projectId: string) => void }
