@@ -17,6 +17,7 @@ beforeAll(async () => {
     'wide.jpg': '800x400',
     'camera.jpg': '400x200',
     'big.png': '600x300',
+    'plan.png': '600x200',
   }))
     makeMedia(at(name), `testsrc2=s=${size}`, ['-frames:v', '1'])
   writeFileSync(at('turned.jpg'), heldSideways(readFileSync(at('camera.jpg'))))
@@ -148,6 +149,35 @@ test('the clipboard brings pictures and texts', async () => {
   await page.evaluate(() => window.quorDesktop!.writeClipboardText('A thought'))
   await keys('Control', 'KeyV')
   await pollNodes().toHaveProperty(['Pasted text.txt'], 'A thought')
+})
+
+test('files of the project come as copies, and picked references are wired to their node', async () => {
+  const request = (name: string, detail: object) =>
+    page.evaluate((type, given) => void dispatchEvent(new CustomEvent(type, { detail: given })), name, detail)
+  await page.evaluate(
+    async bytes => {
+      const body = new Blob([new Uint8Array(bytes)], { type: 'image/jpeg' })
+      await fetch('/api/imagine/workspace/files?path=library/tower.jpg&exclusive=1', { method: 'PUT', body })
+    },
+    [...readFileSync(at('turned.jpg'))],
+  )
+  await request('quor-canvas-add-asset', { path: 'library/tower.jpg' })
+  await pollNodes().toHaveProperty(['tower.jpg'], '0.5 stored')
+  const [address, nodeId] = await page.$$eval('.vue-flow__node', all => {
+    const node = all.find(each => each.textContent!.includes('tower.jpg'))!
+    return [new URL(node.querySelector('img')!.src).searchParams.get('path'), node.getAttribute('data-id')]
+  })
+  expect(address).toMatch(`assets/${nodeId}/`)
+
+  const before = (await page.$$('.vue-flow__edge')).length
+  const [chooser] = await Promise.all([
+    page.waitForFileChooser(),
+    request('quor-canvas-add-reference', { nodeId }),
+  ])
+  await chooser.accept([at('notes.txt'), at('plan.png')])
+  await page.locator("::-p-text(notes.txt: this node can't use it as a reference)").wait()
+  await pollNodes().toHaveProperty(['plan.png'], '3.0 stored')
+  await expect.poll(async () => (await page.$$('.vue-flow__edge')).length).toBe(before + 1)
 })
 
 test('a picture shows while it uploads; a reload meanwhile leaves a node that takes it again', async () => {
