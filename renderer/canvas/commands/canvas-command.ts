@@ -40,6 +40,10 @@ export type ViewSettings = {
   showMap: boolean
   tool: 'move' | 'hand'
   menu: CanvasMenu | undefined
+  /** Open to search, it takes the keyboard. */
+  nodeList: 'closed' | 'open' | 'search'
+  /** What a panel beside the canvas takes of its width, in pixels. */
+  sideWidth: number
 }
 
 /** The open menu: what can be done here, what to do with the selection, or which node to add. */

@@ -2,6 +2,7 @@ import { deleteCommand } from '#renderer/canvas/editing/delete-nodes'
 import { editingCommands } from '#renderer/canvas/editing/editing-commands'
 import { historyCommands } from '#renderer/canvas/history/history-commands'
 import { uploadCommand } from '#renderer/canvas/media/upload-command'
+import { sidebarCommands } from '#renderer/canvas/sidebar/sidebar-commands'
 import { viewCommands } from '#renderer/canvas/view/view-commands'
 import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shell'
 import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
@@ -13,6 +14,7 @@ export const canvasCommands: readonly CanvasCommand[] = [
   ...editingCommands,
   ...historyCommands,
   ...viewCommands,
+  ...sidebarCommands,
   uploadCommand,
 ]
 
