@@ -2,16 +2,17 @@ import { randomUUID } from 'node:crypto'
 import type { Page, Target } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { signIn } from '#tools/local-cloud/testing'
-import { openTestDesk, type TestDesk } from './app.ts'
+import { openTestDesk, type TestApp, type TestDesk } from './app.ts'
 
 const EMAIL = 'ann@example.test'
 const settings = { page: '/?lang=en' }
 
 let desk: TestDesk
+let app: TestApp
 let page: Page
 beforeAll(async () => {
   desk = await openTestDesk()
-  const app = await desk.start({ settings })
+  app = await desk.start({ settings })
   page = app.page
   await app.signIn(EMAIL)
   await shown(page, '2000 credits')
@@ -177,6 +178,7 @@ test('settings are in force at once, and at the next start', async () => {
   await page.keyboard.press('Escape')
   expect(await page.$('.settings')).toBeNull()
   await page.evaluate(() => void window.quorDesktop!.close())
+  expect(await app.exited).toBe(0)
 
   const next = (await desk.start({ settings })).page
   await press('button', 'Settings', next)

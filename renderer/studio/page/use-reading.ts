@@ -3,7 +3,7 @@ import { isRecord } from '#contracts/json'
 
 export type Reading<Value> = {
   value: Value | undefined
-  /** What went wrong; what was read before is still there. */
+  /** What went wrong the last time; what was read before is still there. */
   error: string
   busy: boolean
   load: () => Promise<void>
@@ -20,10 +20,11 @@ export function useReading<Value>(read: (signal: AbortSignal) => Promise<Value>)
     latest?.abort()
     const own = (latest = new AbortController())
     busy.value = true
-    error.value = ''
     try {
       const found = await read(own.signal)
-      if (own === latest) value.value = found
+      if (own !== latest) return
+      value.value = found
+      error.value = ''
     } catch (failed) {
       if (own === latest && !(isRecord(failed) && failed.scopeChanged))
         error.value = String((failed as Error).message)
