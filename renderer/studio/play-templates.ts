@@ -9,7 +9,7 @@ export const playTemplates = [
 
 export type PlayKey = (typeof playTemplates)[number]['key']
 
-export const isPlayKey = (value: unknown): value is PlayKey => playTemplates.some(({ key }) => key === value)
+const isPlayKey = (value: unknown): value is PlayKey => playTemplates.some(({ key }) => key === value)
 
 /** The start that a link into the app asks for, once: the address forgets it. */
 export function takePlayFromAddress() {

@@ -4,7 +4,7 @@ import type { QuorDesktop } from '#contracts/bridge'
 import { isRecord } from '#contracts/json'
 import { t, type ShellKey } from '#renderer/shell'
 
-export type DesktopAccount = {
+type DesktopAccount = {
   id?: string
   workspaceKey?: string
   name?: string

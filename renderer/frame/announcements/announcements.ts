@@ -12,7 +12,7 @@ const KEY = 'quor-dismissed-announcements'
 const KEPT = 50
 
 /** A new version of an announcement shows again to who dismissed the old one. */
-export const announcementKey = ({ id, version }: Announcement) => `${id}@${version}`
+const announcementKey = ({ id, version }: Announcement) => `${id}@${version}`
 
 /** Important ones first; only what can be dismissed ever goes. */
 export function currentAnnouncement(items: Announcement[], dismissed: string[]) {

@@ -79,7 +79,6 @@ export function useSession(notices: Notices) {
     project,
     ready,
     signedIn: computed(() => Boolean(user.value?.email)),
-    csrf: computed(() => session.value.csrf ?? ''),
     adopt,
     refresh,
     switchProject,
