@@ -242,3 +242,13 @@ test('a drag ends with the focus of the window, and is one step to undo', async 
     await expect.poll(look).toEqual(before)
   }
 })
+
+test('all selected nodes are joined to another one at once', async () => {
+  await show('joined.json', { nodes: [text('a', 0, 0), text('b', 0, 400), text('c', 1200, 100)] })
+  await drag([60, 120], [500, 800])
+  const handle = (await (await page.waitForSelector('[aria-label=连接选中节点]'))!.boundingBox())!
+  await drag([handle.x + 8, handle.y + 8], [900, 320])
+  await expect.poll(async () => (await look()).at(-1)).toBe(2)
+  await press('Control', 'KeyZ')
+  await expect.poll(async () => (await look()).at(-1)).toBe(0)
+})

@@ -1,0 +1,70 @@
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { nextNumberedLabel } from '#renderer/canvas/nodes/add-node'
+import { canAddNode, findNodeKind } from '#renderer/canvas/nodes/node-kinds'
+import { connectPorts, possibleConnections } from '#renderer/canvas/ports/connection-rules'
+import { isDataTypeCompatible } from '#renderer/canvas/ports/typed-values'
+import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
+import { translateUi } from '#renderer/shell'
+
+const GAP = 120
+
+export type UpstreamNode = {
+  data?: JsonRecord
+  /** How wide it will be drawn. */
+  width?: number
+  id?: string
+}
+
+/** Makes nodes that are joined to another one from the start, each as one step to undo. */
+export function useLinkedNodes() {
+  const graph = useCanvasGraph()
+  const batch = useCanvasService('batchCanvasHistory')!
+
+  /** Beside a node and in its group, with the ports of its kind, so that wires can be drawn at once. */
+  function add(beside: GraphNode, type: string, x: number, id: string, data: JsonRecord) {
+    const handles = findNodeKind(type)?.ports
+    const position = { x, y: beside.position.y }
+    graph.addNodes({ id, type, position, parentNode: beside.parentNode, data: { handles, ...data } })
+    const node = graph.findNode(id)
+    if (!node) throw failure('画布尚未就绪', 409)
+    return node
+  }
+  const join = (source: GraphNode, target: GraphNode) =>
+    possibleConnections(source, target).some(way => connectPorts(graph, way))
+
+  return {
+    /** Whether a new node of this type could take anything that the node gives. */
+    canLink: ({ data }: GraphNode, type: string) =>
+      canAddNode(type) &&
+      findNodeKind(type)!.ports.some(
+        input =>
+          input.type === 'target' &&
+          data.handles?.some(
+            output => output.type === 'source' && isDataTypeCompatible(output.dataType, input.dataType),
+          ),
+      ),
+    /** To the right, taking what the node gives. */
+    createLinked: (source: GraphNode, type: string) =>
+      batch(() => {
+        const label = nextNumberedLabel(graph.nodes.value, translateUi(findNodeKind(type)?.name ?? '节点'))
+        const x = source.position.x + (source.dimensions.width || 600) + GAP
+        const node = add(source, type, x, crypto.randomUUID(), { label })
+        join(source, node)
+        selectOnly(graph, [node])
+        return node
+      }),
+    /** To the left, giving to the node. */
+    createUpstream: (
+      target: GraphNode,
+      type: string,
+      { data = {}, width = 350, id = crypto.randomUUID() }: UpstreamNode = {},
+    ) =>
+      batch(() => {
+        const node = add(target, type, target.position.x - width - GAP, id, data)
+        join(node, target)
+        return node
+      }),
+  }
+}
