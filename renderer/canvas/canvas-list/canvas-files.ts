@@ -1,8 +1,8 @@
-import { fillPlain, msg } from '#contracts/i18n/message'
+import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import type { CanvasListEntry } from '#renderer/canvas/services/canvas-services'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
 import { canvasPath, isCanvasFolder } from './canvas-names.ts'
 
 /** The project's canvases, by name as people count: 2 comes before 10. And the folders that can hold some. */
@@ -51,7 +51,7 @@ export async function createCanvasFile(files: WorkspaceFileClient, folder = ''):
     viewport: { x: 0, y: 0, zoom: 1 },
   }
   for (let number = 1; ; number++) {
-    const path = canvasPath(folder, fillPlain(msg`画布${number}`))
+    const path = canvasPath(folder, translateUi(msg`画布${number}`))
     if (taken.has(path.toLowerCase())) continue
     try {
       await files.writeJson(path, empty, true)

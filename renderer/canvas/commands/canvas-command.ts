@@ -13,6 +13,8 @@ export type CanvasCommand = {
   /** Absent: always. */
   applies?: (canvas: OpenCanvas) => boolean
   run: (canvas: OpenCanvas) => unknown
+  /** Its keys also count while a button on the canvas has the focus. */
+  fromButtons?: true
   /** Told when it fails without words of its own. A translation key. */
   failed?: string
 }

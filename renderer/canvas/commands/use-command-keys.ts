@@ -12,9 +12,9 @@ export function useCommandKeys(
   active: Readonly<Ref<boolean>>,
 ) {
   useEventListener(window, 'keydown', event => {
-    if (!active.value || event.isComposing || !isAimedAtCanvas(event, element.value)) return
+    if (!active.value || event.isComposing) return
     const command = commandForKeys(event, generalSettings.value.canvasShortcuts)
-    if (!command) return
+    if (!command || !isAimedAtCanvas(event, element.value, command.fromButtons)) return
     // the system's own keys bring the clipboard with them, as an event; and copy whatever text is selected
     if (command.id === 'paste' && matchesShortcut(event, 'Ctrl+KeyV / Meta+KeyV')) return
     if (command.id === 'copy' && !command.applies?.(canvas)) return
