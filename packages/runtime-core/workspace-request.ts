@@ -1,12 +1,9 @@
-import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
+import type { IncomingMessage } from 'node:http'
 import { failure } from '#contracts/errors'
+import { isWorkspaceRequest } from '#contracts/workspace-request'
 import type { RouteHelpers } from './routes.ts'
 
-/** The mark that the page's own code puts on a request, and a foreign page's form can't. */
-export function isWorkspaceRequest(headers: IncomingHttpHeaders) {
-  return headers['x-quorvex-workspace'] === '1'
-}
-
+/** Takes a change only from the page's own code: a foreign page's form can't carry its mark. */
 export function assertWorkspaceRequest(request: IncomingMessage, { sameOrigin }: RouteHelpers) {
   sameOrigin(request)
   if (!isWorkspaceRequest(request.headers)) throw failure('请求被拒绝，请刷新页面后重试', 403)
