@@ -21,8 +21,17 @@ export type PromptTag =
   /** Says which video the ranges belong to. It isn't part of the text. */
   | { kind: 'source'; parts: (string | ReferenceTag)[] }
 
+/** Prompts are read at every key; parsing 120 tags anew took 12 ms of it. */
+const known = new Map<string, readonly (string | PromptTag)[]>()
+const MOST_KNOWN = 1000
+
 /** Reads stored or pasted markup: known tags by their known attributes, everything else as its text. */
-export const readMarkup = (html: string) => joinTexts(parseFragment(html).childNodes.flatMap(readNode))
+export function readMarkup(html: string) {
+  const parts = known.get(html) ?? joinTexts(parseFragment(html).childNodes.flatMap(readNode))
+  if (known.size >= MOST_KNOWN) known.clear()
+  known.set(html, parts)
+  return parts
+}
 
 function readNode(node: Tree.ChildNode): (string | PromptTag)[] {
   if (node.nodeName === '#text') return [(node as Tree.TextNode).value]

@@ -232,12 +232,15 @@ test('what is changed elsewhere shows, and can be undone', async () => {
   expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
 })
 
-async function drag(from: string, to: { x: number; y: number }) {
+/** A hand rests on the target until it sees what it wants. */
+async function drag(from: string, to: { x: number; y: number }, isThere = async () => true) {
   const box = (await (await page.$(from))!.boundingBox())!
   await page.mouse.move(box.x + box.width / 2, box.y + box.height / 2)
   await page.mouse.down()
   await page.mouse.move(to.x - 5, to.y, { steps: 8 })
   await page.mouse.move(to.x, to.y, { steps: 4 })
+  for (let tries = 0; tries < 100 && !(await isThere()); tries++)
+    await page.mouse.move(to.x - (tries % 2), to.y)
   await page.mouse.up()
 }
 
@@ -261,7 +264,9 @@ test('a tag is dragged within its text, and copied to another', async () => {
 test('cards are put in another order by mouse and keys; the markers follow', async () => {
   const cards = () => page.$$eval('.referenceItem', all => all.map(card => card.ariaLabel))
   const third = (await (await page.$('.referenceItem:nth-child(3)'))!.boundingBox())!
-  await drag('.referenceItem', { x: third.x + third.width - 4, y: third.y + 20 })
+  await drag('.referenceItem', { x: third.x + third.width - 4, y: third.y + 20 }, async () => {
+    return (await cards())[2] === 'Reference 1: Image'
+  })
   await expect
     .poll(cards)
     .toEqual(['Last frame · Reference 1: Image', 'Reference 2: Text', 'Reference 3: Image'])

@@ -29,6 +29,8 @@ export function usePromptEditor({
 }: PromptEditorOptions) {
   const editor = shallowRef<RichInput>()
   let gone = false
+  /** What the editor itself has given last. */
+  let given: PromptModel | undefined
 
   onMounted(async () => {
     const { createRichInput } = await loadRichInput()
@@ -51,11 +53,14 @@ export function usePromptEditor({
   })
 
   function write(edited: PromptModel) {
+    given = edited
     if (!isSame(edited, model.value)) model.value = edited
     text.value = promptModelToText(edited)
   }
 
-  watch(model, changed => isPromptModel(changed) && editor.value?.show(toRaw(changed)), { deep: true })
+  watch(model, changed => {
+    if (toRaw(changed) !== given && isPromptModel(changed)) editor.value?.show(toRaw(changed))
+  })
   watch([references, placeholder], () => editor.value?.refresh(), { deep: true })
 
   return editor

@@ -7,6 +7,7 @@ import { editorLabels } from './editor-labels.ts'
 import { changeDocument, editorRules, modelOf, RULES_CHANGED } from './editor-rules.ts'
 import { editorSchema } from './editor-schema.ts'
 import { modelToDocument } from './prompt-document.ts'
+import { selectedChips } from './selected-chips.ts'
 import './rich-input.css'
 
 export type RichInputOptions = {
@@ -49,6 +50,7 @@ export function createRichInput(options: RichInputOptions) {
       Dropcursor.configure({ color: 'var(--color-accent)', width: 2 }),
       editorTransfer,
       editorLabels({ label, placeholder }),
+      selectedChips,
       editorRules({ apply: rewrite, waiting: () => editor.view.composing }),
     ],
     content: modelToDocument(rewrite(model)),
@@ -108,7 +110,6 @@ export function createRichInput(options: RichInputOptions) {
   const insert = (inserted: PromptModel) => editor.view.dispatch(insertModel(editor.state, inserted))
 
   return {
-    element: editor.view.dom,
     show,
     refresh,
     model: () => modelOf(editor.state.doc),
@@ -123,7 +124,6 @@ export function createRichInput(options: RichInputOptions) {
     placeBefore: (count: number) => editor.view.coordsAtPos(editor.state.selection.from - count),
     /** Gives the focus back to where the caret was. */
     focus: () => editor.view.focus(),
-    isComposing: () => editor.view.composing,
     destroy: () => editor.destroy(),
   }
 }

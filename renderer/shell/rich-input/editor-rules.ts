@@ -17,7 +17,11 @@ export const editorRules = ({ apply, waiting }: Rules) =>
       new Plugin({
         appendTransaction(transactions, _, state) {
           const due = transactions.some(change => change.docChanged || change.getMeta(RULES_CHANGED))
-          if (due && !waiting()) return changeDocument(state, apply(modelOf(state.doc)))
+          if (!due || waiting()) return
+          const written = modelOf(state.doc)
+          const ruled = apply(written)
+          // most keys change nothing more, and a document takes longer to build than to compare
+          if (JSON.stringify(written) !== JSON.stringify(ruled)) return changeDocument(state, ruled)
         },
       }),
     ],

@@ -17,7 +17,7 @@ export const modelToDocument = (model: PromptModel): PromptDocument => ({
   })),
 })
 
-function itemParts(item: PromptItem): (string | Chip)[] {
+function itemParts(item: PromptItem): readonly (string | Chip)[] {
   if (item.type === 'Write') return [item.text]
   return item.type === 'Custom' ? readMarkup(item.html) : [item]
 }
