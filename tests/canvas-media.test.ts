@@ -18,6 +18,7 @@ beforeAll(async () => {
     'camera.jpg': '400x200',
     'big.png': '600x300',
     'plan.png': '600x200',
+    'shore.png': '300x200',
   }))
     makeMedia(at(name), `testsrc2=s=${size}`, ['-frames:v', '1'])
   writeFileSync(at('turned.jpg'), heldSideways(readFileSync(at('camera.jpg'))))
@@ -28,7 +29,7 @@ beforeAll(async () => {
 
   desk = await openTestDesk()
   page = (await desk.start({ settings: { page: '/?canvas&lang=en' } })).page
-  await page.setViewport({ width: 1400, height: 900 })
+  await page.setViewport({ width: 1400, height: 1200 })
   browser = await page.createCDPSession()
   await page.locator('[data-canvas-ready]').wait()
 })
@@ -138,8 +139,25 @@ test('a file that only has the name of a picture says so, and a real one takes i
   expect(await nodes()).toHaveProperty(['words.png'])
 })
 
+const uploadAt = (uploadThroughput: number, offline = false) =>
+  browser.send('Network.emulateNetworkConditions', {
+    offline,
+    latency: 0,
+    downloadThroughput: -1,
+    uploadThroughput,
+  })
+
+test('an upload that broke off says so, and goes on when it is told to', async () => {
+  await uploadAt(-1, true)
+  await drop(120, 600, ['shore.png'])
+  await page.locator('::-p-text(The upload was interrupted)').wait()
+  await uploadAt(-1)
+  await press('Try again')
+  await pollNodes().toHaveProperty(['shore.png'], '1.5 stored')
+})
+
 test('the clipboard brings pictures and texts', async () => {
-  await page.mouse.click(700, 850)
+  await page.mouse.click(720, 1100)
   await page.evaluate(
     async bytes => window.quorDesktop!.writeClipboardImage(new Uint8Array(bytes)),
     [...readFileSync(at('camera.jpg'))],
@@ -181,18 +199,16 @@ test('files of the project come as copies, and picked references are wired to th
 })
 
 test('a picture shows while it uploads; a reload meanwhile leaves a node that takes it again', async () => {
-  const uploadAt = (uploadThroughput: number) =>
-    browser.send('Network.emulateNetworkConditions', {
-      offline: false,
-      latency: 0,
-      downloadThroughput: -1,
-      uploadThroughput,
-    })
   await uploadAt(20 * 1024 * 1024)
   await drop(500, 500, ['big.png'])
   await pollNodes().toHaveProperty(['big.png'], '2.0 uploading')
   const saved = () =>
-    page.evaluate(async () => (await fetch('/api/imagine/workspace/files?path=画布1.json')).text())
+    page.evaluate(async () => {
+      const files = '/api/imagine/workspace/files'
+      const { entries } = await (await fetch(files)).json()
+      const canvas = entries.find(({ path }: { path: string }) => path.endsWith('.json'))
+      return (await fetch(`${files}?path=${encodeURIComponent(canvas.path)}`)).text()
+    })
   await expect.poll(saved).toContain('big.png')
   await uploadAt(-1)
   await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])

@@ -1,4 +1,3 @@
-import { until } from '@vueuse/core'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
@@ -6,10 +5,9 @@ import type { OpenCanvas } from '#renderer/canvas/commands/canvas-command'
 import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
 import type { NodeData } from '#renderer/canvas/nodes/node-data'
-import { canAddNode } from '#renderer/canvas/nodes/node-kinds'
+import { canAddNode, findNodeKind } from '#renderer/canvas/nodes/node-kinds'
 import { nodeBox, placeBeside, type Size } from '#renderer/canvas/placing/place-beside'
 import { connectPorts } from '#renderer/canvas/ports/connection-rules'
-import { findPort } from '#renderer/canvas/ports/node-ports'
 import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from './media-kinds.ts'
 import { pictureSize } from './picture-size.ts'
 import { beginUploadProgress } from './upload-entries.ts'
@@ -55,14 +53,8 @@ export function importReferenceFiles(
   return importEach(canvas, files, place)
 }
 
-/** Wires new nodes into another one's input, as soon as they are drawn and have their ports. */
-export async function connectReferences(
-  { graph }: OpenCanvas,
-  made: readonly ImportedNode[],
-  target: string,
-) {
-  const drawn = () => made.every(({ id, kind }) => findPort(graph.findNode(id), 'source', kind))
-  await until(drawn).toBe(true, { timeout: 2000 })
+/** Wires new nodes into another one's input. */
+export function connectReferences({ graph }: OpenCanvas, made: readonly ImportedNode[], target: string) {
   for (const { id, kind } of made)
     connectPorts(graph, { source: id, sourceHandle: kind, target, targetHandle: 'in' })
 }
@@ -75,14 +67,15 @@ async function importEach(canvas: OpenCanvas, files: readonly File[], place: Pla
   for (const [index, file] of files.entries()) {
     try {
       const picked = { ...check(file), index, pixels: await sizes[index] }
-      const data: NodeData = { label: file.name }
+      const type = nodeTypeOf(picked.kind)
+      const data: NodeData = { label: file.name, handles: findNodeKind(type)?.ports }
       if (picked.kind === 'text') data.textSnapshot = await file.text()
       if (picked.pixels) data.mediaPixels = picked.pixels
       if (signal.aborted) break
       const position = place(picked)
       const id = crypto.randomUUID()
       if (picked.kind !== 'text') beginUploadProgress(id, file, picked.mimeType)
-      canvas.graph.addNodes({ id, type: nodeTypeOf(picked.kind), position, data })
+      canvas.graph.addNodes({ id, type, position, data })
       made.push({ id, kind: picked.kind })
     } catch (error) {
       if (signal.aborted) break
