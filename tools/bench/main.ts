@@ -1,3 +1,4 @@
+import { compareCanvasFrames } from './canvas-frames.ts'
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
@@ -8,7 +9,7 @@ import { compareWarmStart } from './warm-start.ts'
 /** Each compares our way with the bare one, both measured in this run. */
 export type Comparison = { name: string; unit: string; ours: number; bare: number; goal: string }
 
-const comparisons: Array<() => Promise<Comparison>> = [
+const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareFileList,
   compareCanvasMerge,
   compareUpload,
@@ -21,10 +22,12 @@ const comparisons: Array<() => Promise<Comparison>> = [
   compareTrim,
   compareFrameGrab,
   comparePreview,
+  compareCanvasFrames,
 ]
 
 for (const compare of comparisons) {
-  const { name, unit, ours, bare, goal } = await compare()
-  const ratio = (ours / bare).toFixed(2)
-  console.log(`${name}: ${ratio} (${Math.round(ours)} against ${Math.round(bare)} ${unit}; goal ${goal})`)
+  for (const { name, unit, ours, bare, goal } of [await compare()].flat()) {
+    const ratio = (ours / bare).toFixed(2)
+    console.log(`${name}: ${ratio} (${Math.round(ours)} against ${Math.round(bare)} ${unit}; goal ${goal})`)
+  }
 }
