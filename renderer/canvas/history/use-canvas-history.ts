@@ -153,6 +153,24 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
     commit()
   }
 
+  /**
+   * Shows a canvas that others have stored. What they have only added, such as finished pictures, becomes a step like
+   * any other; after other changes, the earlier steps don't fit any more.
+   */
+  async function showRemote(show: () => void) {
+    commit()
+    const before = look()
+    show()
+    await nextTick()
+    const after = look()
+    const stays = (['nodes', 'edges'] as const).every(list => {
+      const texts = new Set(after[list].map(({ text }) => text))
+      return before[list].every(({ text }) => texts.has(text))
+    })
+    if (stays) commit()
+    else adoptRemote()
+  }
+
   watch(key, adoptRemote, { flush: 'sync', immediate: true })
   onScopeDispose(() => {
     generation++
@@ -189,7 +207,7 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
       if (canRedo.value) await restore(present.value + 1)
     },
     batch,
-    adoptRemote,
+    showRemote,
     /** Every node that an undo could bring back, and those on the canvas: their files are in use. */
     getRetainedNodes: () => [...new Set([...kept.nodes.values(), ...graph.nodes.value])],
   }
