@@ -16,7 +16,11 @@ export function installHoverTips() {
   let target: HTMLElement | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  /** A button that does something else now isn't what the tip speaks of. */
+  const renamed = new MutationObserver(() => hide())
+
   const hide = () => {
+    renamed.disconnect()
     clearTimeout(timer)
     target = undefined
     tip.hidden = true
@@ -32,6 +36,7 @@ export function installHoverTips() {
     key.hidden = !parts.key
     tip.classList.toggle('is-multiline', text.length > LONGEST_LINE)
     tip.hidden = false
+    renamed.observe(target!, { attributeFilter: ['title'] })
     const { width, height } = tip.getBoundingClientRect()
     const left = place.left + (place.width - width) / 2
     const above = place.top - height - MARGIN

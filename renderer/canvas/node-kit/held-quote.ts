@@ -13,6 +13,8 @@ type Price = { points: number; quote?: GenerationQuote; at: number }
 export type HeldQuoteOptions = {
   /** All that the price depends on, as one text; empty while there is nothing to price. */
   key: () => string
+  /** Whether anybody wants to know it now; a price that is known stays. */
+  wanted?: () => boolean
   estimate: (signal: AbortSignal) => Promise<GenerationEstimate>
 }
 
@@ -20,7 +22,7 @@ export type HeldQuoteOptions = {
  * The price that a node shows, and that the user agrees to by pressing the button. A fresh one is used again for the
  * same settings.
  */
-export function useHeldQuote({ key, estimate }: HeldQuoteOptions) {
+export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOptions) {
   const held = shallowRef<Price>()
   const estimating = ref(false)
   const error = ref('')
@@ -31,8 +33,8 @@ export function useHeldQuote({ key, estimate }: HeldQuoteOptions) {
     const asked = key()
     const { points, quote } = await estimate(signal)
     signal.throwIfAborted()
-    if (!Number.isFinite(points)) throw failure('预计积分暂不可用，请稍后重试', 503)
-    const price = { points: points!, quote, at: Date.now() }
+    if (!points || !(points > 0 && points < Infinity)) throw failure('预计积分暂不可用，请稍后重试', 503)
+    const price = { points, quote, at: Date.now() }
     known.delete(asked)
     known.set(asked, price)
     if (known.size > MOST_PRICES) known.delete(known.keys().next().value!)
@@ -46,9 +48,7 @@ export function useHeldQuote({ key, estimate }: HeldQuoteOptions) {
   async function refresh() {
     current.abort()
     const { signal } = (current = new AbortController())
-    error.value = ''
-    held.value = freshOnly(known.get(key()))
-    estimating.value = key() !== '' && !held.value
+    estimating.value = key() !== '' && wanted() && !freshOnly(held.value)
     if (!estimating.value) return
     await new Promise(resolve => setTimeout(resolve, SETTLE_MS))
     if (signal.aborted) return
@@ -60,7 +60,12 @@ export function useHeldQuote({ key, estimate }: HeldQuoteOptions) {
       if (!signal.aborted) estimating.value = false
     }
   }
-  watch(key, refresh, { immediate: true })
+  function forget() {
+    error.value = ''
+    held.value = freshOnly(known.get(key()))
+  }
+  watch(key, forget, { immediate: true })
+  watch([key, wanted], refresh, { immediate: true })
 
   /** The quote to send along. Fails when the price isn't the one that the user saw. */
   async function confirm(signal: AbortSignal) {
@@ -69,7 +74,6 @@ export function useHeldQuote({ key, estimate }: HeldQuoteOptions) {
     const now = await ask(signal)
     held.value = now
     error.value = ''
-    if (now.points <= 0) throw failure('预计积分暂不可用，请稍后重试', 503)
     if (seen && (seen.points !== now.points || quoteChanged(seen.quote, now.quote)))
       throw failure('模型价格刚刚发生变化，请重新询价后再提交', 409)
     return now.quote

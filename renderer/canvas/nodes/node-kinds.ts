@@ -42,6 +42,17 @@ export const nodeKinds: readonly NodeKind[] = [
     ],
     body: onDemand(() => import('./image/image-node.vue')),
   },
+  {
+    type: 'remote-imageGenerationNode',
+    label: '图片生成',
+    name: '图片生成',
+    icon: 'nodeImageGeneration',
+    ports: [
+      { id: 'in', type: 'target', dataType: ['IMAGE', 'STRING'], label: '图片、文本输入' },
+      { id: 'image', type: 'source', dataType: 'IMAGE', label: '图片输出' },
+    ],
+    body: onDemand(() => import('./image-generation/image-generation-node.vue')),
+  },
 ]
 
 export const findNodeKind = (type: string | undefined) => nodeKinds.find(kind => kind.type === type)

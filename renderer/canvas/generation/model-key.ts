@@ -1,0 +1,5 @@
+import type { MediaModel } from '#contracts/media-models'
+
+/** How nodes store their model. It is compared as text, so nothing else makes such a key. */
+export const storedModelKey = ({ providerId, modelId }: Pick<MediaModel, 'providerId' | 'modelId'>) =>
+  JSON.stringify([providerId, modelId])

@@ -1,0 +1,66 @@
+import type { ImageModel } from '#contracts/media-models'
+import { pickModelParameters } from '#renderer/canvas/generation/model-controls'
+import { nodeAssetFolder } from '#renderer/canvas/node-kit/node-asset-paths'
+import type { TargetInputValue } from '#renderer/canvas/ports/data-flow'
+import type { MediaValue } from '#renderer/canvas/ports/typed-values'
+import type { ImageRequest } from '#renderer/shell'
+import type { ImageSettings } from './image-settings.ts'
+import { promptWithTexts } from './prompt-text.ts'
+
+export type ImageWish = {
+  nodeId: string
+  prompt: string
+  settings: ImageSettings
+  model: ImageModel
+  /** In the user's order. */
+  references: readonly TargetInputValue[]
+}
+
+/** What a node orders, and asks the price of. */
+export function imageOrder({ nodeId, prompt, settings, model, references }: ImageWish): ImageRequest {
+  const {
+    size,
+    ratio,
+    format,
+    background,
+    quality,
+    inputFidelity,
+    count,
+    layerDecomposition,
+    optimizePrompt,
+  } = settings
+  return {
+    providerId: model.providerId,
+    modelId: model.modelId,
+    prompt: promptWithTexts(prompt, references),
+    size,
+    ratio,
+    format,
+    background,
+    quality,
+    inputFidelity,
+    count,
+    layerDecomposition,
+    optimizePrompt,
+    parameters: pickModelParameters(model, 'text', settings.parameters),
+    images: picturesOf(references).map(({ url, mimeType }) => ({ path: url, mimeType })),
+    outputDirectory: nodeAssetFolder(nodeId),
+  }
+}
+
+export const picturesOf = (references: readonly TargetInputValue[]) =>
+  references.flatMap(({ dataType, value }) => (dataType === 'IMAGE' && value ? [value as MediaValue] : []))
+
+/** All that the price depends on, as one text. The prompt costs nothing. */
+export function priceKey(wish: ImageWish) {
+  const { prompt: _prompt, ...order } = imageOrder(wish)
+  const { creditsPerImage, creditsPerImageBySize } = wish.model
+  return JSON.stringify([creditsPerImage, creditsPerImageBySize, order])
+}
+
+/** A picture and its layers. */
+const MOST_LAYERS = 17
+
+/** How many results the order can have. */
+export const resultSlots = ({ count, layerDecomposition }: ImageSettings) =>
+  layerDecomposition ? MOST_LAYERS : Math.max(1, Math.floor(count))

@@ -1,0 +1,13 @@
+// i18n-ignore-file: models read it
+import type { TargetInputValue } from '#renderer/canvas/ports/data-flow'
+
+/** The prompt as it is sent: the node's own, then the texts that are connected, under the numbers of their markers. */
+export const promptWithTexts = (prompt: string, references: readonly TargetInputValue[]) =>
+  [
+    prompt.trim(),
+    ...references.map(({ value }, index) =>
+      typeof value === 'string' && value.trim() ? `参考 ${index + 1}：\n${value.trim()}` : '',
+    ),
+  ]
+    .filter(Boolean)
+    .join('\n\n')
