@@ -104,7 +104,11 @@ export function createRichInput(options: RichInputOptions) {
 
   /** Rewrites again, after what `rewrite` goes by has changed, and words the labels anew. */
   function refresh() {
-    editor.view.dispatch(editor.state.tr.setMeta(RULES_CHANGED, true).setMeta('addToHistory', false))
+    // Browsers tell of the caret's last step a moment late; a change before that would take the step back.
+    setTimeout(() => {
+      if (editor.isDestroyed) return
+      editor.view.dispatch(editor.state.tr.setMeta(RULES_CHANGED, true).setMeta('addToHistory', false))
+    })
   }
 
   const insert = (inserted: PromptModel) => editor.view.dispatch(insertModel(editor.state, inserted))
