@@ -1,107 +1,10 @@
-import { isDeepStrictEqual } from 'node:util'
-import type { KeyInput, Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import type { CanvasDocument } from '#creative-core/canvas-document'
-import { openTestDesk, type TestDesk } from './app.ts'
+import { openCanvasDesk, text, three } from './canvas-desk.ts'
 
-let desk: TestDesk
-let page: Page
-beforeAll(async () => {
-  desk = await openTestDesk()
-  page = (await desk.start({ settings: { page: '/?canvas' } })).page
-  await page.waitForSelector('[data-canvas-ready]')
-})
+const { desk, page, ask, show, press, look, settled, drag } = await openCanvasDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
 
-const text = (id: string, x: number, y: number, value = id) => ({
-  id,
-  type: 'remote-textNode',
-  position: { x, y },
-  data: { label: id, outputs: { text: { dataType: 'STRING', value } } },
-})
-const wire = (source: string, target: string) => ({
-  id: `${source}-${target}`,
-  source,
-  target,
-  sourceHandle: 'text',
-  targetHandle: 'in',
-})
-const viewport = { x: 200, y: 200, zoom: 0.5 }
-const three = {
-  nodes: [text('a', 0, 0), text('b', 500, 0), text('c', 1200, 100)],
-  edges: [wire('a', 'b'), wire('b', 'c')],
-}
-
-/** A request as the page's own clients make it. */
-const ask = <Reply>(method: string, address: string, body?: object): Promise<Reply> =>
-  page.evaluate(
-    async (address, method, body) => {
-      const { session } = await (await fetch('/api/imagine/session')).json()
-      const headers = {
-        'content-type': 'application/json',
-        'x-quorvex-workspace': '1',
-        'x-csrf-token': session.csrf,
-        'x-workspace-owner': session.user.workspaceKey || 'user:local',
-      }
-      const reply = await fetch(address, { method, body, headers })
-      return reply.ok ? reply.json() : Promise.reject(new Error(await reply.text()))
-    },
-    `/api/imagine/workspace/${address}`,
-    method,
-    JSON.stringify(body),
-  )
-
-/** Writes a canvas into a project, and opens it. */
-async function show(path: string, canvas: object, project = 'default') {
-  const body = { quorvexCanvas: true, viewport, edges: [], ...canvas }
-  await ask('PUT', `files?exclusive=1&path=${path}&project=${project}`, body)
-  const loaded = page.waitForNavigation()
-  await page.evaluate(
-    (canvas, project) => {
-      const [owner] = Object.keys(localStorage)
-        .filter(name => name.startsWith('quorvex.canvas.active'))
-        .sort()
-      localStorage[project === 'default' ? owner! : `${owner}:${project}`] = canvas
-      location.search = `?canvas&project=${project}`
-    },
-    path,
-    project,
-  )
-  await loaded
-  await page.waitForSelector('[data-canvas-ready] .vue-flow__node[style*="visible"]')
-}
-
-async function press(...keys: KeyInput[]) {
-  for (const key of keys) await page.keyboard.down(key)
-  for (const key of keys.reverse()) await page.keyboard.up(key)
-}
-
-/** Names and places of all nodes on the canvas, and how many wires there are. */
-const look = () =>
-  page.evaluate(() => [
-    ...[...document.querySelectorAll<HTMLElement>('.vue-flow__node')]
-      .map(node => {
-        const { e: x, f: y } = new DOMMatrix(node.style.transform)
-        const name = node.querySelector('.node-title')?.textContent?.trim()
-        return [name, ...[x, y, node.offsetWidth, node.offsetHeight].map(Math.round)].join(' ')
-      })
-      .sort(),
-    document.querySelectorAll('.vue-flow__edge').length,
-  ])
-
-/** As they are once they no longer change. */
-async function settled() {
-  let last: unknown
-  await expect.poll(async () => isDeepStrictEqual(last, (last = await look())), { interval: 100 }).toBe(true)
-  return look()
-}
-
-async function drag(from: [number, number], to: [number, number], release = true) {
-  await page.mouse.move(...from)
-  await page.mouse.down()
-  await page.mouse.move(...to, { steps: 4 })
-  if (release) await page.mouse.up()
-}
 const selectAll = () => drag([60, 120], [1300, 800])
 
 /** Changes that are each one step to undo. They begin with all nodes selected. */
@@ -129,7 +32,7 @@ test('each change is one step to undo and to redo', async () => {
     await selectAll()
     await change()
     await expect.poll(look, { message: name }).not.toEqual(before)
-    const after = await settled()
+    const after = await settled(look)
     await press('Control', 'KeyZ')
     await expect.poll(look, { message: `undo ${name}` }).toEqual(before)
     await press('Control', 'Shift', 'KeyZ')

@@ -1,0 +1,111 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { KeyInput } from 'puppeteer-core'
+import { expect } from 'vitest'
+import { openTestDesk } from './app.ts'
+
+export const text = (id: string, x: number, y: number, value = id) => ({
+  id,
+  type: 'remote-textNode',
+  position: { x, y },
+  data: { label: id, outputs: { text: { dataType: 'STRING', value } } },
+})
+export const wire = (source: string, target: string) => ({
+  id: `${source}-${target}`,
+  source,
+  target,
+  sourceHandle: 'text',
+  targetHandle: 'in',
+})
+export const three = {
+  nodes: [text('a', 0, 0), text('b', 500, 0), text('c', 1200, 100)],
+  edges: [wire('a', 'b'), wire('b', 'c')],
+}
+const viewport = { x: 200, y: 200, zoom: 0.5 }
+
+/** The app with a canvas in its window, and hands to work on it. */
+export async function openCanvasDesk() {
+  const desk = await openTestDesk()
+  const { page } = await desk.start({ settings: { page: '/?canvas' } })
+  await page.waitForSelector('[data-canvas-ready]')
+
+  /** A request as the page's own clients make it. */
+  const ask = <Reply>(method: string, address: string, body?: object): Promise<Reply> =>
+    page.evaluate(
+      async (address, method, body) => {
+        const { session } = await (await fetch('/api/imagine/session')).json()
+        const headers = {
+          'content-type': 'application/json',
+          'x-quorvex-workspace': '1',
+          'x-csrf-token': session.csrf,
+          'x-workspace-owner': session.user.workspaceKey || 'user:local',
+        }
+        const reply = await fetch(address, { method, body, headers })
+        return reply.ok ? reply.json() : Promise.reject(new Error(await reply.text()))
+      },
+      `/api/imagine/workspace/${address}`,
+      method,
+      JSON.stringify(body),
+    )
+
+  /** Opens a project on the canvas that was shown last, or on this one. */
+  async function open(project = 'default', canvas?: string) {
+    const loaded = page.waitForNavigation()
+    await page.evaluate(
+      (project, canvas) => {
+        const [owner] = Object.keys(localStorage)
+          .filter(name => name.startsWith('quorvex.canvas.active'))
+          .sort()
+        if (canvas) localStorage[project === 'default' ? owner! : `${owner}:${project}`] = canvas
+        location.search = `?canvas&project=${project}`
+      },
+      project,
+      canvas,
+    )
+    await loaded
+    await page.waitForSelector('[data-canvas-ready]')
+  }
+
+  /** Writes a canvas into a project, and opens it. */
+  async function show(path: string, canvas: object, project = 'default') {
+    const body = { quorvexCanvas: true, viewport, edges: [], ...canvas }
+    await ask('PUT', `files?exclusive=1&path=${path}&project=${project}`, body)
+    await open(project, path)
+    await page.waitForSelector('.vue-flow__node[style*="visible"]')
+  }
+
+  async function press(...keys: KeyInput[]) {
+    for (const key of keys) await page.keyboard.down(key)
+    for (const key of keys.reverse()) await page.keyboard.up(key)
+  }
+
+  /** Names and places of all nodes on the canvas, and how many wires there are. */
+  const look = () =>
+    page.evaluate(() => [
+      ...[...document.querySelectorAll<HTMLElement>('.vue-flow__node')]
+        .map(node => {
+          const { e: x, f: y } = new DOMMatrix(node.style.transform)
+          const name = node.querySelector('.node-title')?.textContent?.trim()
+          return [name, ...[x, y, node.offsetWidth, node.offsetHeight].map(Math.round)].join(' ')
+        })
+        .sort(),
+      document.querySelectorAll('.vue-flow__edge').length,
+    ])
+
+  /** What a look gives once it no longer changes. */
+  async function settled<T>(look: () => Promise<T>) {
+    let last: T | undefined
+    await expect
+      .poll(async () => isDeepStrictEqual(last, (last = await look())), { interval: 100 })
+      .toBe(true)
+    return last as T
+  }
+
+  async function drag(from: [number, number], to: [number, number], release = true) {
+    await page.mouse.move(...from)
+    await page.mouse.down()
+    await page.mouse.move(...to, { steps: 4 })
+    if (release) await page.mouse.up()
+  }
+
+  return { desk, page, ask, open, show, press, look, settled, drag }
+}
