@@ -119,4 +119,5 @@ export type { RichInput, RichInputOptions } from './rich-input/create-rich-input
 export { loadRichInput } from './rich-input/load-rich-input.ts'
 export { WEBSITE } from './website.ts'
 export { locateDevicePath, revealDevicePath } from './files/device-paths.ts'
+export { onPageSave, savePage } from './scope/page-saves.ts'
 export { reloadWindow } from './scope/reload-window.ts'

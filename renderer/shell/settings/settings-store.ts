@@ -5,6 +5,7 @@ import { setAppearance } from '#renderer/shell/appearance/appearance'
 import { applyCanvasPerformance } from '#renderer/shell/appearance/canvas-performance'
 import { languageOfAddress, requestLanguage } from '#renderer/shell/language/language'
 import { fetchAppSettings, saveAppSettings } from '#renderer/shell/scope/app-settings'
+import { onPageSave } from '#renderer/shell/scope/page-saves'
 import {
   readGeneral,
   readMcp,
@@ -84,7 +85,7 @@ function followChanges() {
   window.addEventListener('storage', ({ key }) => {
     if (key === STORAGE_KEY || key === null) replaceSettings(readLocalCopy())
   })
-  window.quorDesktop?.registerSaveHandler(sendNow)
+  onPageSave(sendNow)
 }
 
 /** Takes over a record that is stored already. */

@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { failure } from '#contracts/errors'
-import { requestJson, translateUi } from '#renderer/shell'
+import { requestJson, savePage, translateUi } from '#renderer/shell'
 import { SESSION_CHANGE_KEY } from '#renderer/studio/session/use-session'
 import type { Studio } from '#renderer/studio/studio'
 
@@ -48,7 +48,7 @@ export function useAccountChanges({ session, navigation, notices }: Studio) {
     signOut() {
       return change('sign-out', async () => {
         try {
-          await window.quorDesktop?.flushSave()
+          await savePage()
           await post('logout', {}, '').catch(error => {
             // signed out already, or the page has moved on to the next account before the answer came
             if (error.status !== 401 && !error.scopeChanged) throw error

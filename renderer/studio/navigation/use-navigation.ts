@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { reactive, ref } from 'vue'
-import { requestJson } from '#renderer/shell'
+import { requestJson, savePage } from '#renderer/shell'
 import type { CanvasOpening } from '#renderer/studio/canvas-opening/use-canvas-opening'
 import type { Inserts } from '#renderer/studio/inserts'
 import type { Notices } from '#renderer/studio/notices'
@@ -40,24 +40,28 @@ export function useNavigation({ session, notices, inserts, opening }: Services) 
     })
   }
 
+  /** Whether the canvas can be left: its work is saved, and nobody has moved on meanwhile. */
+  async function canLeaveCanvas() {
+    const move = ++moves
+    if (surface.value !== 'look') return true
+    try {
+      await savePage()
+    } catch {
+      if (move === moves) notices.showError('草稿保存失败，仍留在工作台，请重试')
+      return false
+    }
+    return move === moves
+  }
+
   async function navigate(next: SurfaceId) {
     if (opening.isBusy()) return
-    const move = ++moves
-    if (surface.value === 'look' && next !== 'look') {
-      try {
-        await window.quorDesktop?.flushSave()
-      } catch {
-        if (move === moves) notices.showError('草稿保存失败，仍留在工作台，请重试')
-        return
-      }
-      if (move !== moves) return
-    }
+    if (next !== 'look' && !(await canLeaveCanvas())) return
     if (next === 'look' && surface.value !== 'look') await openCanvas()
     else show(next)
   }
 
   async function openProject(id: string, play?: PlayKey) {
-    if (opening.isBusy()) return
+    if (opening.isBusy() || !(await canLeaveCanvas())) return
     session.switchProject(id)
     if (play) inserts.addPlayPrompt(play)
     // keeps the list of recent projects; the canvas opens all the same
@@ -69,7 +73,7 @@ export function useNavigation({ session, notices, inserts, opening }: Services) 
   /** Asked for from within the canvas, which has spoken with the user about what can't be saved. */
   const onRequest = (name: string, open: () => void) =>
     useEventListener(window, name, async () => {
-      await window.quorDesktop?.flushSave().catch(() => undefined)
+      await savePage().catch(() => undefined)
       open()
     })
   onRequest('quor-open-home', () => show('home'))
