@@ -1,12 +1,17 @@
-import type { ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 
 /**
- * For work that is meant to outlive the page, such as a dispatched generation: the handler's promise ends when
+ * For handlers that wait for the cloud service, or whose work is meant to outlive the page: their promise ends when
  * the response is gone, and the work goes on. A reloaded page waits for everything else that the old one started.
  */
-export function outlivePage(response: ServerResponse, work: Promise<unknown>): Promise<unknown> {
-  const { promise: gone, resolve } = Promise.withResolvers<void>()
-  if (response.destroyed) resolve()
-  else response.once('close', resolve)
-  return Promise.race([gone, work])
+export function outlivePage<Call extends [IncomingMessage, ServerResponse, ...unknown[]]>(
+  handler: (...call: Call) => Promise<boolean>,
+) {
+  return (...call: Call): Promise<boolean> => {
+    const { promise: gone, resolve } = Promise.withResolvers<true>()
+    const [, response] = call
+    if (response.destroyed) resolve(true)
+    else response.once('close', () => resolve(true))
+    return Promise.race([gone, handler(...call)])
+  }
 }

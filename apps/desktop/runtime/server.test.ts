@@ -100,7 +100,7 @@ test('a new page cuts the old streams and reads what the old page saved last', a
       await sleep(150)
       events.push('saved')
     },
-    '/api/generate': (_request, response) => outlivePage(response, new Promise(() => {})),
+    '/api/generate': outlivePage(() => new Promise(() => {})),
     '/api/read': (...call) => {
       events.push('read')
       return saved(...call)
@@ -123,6 +123,30 @@ test('a new page cuts the old streams and reads what the old page saved last', a
   expect((await post('/api/read')).status).toBe(200)
   expect(events).toEqual(['saving', 'saved', 'read'])
   await Promise.all([cut, ...lost])
+})
+
+test('a cloud service that stays silent holds up neither a reloaded page nor the end', async () => {
+  const runtime = await startTestRuntime({ requestFetch: () => new Promise(() => {}) })
+  stops.push(runtime.stop)
+  const send = (method: string, path: string) =>
+    runtime.request(path, {
+      method,
+      headers: { origin: runtime.address, 'x-quorvex-document': runtime.renderer.epoch() },
+    })
+  const askCloud = () =>
+    [send('GET', '/api/imagine/announcements'), send('POST', '/api/imagine/email/verify-code')].map(reply =>
+      expect(reply).rejects.toThrow(),
+    )
+
+  runtime.renderer.committed()
+  const lost = askCloud()
+  await sleep(100)
+  runtime.renderer.committed()
+  expect((await send('GET', '/api/imagine/workspace/projects')).status).toBe(200)
+  lost.push(...askCloud())
+  await sleep(100)
+  await runtime.stop()
+  await Promise.all(lost)
 })
 
 test('stopping refuses new requests, cuts streams and waits for a running save', async () => {

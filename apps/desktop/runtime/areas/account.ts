@@ -4,6 +4,7 @@ import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
 import { failure } from '#contracts/errors'
+import { outlivePage } from '#runtime-core/outlive-page'
 import type { Area } from '#runtime-core/routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
@@ -28,39 +29,41 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
   const forwardPublic = (call: RouteCall) => forwardJson(cloud, call, { anonymous: !cloud.account })
 
   return {
-    handle: routeTable({
-      'GET /api/desktop/status': () => ({ cloud: cloud.view() }),
-      'POST /api/desktop/login': signIn('login'),
-      'POST /api/desktop/logout': signOut,
+    handle: outlivePage(
+      routeTable({
+        'GET /api/desktop/status': () => ({ cloud: cloud.view() }),
+        'POST /api/desktop/login': signIn('login'),
+        'POST /api/desktop/logout': signOut,
 
-      'GET /api/imagine/session': async ({ url }) => {
-        if (url.searchParams.get('fresh') === '1' && cloud.account && !(await cloud.refresh())) {
-          throw failure('登录已过期，请重新登录', 401)
-        }
-        return { session: present() }
-      },
-      'POST /api/imagine/logout': signOut,
-      'POST /api/imagine/email/request-code': forwardPublic,
-      'POST /api/imagine/email/verify-code': signIn('loginWithEmailCode'),
-      'POST /api/imagine/password/reset': signIn('resetPassword'),
-      'POST /api/imagine/profile': call => forwardSession(cloud, call, false),
-      // the cloud has given a new token: work under the old one can't go on
-      'POST /api/imagine/password': call => forwardSession(cloud, call, true),
+        'GET /api/imagine/session': async ({ url }) => {
+          if (url.searchParams.get('fresh') === '1' && cloud.account && !(await cloud.refresh())) {
+            throw failure('登录已过期，请重新登录', 401)
+          }
+          return { session: present() }
+        },
+        'POST /api/imagine/logout': signOut,
+        'POST /api/imagine/email/request-code': forwardPublic,
+        'POST /api/imagine/email/verify-code': signIn('loginWithEmailCode'),
+        'POST /api/imagine/password/reset': signIn('resetPassword'),
+        'POST /api/imagine/profile': call => forwardSession(cloud, call, false),
+        // the cloud has given a new token: work under the old one can't go on
+        'POST /api/imagine/password': call => forwardSession(cloud, call, true),
 
-      'GET /api/imagine/config': async call => ({
-        ...((await forwardPublic(call)) as object),
-        session: cloud.session,
+        'GET /api/imagine/config': async call => ({
+          ...((await forwardPublic(call)) as object),
+          session: cloud.session,
+        }),
+        'GET /api/imagine/announcements': forwardPublic,
+        'GET /api/imagine/ledger': forward,
+        'GET /api/imagine/feedback': forward,
+        'POST /api/imagine/feedback': forward,
+        'GET /api/imagine/feedback/:id': forward,
+        'DELETE /api/imagine/feedback/:id': forward,
+        'POST /api/imagine/feedback/:id/status': forward,
+        'POST /api/imagine/feedback/:id/comments': forward,
+        'GET /api/imagine/feedback/:id/attachments/:file': call => forwardFile(cloud, call),
       }),
-      'GET /api/imagine/announcements': forwardPublic,
-      'GET /api/imagine/ledger': forward,
-      'GET /api/imagine/feedback': forward,
-      'POST /api/imagine/feedback': forward,
-      'GET /api/imagine/feedback/:id': forward,
-      'DELETE /api/imagine/feedback/:id': forward,
-      'POST /api/imagine/feedback/:id/status': forward,
-      'POST /api/imagine/feedback/:id/comments': forward,
-      'GET /api/imagine/feedback/:id/attachments/:file': call => forwardFile(cloud, call),
-    }),
+    ),
   }
 }
 

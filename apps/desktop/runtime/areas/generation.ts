@@ -16,7 +16,7 @@ export function createGenerationArea({ tasks }: RuntimeServices): Area {
   const reference = ({ params }: RouteCall) => ({ request_id: params.id!, project_id: project() })
 
   const submit = (kind: TaskKind) => async (call: RouteCall) =>
-    outlivePage(call.response, tasks.submit(project(), kind, await readRequest(call)))
+    tasks.submit(project(), kind, await readRequest(call))
   const estimate = (kind: TaskKind) => async (call: RouteCall) =>
     tasks.estimate(project(), kind, await readRequest(call))
   const findForNode =
@@ -28,22 +28,25 @@ export function createGenerationArea({ tasks }: RuntimeServices): Area {
   const status = (call: RouteCall) => tasks.status(reference(call))
 
   return {
-    handle: routeTable({
-      'POST /api/imagine/estimate': estimate('image'),
-      'POST /api/imagine/video/estimate': estimate('video'),
-      'POST /api/imagine/reference-url': async call =>
-        tasks.referenceUrl(project(), String((await readRequest(call)).path ?? '')),
+    handle: outlivePage(
+      routeTable({
+        'POST /api/imagine/estimate': estimate('image'),
+        'POST /api/imagine/video/estimate': estimate('video'),
+        'POST /api/imagine/reference-url': async call =>
+          tasks.referenceUrl(project(), String((await readRequest(call)).path ?? '')),
 
-      'POST /api/imagine/generate': submit('image'),
-      'POST /api/imagine/video': submit('video'),
-      'GET /api/imagine/generation/node': findForNode('image'),
-      'GET /api/imagine/video/node': findForNode('video'),
-      'GET /api/imagine/generation/:id': status,
-      'GET /api/imagine/video/:id': status,
-      'POST /api/imagine/generation/:id/cancel': call => tasks.cancel(reference(call)),
-      'POST /api/imagine/generation/:id/restore': call => tasks.restore(reference(call)),
-      'GET /api/imagine/history': ({ url }) => tasks.history(project(), Object.fromEntries(url.searchParams)),
-    }),
+        'POST /api/imagine/generate': submit('image'),
+        'POST /api/imagine/video': submit('video'),
+        'GET /api/imagine/generation/node': findForNode('image'),
+        'GET /api/imagine/video/node': findForNode('video'),
+        'GET /api/imagine/generation/:id': status,
+        'GET /api/imagine/video/:id': status,
+        'POST /api/imagine/generation/:id/cancel': call => tasks.cancel(reference(call)),
+        'POST /api/imagine/generation/:id/restore': call => tasks.restore(reference(call)),
+        'GET /api/imagine/history': ({ url }) =>
+          tasks.history(project(), Object.fromEntries(url.searchParams)),
+      }),
+    ),
     accountChanged: () => tasks.accountChanged(),
   }
 }

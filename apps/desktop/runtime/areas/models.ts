@@ -97,14 +97,17 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
         }),
       ),
 
-      'GET /api/ai/media/models': withCode(async ({ request, response, helpers }) => {
+      'GET /api/ai/media/models': withCode(async call => {
+        const { request, response, helpers } = call
         const [language] = (request.headers['accept-language'] ?? getLocale()).split(/[,;]/)
         const locale = modelProfileLocale(language)
         // the texts in the list follow the reader's language, and so does its tag
         const ending = `.${locale}"`
         const known = request.headers['if-none-match'] ?? ''
         const cloudTag = known.endsWith(ending) ? known.slice(0, -ending.length) + '"' : ''
-        const list = await cloud.jsonIfChanged('/api/ai/media/models', cloudTag)
+        const list = await whileSignedIn(call, signal =>
+          cloud.jsonIfChanged('/api/ai/media/models', cloudTag, { signal }),
+        )
         if (!list) return void response.writeHead(304, { etag: known, 'cache-control': 'no-store' }).end()
         const { data, ...envelope } = list.value as { data: MediaModel[] }
         const body = { ...envelope, data: data.map(model => describeForReader(model, locale)) }
