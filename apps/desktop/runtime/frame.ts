@@ -87,7 +87,15 @@ function serveBootPage(response: ServerResponse) {
     .end('<!doctype html><title>Quorvex</title>')
 }
 
-function replyWithError(request: IncomingMessage, response: ServerResponse, error: unknown) {
+/** The user can mend a full disk, but not "database or disk is full". */
+function withDiskFullTold(error: unknown) {
+  const { code, errcode } = (error ?? {}) as { code?: string; errcode?: number }
+  const full = code === 'ENOSPC' || code === 'EDQUOT' || errcode === 13 // SQLITE_FULL
+  return full ? failure('此设备空间不足，请释放空间后重试', 507, { cause: error }) : error
+}
+
+function replyWithError(request: IncomingMessage, response: ServerResponse, thrown: unknown) {
+  const error = withDiskFullTold(thrown)
   const { status, message, errorExplanation, activeRequestId, name, code } = (error ?? {}) as Record<
     string,
     unknown

@@ -199,6 +199,9 @@ test('a failure becomes one JSON reply, and a broken stream never looks complete
     '/api/broken': () => {
       throw Object.assign(new Error('保存失败'), { status: 200, errorExplanation: { version: 1 } })
     },
+    '/api/full': () => {
+      throw Object.assign(new Error('database or disk is full'), { errcode: 13 })
+    },
     '/api/cut': (_request, response) => {
       response.write('half')
       throw Object.assign(new Error('保存失败'), { status: 500 })
@@ -209,6 +212,7 @@ test('a failure becomes one JSON reply, and a broken stream never looks complete
     500,
     { error: '保存失败', errorExplanation: { version: 1 } },
   ])
+  expect((await runtime.request('/api/full')).status).toBe(507)
   await expect(runtime.request('/api/cut').then(cut => cut.text())).rejects.toThrow()
   expect((await runtime.request('/api/unknown')).status).toBe(404)
 })

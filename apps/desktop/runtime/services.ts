@@ -57,7 +57,8 @@ export async function openServices(
       frame.accountChanged()
     },
   })
-  closing.defer(async () => void (await cloud.stop()))
+  // a session that couldn't be written was reported when that happened
+  closing.defer(async () => void (await cloud.stop().catch(() => {})))
   await cloud.restore()
   store.activeAccount = cloud.account
 
