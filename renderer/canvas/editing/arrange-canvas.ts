@@ -1,13 +1,14 @@
 import { nextTick } from 'vue'
+import { failure } from '#contracts/errors'
+import type { CanvasPoint } from '#creative-core/canvas-document'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { assertArrangeable } from './arrange-nodes.ts'
+import type { LayoutRequest } from './layout-worker.ts'
 
 /** Lays out the whole canvas along its edges and shows all of it. Groups move as one. */
 export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
   signal?.throwIfAborted()
-  const { layeredLayout } = await import('./layered-layout.ts')
-  graph.updateNodeInternals()
   await nextTick()
   signal?.throwIfAborted()
 
@@ -26,7 +27,10 @@ export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
     })
     const { width, height } = graph.dimensions.value
     const shape = width && height ? Math.min(Math.max(width / height, 0.75), 2) : 1.6
-    move(nodes, layeredLayout(nodes.map(layoutNode), edges, shape))
+    const places = await layOut({ nodes: nodes.map(layoutNode), edges, shape }, signal)
+    if (nodes.some(node => graph.findNode(node.id) !== node))
+      throw failure('节点已变化，请重新选择后整理', 409)
+    move(nodes, places)
     await nextTick()
     signal?.throwIfAborted()
     await graph.fitView({ maxZoom: 1 })
@@ -35,10 +39,27 @@ export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
   return { snapshot, viewport: { ...graph.viewport.value }, arrangedNodeIds: nodes.map(({ id }) => id) }
 }
 
+/** Beside the page, which goes on while many nodes are laid out. */
+async function layOut(request: LayoutRequest, signal?: AbortSignal) {
+  const worker = new Worker(new URL('./layout-worker.ts', import.meta.url), { type: 'module' })
+  const stop = () => worker.dispatchEvent(new Event('error'))
+  signal?.addEventListener('abort', stop)
+  try {
+    return await new Promise<ReadonlyMap<string, CanvasPoint>>((resolve, reject) => {
+      worker.onmessage = ({ data }) => resolve(data)
+      worker.onerror = () => reject(signal?.reason ?? failure('整理画布失败', 500))
+      worker.postMessage(request)
+    })
+  } finally {
+    signal?.removeEventListener('abort', stop)
+    worker.terminate()
+  }
+}
+
 const layoutNode = ({ id, dimensions: { width, height } }: GraphNode) => ({ id, width, height })
 
 /** The corner of the canvas stays where it is. */
-function move(nodes: readonly GraphNode[], places: ReadonlyMap<string, GraphNode['position']>) {
+function move(nodes: readonly GraphNode[], places: ReadonlyMap<string, CanvasPoint>) {
   const left = Math.min(...nodes.map(({ position }) => position.x))
   const top = Math.min(...nodes.map(({ position }) => position.y))
   for (const node of nodes) {

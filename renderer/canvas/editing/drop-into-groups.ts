@@ -1,5 +1,5 @@
 import { canvasTree } from '#creative-core/canvas-groups'
-import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import type { Box } from '#renderer/canvas/placing/place-beside'
 import { canvasBoxes, fitGroups, isGroup, isMeasured } from './group-frames.ts'
 import { moveInto } from './group-nodes.ts'
@@ -38,7 +38,7 @@ export function dropIntoGroups(graph: CanvasGraph, dragged: readonly GraphNode[]
     regrouped = true
   }
   fitGroups(nodes, touched)
-  if (regrouped) graph.setNodes(canvasTree(nodes).withMembers(nodes))
+  if (regrouped) setGraphNodes(graph, canvasTree(nodes).withMembers(nodes))
 }
 
 /** Boxes without a size overlap nothing. */

@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { canvasTree } from '#creative-core/canvas-groups'
-import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { translateUi } from '#renderer/shell'
 import {
   boundingBox,
@@ -41,7 +41,7 @@ function commonGroup(graph: CanvasGraph, nodes: readonly GraphNode[]) {
 
 /** Groups follow in the list behind those that they lie in. */
 const sortByGroups = (graph: CanvasGraph) =>
-  graph.setNodes(canvasTree(graph.nodes.value).withMembers(graph.nodes.value))
+  setGraphNodes(graph, canvasTree(graph.nodes.value).withMembers(graph.nodes.value))
 
 /** Frames nodes in a new group. */
 export function groupNodes(graph: CanvasGraph, nodes: readonly GraphNode[], label = translateUi('分组')) {
@@ -67,7 +67,7 @@ export function groupNodes(graph: CanvasGraph, nodes: readonly GraphNode[], labe
   }
   for (const node of members) moveInto(node, positionOf(node), { id, at: frame })
   const first = graph.nodes.value.findIndex(({ parentNode }) => parentNode === id)
-  graph.setNodes(graph.nodes.value.toSpliced(first, 0, group as unknown as GraphNode))
+  setGraphNodes(graph, graph.nodes.value.toSpliced(first, 0, group as unknown as GraphNode))
   return [id]
 }
 

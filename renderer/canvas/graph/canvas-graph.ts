@@ -38,3 +38,29 @@ export function selectOnly(graph: CanvasGraph, nodes: GraphNode[]) {
   graph.removeSelectedNodes(graph.getSelectedNodes.value)
   graph.addSelectedNodes(nodes)
 }
+
+/** The graph looks for each new node's group among all that come with it. */
+const PORTION = 50
+
+/**
+ * Shows exactly these nodes, in this order. Those that are there already stay the same objects; to hand them all to
+ * the graph's own way would compare each with all others.
+ */
+export function setGraphNodes(graph: CanvasGraph, nodes: readonly GraphNode[]) {
+  const added = nodes.filter(({ id }) => !graph.findNode(id))
+  for (let start = 0; start < added.length; start += PORTION)
+    graph.addNodes(added.slice(start, start + PORTION))
+  const shown = nodes.map(({ id }) => graph.findNode(id)!)
+  if (!sameItems(shown, graph.nodes.value)) graph.nodes.value = shown
+}
+
+/** The same for edges. */
+export function setGraphEdges(graph: CanvasGraph, edges: readonly GraphEdge[]) {
+  const added = edges.filter(({ id }) => !graph.findEdge(id))
+  if (added.length) graph.addEdges(added)
+  const shown = edges.map(({ id }) => graph.findEdge(id)!)
+  if (!sameItems(shown, graph.edges.value)) graph.edges.value = shown
+}
+
+const sameItems = (one: readonly object[], other: readonly object[]) =>
+  one.length === other.length && one.every((item, index) => item === other[index])

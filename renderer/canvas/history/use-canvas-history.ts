@@ -3,7 +3,14 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { runNodeDeletionGuards } from '#renderer/canvas/editing/deletion-guards'
-import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { GROUP_TYPE } from '#renderer/canvas/editing/group-frames'
+import {
+  setGraphEdges,
+  setGraphNodes,
+  type CanvasGraph,
+  type GraphEdge,
+  type GraphNode,
+} from '#renderer/canvas/graph/canvas-graph'
 import {
   copyData,
   recordReader,
@@ -19,7 +26,8 @@ import { nodeEventsOf } from '#renderer/canvas/node-kit/node-events'
 const MOST_STEPS = 101
 
 /** Fields of a node's data that undo brings back. All others stay as they are: undo rolls back the graph, not prompts. */
-const undoneData = ['label', 'rating'] as const
+const undoneData = ({ type }: Pick<GraphNode, 'type'>) =>
+  type === GROUP_TYPE ? ['label', 'color', 'collapsed'] : ['label', 'rating']
 
 type Step = { nodes: StoredRecord<CanvasNode>[]; edges: StoredRecord<CanvasEdge>[] }
 
@@ -113,7 +121,7 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
       if (generation !== started) return
       const replaced = leaving.some(node => graph.findNode(node.id) !== node)
       if (replaced || !sameStep(look(), before)) throw failure('画布已发生变化，请重新撤销或重做', 409)
-      show(step)
+      show(step, before)
       await nextTick()
       if (generation !== started) return
       steps.value = steps.value.with(target, look())
@@ -126,16 +134,23 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
     }
   }
 
-  function show(step: Step) {
-    graph.setNodes(
-      step.nodes.map(({ id, value }) => restoreNode(value, graph.findNode(id), kept.nodes.get(id))),
-    )
-    const edges = step.edges.map(({ id, value }) => {
-      const live = graph.findEdge(id)
-      if (live) restoreRecord('edge', live, value)
-      return live ?? { ...copyData(value), data: copyData(kept.edges.get(id)?.data ?? {}) }
+  /** Leaves alone what is as it was. */
+  function show(step: Step, now: Step) {
+    const texts = new Map([...now.nodes, ...now.edges].map(({ id, text }) => [id, text]))
+    const nodes = step.nodes.map(({ id, text, value }) => {
+      const live = graph.findNode(id)
+      return live && texts.get(id) === text ? live : restoreNode(value, live, kept.nodes.get(id))
     })
-    graph.setEdges(edges)
+    const edges = step.edges.map(({ id, text, value }) => {
+      const live = graph.findEdge(id)
+      if (live && texts.get(id) !== text) restoreRecord('edge', live, value)
+      return (
+        live ??
+        ({ ...copyData(value), data: copyData(kept.edges.get(id)?.data ?? {}) } as object as GraphEdge)
+      )
+    })
+    setGraphNodes(graph, nodes)
+    setGraphEdges(graph, edges)
   }
 
   /** Forgets all steps: the canvas as it is now can't be undone. */
@@ -214,10 +229,13 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
 }
 
 function structureOf(node: GraphNode): CanvasNode {
-  const { label, rating } = node.data
-  const rated = Number.isInteger(rating) && (rating as number) >= 1 && (rating as number) <= 5
-  return storedNode(node, { label, ...(rated && { rating }) })
+  const { data } = node
+  const fields = undoneData(node).filter(field => field !== 'rating' || isRating(data.rating))
+  return storedNode(node, Object.fromEntries(fields.map(field => [field, data[field]])))
 }
+
+const isRating = (value: unknown) =>
+  Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 5
 
 const sameStep = (one: Step, other: Step) =>
   sameRecords(one.nodes, other.nodes) && sameRecords(one.edges, other.edges)
@@ -234,7 +252,7 @@ function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
   const node = live ?? ({ ...copyData(stored), data: copyData(last?.data ?? {}) } as GraphNode)
   if (live) restoreRecord('node', live, stored)
   const data: JsonRecord = node.data
-  for (const field of undoneData) {
+  for (const field of undoneData(node)) {
     const value = stored.data?.[field]
     if (value === undefined) delete data[field]
     else if (data[field] !== value) data[field] = value

@@ -1,10 +1,13 @@
 import type { CanvasDocument, CanvasNode } from '#creative-core/canvas-document'
-import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { copyData, restoreRecord, storedEdge, storedNode } from '#renderer/canvas/graph/stored-records'
 
 /** Puts exactly this canvas on the screen. Nodes that are there already stay the same objects, and so do their bodies. */
 export function showCanvas(graph: CanvasGraph, { nodes, edges }: CanvasDocument) {
-  graph.setNodes(nodes.map(node => showNode(storedNode(node), graph.findNode(node.id))))
+  setGraphNodes(
+    graph,
+    nodes.map(node => showNode(storedNode(node), graph.findNode(node.id))),
+  )
   graph.setEdges(edges.map(edge => copyData(storedEdge(edge))))
 }
 
