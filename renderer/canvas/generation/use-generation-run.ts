@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
-import { translateUi, userErrorText, type GenerationFailure } from '#renderer/shell'
+import { translateUi, translateUserError, userErrorText, type GenerationFailure } from '#renderer/shell'
 
 /** "pending": the job may still be there. Whoever generates again only fetches its result. */
 export type GenerationOutcome = 'idle' | 'running' | 'pending' | 'succeeded' | 'failed'
@@ -20,7 +20,8 @@ export function useGenerationRun(task: () => unknown) {
     const { name, generationPending, generationCancelled, errorExplanation } = error
     const pending = !generationCancelled && Boolean(generationPending || task())
     cancelled.value = name === 'AbortError' && !pending
-    const billing = errorExplanation?.billing || (accepted || pending ? '' : translateUi('本次未扣积分。'))
+    const known = translateUserError(errorExplanation?.billing ?? '')
+    const billing = known || (accepted || pending ? '' : translateUi('本次未扣积分。'))
     problem.value = { text: textOf(error, pending), billing }
     outcome.value = pending ? 'pending' : 'failed'
   }

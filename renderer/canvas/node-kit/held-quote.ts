@@ -79,7 +79,14 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
     return now.quote
   }
 
-  return { held, estimating, error, refresh, confirm }
+  /** The price that was known doesn't hold any more. */
+  function renew() {
+    known.delete(key())
+    held.value = undefined
+    void refresh()
+  }
+
+  return { held, estimating, error, renew, confirm }
 }
 
 const quoteChanged = (before?: GenerationQuote, now?: GenerationQuote) =>

@@ -1,3 +1,4 @@
+import { explainUserError } from '#contracts/error-copy/error-explanation'
 import { fillPlain, msg, type Message } from '#contracts/i18n/message'
 import type { GenerationJob } from '#contracts/generation-records'
 
@@ -44,7 +45,10 @@ export function stoppedWaitingError(requestId: string, status?: string) {
 /** The failure of a job that has ended without a result. */
 export function endedError(job: GenerationJob, requestId: string, fallback: string) {
   if (job.status === 'cancelled') return cancelledError(job)
-  return generationFailure(job.error || fallback, { errorExplanation: job.errorExplanation, requestId })
+  const { error, status: generationStatus, chargedPoints, reservedPoints } = job
+  const { billing } = explainUserError(error, { generationStatus, chargedPoints, reservedPoints })
+  const errorExplanation = { billing, ...job.errorExplanation }
+  return generationFailure(error || fallback, { errorExplanation, requestId })
 }
 
 function cancelledError(job: GenerationJob) {

@@ -19,6 +19,7 @@ import {
   expire,
   failSubmission,
   interruptPreparation,
+  notOrdered,
   postponeSaving,
   requestCancellation,
   settleMissing,
@@ -100,7 +101,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       return await accept(task, reply)
     } catch (error) {
       const task = await tasks.change(order, current => failSubmission(current, error as CloudFailure))
-      if (task.status === 'failed') throw error
+      if (task.status === 'failed') throw notOrdered(error as CloudFailure)
       if (!work.isCurrent()) throw failure('账号已切换，原任务仍保留在原账号', 409)
       return task
     }

@@ -53,6 +53,14 @@ export function wasRefused({ result }: GenerationTaskRecord, error: CloudFailure
   )
 }
 
+/** For the page, to which any other status would mean that the cloud may have the job. */
+export function notOrdered(error: CloudFailure) {
+  const { status = 0, message } = error
+  if (status >= 400 && status < 500 && status !== 408) return error
+  const told = status ? message : '暂时连不上生成服务，本次没有发送。请检查网络后再试'
+  return failure(told, 424, { cause: error })
+}
+
 export function failSubmission(task: GenerationTaskRecord, error: CloudFailure): Change {
   if (task.status !== 'submitting') return
   const result = { ...task.result, ok: false, submissionPhase: undefined }

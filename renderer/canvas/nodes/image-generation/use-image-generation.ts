@@ -179,12 +179,13 @@ export function useImageGeneration(context: NodeContext) {
       onTask: (id: string, adopted: boolean) =>
         binding.bind((requestId = id), { adopted, extraNodeIds, signal }),
     }
-    void run.run(async () => {
+    await run.run(async () => {
       const expectedQuote = await work.step(quotes.confirm(signal))
       const results = await client.generateImage({ ...request, expectedQuote }, signal)
       await binding.apply(requestId, results)
       others.value = extraNodeIds.filter(graph.findNode)
     }, follow.isAccepted)
+    if (!follow.isAccepted()) quotes.renew()
   }
 
   async function replace() {
