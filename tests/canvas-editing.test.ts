@@ -1,38 +1,40 @@
 import { afterAll, expect, test } from 'vitest'
 import type { CanvasDocument } from '#creative-core/canvas-document'
-import { openCanvasDesk, text, three } from './canvas-desk.ts'
+import { openCanvasDesk, text, three, wire } from './canvas-desk.ts'
 
 const { desk, page, ask, show, press, look, settled, drag } = await openCanvasDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
 
 const selectAll = () => drag([60, 120], [1300, 800])
 
-/** Changes that are each one step to undo. They begin with all nodes selected. */
-const changes: [string, () => Promise<unknown>][] = [
-  ['grouping', () => press('Control', 'KeyG')],
-  ['duplicating', () => press('Control', 'KeyD')],
-  ['deleting', () => press('Backspace')],
-  ['arranging in a grid', () => page.locator('::-p-aria(宫格排列)').click()],
-  ['moving all nodes', () => drag([470, 239], [530, 309])],
+/** Changes that are each one step to undo, and how many wires there are then. They begin with all nodes selected. */
+const changes: [string, number, () => Promise<unknown>][] = [
+  ['grouping', 2, () => press('Control', 'KeyG')],
+  ['duplicating, with the wires among the copies', 4, () => press('Control', 'KeyD')],
+  ['deleting', 0, () => press('Backspace')],
+  ['arranging in a grid', 2, () => page.locator('::-p-aria(宫格排列)').click()],
+  ['moving all nodes', 2, () => drag([470, 239], [530, 309])],
   [
     'copies dragged off with Alt',
+    2,
     async () => {
       await page.keyboard.down('Alt')
       await drag([470, 239], [530, 409])
       await page.keyboard.up('Alt')
     },
   ],
-  ['arranging the canvas', () => press('Alt', 'Shift', 'KeyF')],
+  ['arranging the canvas', 2, () => press('Alt', 'Shift', 'KeyF')],
 ]
 
 test('each change is one step to undo and to redo', async () => {
   await show('steps.json', three)
   const before = await look()
-  for (const [name, change] of changes) {
+  for (const [name, wires, change] of changes) {
     await selectAll()
     await change()
     await expect.poll(look, { message: name }).not.toEqual(before)
     const after = await settled(look)
+    expect(after.at(-1), name).toBe(wires)
     await press('Control', 'KeyZ')
     await expect.poll(look, { message: `undo ${name}` }).toEqual(before)
     await press('Control', 'Shift', 'KeyZ')
@@ -154,4 +156,49 @@ test('all selected nodes are joined to another one at once', async () => {
   await expect.poll(async () => (await look()).at(-1)).toBe(2)
   await press('Control', 'KeyZ')
   await expect.poll(async () => (await look()).at(-1)).toBe(0)
+})
+
+test('a collapsed group hides what lies in it until it is expanded, or until that is undone', async () => {
+  const parentNode = 'g'
+  const group = { id: 'g', type: 'canvasGroup', position: { x: 0, y: 0 }, data: { label: 'g' } }
+  const style = { width: '900px', height: '400px' }
+  await show('collapsed.json', {
+    nodes: [{ ...group, style }, { ...text('a', 30, 60), parentNode }, text('b', 1000, 0)],
+  })
+  const all = await look()
+  await page.mouse.click(300, 420)
+  await page.locator('::-p-aria(收起分组)').click()
+  await expect.poll(look).toEqual([all[1], all[2], 0])
+  await press('Control', 'KeyZ')
+  await expect.poll(look).toEqual(all)
+})
+
+test('400 nodes are arranged without touching each other', async () => {
+  const nodes = Array.from({ length: 400 }, (_, index) => text(`n${index}`, index, index))
+  const edges = nodes.slice(0, 300).map(({ id }, index) => wire(id, `n${index + 1 + ((index * 7) % 90)}`))
+  await show('many.json', { nodes, edges })
+  await press('Alt', 'Shift', 'KeyF')
+  const touching = () =>
+    page.$$eval('.vue-flow__node', all => {
+      const boxes = all.map(node => node.getBoundingClientRect())
+      const touches = (one: DOMRect, other: DOMRect) =>
+        one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom
+      return boxes.filter((box, index) => boxes.slice(index + 1).some(other => touches(box, other))).length
+    })
+  await expect.poll(touching, { timeout: 10_000 }).toBe(0)
+})
+
+test('files of a deleted canvas go with it, but for those that another one uses', async () => {
+  const files = ['assets/used/a.json', 'assets/unused/a.json']
+  for (const path of files) await ask('PUT', `files?exclusive=1&path=${path}`, {})
+  await show('staying.json', { nodes: [text('linking', 0, 0, '[a](../used/a.json)')] })
+  await show('going.json', { nodes: [text('used', 0, 0), text('unused', 500, 0)] })
+  await page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
+  await page.locator('::-p-aria([role="menuitem"][name="删除画布"])').click()
+  await page.locator('::-p-aria([role="button"][name="删除"])').click()
+  const left = async () => {
+    const { entries } = await ask<{ entries: { path: string }[] }>('GET', 'files')
+    return [...files, 'going.json'].filter(path => entries.some(entry => entry.path === path))
+  }
+  await expect.poll(left).toEqual(files.slice(0, 1))
 })
