@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { failure } from '#contracts/errors'
@@ -27,6 +28,12 @@ export const ffmpegPath = () => process.env.KVT_FFMPEG_PATH || 'ffmpeg'
 export const ffprobePath = () => process.env.KVT_FFPROBE_PATH || 'ffprobe'
 
 /**
+ * Has the system end a tool together with the app: when that is killed, nobody else would stop an endless run. Windows
+ * does so by itself.
+ */
+const leash = existsSync('/usr/bin/setpriv') ? ['/usr/bin/setpriv', '--pdeathsig', 'KILL'] : []
+
+/**
  * Runs ffmpeg or ffprobe to its end. A failing program is a result; a program that can't start, an aborted signal
  * and a failure in `onOutput` or `onErrors` are thrown, and only when no process is left.
  */
@@ -36,7 +43,8 @@ export async function runTool(
   { cwd, signal, timeout, input, onOutput, onErrors, maxOutput = Infinity }: ToolOptions = {},
 ): Promise<ToolResult> {
   signal?.throwIfAborted()
-  const child = spawn(program, args, {
+  const [command = '', ...rest] = [...leash, program, ...args]
+  const child = spawn(command, rest, {
     cwd,
     stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe'],
     windowsHide: true,
