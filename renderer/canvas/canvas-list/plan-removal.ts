@@ -4,13 +4,13 @@ import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 import type { CanvasRemoval, WorkspaceFileClient } from '#renderer/shell'
 
 /**
- * What goes to the trash with a canvas: the folders of its nodes that no other canvas or document uses. `open` is the
- * canvas on the screen, with the nodes that an undo could bring back.
+ * What goes to the trash with a canvas: the folders of its nodes that no other canvas or document uses. `open` are the
+ * open canvases, with the nodes that an undo could bring back.
  */
 export async function planCanvasRemoval(
   files: WorkspaceFileClient,
   path: string,
-  open: CleanupCanvas,
+  open: readonly CleanupCanvas[],
 ): Promise<CanvasRemoval> {
   const { entries, filesRevision, guardedCanvasRemove } = await files.list()
   if (!guardedCanvasRemove || !filesRevision) throw failure('当前服务尚不支持安全删除画布，请更新后重试', 501)
@@ -24,7 +24,7 @@ export async function planCanvasRemoval(
         return canvasCleanupDocument(new Uint8Array(bytes), entry.path) ?? []
       }),
   )
-  const canvases = [...stored.flat(), open]
+  const canvases = [...stored.flat(), ...open]
   const folders = new Set(entries.map(entry => entry.path.split('/', 2).join('/')))
   const own = canvases.find(canvas => canvas.path === path)?.nodes ?? []
   const texts = new Map<string, Promise<string>>()

@@ -1,6 +1,6 @@
 import { ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import type { CleanupCanvas } from '#creative-core/canvas-cleanup'
+import type { OpenCanvases } from '#renderer/canvas/app/use-open-canvases'
 import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
 import type { CanvasListEntry } from '#renderer/canvas/services/canvas-services'
 import { createScopedWorkspaceFileClient, translateUi, userErrorText } from '#renderer/shell'
@@ -8,56 +8,39 @@ import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
 import { canvasPath, checkCanvasFolder, checkCanvasName, folderOf } from './canvas-names.ts'
 import { planCanvasRemoval } from './plan-removal.ts'
 
-/** The view that has the shown canvas open. */
-export type CanvasOnScreen = {
-  /** Resolves once the canvas is there. */
-  open: (path: string) => Promise<void>
-  /** Brings its file up to date, then runs this before anything else is saved. */
-  flushSave: (whilePaused?: () => unknown) => Promise<void>
-  /** Its file has moved. */
-  followFile: (path: string) => void
-  /** All nodes that it shows or could bring back. */
-  retainedNodes: () => CleanupCanvas['nodes']
-}
-
 export type CanvasList = ReturnType<typeof useCanvasList>
 
-/** The canvases of a project, and which one is shown. One change at a time; what fails is told. */
-export function useCanvasList(directory: () => string, screen: () => CanvasOnScreen | undefined) {
+/** The canvases of a project, and what is done with them. One change at a time; what fails is told. */
+export function useCanvasList(directory: string, { shown, ...open }: OpenCanvases) {
   const canvases = ref<CanvasListEntry[]>([])
   const folders = ref<string[]>([])
-  const shown = ref('')
   const busy = ref(false)
   const loadError = ref('')
-  const files = () => createScopedWorkspaceFileClient(directory())
-  const lastShown = () => `quorvex.canvas.active.${directory()}`
+  const files = () => createScopedWorkspaceFileClient(directory)
+  const lastShown = `quorvex.canvas.active.${directory}`
 
   async function refresh() {
     const found = await listCanvasFiles(files())
-    canvases.value = found.canvases
+    // one that was removed elsewhere stays while it is open: it may hold edits
+    const gone = canvases.value.filter(
+      ({ id }) => open.isOpen(id) && !found.canvases.some(other => other.id === id),
+    )
+    canvases.value = [...found.canvases, ...gone]
     folders.value = found.folders
   }
 
-  watch(
-    directory,
-    async () => {
-      try {
-        await refresh()
-        if (!canvases.value.length) canvases.value = [await createCanvasFile(files())]
-        const last = localStorage.getItem(lastShown())
-        shown.value = (canvases.value.find(({ id }) => id === last) ?? canvases.value[0]!).id
-      } catch (error) {
-        loadError.value = userErrorText(error) || translateUi('读取画布失败')
-      }
-    },
-    { immediate: true },
-  )
-  watch(shown, id => localStorage.setItem(lastShown(), id))
-
-  async function open(id: string) {
-    await screen()!.open(id)
-    shown.value = id
+  async function begin() {
+    try {
+      await refresh()
+      if (!canvases.value.length) canvases.value = [await createCanvasFile(files())]
+      const last = localStorage.getItem(lastShown)
+      await open.show((canvases.value.find(({ id }) => id === last) ?? canvases.value[0]!).id)
+    } catch (error) {
+      loadError.value = userErrorText(error) || translateUi('读取画布失败')
+    }
   }
+  void begin()
+  watch(shown, id => id && localStorage.setItem(lastShown, id))
 
   /** Whether it worked. */
   async function change(work: () => Promise<unknown>, failed: string) {
@@ -75,12 +58,9 @@ export function useCanvasList(directory: () => string, screen: () => CanvasOnScr
   }
 
   const moveFile = (id: string, target: string) =>
-    screen()!.flushSave(async () => {
+    open.flushSave(async () => {
       await files().rename(id, target)
-      if (shown.value === id) {
-        screen()!.followFile(target)
-        shown.value = target
-      }
+      open.moved(id, target)
       await refresh()
     })
 
@@ -90,12 +70,14 @@ export function useCanvasList(directory: () => string, screen: () => CanvasOnScr
     shown,
     busy,
     loadError,
-    show: (id: string) => change(async () => id !== shown.value && (await open(id)), '切换画布失败'),
+    /** Finds canvases that others have made. */
+    refresh: () => busy.value || refresh().catch(() => undefined),
+    show: (id: string) => change(async () => id !== shown.value && (await open.show(id)), '切换画布失败'),
     create: (folder = '') =>
       change(async () => {
         const { id } = await createCanvasFile(files(), folder)
         await refresh()
-        await open(id)
+        await open.show(id)
       }, '新增画布失败'),
     rename: ({ id, name }: CanvasListEntry, text: string) =>
       change(async () => {
@@ -118,10 +100,10 @@ export function useCanvasList(directory: () => string, screen: () => CanvasOnScr
       change(async () => {
         const other = canvases.value.find(canvas => canvas.id !== id)
         if (!other) throw failure('至少保留一个画布')
-        if (shown.value === id) await open(other.id)
-        await screen()!.flushSave(async () => {
-          const openCanvas = { path: shown.value, nodes: screen()!.retainedNodes() }
-          await files().removeCanvas(id, await planCanvasRemoval(files(), id, openCanvas))
+        if (shown.value === id) await open.show(other.id)
+        await open.flushSave(async () => {
+          await files().removeCanvas(id, await planCanvasRemoval(files(), id, open.retainedNodes()))
+          open.close(id)
         })
         await refresh()
       }, '删除画布失败'),

@@ -40,6 +40,7 @@ function openSaving(stored: CanvasDocument) {
       path: () => 'a.json',
       files: () => files,
       show: async merged => showCanvas(graph, merged),
+      signal: () => new AbortController().signal,
     })
     saving.take({ canvas: stored, revision: '1' })
     showCanvas(graph, stored)

@@ -1,48 +1,57 @@
-import { nextTick, onScopeDispose, ref, type Ref } from 'vue'
-import { normalizeCanvasDocument, type CanvasDocument } from '#creative-core/canvas-document'
+import { nextTick, onScopeDispose, ref } from 'vue'
+import {
+  normalizeCanvasDocument,
+  type CanvasDocument,
+  type CanvasViewport,
+} from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/graph/canvas-graph'
 import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/shell'
-import { showCanvas } from './show-canvas.ts'
+import { showInPortions } from './show-in-portions.ts'
+import { upgradeNodes } from './upgrade-nodes.ts'
+
+const LONGEST_READ_MS = 120_000
 
 export type OpenCanvasOptions = {
   graph: CanvasGraph
   files: () => WorkspaceFileClient
-  /** Set once all of the canvas is there; history and saving begin then. */
-  canvasId: Ref<string>
-  /** Told of the canvas right before it is shown. */
+  /** Where the user left this canvas; the file's own viewport if absent. */
+  lastViewport: () => CanvasViewport | undefined
+  /** Told once all of the canvas is there; history and saving begin then. */
   loaded: (snapshot: CanvasSnapshot) => void
 }
 
-/** Reads canvases from their files into the graph. Each canvas has a signal that aborts what was begun on it. */
-export function useOpenCanvas({ graph, files, canvasId, loaded }: OpenCanvasOptions) {
-  const loadError = ref<unknown>()
-  let operations = new AbortController()
+/** Reads a canvas from its file into the graph. */
+export function useOpenCanvas(path: string, { graph, files, lastViewport, loaded }: OpenCanvasOptions) {
+  const isOpen = ref(false)
+  const operations = new AbortController()
+  const { signal } = operations
   onScopeDispose(() => operations.abort(new Error('画布已关闭')))
 
-  async function open(path: string) {
-    operations.abort(new Error('画布已重新加载，本次画布调用已停止'))
-    const { signal } = (operations = new AbortController())
-    loadError.value = undefined
-    try {
-      const snapshot = await files().readSnapshot(path, undefined, signal)
-      signal.throwIfAborted()
-      const canvas = forOpening(normalizeCanvasDocument(snapshot!.canvas))
-      canvasId.value = ''
-      loaded({ canvas, revision: snapshot!.revision })
-      showCanvas(graph, canvas)
-      await graph.setViewport(canvas.viewport)
-      await nextTick()
-      if (!signal.aborted) canvasId.value = path
-    } catch (error) {
-      if (!signal.aborted) loadError.value = error
-    }
+  async function open() {
+    const limit = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_READ_MS)])
+    const { canvas: stored, revision } = (await files().readSnapshot(path, undefined, limit))!
+    const canvas = forOpening(normalizeCanvasDocument(stored))
+    await graph.setViewport(lastViewport() ?? canvas.viewport)
+    await showInPortions(graph, canvas, signal)
+    loaded({ canvas, revision })
+    await nextTick()
+    signal.throwIfAborted()
+    isOpen.value = true
   }
+  const opened = open()
+  opened.catch(() => undefined) // whoever has asked for the canvas is told
 
-  return { open, loadError, signal: () => operations.signal }
+  return {
+    opened,
+    isOpen,
+    /** Aborts what was begun on this canvas when it closes. */
+    signal,
+  }
 }
 
-/** An export that ran when the app ended isn't running any more. */
 function forOpening(canvas: CanvasDocument) {
+  upgradeNodes(canvas.nodes)
+  // an export that ran when the app ended isn't running any more
   for (const node of canvas.nodes) delete node.data?.exportProgress
   return canvas
 }

@@ -31,7 +31,8 @@ export function useViewportMemory(graph: CanvasGraph, key: () => string) {
   )
 }
 
-function readViewport(canvas: string): CanvasViewport | undefined {
+/** Where the user left a canvas; nothing if it was never moved. */
+export function readViewport(canvas: string): CanvasViewport | undefined {
   try {
     const kept: unknown = JSON.parse(localStorage.getItem(`quorvex.viewport.${canvas}`) ?? '')
     return isValidCanvasViewport(kept) ? kept : undefined
