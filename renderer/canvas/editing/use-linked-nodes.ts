@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import type { CanvasHistory } from '#renderer/canvas/history/use-canvas-history'
 import { nextNumberedLabel } from '#renderer/canvas/nodes/add-node'
 import { canAddNode, findNodeKind } from '#renderer/canvas/nodes/node-kinds'
 import { connectPorts, possibleConnections } from '#renderer/canvas/ports/connection-rules'
@@ -20,7 +21,7 @@ export type UpstreamNode = {
 /** Makes nodes that are joined to another one from the start, each as one step to undo. */
 export function useLinkedNodes() {
   const graph = useCanvasGraph()
-  const batch = useCanvasService('batchCanvasHistory')!
+  const batch: CanvasHistory['batch'] = useCanvasService('batchCanvasHistory') ?? (async work => work())
 
   /** Beside a node and in its group, with the ports of its kind, so that wires can be drawn at once. */
   function add(beside: GraphNode, type: string, x: number, id: string, data: JsonRecord) {

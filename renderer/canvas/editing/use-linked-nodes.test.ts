@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { openTestGraph, textNode } from '#renderer/canvas/testing/test-graph'
+import { useLinkedNodes } from './use-linked-nodes.ts'
+
+test('new nodes stand beside the one that they are joined to, in its group', async () => {
+  const group = { id: 'g', type: 'canvasGroup', position: { x: 5, y: 5 } }
+  using canvas = openTestGraph([group, { ...textNode('a', 10), parentNode: 'g' }], useLinkedNodes)
+  const source = canvas.graph.findNode('a')!
+  expect(canvas.canLink(source, 'remote-textNode')).toBe(true)
+  expect(canvas.canLink(source, 'remote-imageNode')).toBe(false)
+
+  const right = await canvas.createLinked(source, 'remote-textNode')
+  source.dimensions = { width: 300, height: 100 }
+  const next = await canvas.createLinked(source, 'remote-textNode')
+  const left = await canvas.createUpstream(source, 'remote-textNode', { id: 'left' })
+  expect([right, next, left].map(({ position }) => position.x)).toEqual([730, 430, -460])
+  expect([right, next, left].every(({ parentNode }) => parentNode === 'g')).toBe(true)
+  expect([right, next].map(({ data }) => data.label)).toEqual(['文本节点 1', '文本节点 2'])
+  expect(canvas.graph.edges.value.map(edge => [edge.source, edge.target])).toEqual([
+    ['a', right.id],
+    ['a', next.id],
+    ['left', 'a'],
+  ])
+  expect(canvas.graph.getSelectedNodes.value).toEqual([next])
+})
