@@ -42,15 +42,17 @@ export type ViewSettings = {
   showMap: boolean
   tool: 'move' | 'hand'
   menu: CanvasMenu | undefined
+  /** What the last arrangement of the whole canvas moved, while the user can take it back by itself. */
+  arranged?: { id: string; before: CanvasPoint; after: CanvasPoint }[]
   /** Open to search, it takes the keyboard. */
   nodeList: 'closed' | 'open' | 'search'
   /** What a panel beside the canvas takes of its width, in pixels. */
   sideWidth: number
 }
 
-/** The open menu: what can be done here, what to do with the selection, or which node to add. */
+/** The open menu: what can be done here, to one node or to all that are selected, or which node to add. */
 export type CanvasMenu = {
-  page: 'actions' | 'selection' | 'nodes'
+  page: 'actions' | 'node' | 'selection' | 'nodes'
   /** On the screen. */
   at: CanvasPoint
   /** On the canvas, where a new node goes; under the menu if absent. */

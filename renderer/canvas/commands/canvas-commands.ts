@@ -2,6 +2,7 @@ import { deleteCommand } from '#renderer/canvas/editing/delete-nodes'
 import { editingCommands } from '#renderer/canvas/editing/editing-commands'
 import { historyCommands } from '#renderer/canvas/history/history-commands'
 import { uploadCommand } from '#renderer/canvas/media/upload-command'
+import { nodeCommands } from '#renderer/canvas/node-kit/node-commands'
 import { sidebarCommands } from '#renderer/canvas/sidebar/sidebar-commands'
 import { viewCommands } from '#renderer/canvas/view/view-commands'
 import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shell'
@@ -16,6 +17,7 @@ export const canvasCommands: readonly CanvasCommand[] = [
   ...viewCommands,
   ...sidebarCommands,
   uploadCommand,
+  ...nodeCommands,
 ]
 
 export const findCommand = (id: CanvasCommand['id']) => canvasCommands.find(command => command.id === id)

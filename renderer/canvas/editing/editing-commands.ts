@@ -1,7 +1,8 @@
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/commands/canvas-command'
-import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
-import { arrangeCanvas } from './arrange-canvas.ts'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { placeBeside } from '#renderer/canvas/placing/place-beside'
+import { arrangeCommands } from './arrange-commands.ts'
 import { arrangeNodes, type ArrangeMode } from './arrange-nodes.ts'
 import { copyNodes } from './copy-nodes.ts'
 import { duplicateNodes } from './duplicate-nodes.ts'
@@ -28,6 +29,14 @@ const arrange = (id: string, label: string, mode: ArrangeMode): CanvasCommand =>
   }),
   failed: '整理画布失败',
 })
+
+/** A single node's copy goes under it, and under all that stands there already. */
+function placeBelow({ nodes }: CanvasGraph, node: GraphNode) {
+  const box = ({ position, dimensions }: GraphNode) => ({ ...position, ...dimensions })
+  const siblings = nodes.value.filter(({ parentNode }) => parentNode === node.parentNode).map(box)
+  const below = { side: 'below', gap: 32, clearance: { x: 0, y: 32 }, step: 32 } as const
+  return new Map([[node.id, placeBeside(box(node), node.dimensions, siblings, below)]])
+}
 
 export const editingCommands: readonly CanvasCommand[] = [
   {
@@ -56,7 +65,8 @@ export const editingCommands: readonly CanvasCommand[] = [
     label: '创建副本',
     applies: canvas => selection(canvas).length > 0,
     run: change(async ({ graph, signal }, nodes) => {
-      const { rootIds } = await duplicateNodes(graph, nodes, { signal: signal() })
+      const positions = nodes.length === 1 ? placeBelow(graph, nodes[0]!) : undefined
+      const { rootIds } = await duplicateNodes(graph, nodes, { signal: signal(), positions })
       return rootIds
     }),
     failed: '选区操作失败',
@@ -75,13 +85,7 @@ export const editingCommands: readonly CanvasCommand[] = [
     run: canvas => canvas.paste(canvas.pointer()),
     failed: '节点粘贴失败',
   },
-  {
-    id: 'arrange',
-    label: '整理画布',
-    applies: ({ graph }) => graph.nodes.value.length > 0,
-    run: ({ graph, history, signal }) => history.batch(() => arrangeCanvas(graph, signal())),
-    failed: '整理画布失败',
-  },
+  ...arrangeCommands,
   arrange('arrangeHorizontal', '水平排列', 'horizontal'),
   arrange('arrangeVertical', '垂直排列', 'vertical'),
   arrange('arrangeGrid', '宫格排列', 'grid'),

@@ -1,16 +1,27 @@
 import { ElMessage } from 'element-plus'
-import { isRecord } from '#contracts/json'
-import { translateUi, userErrorText } from '#renderer/shell'
+import { h } from 'vue'
+import { describeError } from './describe-error.ts'
+import NodeError from './node-error.vue'
 
-/** Shows a failure once. What the user cancelled, or what another project outdated, is no failure. */
+/** Shows a failure for a moment. */
 export function showErrorToast(error: unknown, fallback: string) {
-  if (isCancellation(error)) return
-  const message = userErrorText(error)
-  const said = message && message !== translateUi('操作失败，请重试') ? message : translateUi(fallback)
-  ElMessage.error({ message: said, grouping: true, offset: 64 })
+  const description = describeError(error, fallback)
+  if (description) ElMessage.error({ message: description.message, grouping: true, offset: 64 })
 }
 
-export function isCancellation(error: unknown) {
-  if (error === 'cancel' || error === 'close') return true // how dialogs say that they were dismissed
-  return isRecord(error) && (error.name === 'AbortError' || error.scopeChanged === true)
+const open = new Set<string>()
+
+/** Shows a failure until the user closes it: for work that takes long, or costs credits. */
+export function showNodeErrorNotice(error: unknown, fallback: string) {
+  const description = describeError(error, fallback)
+  const key = JSON.stringify([fallback, description])
+  if (!description || open.has(key)) return
+  open.add(key)
+  ElMessage({
+    message: h(NodeError, description),
+    duration: 0,
+    showClose: true,
+    offset: 64,
+    onClose: () => open.delete(key),
+  })
 }

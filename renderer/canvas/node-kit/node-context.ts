@@ -9,6 +9,7 @@ import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
 import { announceNodeBody } from './node-bodies.ts'
 import { useNodeEvent } from './node-events.ts'
 import { useNodeTools } from './node-tools.ts'
+import { updatePortPlaces } from './port-places.ts'
 
 export type NodeContextOptions = {
   /** The name of a node that has none of its own, if not its kind's. A translation key. */
@@ -48,7 +49,7 @@ export function useNodeContext(options: NodeContextOptions = {}) {
     outputs,
     nodeEvent: useNodeEvent(id, graph),
     nodeTools: useNodeTools(id, graph),
-    updateNodeInternals: () => graph.updateNodeInternals([id]),
+    updateNodeInternals: () => updatePortPlaces(graph, id),
     /** For the frame. */
     nodeProps: computed(() => ({ label: node.data.label || label, handles: handles.value, outputs })),
   }

@@ -1,4 +1,4 @@
-import { defineAsyncComponent, type Component } from 'vue'
+import type { Component } from 'vue'
 import type { NodePort } from '#renderer/canvas/ports/typed-values'
 import type { PageIconName } from '#renderer/kit'
 import { nodeTypeSettings } from '#renderer/shell'
@@ -17,7 +17,7 @@ export type NodeKind = {
   /** Known before any body has loaded, so that menus can tell what fits a wire. */
   ports: NodePort[]
   /** What is inside the frame; loads when the first such node is drawn. */
-  body: Component
+  body: () => Promise<{ default: Component }>
 }
 
 /** The built-in kinds, in the order in which menus offer them. No plug-in takes their place. */
@@ -31,7 +31,7 @@ export const nodeKinds: readonly NodeKind[] = [
       { id: 'in', type: 'target', dataType: 'STRING', label: '文本' },
       { id: 'text', type: 'source', dataType: 'STRING', label: '文本' },
     ],
-    body: onDemand(() => import('./text/text-node.vue')),
+    body: () => import('./text/text-node.vue'),
   },
   {
     type: 'remote-imageNode',
@@ -42,7 +42,7 @@ export const nodeKinds: readonly NodeKind[] = [
       { id: 'in', type: 'target', dataType: 'IMAGE', label: '来源图片' },
       { id: 'image', type: 'source', dataType: 'IMAGE', label: '图片输出' },
     ],
-    body: onDemand(() => import('./image/image-node.vue')),
+    body: () => import('./image/image-node.vue'),
   },
   {
     type: 'remote-imageGenerationNode',
@@ -54,7 +54,7 @@ export const nodeKinds: readonly NodeKind[] = [
       { id: 'in', type: 'target', dataType: ['IMAGE', 'STRING'], label: '图片、文本输入' },
       { id: 'image', type: 'source', dataType: 'IMAGE', label: '图片输出' },
     ],
-    body: onDemand(() => import('./image-generation/image-generation-node.vue')),
+    body: () => import('./image-generation/image-generation-node.vue'),
   },
 ]
 
@@ -63,7 +63,3 @@ export const findNodeKind = (type: string | undefined) => nodeKinds.find(kind =>
 /** Whether new nodes of the type can be made: it exists, and the settings have it on. */
 export const canAddNode = (type: string) =>
   findNodeKind(type) !== undefined && !nodeTypeSettings.value.disabledNodeTypes.includes(type)
-
-function onDemand(load: () => Promise<{ default: Component }>) {
-  return defineAsyncComponent({ loader: load, suspensible: false })
-}

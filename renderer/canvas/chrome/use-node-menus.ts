@@ -1,0 +1,64 @@
+import { useEventListener } from '@vueuse/core'
+import type { CanvasPoint } from '#creative-core/canvas-document'
+import { isAimedAtCanvas } from '#renderer/canvas/commands/aimed-at-canvas'
+import type { OpenCanvas } from '#renderer/canvas/commands/canvas-command'
+import { isGroup } from '#renderer/canvas/editing/group-frames'
+import { selectOnly, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { focusNode, nodeElement } from '#renderer/canvas/node-kit/focus-node'
+import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
+
+const FIELD = 'input, textarea, [contenteditable]:not([contenteditable=false])'
+const CONTROL = `.content-card :is(${FIELD}, button:enabled), .node-panel :is(${FIELD}), .node-toolbar button:enabled, .node-title [tabindex]`
+
+/**
+ * Nodes open their menu at the right mouse button and come into view at a double click. The keyboard does the same:
+ * the menu key, and Enter, which goes into the node; Escape comes back.
+ */
+export function useNodeMenus({ graph, settings }: OpenCanvas) {
+  const active = useCanvasService('canvasUiActive')!
+
+  function open(node: GraphNode | undefined, at: CanvasPoint) {
+    if (node && !node.selected) selectOnly(graph, [node])
+    const selected = graph.getSelectedNodes.value
+    const page = !node ? 'actions' : selected.length > 1 || isGroup(node) ? 'selection' : 'node'
+    settings.menu = { page, at }
+  }
+
+  graph.onNodeContextMenu(({ node, event }) => {
+    const { target, clientX: x, clientY: y } = event as MouseEvent
+    if (hasSelectedText(target)) return // the system's own menu copies it
+    event.preventDefault()
+    open(graph.findNode(node.id), { x, y })
+  })
+  graph.onNodeDoubleClick(({ node, event }) => {
+    if (!(event.target as Element).closest(FIELD)) void focusNode(graph, graph.findNode(node.id)!)
+  })
+
+  async function enter(node: GraphNode) {
+    await focusNode(graph, node)
+    nodeElement(graph, node.id)?.querySelector<HTMLElement>(CONTROL)?.focus({ preventScroll: true })
+  }
+
+  useEventListener(window, 'keydown', event => {
+    const { key, shiftKey, target } = event
+    if (!active.value) return
+    if (key === 'Escape' && (target as Element).closest?.('.vue-flow__node')) (target as HTMLElement).blur()
+    if (!isAimedAtCanvas(event, graph.vueFlowRef.value)) return
+    const [node] = graph.getSelectedNodes.value
+    if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) {
+      event.preventDefault()
+      const { left, top } = graph.vueFlowRef.value!.getBoundingClientRect()
+      const at = node ? graph.flowToScreenCoordinate(node.computedPosition) : { x: left, y: top }
+      open(node, { x: at.x + 24, y: at.y + 24 })
+    }
+    if (key === 'Enter' && node && graph.getSelectedNodes.value.length === 1 && !isGroup(node)) {
+      event.preventDefault()
+      void enter(node)
+    }
+  })
+}
+
+function hasSelectedText(target: EventTarget | null) {
+  const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement
+  return isField && target.selectionStart !== target.selectionEnd
+}

@@ -1,0 +1,21 @@
+import { loadImage } from '#renderer/shell'
+
+/** Puts a picture on the system's clipboard, as PNG: programs take nothing else from there. */
+export async function copyPicture(file: Blob) {
+  const png = file.type === 'image/png' ? file : await toPng(file)
+  if (window.quorDesktop) window.quorDesktop.writeClipboardImage(new Uint8Array(await png.arrayBuffer()))
+  else await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])
+}
+
+async function toPng(file: Blob) {
+  const address = URL.createObjectURL(file)
+  try {
+    const { image, release } = await loadImage(address)
+    const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+    canvas.getContext('2d')!.drawImage(image, 0, 0)
+    release()
+    return await canvas.convertToBlob({ type: 'image/png' })
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}

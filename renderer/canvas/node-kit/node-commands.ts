@@ -1,0 +1,90 @@
+import { ElMessage } from 'element-plus'
+import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/commands/canvas-command'
+import { copyNodes } from '#renderer/canvas/editing/copy-nodes'
+import { copyPicture } from '#renderer/canvas/media/copy-picture'
+import { isTypedValue, type MediaValue } from '#renderer/canvas/ports/typed-values'
+import { copyText } from '#renderer/kit'
+import {
+  copyLocalPath,
+  createScopedWorkspaceFileClient,
+  isDesktopApp,
+  isPlainWorkspacePath,
+  revealLabel,
+  revealLocalPath,
+  translateUi,
+  workspaceRef,
+} from '#renderer/shell'
+
+/** What the one selected node holds: a text, or a file. */
+function content({ graph }: OpenCanvas) {
+  const [node, ...others] = graph.getSelectedNodes.value
+  const outputs = others.length ? [] : Object.values(node?.data.outputs ?? {}).filter(isTypedValue)
+  const text = outputs.find(({ dataType, value }) => dataType === 'STRING' && String(value).trim())?.value
+  const media = outputs.find(({ value }) => typeof value === 'object')?.value
+  return { text: text as string | undefined, media: media as MediaValue | undefined, name: node?.data.label }
+}
+
+function file(canvas: OpenCanvas) {
+  const url = content(canvas).media?.url
+  return isDesktopApp() && isPlainWorkspacePath(url) ? workspaceRef(url!) : undefined
+}
+
+const files = ({ directory }: OpenCanvas) => createScopedWorkspaceFileClient(directory())
+const tell = (done: string) => ElMessage.success({ message: translateUi(done), offset: 64 })
+
+/** What can be done with a single node beside editing it. */
+export const nodeCommands: readonly CanvasCommand[] = [
+  {
+    id: 'download',
+    label: '下载',
+    applies: canvas => content(canvas).media !== undefined,
+    run(canvas) {
+      const { media, name = '' } = content(canvas)
+      const href = isPlainWorkspacePath(media!.url) ? files(canvas).url(media!.url) : media!.url
+      Object.assign(document.createElement('a'), { href, download: name }).click()
+    },
+  },
+  {
+    id: 'reveal',
+    get label() {
+      return revealLabel()
+    },
+    applies: canvas => file(canvas) !== undefined,
+    run: canvas => revealLocalPath(file(canvas)!),
+    failed: '无法定位文件',
+  },
+  {
+    id: 'copyLocalPath',
+    label: '复制文件路径',
+    applies: canvas => file(canvas) !== undefined,
+    async run(canvas) {
+      await copyLocalPath(file(canvas)!)
+      tell('已复制文件路径')
+    },
+    failed: '无法定位文件',
+  },
+  {
+    id: 'copyNode',
+    label: '复制节点',
+    async run({ graph, directory, signal }) {
+      await copyNodes(graph, graph.getSelectedNodes.value, { directory: directory(), signal: signal() })
+      tell('已复制，可在其他画布粘贴')
+    },
+    failed: '节点复制失败',
+  },
+  {
+    id: 'copyContent',
+    label: '复制到剪贴板',
+    applies(canvas) {
+      const { text, media } = content(canvas)
+      return text !== undefined || media?.mimeType.startsWith('image/') === true
+    },
+    async run(canvas) {
+      const { text, media } = content(canvas)
+      if (text === undefined) await copyPicture(await files(canvas).read(media!.url, canvas.signal()))
+      else await copyText(text)
+      tell('已复制到剪贴板')
+    },
+    failed: '复制失败',
+  },
+]
