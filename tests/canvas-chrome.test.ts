@@ -105,6 +105,18 @@ test('a command does the same by its keys and by its entry', async () => {
   }
 })
 
+test('an arrangement can be taken back alone, after other changes', async () => {
+  await show('arranged.json', three)
+  const before = await look()
+  await button('整理画布').click()
+  await expect.poll(look).not.toEqual(before)
+  await press('Tab')
+  await choose('文本')
+  await expect.poll(look).toHaveLength(5)
+  await button('撤销整理').click()
+  await expect.poll(look).toEqual(expect.arrayContaining(before))
+})
+
 /** A turn of the wheel over a node's corner, which stays under the pointer if the canvas zooms. */
 async function turn(deltaY: number, pinch = false) {
   const at = { x: 200, y: 248 } // the window's own row is 48 high

@@ -1,21 +1,17 @@
 import {
   PhArrowUUpLeft,
   PhArrowUUpRight,
-  PhClipboard,
   PhClipboardText,
   PhColumns,
   PhCopy,
   PhCopySimple,
   PhCornersOut,
   PhCursor,
-  PhDownloadSimple,
-  PhFolderOpen,
   PhFrameCorners,
   PhGridFour,
   PhHand,
   PhMagnifyingGlassMinus,
   PhMagnifyingGlassPlus,
-  PhPath,
   PhRows,
   PhSelectionSlash,
   PhTrash,
@@ -56,11 +52,6 @@ const icons: Record<string, Component> = {
   ungroup: PhSelectionSlash,
   upload: PhUploadSimple,
   delete: PhTrash,
-  download: PhDownloadSimple,
-  reveal: PhFolderOpen,
-  copyLocalPath: PhPath,
-  copyNode: PhCopy,
-  copyContent: PhClipboard,
 }
 
 /** What a button or a menu shows of a command. */
@@ -82,7 +73,7 @@ export function showCommand(canvas: OpenCanvas, which: string | CanvasCommand): 
     id: command.id,
     name: translateUi(command.label),
     icon: icons[command.id],
-    keys: commandKeys(command.id === 'copyNode' ? 'copy' : command.id),
+    keys: commandKeys(command.id),
     enabled: command.applies?.(canvas) ?? true,
     run: () => void runCommand(canvas, command),
   }
