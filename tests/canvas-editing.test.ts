@@ -188,6 +188,22 @@ test('400 nodes are arranged without touching each other', async () => {
   await expect.poll(touching, { timeout: 10_000 }).toBe(0)
 })
 
+test('a copied canvas has nodes of its own, wired as before', async () => {
+  await show('original.json', three)
+  await page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
+  await page.locator('::-p-aria([role="menuitem"][name="复制画布"])').click()
+  const tab = () => page.$eval('[role=tab][aria-selected=true]', ({ textContent }) => textContent?.trim())
+  await expect.poll(tab).toBe('original 副本')
+  const path = encodeURIComponent('original 副本.json')
+  const { nodes, edges } = await ask<CanvasDocument>('GET', `files?path=${path}`)
+  const [a, b, c] = nodes.map(({ id }) => id)
+  expect(edges.map(({ source, target }) => [source, target])).toEqual([
+    [a, b],
+    [b, c],
+  ])
+  expect([a, b, c]).not.toContain('a')
+})
+
 test('files of a deleted canvas go with it, but for those that another one uses', async () => {
   const files = ['assets/used/a.json', 'assets/unused/a.json']
   for (const path of files) await ask('PUT', `files?exclusive=1&path=${path}`, {})

@@ -6,6 +6,7 @@ import type { CanvasListEntry } from '#renderer/canvas/services/canvas-services'
 import { createScopedWorkspaceFileClient, translateUi, userErrorText } from '#renderer/shell'
 import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
 import { canvasPath, checkCanvasFolder, checkCanvasName, folderOf } from './canvas-names.ts'
+import { copyCanvasFile } from './copy-canvas-file.ts'
 import { planCanvasRemoval } from './plan-removal.ts'
 
 export type CanvasList = ReturnType<typeof useCanvasList>
@@ -89,6 +90,13 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
         const target = canvasPath(checkCanvasFolder(text), name)
         if (target !== id) await moveFile(id, target)
       }, '移动画布失败'),
+    duplicate: (canvas: CanvasListEntry) =>
+      change(async () => {
+        let copy = ''
+        await open.flushSave(async () => (copy = await copyCanvasFile(files(), canvas)))
+        await refresh()
+        await open.show(copy)
+      }, '复制画布失败'),
     createFolder: (text: string) =>
       change(async () => {
         const folder = checkCanvasFolder(text)
