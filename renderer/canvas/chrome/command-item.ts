@@ -1,17 +1,21 @@
 import {
   PhArrowUUpLeft,
   PhArrowUUpRight,
+  PhClipboard,
   PhClipboardText,
   PhColumns,
   PhCopy,
   PhCopySimple,
   PhCornersOut,
   PhCursor,
+  PhDownloadSimple,
+  PhFolderOpen,
   PhFrameCorners,
   PhGridFour,
   PhHand,
   PhMagnifyingGlassMinus,
   PhMagnifyingGlassPlus,
+  PhPath,
   PhRows,
   PhSelectionSlash,
   PhTrash,
@@ -52,6 +56,11 @@ const icons: Record<string, Component> = {
   ungroup: PhSelectionSlash,
   upload: PhUploadSimple,
   delete: PhTrash,
+  download: PhDownloadSimple,
+  reveal: PhFolderOpen,
+  copyLocalPath: PhPath,
+  copyNode: PhCopy,
+  copyContent: PhClipboard,
 }
 
 /** What a button or a menu shows of a command. */
@@ -73,7 +82,7 @@ export function showCommand(canvas: OpenCanvas, which: string | CanvasCommand): 
     id: command.id,
     name: translateUi(command.label),
     icon: icons[command.id],
-    keys: commandKeys(command.id),
+    keys: commandKeys(command.id === 'copyNode' ? 'copy' : command.id),
     enabled: command.applies?.(canvas) ?? true,
     run: () => void runCommand(canvas, command),
   }

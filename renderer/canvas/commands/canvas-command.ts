@@ -50,9 +50,9 @@ export type ViewSettings = {
   sideWidth: number
 }
 
-/** The open menu: what can be done here, what to do with the selection, or which node to add. */
+/** The open menu: what can be done here, to one node or to all that are selected, or which node to add. */
 export type CanvasMenu = {
-  page: 'actions' | 'selection' | 'nodes'
+  page: 'actions' | 'node' | 'selection' | 'nodes'
   /** On the screen. */
   at: CanvasPoint
   /** On the canvas, where a new node goes; under the menu if absent. */

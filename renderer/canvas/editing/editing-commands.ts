@@ -1,6 +1,7 @@
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/commands/canvas-command'
-import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { placeBeside } from '#renderer/canvas/placing/place-beside'
 import { arrangeCommands } from './arrange-commands.ts'
 import { arrangeNodes, type ArrangeMode } from './arrange-nodes.ts'
 import { copyNodes } from './copy-nodes.ts'
@@ -29,6 +30,14 @@ const arrange = (id: string, label: string, mode: ArrangeMode): CanvasCommand =>
   failed: '整理画布失败',
 })
 
+/** A single node's copy goes under it, and under all that stands there already. */
+function placeBelow({ nodes }: CanvasGraph, node: GraphNode) {
+  const box = ({ position, dimensions }: GraphNode) => ({ ...position, ...dimensions })
+  const siblings = nodes.value.filter(({ parentNode }) => parentNode === node.parentNode).map(box)
+  const below = { side: 'below', gap: 32, clearance: { x: 0, y: 32 }, step: 32 } as const
+  return new Map([[node.id, placeBeside(box(node), node.dimensions, siblings, below)]])
+}
+
 export const editingCommands: readonly CanvasCommand[] = [
   {
     id: 'group',
@@ -56,7 +65,8 @@ export const editingCommands: readonly CanvasCommand[] = [
     label: '创建副本',
     applies: canvas => selection(canvas).length > 0,
     run: change(async ({ graph, signal }, nodes) => {
-      const { rootIds } = await duplicateNodes(graph, nodes, { signal: signal() })
+      const positions = nodes.length === 1 ? placeBelow(graph, nodes[0]!) : undefined
+      const { rootIds } = await duplicateNodes(graph, nodes, { signal: signal(), positions })
       return rootIds
     }),
     failed: '选区操作失败',
