@@ -8,7 +8,7 @@ import { focusNode, nodeElement } from '#renderer/canvas/node-kit/focus-node'
 import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable=false])'
-const CONTROL = `.content-card :is(${FIELD}, button:enabled), .node-panel :is(${FIELD}), .node-toolbar button:enabled, .node-title [tabindex]`
+const CONTROL = `.content-card :is(${FIELD}, button:enabled), .node-panel :is(${FIELD}), .node-toolbar button:enabled, .node-title`
 
 /**
  * Nodes open their menu at the right mouse button and come into view at a double click. The keyboard does the same:

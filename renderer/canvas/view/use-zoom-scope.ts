@@ -5,7 +5,7 @@ import { onScopeDispose, watchEffect, type Ref } from 'vue'
 const SETTLE_MS = 80
 
 /** Elements on the canvas that size themselves by its zoom. */
-const ZOOMED = ['.node-title', '.node-port', '.media-meta', '.zoomed']
+const ZOOMED = ['.node-port', '.media-meta', '.zoomed']
 
 try {
   CSS.registerProperty({ name: '--canvas-zoom', syntax: '<number>', inherits: false, initialValue: '1' })
