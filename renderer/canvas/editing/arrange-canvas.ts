@@ -42,16 +42,14 @@ export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
 /** Beside the page, which goes on while many nodes are laid out. */
 async function layOut(request: LayoutRequest, signal?: AbortSignal) {
   const worker = new Worker(new URL('./layout-worker.ts', import.meta.url), { type: 'module' })
-  const stop = () => worker.dispatchEvent(new Event('error'))
-  signal?.addEventListener('abort', stop)
   try {
     return await new Promise<ReadonlyMap<string, CanvasPoint>>((resolve, reject) => {
       worker.onmessage = ({ data }) => resolve(data)
-      worker.onerror = () => reject(signal?.reason ?? failure('整理画布失败', 500))
+      worker.onerror = () => reject(failure('整理画布失败', 500))
+      signal?.addEventListener('abort', () => reject(signal.reason), { once: true })
       worker.postMessage(request)
     })
   } finally {
-    signal?.removeEventListener('abort', stop)
     worker.terminate()
   }
 }
