@@ -25,6 +25,7 @@ import {
   settleMissing,
   summarizeRequest,
   takeReply,
+  waitsToSave,
 } from './task-changes.ts'
 import { readTaskHistory, type TaskHistoryQuery } from './task-history.ts'
 import type { GenerationTaskRecord, TaskKind, TaskReference } from './task-record.ts'
@@ -159,7 +160,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     if (isSettled(task) || saves.get(id)) return task
     if (result.submissionPhase) return submissions.get(id) ? task : tasks.change(task, interruptPreparation)
     if (status === 'saving') {
-      if ((result.savingRetry?.at ?? 0) > Date.now()) return task
+      if (waitsToSave(task, Date.now())) return task
       if (await results.isComplete(task)) {
         startSaving(task)
         return task

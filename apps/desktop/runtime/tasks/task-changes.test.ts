@@ -9,6 +9,7 @@ import {
   settleMissing,
   summarizeRequest,
   takeReply,
+  waitsToSave,
 } from './task-changes.ts'
 import type { GenerationTaskRecord, TaskResult } from './task-record.ts'
 
@@ -109,6 +110,8 @@ test('saving is tried again after growing pauses, and says what is in its way', 
   expect(pauses.slice(0, 6)).toEqual([30, 60, 120, 240, 300, 300])
   expect(saving.result.savingRetry!.attempt).toBe(20)
   expect(saving.result.error).toContain('空间不足')
+  const ten = 10 * 60_000
+  expect([0, ten, -ten].map(now => waitsToSave(saving, now))).toEqual([true, false, false])
   expect(postponeSaving(task({ status: 'running' }), {}, 0)).toBeUndefined()
 })
 

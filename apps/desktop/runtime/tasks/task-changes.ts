@@ -195,6 +195,14 @@ const savingErrors: [codes: string[], text: string][] = [
   ],
 ]
 
+const LONGEST_PAUSE_MS = 300_000
+
+/** Whether results that couldn't be saved wait a little. A longer wait comes from a clock that was set back since. */
+export function waitsToSave({ result }: GenerationTaskRecord, now: number) {
+  const left = (result.savingRetry?.at ?? 0) - now
+  return left > 0 && left <= LONGEST_PAUSE_MS
+}
+
 /** The results wait at the cloud; the pauses between the tries grow from half a minute to five. */
 export function postponeSaving(
   { status, result }: GenerationTaskRecord,
@@ -205,7 +213,7 @@ export function postponeSaving(
   const { code, cause } = (error ?? {}) as { code?: string; cause?: { code?: string } }
   const known = savingErrors.find(([codes]) => [code, cause?.code].some(one => one && codes.includes(one)))
   const attempt = Math.min(20, (result.savingRetry?.attempt ?? 0) + 1)
-  const pause = Math.min(300_000, 30_000 * 2 ** (attempt - 1))
+  const pause = Math.min(LONGEST_PAUSE_MS, 30_000 * 2 ** (attempt - 1))
   return {
     ...result,
     error:
