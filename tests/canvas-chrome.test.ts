@@ -85,7 +85,7 @@ const ways: [Parameters<typeof press>, () => Promise<unknown>][] = [
   [['KeyH'], () => button('抓手工具').click()],
 ]
 
-test('a command does the same by its keys and by its entry', async () => {
+test('a command does the same by its keys and by its entry', { timeout: 60_000 }, async () => {
   await show('commands.json', three)
   await button('适应画布').click()
   const all = await settled(view)

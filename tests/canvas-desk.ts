@@ -25,7 +25,7 @@ const viewport = { x: 200, y: 200, zoom: 0.5 }
 /** The app with a canvas in its window, and hands to work on it. */
 export async function openCanvasDesk() {
   const desk = await openTestDesk()
-  const { page } = await desk.start({ settings: { page: '/?canvas' } })
+  const { page, asked } = await desk.start({ settings: { page: '/?canvas' } })
   await page.waitForSelector('[data-canvas-ready]')
 
   /** A request as the page's own clients make it. */
@@ -78,17 +78,17 @@ export async function openCanvasDesk() {
     for (const key of keys.reverse()) await page.keyboard.up(key)
   }
 
-  /** Names and places of all nodes on the canvas, and how many wires there are. */
+  /** Names and places of all nodes on the canvas in front, and how many wires there are. */
   const look = () =>
     page.evaluate(() => [
-      ...[...document.querySelectorAll<HTMLElement>('.vue-flow__node')]
+      ...[...document.querySelectorAll<HTMLElement>('.canvas:not([inert]) .vue-flow__node')]
         .map(node => {
           const { e: x, f: y } = new DOMMatrix(node.style.transform)
           const name = node.querySelector('.node-title')?.textContent?.trim()
           return [name, ...[x, y, node.offsetWidth, node.offsetHeight].map(Math.round)].join(' ')
         })
         .sort(),
-      document.querySelectorAll('.vue-flow__edge').length,
+      document.querySelectorAll('.canvas:not([inert]) .vue-flow__edge').length,
     ])
 
   /** What a look gives once it no longer changes. */
@@ -107,5 +107,5 @@ export async function openCanvasDesk() {
     if (release) await page.mouse.up()
   }
 
-  return { desk, page, ask, open, show, press, look, settled, drag }
+  return { desk, page, asked, ask, open, show, press, look, settled, drag }
 }
