@@ -33,7 +33,7 @@ export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
     move(nodes, places)
     await nextTick()
     signal?.throwIfAborted()
-    await graph.fitView({ maxZoom: 1 })
+    await graph.fitView({ padding: 0.25, maxZoom: 1 })
     signal?.throwIfAborted()
   }
   return { snapshot, viewport: { ...graph.viewport.value }, arrangedNodeIds: nodes.map(({ id }) => id) }
