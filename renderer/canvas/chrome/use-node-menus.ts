@@ -8,7 +8,12 @@ import { focusNode, nodeElement } from '#renderer/canvas/node-kit/focus-node'
 import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable=false])'
-const CONTROL = `.content-card :is(${FIELD}, button:enabled), .node-panel :is(${FIELD}), .node-toolbar button:enabled, .node-title`
+/** Where the keyboard goes in a node: to what is written or pressed there, or else to its name. */
+const controls = [
+  `:is(.content-card, .node-panel) :is(${FIELD})`,
+  ':is(.content-card, .node-toolbar) button:enabled',
+  '.node-title',
+]
 
 /**
  * Nodes open their menu at the right mouse button and come into view at a double click. The keyboard does the same:
@@ -18,6 +23,7 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
   const active = useCanvasService('canvasUiActive')!
 
   function open(node: GraphNode | undefined, at: CanvasPoint) {
+    leave() // what the menu shows as keys shall work after it
     if (node && !node.selected) selectOnly(graph, [node])
     const selected = graph.getSelectedNodes.value
     const page = !node ? 'actions' : selected.length > 1 || isGroup(node) ? 'selection' : 'node'
@@ -34,15 +40,19 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
     if (!(event.target as Element).closest(FIELD)) void focusNode(graph, graph.findNode(node.id)!)
   })
 
+  const leave = () => (document.activeElement as HTMLElement | null)?.blur()
   async function enter(node: GraphNode) {
     await focusNode(graph, node)
-    nodeElement(graph, node.id)?.querySelector<HTMLElement>(CONTROL)?.focus({ preventScroll: true })
+    const element = nodeElement(graph, node.id)
+    const found = controls.map(control => element?.querySelector<HTMLElement>(control))
+    found.find(control => control)?.focus({ preventScroll: true })
   }
 
   useEventListener(window, 'keydown', event => {
     const { key, shiftKey, target } = event
     if (!active.value) return
-    if (key === 'Escape' && (target as Element).closest?.('.vue-flow__node')) (target as HTMLElement).blur()
+    if (key === 'Escape' && (target as Element).closest('.vue-flow__node, .canvas-sidebar [role=option]'))
+      leave()
     if (!isAimedAtCanvas(event, graph.vueFlowRef.value)) return
     const [node] = graph.getSelectedNodes.value
     if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) {

@@ -1,4 +1,5 @@
 import { ElMessage } from 'element-plus'
+import { safeAssetName } from '#contracts/asset-name'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/commands/canvas-command'
 import { copyNodes } from '#renderer/canvas/editing/copy-nodes'
 import { copyPicture } from '#renderer/canvas/media/copy-picture'
@@ -40,8 +41,10 @@ export const nodeCommands: readonly CanvasCommand[] = [
     applies: canvas => content(canvas).media !== undefined,
     run(canvas) {
       const { media, name = '' } = content(canvas)
-      const href = isPlainWorkspacePath(media!.url) ? files(canvas).url(media!.url) : media!.url
-      Object.assign(document.createElement('a'), { href, download: name }).click()
+      const { url, mimeType } = media!
+      const href = isPlainWorkspacePath(url) ? files(canvas).url(url) : url
+      const download = safeAssetName(name, mimeType, url)
+      Object.assign(document.createElement('a'), { href, download }).click()
     },
   },
   {
