@@ -6,7 +6,9 @@ export default defineConfig({
   test: {
     globalSetup: 'tools/i18n/vitest-setup.ts',
     include: ['{packages,apps,renderer,tools}/**/*.test.ts', 'tests/**/*.test.ts'],
-    testTimeout: 20_000,
+    // limits for what hangs, not for what a busy machine makes slow
+    testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 15_000 } },
   },
 })

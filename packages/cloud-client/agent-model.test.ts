@@ -122,7 +122,7 @@ test.each(PROVIDER_PROTOCOLS)(
     const stream = runtime.streamSimple(model, context, { maxRetries: 0, signal: reader.signal })
     for await (const event of stream) if (event.type === 'text_delta') reader.abort()
     expect((await stream.result()).stopReason).toBe('aborted')
-    await vi.waitFor(() => expect(vendor.abandoned).toBe(1))
+    await expect.poll(() => vendor.abandoned).toBe(1)
   },
 )
 

@@ -82,7 +82,7 @@ test('an answer that arrives after the account changed is dropped', async () => 
   const slow = Promise.withResolvers<void>()
   answers['/api/thing'] = { body: { thing: 'ann’s' }, wait: slow.promise }
   const late = cloud.json('/api/thing')
-  await vi.waitFor(() => expect(seen.at(-1)?.path).toBe('/api/thing'))
+  await expect.poll(() => seen.at(-1)?.path).toBe('/api/thing')
   answers['/api/imagine/login-password'] = { body: session('bob'), cookie: 'two' }
   await cloud.login({})
   slow.resolve()

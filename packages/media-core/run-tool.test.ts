@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { processesWith } from './testing/media.ts'
 
 test('a tool ends with the app, also when that is killed', async () => {
@@ -10,8 +10,7 @@ test('a tool ends with the app, also when that is killed', async () => {
     await runTool('ffmpeg', ['-v', 'error', '-re', '-f', 'lavfi', '-i', process.argv[1], '-f', 'null', '-'])`
   const app = spawn(process.execPath, ['--input-type=module', '--eval', program, mark])
   const tools = () => processesWith(mark).filter(line => line.startsWith('ffmpeg'))
-  await vi.waitUntil(() => tools().length, 10_000)
+  await expect.poll(tools).toHaveLength(1)
   app.kill('SIGKILL')
-  await vi.waitUntil(() => !tools().length, 10_000)
-  expect(processesWith(mark)).toEqual([])
+  await expect.poll(() => processesWith(mark)).toEqual([])
 })

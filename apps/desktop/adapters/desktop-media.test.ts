@@ -160,7 +160,7 @@ test('old previews and abandoned files leave the cache', async () => {
   put('notes.txt', 99 * 24 * 60)
   await media.stop()
   media = openDesktopMedia(join(folder, 'cache'))
-  await vi.waitFor(() => expect(readdirSync(cache)).toHaveLength(3))
+  await expect.poll(() => readdirSync(cache)).toHaveLength(3)
   expect(readdirSync(cache).sort()).toEqual(['notes.txt', name('b'), `${name('d')}.tmp-1`])
   expect(statSync(join(cache, name('b'))).size).toBe(1)
 })

@@ -99,7 +99,7 @@ test('a picture is ordered once under its id, saved in the project, and confirme
   const file = await runtime.request(images![0]!.url!)
   expect([file.status, file.headers.get('content-type')]).toEqual([200, 'image/png'])
   expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(1)
-  await vi.waitFor(() => expect(requests.filter(sent => sent.endsWith('/delivered'))).toHaveLength(1))
+  await expect.poll(() => requests.filter(sent => sent.endsWith('/delivered'))).toHaveLength(1)
   expect(await balance()).toBe(before - points)
 
   expect((await submit(request)).body).toMatchObject({ status: 'succeeded', images: [{ path }] })
@@ -188,11 +188,7 @@ test('three pictures land on a canvas that is closed, and landing again changes 
 
   const key = `delivery:${request.requestId}`
   const confirmed = () =>
-    vi.waitFor(
-      async () =>
-        expect(await services.store.get('SELECT 1 FROM desktop_meta WHERE key = ?', key)).toBeUndefined(),
-      5000,
-    )
+    expect.poll(() => services.store.get('SELECT 1 FROM desktop_meta WHERE key = ?', key)).toBeUndefined()
   await confirmed()
   // as if the app had ended before it had noted that the canvas has them
   const [task] = await services.store.all<{ result: string; account: string }>(
@@ -219,7 +215,7 @@ test('an account that leaves in the middle of its order finds the job when it re
   const { promise, resolve } = Promise.withResolvers<void>()
   gate = promise
   const submitted = submit(request)
-  await vi.waitUntil(() => requests.some(sent => sent.endsWith('/desktop/generate')))
+  await expect.poll(() => requests.some(sent => sent.endsWith('/desktop/generate'))).toBe(true)
   await signIn('bob@example.com')
   resolve()
   expect(await submitted).toEqual({ status: 409, body: { error: '账号已切换，原任务仍保留在原账号' } })
@@ -316,7 +312,7 @@ test('an order whose reply was lost is found, not made again', async () => {
 test('a download that breaks off is tried again later, and nothing is made anew', async () => {
   const request = order({ prompt: '!cut\n桥' })
   await submit(request)
-  await vi.waitFor(async () => expect((await ask(request.requestId)).body.savingRetry).toBeDefined(), 5000)
+  await expect.poll(async () => (await ask(request.requestId)).body.savingRetry).toBeDefined()
   expect((await ask(request.requestId)).body).toMatchObject({
     status: 'saving',
     images: [],
@@ -331,11 +327,8 @@ test('a download that breaks off is tried again later, and nothing is made anew'
 test('of results that the cloud has dropped, those on this device are still shown', async () => {
   const request = order({ prompt: '!cut\n两座桥', count: 2 })
   await submit(request)
-  const attempt = async (number: number) =>
-    vi.waitFor(
-      async () => expect((await ask(request.requestId)).body.savingRetry?.attempt).toBe(number),
-      5000,
-    )
+  const attempt = (number: number) =>
+    expect.poll(async () => (await ask(request.requestId)).body.savingRetry?.attempt).toBe(number)
   await attempt(1)
   passTime(31_000)
   await attempt(2) // the first picture is here, the second has broken off

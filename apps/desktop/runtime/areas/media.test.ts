@@ -83,6 +83,6 @@ test('runs three at once, each once, until they are cancelled or their page leav
   expect((await eventsOf(first)).at(-1)).toMatchObject({ event: 'error', args: [{ name: 'AbortError' }] })
   page.abort()
   await Promise.allSettled(others.map(reply => reply.text()))
-  await vi.waitFor(() => expect(processesWith('endless.mp4')).toEqual([]))
+  await expect.poll(() => processesWith('endless.mp4')).toEqual([])
   expect((await files.list('local')).map(({ path }) => path)).toEqual(['a.mp4'])
 })

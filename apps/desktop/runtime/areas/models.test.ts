@@ -108,14 +108,14 @@ test('an answer streams; a cut line is its last event, and who leaves stops the 
   const reply = await send('POST', '/api/ai/generate', toMine(), { signal: leaving.signal })
   await reply.body!.getReader().read()
   leaving.abort()
-  await vi.waitFor(() => expect(vendor.abandoned).toBe(1))
+  await expect.poll(() => vendor.abandoned).toBe(1)
 })
 
 test('a change of account stops what the old one asked for', async () => {
   await ask('POST', '/api/imagine/providers', mine())
   vendor.ending = 'silence'
   const asked = ask('POST', '/api/imagine/text', { ...toMine(), prompt: 'hi' })
-  await vi.waitFor(() => expect(vendor.requests).toHaveLength(1))
+  await expect.poll(() => vendor.requests).toHaveLength(1)
   await signIn()
   expect(await asked).toEqual({ status: 409, body: { error: '账号已切换，本次模型请求已停止' } })
 })

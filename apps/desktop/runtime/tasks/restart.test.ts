@@ -35,7 +35,7 @@ async function start(directory: string, ...half: [path?: string, number?: string
   createInterface({ input: child.stdout }).on('line', line => lines.push(JSON.parse(line)))
   const started = await vi.waitUntil(
     () => lines.find((line): line is { address: string; token: string } => typeof line === 'object'),
-    10_000,
+    30_000,
   )
   const { address, token } = started
   return {
@@ -64,14 +64,14 @@ async function orderUntilKilled(count: number, ...half: [path: string, number?: 
   await first.ask('POST', '/api/imagine/email/verify-code', { email, code: '123456' })
   const request = order(count)
   first.ask('POST', '/api/imagine/generate', request).catch(() => {}) // nobody is left to answer
-  await vi.waitUntil(() => first.lines.includes('half'), 10_000)
+  await vi.waitUntil(() => first.lines.includes('half'), 30_000)
   await first.kill()
 
   const second = await start(directory)
   const job = await vi.waitUntil(async () => {
     const found = await second.ask('GET', `/api/imagine/generation/${request.requestId}`)
     return found.status === 'succeeded' && found
-  }, 10_000)
+  }, 30_000)
   return { request, job, email, sent: second.lines.map(String) }
 }
 

@@ -14,7 +14,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   for (const child of started.splice(0)) child.kill('SIGKILL')
-  await vi.waitFor(() => expect(browsers()).toEqual([]), 5000)
+  await expect.poll(() => browsers()).toEqual([])
   rmSync(userData, { recursive: true, force: true })
 })
 
@@ -61,7 +61,7 @@ test('a killed app takes its browser along and doesn’t keep the next start out
 
   const next = startApp()
   await next.says('ready')
-  await vi.waitFor(() => expect(browsers()).toHaveLength(1))
+  await expect.poll(() => browsers()).toHaveLength(1)
   next.child.kill('SIGTERM')
   await next.says('quit')
   expect(await next.ended).toEqual([0, null])

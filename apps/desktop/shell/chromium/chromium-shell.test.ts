@@ -78,7 +78,7 @@ beforeEach(async () => {
 afterAll(async () => {
   const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never)
   shell.exit(0)
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledExactlyOnceWith(0), 5000)
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledExactlyOnceWith(0), 15_000)
   server.close()
   rmSync(userData, { recursive: true, force: true })
 })
@@ -174,9 +174,9 @@ test('new windows and foreign pages are the app’s to open', async () => {
   for (const [url, kind, act] of ways) {
     left.length = 0
     await act()
-    await vi.waitFor(() => expect(left).toEqual([{ url, kind }]))
+    await expect.poll(() => left).toEqual([{ url, kind }])
   }
-  await vi.waitFor(() => expect(openPages()).toHaveLength(1))
+  await expect.poll(() => openPages()).toHaveLength(1)
   expect(window.page.url()).toBe(`${options.origin}/`)
 })
 
@@ -191,7 +191,7 @@ test('the browser’s shortcuts go to the app’s menu, unless the page takes th
   await page.keyboard.press('F5')
   await page.keyboard.down('Control')
   for (const key of ['r', 't', 'n', 'w', 'p', '+'] as const) await page.keyboard.press(key)
-  await vi.waitFor(() => expect(reload).toHaveBeenCalledExactlyOnceWith(window))
+  await expect.poll(() => reload).toHaveBeenCalledExactlyOnceWith(window)
 
   await page.evaluate(() => document.addEventListener('keydown', event => event.preventDefault()))
   await page.keyboard.press('r')
@@ -217,7 +217,7 @@ test('closing the window asks the app, while reloads go ahead', async () => {
   const asked = vi.fn(() => false)
   const off = window.onClose(asked)
   await page.close({ runBeforeUnload: true })
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
+  await expect.poll(() => asked).toHaveBeenCalledOnce()
 
   for (const reload of [() => window.page.reload(), () => page.evaluate(() => location.reload())]) {
     const loaded = new Promise<void>(resolve => window.page.on('loaded', resolve))
@@ -245,10 +245,10 @@ test('the app draws the menu of a picture', async () => {
     window.page.popupMenu([{ label: 'first' }, { label: mediaUrl, run: chosen }], { x, y })
   })
   await page.click('#picture', { button: 'right' })
-  await vi.waitFor(() => page.evaluate(() => document.querySelector('html > div')!.tagName))
+  await page.waitForSelector('html > div')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
-  await vi.waitFor(() => expect(chosen).toHaveBeenCalledExactlyOnceWith(window))
+  await expect.poll(() => chosen).toHaveBeenCalledExactlyOnceWith(window)
   off()
 })
 
@@ -259,7 +259,7 @@ test('titles of the page are news, those of the app are not', async () => {
     window.setTitle(`Preview · ${title}`)
   })
   await page.evaluate(() => void (document.title = 'Second'))
-  await vi.waitFor(async () => expect(await page.title()).toBe('Preview · Second'))
+  await expect.poll(() => page.title()).toBe('Preview · Second')
   expect(titles).toEqual(['Second'])
   off()
 })
@@ -282,7 +282,7 @@ test('a page that hangs is told of, and that it answers again', async () => {
     const end = Date.now() + 500
     while (Date.now() < end);
   })
-  await vi.waitFor(() => expect(changes).toEqual(['unresponsive', 'responsive']))
+  await expect.poll(() => changes).toEqual(['unresponsive', 'responsive'])
 })
 
 test('the clipboard takes and gives text and pictures', async () => {
