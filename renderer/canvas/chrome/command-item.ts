@@ -103,7 +103,7 @@ export function commandItems(canvas: OpenCanvas, ids: readonly string[]): MenuIt
 }
 
 /** The first of the user's shortcuts, signs written together as on a Mac's menus. */
-export function commandKeys(id: string) {
+function commandKeys(id: string) {
   const [first = ''] = splitShortcutAlternatives(
     generalSettings.value.canvasShortcuts[id as CanvasShortcutId] ?? '',
   )

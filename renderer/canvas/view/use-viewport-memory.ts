@@ -42,7 +42,7 @@ export function readViewport(canvas: string): CanvasViewport | undefined {
 }
 
 /** Nodes that aren't drawn yet count as visible: nobody knows. */
-export function anyNodeVisible({
+function anyNodeVisible({
   nodes,
   viewport,
   dimensions,
