@@ -6,9 +6,9 @@ export type CanvasRecords = ReturnType<typeof useCanvasRecords>
 
 /**
  * The canvas as its file would hold it now, and word of every change to that. A drag counts as one change, at its
- * end: nothing is written, compared or even looked at while nodes move.
+ * end: nothing is written, compared or even looked at while nodes move, nor before all of the canvas is there.
  */
-export function useCanvasRecords(graph: CanvasGraph) {
+export function useCanvasRecords(graph: CanvasGraph, isOpen = () => true) {
   const readNode = recordReader(storedNode)
   const readEdge = recordReader(storedEdge)
   const records = computed(() => ({
@@ -28,7 +28,7 @@ export function useCanvasRecords(graph: CanvasGraph) {
     follow()
     for (const listener of listeners) listener()
   }
-  const follow = effect(() => void records.value, { scheduler: lookSoon })
+  const follow = effect(() => void (isOpen() && records.value), { scheduler: lookSoon })
   onScopeDispose(() => stop(follow))
 
   const startDrag = () => (dragging = true)

@@ -8,7 +8,7 @@ export type StoredRecord<T = CanvasNode | CanvasEdge> = {
   id: string
   text: string
   /** Shared by all who ask: never change it. */
-  value: T
+  readonly value: T
 }
 
 /** What the open page adds to records and no file keeps; and `data`, which goes its own way. */
@@ -69,7 +69,14 @@ function recordCell<Live, T extends { id: string }>(record: Live, toStored: (rec
 
 export function toRecord<T extends { id: string }>(stored: T): StoredRecord<T> {
   const text = JSON.stringify(stored)
-  return { id: stored.id, text, value: JSON.parse(text) }
+  let value: T | undefined // most are only ever compared
+  return {
+    id: stored.id,
+    text,
+    get value() {
+      return (value ??= JSON.parse(text) as T)
+    },
+  }
 }
 
 export const sameRecords = (one: readonly StoredRecord[], other: readonly StoredRecord[]) =>
