@@ -24,11 +24,9 @@ test('killed at any moment, every file is there as it was before or after the la
   }
 
   let state: Record<string, string> = {}
-  let changes = 0
   for (let round = 0; round < ROUNDS; round++) {
     await (await open()).database.close()
-    const lines = await runUntilKilled(databasePath, 20 + Math.random() * 200)
-    changes += lines.length / 2
+    const lines = await runUntilKilled(databasePath, Math.random() * 60)
     let after = state
     for (let at = 0; at < lines.length; at += 2) {
       after = applyChange(state, lines[at] as RandomChange)
@@ -45,7 +43,6 @@ test('killed at any moment, every file is there as it was before or after the la
     state = found
     await database.close()
   }
-  expect(changes).toBeGreaterThan(2 * ROUNDS)
 
   // Two days later nothing is left that no row names.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 48 * 3_600_000 })
@@ -64,13 +61,14 @@ test('killed at any moment, every file is there as it was before or after the la
   await database.close()
 })
 
-async function runUntilKilled(databasePath: string, milliseconds: number) {
+/** Kills it in the middle of something after so many lines, however long they take. */
+async function runUntilKilled(databasePath: string, lines: number) {
   const program = join(import.meta.dirname, 'testing/random-changes.ts')
   const child = spawn(process.execPath, [program, databasePath], { stdio: ['ignore', 'pipe', 'inherit'] })
   let output = ''
   child.stdout.setEncoding('utf8').on('data', text => (output += text))
-  await once(child.stdout, 'data')
-  await pause(milliseconds)
+  while (output.split('\n').length <= lines + 1) await once(child.stdout, 'data')
+  await pause(Math.random() * 10)
   child.kill('SIGKILL')
   await once(child, 'close')
   const whole = output.slice(0, output.lastIndexOf('\n'))

@@ -62,19 +62,19 @@ const shown = () => page.$eval('.richInput', field => (field as HTMLElement).inn
 const menuOpen = async () => Boolean(await page.$('.referenceMenu'))
 
 test('markers of a stored text are tags, which the caret passes and deletes as one character', async () => {
-  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light')
   await press('Control+Home', 'ArrowRight')
   await page.keyboard.type('!')
-  expect(await text()).toBe('{{ref 1}}! over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 1}}! over {{ref 2}}, in warm light')
   await press('Backspace', 'Backspace')
-  expect(await text()).toBe(' over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe(' over {{ref 2}}, in warm light')
   await press('Control+z')
-  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light')
 })
 
 test('Enter breaks the line, with any modifier', async () => {
   await press('Control+Home', 'ArrowRight', 'Enter', 'Shift+Enter', 'Control+Enter')
-  expect(await text()).toBe('{{ref 1}}\n\n\n over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 1}}\n\n\n over {{ref 2}}, in warm light')
 })
 
 /**
@@ -103,15 +103,15 @@ test.each([
   ['Japanese', ['n', 'に', 'にh', 'にほ', 'にほn', 'にほん'], '日本'],
 ])('%s is written through an input method, beside tags too', async (_, states, word) => {
   await compose(states, word)
-  expect(await text()).toBe(`{{ref 1}} over {{ref 2}}, in warm light${word}`)
+  await expect.poll(text).toBe(`{{ref 1}} over {{ref 2}}, in warm light${word}`)
   await press('Control+Home')
   await compose(states, word)
   await press('ArrowRight')
   await compose(states, word)
-  expect(await text()).toBe(`${word}{{ref 1}}${word} over {{ref 2}}, in warm light${word}`)
+  await expect.poll(text).toBe(`${word}{{ref 1}}${word} over {{ref 2}}, in warm light${word}`)
   await new Promise(resolve => setTimeout(resolve, 100))
   await press('Enter')
-  expect(await text()).toBe(`${word}{{ref 1}}${word}\n over {{ref 2}}, in warm light${word}`)
+  await expect.poll(text).toBe(`${word}{{ref 1}}${word}\n over {{ref 2}}, in warm light${word}`)
 })
 
 test('references that change while a word is composed are followed once it stands', async () => {
@@ -133,22 +133,22 @@ test('the at sign opens a menu that keys walk, search and leave', async () => {
   expect(await page.$eval('.referenceMenu p', note => note.textContent)).toContain('13 more')
   await press('Escape')
   await page.keyboard.type('study 90')
-  expect(await menuOpen()).toBe(false) // a space ends it
+  await expect.poll(menuOpen).toBe(false) // a space ends it
   await press(...Array<string>(8).fill('Backspace'))
   await page.keyboard.type('for')
   await expect.poll(active).toBe('Forest\nConnected')
   await press('Enter')
   await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light {{ref 2}}')
-  expect(await menuOpen()).toBe(false)
+  await expect.poll(menuOpen).toBe(false)
   await page.keyboard.type('!')
-  expect(await text()).toMatch(/ \{\{ref 2\}\}!$/)
+  await expect.poll(text).toMatch(/ \{\{ref 2\}\}!$/)
 })
 
 test('Enter takes the word of an input method, not the row of the menu', async () => {
   await page.keyboard.type('@')
   await compose(['f', 'for'], 'forest')
   await expect.poll(() => page.$$eval('[role=option]', options => options.length)).toBe(1)
-  expect(await text()).toMatch(/light@forest$/)
+  await expect.poll(text).toMatch(/light@forest$/)
 })
 
 test('choosing an output connects it; when that fails, the words stay', async () => {
@@ -158,30 +158,30 @@ test('choosing an output connects it; when that fails, the words stay', async ()
   await page.keyboard.type('@harb')
   await page.locator('[role=option]').click()
   await page.locator('.el-message').wait()
-  expect(await text()).toMatch(/\{\{ref 4\}\}@harb$/)
+  await expect.poll(text).toMatch(/\{\{ref 4\}\}@harb$/)
 })
 
 test('the button that opens the menu leaves nothing behind', async () => {
   await click('refer')
-  expect(await menuOpen()).toBe(true)
+  await expect.poll(menuOpen).toBe(true)
   await press('Escape')
-  expect(await menuOpen()).toBe(false)
-  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  await expect.poll(menuOpen).toBe(false)
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light')
 })
 
 test('tags follow references that are reordered, disconnected and back, and the caret stays', async () => {
   await press('Control+Home', 'ArrowRight', 'ArrowRight')
   await click('reverse')
   await expect.poll(text).toBe('{{ref 3}} over {{ref 2}}, in warm light')
-  expect(await shown()).toBe('Image 2 over Image 1, in warm light')
+  await expect.poll(shown).toBe('Image 2 over Image 1, in warm light')
   await page.keyboard.type('+')
-  expect(await text()).toBe('{{ref 3}} +over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 3}} +over {{ref 2}}, in warm light')
   await click('disconnect')
   await click('disconnect')
   await expect.poll(shown).toBe('Image 1 +over Image 1 (not connected), in warm light')
   await click('connect')
   await expect.poll(text).toBe('{{ref 1}} +over {{ref 2}}, in warm light')
-  expect(await shown()).toBe('Image 1 +over Image 2, in warm light')
+  await expect.poll(shown).toBe('Image 1 +over Image 2, in warm light')
 })
 
 test('tags travel between prompts as tags and leave the app as markers', async () => {
@@ -194,9 +194,9 @@ test('tags travel between prompts as tags and leave the app as markers', async (
   expect(await page.$$eval('.isCompact [data-reference-disconnected]', tags => tags.length)).toBe(2)
   await page.focus('.richInput')
   await press('Control+x')
-  expect(await text()).toBe('')
+  await expect.poll(text).toBe('')
   await press('Control+v')
-  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light')
 })
 
 test('markup in a stored prompt and on the clipboard is only text', async () => {
@@ -229,7 +229,7 @@ test('what is changed elsewhere shows, and can be undone', async () => {
   await expect.poll(shown).toBe('set Image 2')
   await page.focus('.richInput')
   await press('Control+z')
-  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light')
 })
 
 /** A hand rests on the target until it sees what it wants. */
@@ -254,11 +254,11 @@ test('a tag is dragged within its text, and copied to another', async () => {
   await drag('.richInput .imageReference', { x: right + 20, y })
   await expect.poll(text).toBe(' over {{ref 2}}, in warm light{{ref 1}}')
   await press('Control+z')
-  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light')
   const other = (await (await page.$('.isCompact .richInput'))!.boundingBox())!
   await drag('.richInput .imageReference', { x: other.x + 50, y: other.y + 10 })
   await expect.poll(() => page.$$eval('.isCompact .imageReference', tags => tags.length)).toBe(1)
-  expect(await text()).toBe('{{ref 1}} over {{ref 2}}, in warm light')
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light')
 })
 
 test('cards are put in another order by mouse and keys; the markers follow', async () => {
@@ -270,7 +270,7 @@ test('cards are put in another order by mouse and keys; the markers follow', asy
   await expect
     .poll(cards)
     .toEqual(['Last frame · Reference 1: Image', 'Reference 2: Text', 'Reference 3: Image'])
-  expect(await text()).toBe('{{ref 3}} over {{ref 1}}, in warm light')
+  await expect.poll(text).toBe('{{ref 3}} over {{ref 1}}, in warm light')
 
   await page.focus('.referenceItem:nth-child(3)')
   await press('Alt+ArrowRight', 'Alt+ArrowLeft', 'Alt+ArrowLeft', 'Alt+ArrowLeft')
