@@ -19,28 +19,34 @@ export async function focusNode(graph: CanvasGraph, node: GraphNode, { duration 
 
   const heightOf = (tools: string) => element.querySelector(tools)?.getBoundingClientRect().height ?? 0
   const top = MARGIN + heightOf('.node-toolbar')
-  const bottom = BELOW + heightOf('.node-panel')
   const view = graph.dimensions.value
-  const room = {
-    width: view.width - 2 * BESIDE,
-    height: Math.max(view.height / 3, view.height - top - bottom),
-  }
+  const lane = freeLane(graph.vueFlowRef.value!)
+  const height = Math.max(view.height / 3, view.height - top - BELOW - heightOf('.node-panel'))
   const { x, y } = node.computedPosition
-  const { width } = node.dimensions
-  const height = node.dimensions.height + TITLE
-  const fitting = Math.min(1, room.width / width, room.height / height)
+  const size = { width: node.dimensions.width, height: node.dimensions.height + TITLE }
+  const fitting = Math.min(1, lane.width / size.width, height / size.height)
   const zoom = Math.max(graph.minZoom.value, fitting)
   await graph.setViewport(
     {
-      x: (view.width - width * zoom) / 2 - x * zoom,
-      y: top + (room.height - height * zoom) / 2 - (y - TITLE) * zoom,
+      x: lane.left + (lane.width - size.width * zoom) / 2 - x * zoom,
+      y: top + (height - size.height * zoom) / 2 - (y - TITLE) * zoom,
       zoom,
     },
     { duration },
   )
 }
 
+/** The wider part of the view beside the node list, where that floats over the canvas. */
+function freeLane(view: HTMLElement) {
+  const { left, width } = view.getBoundingClientRect()
+  const list = view
+    .closest('.canvas')
+    ?.querySelector('.canvas-sidebar:not(.is-docked)')
+    ?.getBoundingClientRect()
+  const before = { left: BESIDE, width: (list ? list.left - left : width - BESIDE) - BESIDE }
+  const after = list && { left: list.right - left, width: left + width - list.right - BESIDE }
+  return after && after.width > before.width ? after : before
+}
+
 export const nodeElement = (graph: CanvasGraph, nodeId: string) =>
-  graph.vueFlowRef.value?.querySelector<HTMLElement>(
-    `.vue-flow__node[data-id="${CSS.escape(nodeId)}"] > .node-frame`,
-  )
+  graph.vueFlowRef.value?.querySelector<HTMLElement>(`.vue-flow__node[data-id="${CSS.escape(nodeId)}"]`)
