@@ -25,7 +25,7 @@ async function signOut() {
   await page.waitForSelector('.account-panel', { hidden: true })
   await page.evaluate(() => void dispatchEvent(new Event('quor-desktop-account')))
   await press('button', 'Sign out')
-  await shown('Sign in / Register')
+  await shown('Sign in')
 }
 
 async function canvasOpens() {
@@ -34,7 +34,7 @@ async function canvasOpens() {
 }
 
 test('an account changes only for the right code, and after the open work is saved', async () => {
-  await press('button', 'Sign in / Register')
+  await press('button', 'Sign in')
   await page.evaluate(() => {
     window.quorDesktop!.registerSaveHandler(async () => {
       await new Promise(resolve => setTimeout(resolve, 300))
@@ -63,7 +63,7 @@ test('an account changes only for the right code, and after the open work is sav
 })
 
 test('a code also sets a new password, which then works alone', async () => {
-  await press('button', 'Sign in / Register')
+  await press('button', 'Sign in')
   await press('button', 'Password')
   await press('button', 'Forgot your password?')
   await fill('email', 'ann@example.test')
@@ -72,7 +72,7 @@ test('a code also sets a new password, which then works alone', async () => {
   await page.keyboard.press('Enter')
   await shown('2000 credits')
   await signOut()
-  await press('button', 'Sign in / Register')
+  await press('button', 'Sign in')
   await press('button', 'Password')
   await fill('email', 'ann@example.test')
   await fill('password', 'correct horse')
@@ -82,7 +82,7 @@ test('a code also sets a new password, which then works alone', async () => {
 })
 
 test('a project is made, left only when it is saved, renamed, found, sorted and deleted', async () => {
-  await press('button', 'New canvas New project')
+  await press('button', 'New canvas Start a fresh project')
   await canvasOpens()
   await page.evaluate(() => {
     const failing = window.quorDesktop!.registerSaveHandler(() => Promise.reject(new Error('Disk full')))

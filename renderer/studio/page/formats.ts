@@ -17,6 +17,7 @@ const SHORT: Intl.DateTimeFormatOptions = {
   day: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
+  hourCycle: 'h23',
 }
 
 /** Dates and amounts as the reader's language writes them; empty for what is no date. */
