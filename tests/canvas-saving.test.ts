@@ -18,9 +18,9 @@ async function type(on: Page, id: string, words: string) {
   await on.keyboard.type(words)
 }
 
-async function addText(on: Page, y: number, label = '文本') {
+async function addText(on: Page, y: number) {
   await on.mouse.click(200, y, { count: 2 })
-  await on.locator(`::-p-aria([role="menuitem"][name="${label}"])`).click()
+  await on.locator('::-p-aria([role="menuitem"][name="文本"])').click()
 }
 
 async function stored(path: string) {
@@ -63,23 +63,26 @@ test('a server that fails for a while is told, and then has everything', async (
   await expect.poll(() => notices(page)).toEqual([])
 })
 
-test('another project opens once a slow save is done', async () => {
+test('the canvas is left only when it is saved, however slowly', async () => {
   const loaded = page.waitForNavigation()
-  await page.evaluate(() => void (location.search = '?lang=en'))
+  await page.evaluate(() => void (location.search = ''))
   await loaded
   const press = (name: string) => page.locator(`::-p-aria([role="button"][name="${name}"])`).click()
-  await press('New canvas New project')
-  await page.waitForSelector('.canvas-opening', { hidden: true })
-  await page.waitForSelector('[data-canvas-ready]')
-  await addText(page, 300, 'Text')
+  const openProject = async () => {
+    await page.locator('.project-card__open').click()
+    await page.waitForSelector('.canvas-opening', { hidden: true })
+    await page.waitForSelector('[data-canvas-ready]')
+  }
+  await openProject()
+  await openTab('two')
+  await saves('failing')
+  await type(page, 'b', 'left for home')
+  await press('返回主界面')
+  await press('留在项目')
   await saves('slow')
-  await page.locator('textarea').click()
-  await page.keyboard.type('left for home')
-  await press('Home')
-  await press('Projects')
-  await page.locator('.project-card__open').click()
-  await page.waitForSelector('textarea')
-  expect(await page.$eval('textarea', ({ value }) => value)).toBe('left for home')
+  await press('返回主界面')
+  await openProject()
+  expect(await textOf(page, 'b')).toBe('left for home')
 })
 
 test('a reload in the middle of a drag keeps what was moved', async () => {

@@ -1,6 +1,5 @@
 import { computed, nextTick, ref } from 'vue'
 import type { CleanupCanvas } from '#creative-core/canvas-cleanup'
-import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
 
 /** The view of one open canvas. */
 export type CanvasViewHandle = {
@@ -52,7 +51,7 @@ export function useOpenCanvases(views: () => readonly CanvasViewHandle[]) {
     await heldByAll()
   }
 
-  /** The user wants to leave: what can't be saved comes to the front and says why. */
+  /** Before the user leaves. What can't be saved comes to the front. */
   async function saveAll() {
     const failures = new Map<string, unknown>()
     const save = (view: CanvasViewHandle) =>
@@ -60,9 +59,7 @@ export function useOpenCanvases(views: () => readonly CanvasViewHandle[]) {
     await Promise.all(views().map(save))
     if (!failures.size) return
     if (!failures.has(front.value)) front.value = failures.keys().next().value!
-    const reason = failures.get(front.value)
-    if (!viewOf(front.value)?.notice) showErrorToast(reason, '项目保存失败')
-    throw reason
+    throw failures.get(front.value)
   }
 
   return {
@@ -73,6 +70,8 @@ export function useOpenCanvases(views: () => readonly CanvasViewHandle[]) {
     flushSave,
     saveAll,
     isOpen: (path: string) => open.value.some(canvas => canvas.path === path),
+    /** What the canvas in front says of its saving. */
+    notice: () => viewOf(front.value)?.notice,
     isBusy: () => views().some(({ saveBusy }) => saveBusy),
     discardAll: () => views().forEach(view => view.cancelSave()),
     /** Its file has another name now. */

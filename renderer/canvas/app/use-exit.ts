@@ -1,0 +1,49 @@
+import { ElMessage } from 'element-plus'
+import { onScopeDispose, ref } from 'vue'
+import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
+import { onPageSave, translateUi, userErrorText } from '#renderer/shell'
+import type { OpenCanvases } from './use-open-canvases.ts'
+
+/** Nobody leaves before the canvases are saved, unless the user decides to lose what can't be. */
+export function useExit({ saveAll, isBusy, discardAll, notice }: OpenCanvases) {
+  /** Why the project couldn't be saved, while the user is asked whether to leave all the same. */
+  const unsaved = ref('')
+  let leaving = false
+
+  const stopSaving = onPageSave(async () => {
+    try {
+      await saveAll()
+    } catch (error) {
+      if (!notice()) showErrorToast(error, '项目保存失败')
+      throw error
+    }
+  })
+  onScopeDispose(stopSaving)
+
+  async function exit() {
+    if (leaving) return
+    if (isBusy()) {
+      ElMessage.warning({ message: translateUi('画布操作尚未完成，请稍后再退出'), offset: 64 })
+      return
+    }
+    leaving = true
+    try {
+      await saveAll()
+      leave()
+    } catch (error) {
+      unsaved.value = userErrorText(error) || translateUi('项目保存失败')
+    } finally {
+      leaving = false
+    }
+  }
+
+  function exitUnsaved() {
+    unsaved.value = ''
+    stopSaving()
+    discardAll()
+    leave()
+  }
+  const leave = () => window.dispatchEvent(new Event('quor-open-home'))
+
+  return { unsaved, exit, exitUnsaved }
+}
