@@ -43,13 +43,21 @@ export type CloudFailure = {
   status?: number
   errorExplanation?: GenerationErrorExplanation
   submissionNotStarted?: boolean
+  cause?: unknown
 }
 
-/** Only the cloud's own refusal means that it hasn't taken the job. */
-export function wasRefused({ result }: GenerationTaskRecord, error: CloudFailure) {
-  const { status = 0, submissionNotStarted } = error
+/** What the network says when there was no connection at all. */
+const NEVER_CONNECTED =
+  'ECONNREFUSED ENOTFOUND EAI_AGAIN ENETUNREACH EHOSTUNREACH ENETDOWN UND_ERR_CONNECT_TIMEOUT'.split(' ')
+
+/** Only the cloud's own refusal, or that it was never reached, means that it hasn't taken the job. */
+function wasRefused({ result }: GenerationTaskRecord, error: CloudFailure) {
+  const { status = 0, submissionNotStarted, cause } = error
   return Boolean(
-    result.submissionPhase || submissionNotStarted || (status >= 400 && status < 500 && status !== 408),
+    result.submissionPhase ||
+    submissionNotStarted ||
+    NEVER_CONNECTED.includes((cause as { code?: string } | undefined)?.code ?? '') ||
+    (status >= 400 && status < 500 && status !== 408),
   )
 }
 
