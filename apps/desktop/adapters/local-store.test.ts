@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { runWithLocale } from '#runtime-core/translation'
 import { LocalStore } from './local-store.ts'
 
 let directory: string
@@ -37,11 +38,12 @@ test('opening again keeps everything, the device id too', async () => {
   expect(await store.openProject(id)).toMatchObject({ lastOpenedAt: expect.stringMatching(/Z$/) })
 })
 
-test('the default project is listed once it holds a file of the user', async () => {
+test('the default project is listed once it holds a file of the user, named in their language', async () => {
   await addFile('default', 'Settings/providers.json')
   expect(await names()).toEqual([])
   await addFile('default', 'a.txt')
   expect(await names()).toEqual(['项目'])
+  expect(await runWithLocale('en', names)).toEqual(['Project'])
 })
 
 test('names are one rule and unique, also against hidden projects', async () => {

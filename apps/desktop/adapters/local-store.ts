@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { failure } from '#contracts/errors'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
+import { translate } from '#runtime-core/translation'
 import { cleanProjectName } from '#workspace-core/projects'
 import { DESKTOP_SCHEMA } from './desktop-schema.ts'
 
@@ -34,6 +35,8 @@ const PROJECTS = `
   FROM projects LEFT JOIN desktop_sync ON project_id = id WHERE user_id = 'local'`
 
 const NAME_TAKEN = '已有同名项目'
+/** Until the user names the first project, its name follows the reader's language. */
+const FIRST_NAME = '项目'
 
 /** The desktop database and its list of projects. */
 export class LocalStore extends SqliteDatabase {
@@ -52,7 +55,7 @@ export class LocalStore extends SqliteDatabase {
     try {
       await store.exec(DESKTOP_SCHEMA)
       const project = "INSERT OR IGNORE INTO projects VALUES ('local', ?, ?, datetime('now'), NULL)"
-      await store.run(project, DEFAULT_PROJECT_ID, '项目')
+      await store.run(project, DEFAULT_PROJECT_ID, FIRST_NAME)
       await store.run("INSERT OR IGNORE INTO desktop_meta VALUES ('device', ?)", crypto.randomUUID())
       return store
     } catch (error) {
@@ -79,6 +82,10 @@ export class LocalStore extends SqliteDatabase {
     return rows
       .filter(row => this.#isListed(row) && !(defaultIsEmpty && row.id === DEFAULT_PROJECT_ID))
       .map(recordOf)
+      .map(project => {
+        const isUnnamed = project.id === DEFAULT_PROJECT_ID && project.name === FIRST_NAME
+        return isUnnamed ? { ...project, name: translate(FIRST_NAME) } : project
+      })
   }
 
   async createProject(name: unknown, id: string = crypto.randomUUID()) {

@@ -87,9 +87,8 @@ function planOf(name: string): MediaPlan | null {
 
   const [, shown, extension = ''] =
     /^showcase\/(?:films\/([\w-]+)|sign-in-[12])\.(mp4|webp)$/.exec(name) ?? []
-  const film = films.find(entry => entry.id === shown)
-  if (!extension || (shown && !film)) return null
-  return draw(extension, { caption: film?.title[0] ?? '', width: 960, height: 540 })
+  if (!extension || (shown && !films.some(({ id }) => id === shown))) return null
+  return draw(extension, { caption: '', width: 960, height: 540 }) // the app writes its own words over them
 }
 
 type Look = { caption: string; width: number; height: number }

@@ -1,15 +1,9 @@
 import { LOCAL_USER } from '#adapters/local-store'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { Area } from '#runtime-core/routes'
-import { translate } from '#runtime-core/translation'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
-
-/** The app itself names the first project, so until the user does, its name follows the reader's language. */
-const nameOf = ({ id, name }: { id: string; name: string }) =>
-  id === DEFAULT_PROJECT_ID && name === '项目' ? translate('项目') : name
 
 /** The list of projects and what can be done with a whole one. */
 export function createProjectsArea({ store, files, systemTrash }: RuntimeServices): Area {
@@ -33,11 +27,7 @@ export function createProjectsArea({ store, files, systemTrash }: RuntimeService
       'GET /api/imagine/workspace/projects': async () => {
         const [projects, counts] = [await store.projects(), await files.fileCounts(LOCAL_USER)]
         return {
-          projects: projects.map(project => ({
-            ...project,
-            name: nameOf(project),
-            fileCount: counts.get(project.id) ?? 0,
-          })),
+          projects: projects.map(project => ({ ...project, fileCount: counts.get(project.id) ?? 0 })),
         }
       },
       'POST /api/imagine/workspace/projects': async call => ({
