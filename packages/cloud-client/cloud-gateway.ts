@@ -12,7 +12,7 @@ import { createSharedCheck } from './shared-check.ts'
 
 /** The session as the cloud gave it; only these members are read here. */
 export type CloudSession = { csrf: string; user: CloudUser; [member: string]: unknown }
-export type CloudUser = { id?: string; workspaceKey?: string; [member: string]: unknown }
+type CloudUser = { id?: string; workspaceKey?: string; [member: string]: unknown }
 
 export type CloudFetch = (url: URL, init: RequestInit & { duplex?: 'half' }) => Promise<Response>
 

@@ -126,10 +126,10 @@ export type ClipboardMedia = { name: string; type: string; /** Base64 */ data: s
 /** Whether agents may use this device for the signed-in account, and where they work. */
 export type ComputerStatus = { enabled: boolean; directory: string; platform?: string; error?: string }
 
-export type McpAccess = { endpoint: string; token: string }
+type McpAccess = { endpoint: string; token: string }
 export type McpLauncher = { command: string; args: string[] }
-export type McpConfigResult = { path: string; backup: string | null; restart: boolean }
-export type McpAgent = {
+type McpConfigResult = { path: string; backup: string | null; restart: boolean }
+type McpAgent = {
   client: string
   detected: boolean
   config: { path: string; state: 'missing' | 'current' | 'outdated' }

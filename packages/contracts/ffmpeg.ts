@@ -88,7 +88,7 @@ export type FfmpegExecuteRequest = {
 }
 
 /** `source` is the first input; the others that builders know have no effect, or are refused. */
-export type FfmpegOptions = { source?: unknown; niceness?: unknown; priority?: unknown }
+type FfmpegOptions = { source?: unknown; niceness?: unknown; priority?: unknown }
 
 /** What one run reports, in order. `end`, `result` and `error` are the last event of a stream. */
 export type FfmpegStreamEvent =

@@ -8,7 +8,7 @@ export const GENERATION_STATES = {
   CANCELLED: 'cancelled',
   EXPIRED: 'expired',
 } as const
-export type GenerationState = (typeof GENERATION_STATES)[keyof typeof GENERATION_STATES]
+type GenerationState = (typeof GENERATION_STATES)[keyof typeof GENERATION_STATES]
 
 export const GENERATION_TRANSITIONS: Record<GenerationState, readonly GenerationState[]> = {
   queued: ['running', 'cancelled', 'failed', 'expired'],

@@ -6,7 +6,6 @@ export const DESKTOP_MEDIA_PROTOCOL = 1
 export const DESKTOP_MEDIA_CAPABILITIES = { mediaProtocols: [DESKTOP_MEDIA_PROTOCOL] } as const
 
 export const DELIVERY_STATES = { PENDING: 'pending', SAVED: 'saved', EXPIRED: 'expired' } as const
-export type DeliveryState = (typeof DELIVERY_STATES)[keyof typeof DELIVERY_STATES]
 
 /** One result that the device has saved: the cloud may drop its copy. */
 export type DeliveryResult = { id: string; size: number; sha256: string }

@@ -6,9 +6,9 @@ import { canvasTree } from './canvas-groups.ts'
 
 export type CanvasMediaKind = 'image' | 'video'
 /** A saved result of a generation. */
-export type CanvasMediaItem = { path: string; mime: string; downloadSource?: string }
-export type CanvasMediaValue = { url: string; mimeType: string; downloadSource?: string }
-export type CanvasMediaOutput = { dataType: 'IMAGE' | 'VIDEO'; value: CanvasMediaValue }
+type CanvasMediaItem = { path: string; mime: string; downloadSource?: string }
+type CanvasMediaValue = { url: string; mimeType: string; downloadSource?: string }
+type CanvasMediaOutput = { dataType: 'IMAGE' | 'VIDEO'; value: CanvasMediaValue }
 
 /** Finished results, in their order, and the node that asked for them. */
 export type CanvasMediaPlacement = {

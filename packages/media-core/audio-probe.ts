@@ -16,7 +16,7 @@ type ProbedStream = {
 const ENTRIES =
   'stream=index,codec_type,sample_rate,duration,duration_ts,time_base:stream_disposition=default:format=duration'
 
-export const audioInput = (path: string) => [...localMediaInputOptions('audio'), '-i', path]
+const audioInput = (path: string) => [...localMediaInputOptions('audio'), '-i', path]
 
 /** The sound that a player would choose; undefined without one or without its length. */
 export async function probeAudio(path: string, signal: AbortSignal): Promise<AudioStream | undefined> {

@@ -13,7 +13,7 @@ export function progressReader(duration: number, onProgress: (progress: FfmpegPr
   }
 }
 
-export function progressRecord(report: Record<string, string>, duration: number): FfmpegProgress {
+function progressRecord(report: Record<string, string>, duration: number): FfmpegProgress {
   const number = (key: string) => Number.parseFloat((report[key] ?? '').replace(/[^\d.-]/g, '')) || 0
   const seconds = number('out_time_us') / 1e6 || number('out_time_ms') / 1e3
   return {

@@ -30,7 +30,7 @@ export function addInput(plan: FfmpegCommandPlan, value: unknown, name: string) 
 }
 
 /** A project file, as it is named in a command. */
-export function projectPath(value: unknown, name: string) {
+function projectPath(value: unknown, name: string) {
   if (typeof value !== 'string' || !value.trim()) throw failure(msg`${name}必须是工作区文件路径`)
   const path = value.trim()
   if (isProtectedWorkspacePath(path)) throw failure('该文件受保护，不能读取或修改', 403)

@@ -35,7 +35,7 @@ import { outputMime } from './output-type.ts'
 import { ffmpegPath, ffprobePath, lastLines, runTool } from './run-tool.ts'
 
 /** What the executor needs of the project file store. */
-export type FfmpegFiles = {
+type FfmpegFiles = {
   stat(userId: string, path: string): Promise<NamedAsset>
   list(userId: string): Promise<{ path: string; mime: string; revision: string }[]>
   copyTo(userId: string, path: string, destination: string): Promise<void>
@@ -46,7 +46,7 @@ export type FfmpegFiles = {
   ): Promise<{ path: string }[]>
 }
 
-export type FfmpegOutput = {
+type FfmpegOutput = {
   path: string
   mime: string
   source: string

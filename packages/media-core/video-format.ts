@@ -15,7 +15,7 @@ export function videoOutputMime({ mime, format = '', url = '' }: VideoOutput) {
   return mimeOf(format) ?? mimeOf(extension) ?? 'video/mp4'
 }
 
-export type VideoOutput = { mime?: string; format?: string; url?: string }
+type VideoOutput = { mime?: string; format?: string; url?: string }
 
 function mimeOf(extension: string) {
   const key = extension.toLowerCase()

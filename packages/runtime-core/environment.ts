@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 export const FFMPEG_RELEASE = 'b6.1.1'
 
 /** The environment variables of the main process, by which everything it runs finds its folders. */
-export function runtimeEnvironment(directory: string): Record<string, string> {
+function runtimeEnvironment(directory: string): Record<string, string> {
   const { platform, arch, env } = process
   const tmp = join(directory, 'tmp')
   const folders = {

@@ -97,7 +97,7 @@ export type StreamedWrite = AssetNaming & {
   onFileCommit?(file: CommittedFile & { mime: string }): unknown
 }
 
-export type ImportedFile = AssetNaming & {
+type ImportedFile = AssetNaming & {
   path: string
   mime: string
   /** A file on disk. */
@@ -105,7 +105,7 @@ export type ImportedFile = AssetNaming & {
   revision?: string | null
 }
 
-export type ImportOptions = {
+type ImportOptions = {
   project?: string
   signal?: AbortSignal
   maxBytes?: number
@@ -155,7 +155,7 @@ export type WorkspaceHooks = {
   beforeProjectRemoval?(userId: string, project: string): unknown
 }
 
-export type RemovedFile = { path: string; mime: string; blob: string | null }
+type RemovedFile = { path: string; mime: string; blob: string | null }
 
 /**
  * The files of all projects. Users come first, projects last; an empty project means the request's own, else

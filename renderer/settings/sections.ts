@@ -12,7 +12,7 @@ export type SettingsSection = {
   page: Component
 }
 
-export type SettingsGroup = { label: string; sections: SettingsSection[] }
+type SettingsGroup = { label: string; sections: SettingsSection[] }
 
 const page = (loader: () => Promise<{ default: Component }>) =>
   defineAsyncComponent({
@@ -22,7 +22,7 @@ const page = (loader: () => Promise<{ default: Component }>) =>
   })
 
 /** All sections, in the order of the list beside them. */
-export const settingsGroups: SettingsGroup[] = [
+const settingsGroups: SettingsGroup[] = [
   {
     label: '通用',
     sections: [

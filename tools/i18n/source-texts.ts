@@ -4,8 +4,8 @@ import { messageKey } from '#contracts/i18n/message'
 import { canonicalCustomerKey } from '#contracts/i18n/wording'
 
 /** A text of the app, as its catalogs know it. `shell` marks a text that is asked of the shell table. */
-export type SourceText = { key: string; line: number; shell?: true }
-export type Fault = { line: number; problem: string }
+type SourceText = { key: string; line: number; shell?: true }
+type Fault = { line: number; problem: string }
 export type Findings = { texts: SourceText[]; faults: Fault[] }
 
 const CHINESE = /[\u3400-\u9fff]/

@@ -10,7 +10,7 @@ import { statusOf } from '#workspace-core/media-root'
 import type { DesktopWorkspaceFiles } from './workspace-files.ts'
 
 /** Where other programs find a project file. With `copy` it is a copy that the app keeps for them. */
-export type LocalFile = { path: string; copy: boolean; mime: string; size: number }
+type LocalFile = { path: string; copy: boolean; mime: string; size: number }
 
 export type LocalFileLocations = (
   userId: string,

@@ -17,7 +17,7 @@ import { join } from 'node:path'
 import { failure } from '#contracts/errors'
 
 export type CredentialProtection = 'local-key' | 'system'
-export type KeyName = 'cloud-session.key' | 'model-accounts.key'
+type KeyName = 'cloud-session.key' | 'model-accounts.key'
 
 /** The operating system's protection of small secrets. */
 export type SafeStorage = {

@@ -17,13 +17,13 @@ import { ASSET_NAME_COLUMNS, AssetNames, type AssetName, type AssetRename } from
 import { AssetTags, readTags, type AssetTagChange, type AssetTagReply } from './asset-tags.ts'
 import type { LocalStore } from './local-store.ts'
 
-export type DesktopListEntry = WorkspaceListEntry & AssetName & { tags: string[]; tagRevision: string }
+type DesktopListEntry = WorkspaceListEntry & AssetName & { tags: string[]; tagRevision: string }
 export type DesktopListSnapshot = WorkspaceListSnapshot & {
   entries: readonly DesktopListEntry[]
   /** Changes whenever a file's tags do. */
   readonly assetTagsRevision: string
 }
-export type ImportFileOptions = Omit<StreamedWrite, 'path' | 'mime' | 'stream' | 'signal' | 'revision'>
+type ImportFileOptions = Omit<StreamedWrite, 'path' | 'mime' | 'stream' | 'signal' | 'revision'>
 
 /** The projects' files with their names and tags in the asset library. */
 export interface DesktopWorkspaceFiles extends WorkspaceFiles {

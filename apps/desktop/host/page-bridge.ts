@@ -12,7 +12,7 @@ export function pageBridge(setup: PageBridgeSetup): (transport: PageTransport) =
 }
 
 /** Runs in the page: it can use nothing but its arguments and the page's globals. */
-export function installBridge(transport: PageTransport, { channels, platform }: PageBridgeSetup) {
+function installBridge(transport: PageTransport, { channels, platform }: PageBridgeSetup) {
   const { saveReady, saveComplete, setLanguage, ...requests } = channels
   const saveHandlers = new Set<() => unknown>()
   const updateListeners = new Set<(status: UpdateStatus) => void>()

@@ -28,7 +28,7 @@ export function createDesktopEntryHtml(webRoot: string) {
   }
 }
 
-export function contentPolicy(html: string) {
+function contentPolicy(html: string) {
   // the parser turns every line end into LF, and the browser hashes that form
   const digests = inlineScripts(parse(html)).map(
     text => `'sha256-${createHash('sha256').update(text).digest('base64')}'`,

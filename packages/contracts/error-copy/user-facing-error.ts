@@ -29,7 +29,7 @@ export function userFacingError(error: unknown, context: ErrorContext = {}): str
 
 export const FAILED = '操作失败，请重试'
 export const CONFIRMING = '正在确认生成结果，请稍后查看状态，不要重复提交'
-export const SEE_RECORD = '生成未完成，请查看任务记录。'
+const SEE_RECORD = '生成未完成，请查看任务记录。'
 export const NOT_SENT = '本次生成尚未发送，按提示检查平台页面、账号或参数后再试。'
 export const FORBIDDEN = '当前账号或会话无权执行这次操作。'
 export const UNAVAILABLE = '当前模型暂时不可用，请稍后再试或选择其他模型'

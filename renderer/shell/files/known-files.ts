@@ -2,7 +2,7 @@ import { createWatchedMap } from './watched-map.ts'
 import type { FileNames } from './workspace-file-client.ts'
 
 /** What this page has seen of one project's files. A revision that one client learns serves all later ones. */
-export type KnownFiles = ReturnType<typeof createKnownFiles>
+type KnownFiles = ReturnType<typeof createKnownFiles>
 
 const projects = new Map<string, KnownFiles>()
 

@@ -158,7 +158,7 @@ export function pollDelay({ pollAfterMs }: GenerationJob, kind: JobKind) {
   return wished > 0 ? Math.min(Math.max(wished, 250), 60_000) : kinds[kind].pollMs
 }
 
-export function jobAddress(route: string, { requestId, accessToken }: JobRun, action = '') {
+function jobAddress(route: string, { requestId, accessToken }: JobRun, action = '') {
   const access = accessToken ? `?access=${encodeURIComponent(accessToken)}` : ''
   return `${route}/${encodeURIComponent(requestId)}${action}${access}`
 }

@@ -18,7 +18,7 @@ export type ModelConfig = {
   textEnabled?: boolean
 }
 
-export type CloudTextModel = {
+type CloudTextModel = {
   id: string
   label?: string
   note?: string

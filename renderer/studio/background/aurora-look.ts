@@ -4,7 +4,7 @@ export type Colour = [red: number, green: number, blue: number]
 type Mood = { x: number; y: number; energy: number }
 
 /** Where the light gathers, from the window's top left corner in parts of its size, and how strong it is. */
-export const auroraMoods: Record<string, Mood> & { home: Mood } = {
+const auroraMoods: Record<string, Mood> & { home: Mood } = {
   home: { x: 0.78, y: 0.08, energy: 1.1 },
   projects: { x: 0.5, y: -0.04, energy: 0.72 },
   cases: { x: 0.26, y: 0, energy: 0.74 },

@@ -1,8 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { reactive, ref, watch } from 'vue'
 
-export type SettingsOverlay = ReturnType<typeof useSettingsOverlay>
-
 /** An open menu or dialog of the widget kit takes the Escape key first. */
 const POPUPS = '.el-popper[aria-hidden=false], .el-overlay, .fx-select-menu, .pg-menu, .fx-dialog'
 const popupShown = () => [...document.querySelectorAll(POPUPS)].some(popup => popup.checkVisibility())

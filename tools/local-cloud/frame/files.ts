@@ -48,7 +48,7 @@ export async function sendFile(
 }
 
 /** Null for no range, and for the forms that a server may pass over. */
-export function parseRange(header: string | undefined, size: number) {
+function parseRange(header: string | undefined, size: number) {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? []
   if (!first && !last) return null
   const start = first ? Number(first) : Math.max(0, size - Number(last))

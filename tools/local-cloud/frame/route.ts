@@ -54,7 +54,7 @@ function decodeAll(params: Record<string, string>) {
 }
 
 /** The whole body; 413 when it is longer than `limit` bytes. */
-export async function readBody(request: IncomingMessage, limit: number) {
+async function readBody(request: IncomingMessage, limit: number) {
   const chunks: Buffer[] = []
   let size = 0
   for await (const chunk of request as AsyncIterable<Buffer>) {

@@ -3,7 +3,7 @@ import { promisify } from 'node:util'
 import { digest } from '#tools/local-cloud/frame/state'
 
 /** The colours of a prompt, always the same for the same words. */
-export function promptColors(words: string) {
+function promptColors(words: string) {
   const hue = Number.parseInt(digest(words).slice(0, 4), 16) % 360
   return [hslToHex(hue, 0.62, 0.42), hslToHex(hue + 55, 0.68, 0.6)]
 }

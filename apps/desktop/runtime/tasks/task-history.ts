@@ -1,7 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { GenerationJob } from '#contracts/generation-records'
 import type { SqliteDatabase, SqlValue } from '#runtime-core/sqlite-database'
-import type { GenerationTaskRecord } from './task-record.ts'
 import { NEWEST_FIRST, type TaskTable } from './task-table.ts'
 
 /** Times are ISO texts. `summaryFrom` and `summaryTo` ask how many tasks lie between them. */
@@ -14,16 +12,6 @@ export type TaskHistoryQuery = {
   to?: string
   summaryFrom?: string
   summaryTo?: string
-}
-
-export type TaskHistory = {
-  ok: true
-  items: (GenerationJob &
-    Pick<GenerationTaskRecord, 'kind' | 'created_at'> & { id: string; createdAt: string })[]
-  page: number
-  limit: number
-  total: number
-  summary: { runs: number } | null
 }
 
 type Filter = [sql: string, value: SqlValue | undefined]
