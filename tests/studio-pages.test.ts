@@ -55,13 +55,13 @@ test('a running generation ticks on its card, opens from there and turns into it
   await order('!slow 6\nA lighthouse')
   await press('button', 'History')
   const waited = async () => Number(/(\d+) seconds? so far/.exec(await textOf(page))?.[1] ?? 0)
-  await expect.poll(waited, { timeout: 4000 }).toBeGreaterThan(0)
+  await expect.poll(waited).toBeGreaterThan(0)
   const before = await waited()
-  await expect.poll(waited, { timeout: 4000 }).toBeGreaterThan(before)
+  await expect.poll(waited).toBeGreaterThan(before)
 
   await page.locator('.generation-card').click()
   await page.locator('[role=dialog] [role=progressbar]').wait()
-  await page.locator('[role=dialog] img.media-view[src*="pictures"]').setTimeout(12_000).wait()
+  await page.locator('[role=dialog] img.media-view[src*="pictures"]').wait()
   await press('button', 'Close details')
 })
 

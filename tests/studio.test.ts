@@ -7,7 +7,6 @@ let page: Page
 beforeAll(async () => {
   desk = await openTestDesk()
   page = (await desk.start({ settings: { page: '/?lang=en' } })).page
-  page.setDefaultTimeout(6000)
   await page.setViewport({ width: 1280, height: 800 })
 })
 afterAll(() => desk[Symbol.asyncDispose]())
@@ -16,7 +15,7 @@ const press = (role: string, name: string) =>
   page.locator(`::-p-aria([role="${role}"][name="${name}"])`).click()
 const fill = (name: string, text: string) => page.locator(`input[name=${name}]`).fill(text)
 const shown = (text: string) =>
-  expect.poll(() => page.evaluate(() => document.body.innerText), { timeout: 5000 }).toContain(text)
+  expect.poll(() => page.evaluate(() => document.body.innerText)).toContain(text)
 const names = () => page.$$eval('.project-card strong', all => all.map(({ textContent }) => textContent))
 const signedInAs = () =>
   page.evaluate(async () => (await (await fetch('/api/desktop/status')).json()).cloud.account?.email)
@@ -45,7 +44,7 @@ test('an account changes only for the right code, and after the open work is sav
   const savedAs = () => page.evaluate(() => localStorage.savedAs)
 
   const clip = () => page.$eval('.account-panel video', video => video.readyState)
-  await expect.poll(clip, { timeout: 10_000 }).toBeGreaterThan(0) // the local cloud draws it first
+  await expect.poll(clip).toBeGreaterThan(0) // the local cloud draws it first
   await fill('email', 'ann@example.test')
   await press('button', 'Send code')
   await shown('Send again in')

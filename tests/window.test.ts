@@ -85,7 +85,7 @@ test.each(['browser', 'main'] as const)(
     const origin = app.page.url()
     app.kill(part)
     await app.exited
-    await expect.poll(() => desk.processes(), { timeout: 5000 }).toEqual([])
+    await expect.poll(() => desk.processes()).toEqual([])
     const next = await desk.start()
     expect(next.page.url()).toBe(origin)
     expect(await next.quit()).toBe(0)

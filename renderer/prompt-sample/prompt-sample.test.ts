@@ -37,7 +37,7 @@ beforeEach(async () => {
   await page?.close()
   page = await browser.newPage()
   await page.goto(new URL('/prompt-sample/?lang=en', server.resolvedUrls!.local[0]).href)
-  await page.locator('.richInput .imageReference').setTimeout(5000).wait()
+  await page.locator('.richInput .imageReference').wait()
   await page.focus('.richInput')
   await press('Control+End')
 })
