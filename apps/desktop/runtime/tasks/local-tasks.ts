@@ -132,8 +132,12 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   const postpone = (task: GenerationTaskRecord, error: unknown) =>
     tasks.change(task, current => postponeSaving(current, error, Date.now()), { orRemember: true })
 
-  async function ask(task: GenerationTaskRecord, path: string, request: CloudRequest, limit: number) {
-    const work = accounts.begin('Quorvex账户已切换，请重新读取原任务', task.account)
+  async function ask(
+    task: GenerationTaskRecord,
+    path: string,
+    { limit, changed, ...request }: CloudRequest & { limit: number; changed: string },
+  ) {
+    const work = accounts.begin(changed, task.account)
     try {
       return await accept(task, await work.keep(cloud.json(path, { ...request, signal: work.within(limit) })))
     } catch (error) {
@@ -151,7 +155,8 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   const sendCancellation = (task: GenerationTaskRecord) =>
     cancellations.run(task.request_id, () => {
       const path = `${cloudPaths.image.job}/${task.request_id}/cancel` // for both kinds
-      return ask(task, path, { method: 'POST', body: {} }, 15_000)
+      const changed = '账号已切换，请重新读取原任务'
+      return ask(task, path, { method: 'POST', body: {}, limit: 15_000, changed })
     })
 
   /** Takes an unfinished task one step further. */
@@ -168,7 +173,8 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     } else if (result.cancellationRequested) {
       sendCancellation(task).catch(() => {}) // the next poll sends it again
     }
-    return polls.run(id, () => ask(task, `${cloudPaths[kind].job}/${id}`, {}, 120_000))
+    const changed = 'Quorvex账户已切换，请重新读取原任务'
+    return polls.run(id, () => ask(task, `${cloudPaths[kind].job}/${id}`, { limit: 120_000, changed }))
   }
 
   async function resume() {
