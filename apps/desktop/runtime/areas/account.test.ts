@@ -3,6 +3,7 @@ import { startTestRuntime } from '#runtime/start-test-runtime'
 import { type TestCloud, startTestCloud } from '#tools/local-cloud/testing'
 
 let cloud: TestCloud
+let lost = false
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
@@ -10,7 +11,8 @@ beforeAll(async () => {
 })
 afterAll(() => cloud?.stop())
 beforeEach(async () => {
-  runtime = await startTestRuntime({ origin: cloud.origin, requestFetch: fetch })
+  const requestFetch: typeof fetch = (...request) => (lost ? fetch('http://127.0.0.1:1/') : fetch(...request))
+  runtime = await startTestRuntime({ origin: cloud.origin, requestFetch })
 })
 afterEach(() => runtime.stop())
 
@@ -78,6 +80,17 @@ test('a session that the service ended signs the page out once, then counts as s
     body: { error: '登录已过期，请重新登录' },
   })
   expect((await ask('GET', '/api/imagine/session?fresh=1')).body.session.user.id).toBe('local')
+})
+
+test('without a connection the user is told so, and stays signed in', async () => {
+  await signIn()
+  lost = true
+  expect(await ask('GET', '/api/imagine/ledger')).toEqual({
+    status: 503,
+    body: { error: '暂时连接不上Quorvex，请检查网络后重试' },
+  })
+  lost = false
+  expect((await ask('GET', '/api/imagine/ledger')).status).toBe(200)
 })
 
 test('the page’s settings come back as they were stored', async () => {

@@ -4,8 +4,9 @@ import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
 import { failure } from '#contracts/errors'
+import { isTransientModelFailure } from '#runtime-core/model-transport'
 import { outlivePage } from '#runtime-core/outlive-page'
-import type { Area } from '#runtime-core/routes'
+import type { Area, RouteHandler } from '#runtime-core/routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -29,7 +30,7 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
   const forwardPublic = (call: RouteCall) => forwardJson(cloud, call, { anonymous: !cloud.account })
 
   return {
-    handle: outlivePage(
+    handle: nameLostConnection(
       routeTable({
         'GET /api/desktop/status': () => ({ cloud: cloud.view() }),
         'POST /api/desktop/login': signIn('login'),
@@ -65,6 +66,16 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
       }),
     ),
   }
+}
+
+/** Only the user can mend their connection, so they are told of it. */
+function nameLostConnection(handle: RouteHandler): RouteHandler {
+  return outlivePage((...call) =>
+    handle(...call).catch(error => {
+      if (error.status || !isTransientModelFailure(error)) throw error
+      throw failure('暂时连接不上Quorvex，请检查网络后重试', 503, { cause: error })
+    }),
+  )
 }
 
 async function forwardJson(
