@@ -198,7 +198,7 @@ test('files of the project come as copies, and picked references are wired to th
   await expect.poll(async () => (await page.$$('.vue-flow__edge')).length).toBe(before + 1)
 })
 
-test('a picture shows while it uploads; a reload meanwhile leaves a node that takes it again', async () => {
+test('a picture shows while it uploads and holds back a reload; one that breaks off leaves a node that takes it again', async () => {
   await uploadAt(20 * 1024 * 1024)
   await drop(500, 500, ['big.png'])
   await pollNodes().toHaveProperty(['big.png'], '2.0 uploading')
@@ -211,7 +211,9 @@ test('a picture shows while it uploads; a reload meanwhile leaves a node that ta
     })
   await expect.poll(saved).toContain('big.png')
   await uploadAt(-1)
-  await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])
+  await page.evaluate(() => void window.quorDesktop!.reload())
+  await page.locator("::-p-text(“big.png” can't be saved yet)").wait()
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])
   await pollNodes().toHaveProperty(['big.png'], expect.stringContaining('Upload a picture'))
 
   const [chooser] = await Promise.all([page.waitForFileChooser(), press('Upload a picture')])

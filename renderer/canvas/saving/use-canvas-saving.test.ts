@@ -110,7 +110,7 @@ test('where both changed the same thing, the edits stay and the user is told', a
   await expect(saving.flushSave()).rejects.toMatchObject({ status: 409 })
 })
 
-test('a flush waits for what nodes still hold, and ends when one of them never rests', async () => {
+test('a flush waits for what nodes still hold, and names the one that refuses or never rests', async () => {
   using canvas = openSaving(document(textNode('a', 0, { label: 'Clock' })))
   const { graph, saving, prompts } = canvas
   const { on } = nodeEventsOf(graph, 'a')
@@ -119,6 +119,10 @@ test('a flush waits for what nodes still hold, and ends when one of them never r
   await saving.flushSave(() => (inFile = prompts()))
   expect(inFile).toEqual(['put away'])
   off()
+
+  const allow = on('save', () => Promise.reject(new Error('上传中')))
+  await expect(saving.flushSave()).rejects.toThrow(/Clock.*上传中/)
+  allow()
 
   let ticks = 0
   on('save', () => void (graph.findNode('a')!.data.prompt = String(ticks++)))

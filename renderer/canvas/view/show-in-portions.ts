@@ -17,7 +17,7 @@ export async function showInPortions(
   signal: AbortSignal,
 ) {
   // the graph makes all records at once, which is quick; none is drawn before the lists are cut
-  graph.setNodes(nodes.map(node => copyData(storedNode(node))))
+  graph.setNodes(nodes.map(node => copyData(storedNode(node)) as object as GraphNode))
   await appear(graph.nodes, NODES, signal, nearestFirst(graph))
   graph.setEdges(edges.map(edge => copyData(storedEdge(edge))))
   await appear(graph.edges, EDGES, signal)

@@ -19,7 +19,8 @@ export function useViewportMemory(graph: CanvasGraph, key: () => string) {
     const drawn = () => graph.nodes.value.some(({ dimensions }) => dimensions.width > 0)
     await until(drawn).toBe(true, { timeout: 5000 })
     // others may have moved everything away meanwhile
-    if (key() === canvas && graph.viewport.value === shown && !anyNodeVisible(graph)) await graph.fitView({ padding: 0.25, maxZoom: 1 })
+    if (key() === canvas && graph.viewport.value === shown && !anyNodeVisible(graph))
+      await graph.fitView({ padding: 0.25, maxZoom: 1 })
   }
   watch(
     key,
