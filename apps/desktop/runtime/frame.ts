@@ -94,13 +94,16 @@ function withDiskFullTold(error: unknown) {
   return full ? failure('此设备空间不足，请释放空间后重试', 507, { cause: error }) : error
 }
 
+/** What reading from or writing to a client fails with once it has left. */
+const LEFT = ['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE']
+
 function replyWithError(request: IncomingMessage, response: ServerResponse, thrown: unknown) {
   const error = withDiskFullTold(thrown)
   const { status, message, errorExplanation, activeRequestId, name, code } = (error ?? {}) as Record<
     string,
     unknown
   >
-  const clientLeft = response.destroyed && (name === 'AbortError' || code === 'ERR_STREAM_PREMATURE_CLOSE')
+  const clientLeft = response.destroyed && (name === 'AbortError' || LEFT.includes(String(code)))
   if (status === undefined && !clientLeft) console.error(request.method, request.url?.split('?')[0], error)
   if (response.headersSent || response.destroyed) {
     response.destroy() // a stream that failed must not look complete
