@@ -2,31 +2,31 @@ import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { digest } from '#tools/local-cloud/frame/state'
 
-/** The colours of a prompt, always the same for the same words. */
-function promptColors(words: string) {
-  const hue = Number.parseInt(digest(words).slice(0, 4), 16) % 360
-  return [hslToHex(hue, 0.62, 0.42), hslToHex(hue + 55, 0.68, 0.6)]
-}
+/** From the light to the depth of a picture. */
+const palettes = [
+  ['ffd9a0', 'f07a8a', 'b13fd0', '3a1d8f'],
+  ['fff1cf', 'f6b79a', '7fa7c9', '24405f'],
+  ['f3efc0', 'a9cf9a', '3f8f7a', '12403f'],
+  ['e2fff4', '7fdccf', '2b8fb0', '123c6b'],
+  ['ffe6e0', 'f6a5b0', 'c4567f', '4c1d4a'],
+  ['fff0c2', 'f5b95f', 'd0693f', '5a2330'],
+  ['dfe3ff', '93a0f0', '5560c8', '1d1f5c'],
+  ['fdeaff', 'd9a8f2', '8f6fe0', '2f2a7a'],
+]
 
-function hslToHex(hue: number, saturation: number, lightness: number) {
-  const channel = (offset: number) => {
-    const k = (offset + hue / 30) % 12
-    const value =
-      lightness - saturation * Math.min(lightness, 1 - lightness) * Math.max(-1, Math.min(k - 3, 9 - k, 1))
-    return Math.round(value * 255)
-      .toString(16)
-      .padStart(2, '0')
-  }
-  return `0x${channel(0)}${channel(8)}${channel(4)}`
-}
-
-/** A soft field of the prompt's colours. Drawn small and scaled up, which takes a tenth of the time. */
+/**
+ * A soft light in colours of its own, always the same for the same words. Drawn small and scaled up, which takes a
+ * tenth of the time.
+ */
 export function colorField(words: string, width: number, height: number, motion = '') {
   const scale = 192 / Math.max(width, height)
-  const [w, h] = [width, height].map(side => Math.max(8, Math.round(side * scale)))
-  const [from, to] = promptColors(words)
+  const [w, h] = [width, height].map(side => Math.max(8, Math.round(side * scale))) as [number, number]
+  const [palette = 0, across = 0, down = 0] = Buffer.from(digest(words), 'hex')
+  const colors = palettes[palette % palettes.length]!.map((color, index) => `c${index}=0x${color}`)
+  const light = [w * (0.2 + (0.6 * across) / 255), h * (0.15 + (0.4 * down) / 255)].map(Math.round)
   // an end outside the frame would be replaced by a random one
-  return `gradients=s=${w}x${h}:n=2:c0=${from}:c1=${to}:x0=0:y0=0:x1=${w! - 1}:y1=${h! - 1}${motion}`
+  const ends = `x0=${light[0]}:y0=${light[1]}:x1=${light[0]! * 2 > w ? 0 : w - 1}:y1=${h - 1}`
+  return `gradients=s=${w}x${h}:type=radial:n=4:${colors.join(':')}:${ends}${motion}`
 }
 
 export type Area = { width: number; height: number }
