@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { MediaModel } from '#contracts/media-models'
-import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
+import { showNodeErrorNotice } from '#renderer/canvas/node-kit/error-toast'
 import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { userErrorText, type GenerationClient, type GenerationFailure } from '#renderer/shell'
 import { storedModelKey } from './model-key.ts'
@@ -53,6 +53,6 @@ export function useMediaModels<Type extends MediaModel['type']>(
     signedOut,
     error,
     /** The user opens the list. */
-    reload: () => void load().catch(cause => gone || showErrorToast(cause, '模型读取失败')),
+    reload: () => void load().catch(cause => gone || showNodeErrorNotice(cause, '模型读取失败')),
   }
 }

@@ -1,4 +1,3 @@
-import type { GenerationErrorExplanation } from '#contracts/generation-records'
 import { isRecord } from '#contracts/json'
 import { translateUi, translateUserError, userErrorText } from '#renderer/shell'
 
@@ -10,7 +9,7 @@ export type ErrorDescription = {
   requestId: string
 }
 
-/** These say less than whoever calls knows about what was tried. */
+/** These say less than whoever calls knows about what was tried; the second only where there is no task. */
 const vague = ['操作失败，请重试', '暂时无法读取服务响应，请稍后查看状态；已有任务不会重复提交']
 
 /** A failure in words for the user, the fallback where they would say nothing; undefined for what is no failure. */
@@ -18,24 +17,21 @@ export function describeError(error: unknown, fallback: string): ErrorDescriptio
   if (isCancellation(error)) return
   const { status, generationPending, errorExplanation, requestId } = isRecord(error) ? error : {}
   const explained = isRecord(errorExplanation) && errorExplanation.version === 1 ? errorExplanation : {}
-  const { summary, billing, requestId: ownId } = explained as Partial<GenerationErrorExplanation>
-  const task = [ownId, requestId].find(id => /^[\w-]{8,100}$/.test(String(id ?? '')))
-  const isVague = (text: string) =>
-    !text || vague.slice(0, task ? 1 : 2).some(each => text === translateUi(each))
+  const task = [explained.requestId, requestId].find(id => /^[\w-]{8,100}$/.test(String(id ?? '')))
+  if (generationPending === true && task)
+    return { message: translateUi('提交结果仍待确认，请查看原任务。'), billing: '', requestId: String(task) }
 
-  const reason = translate(summary)
-  const text = isVague(reason) ? userErrorText(error, { status: Number(status) || undefined }) : reason
-  const pending = generationPending === true
-  const message =
-    pending && task
-      ? translateUi('提交结果仍待确认，请查看原任务。')
-      : isVague(text)
-        ? translateUi(fallback)
-        : text
-  const cost = pending ? '' : translate(billing)
+  const empty = task ? vague.slice(0, 1) : vague
+  const says = (text: string) => text !== '' && !empty.some(each => text === translateUi(each))
+  const reasons = [
+    translate(explained.summary),
+    userErrorText(error, { status: Number(status) || undefined }),
+  ]
+  const message = reasons.find(says) ?? translateUi(fallback)
+  const billing = generationPending === true ? '' : translate(explained.billing)
   return {
     message,
-    billing: isVague(cost) || message.includes(cost) ? '' : cost,
+    billing: says(billing) && !message.includes(billing) ? billing : '',
     requestId: String(task ?? ''),
   }
 }
