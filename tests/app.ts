@@ -88,7 +88,8 @@ async function startApp(
   const exited = once(app, 'exit').then(([code]) => code as number | null)
   const output: string[] = []
   for (const stream of [app.stdout, app.stderr]) stream?.on('data', text => output.push(String(text)))
-  const tell = (message: FromTest) => app.connected && app.send(message)
+  // an app that has just ended hears nothing, and that's no error
+  const tell = (message: FromTest) => app.connected && app.send(message, () => {})
 
   const asked: Array<{ name: keyof DesktopAnswers; args: unknown[] }> = []
   const started = Promise.withResolvers<boolean>()

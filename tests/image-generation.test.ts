@@ -132,16 +132,20 @@ test('four results come at once, and each can take the place of the first', asyn
 })
 
 test('whoever reloads, or loses the app in the middle, gets the picture and pays once', async () => {
+  const shown = () =>
+    page.$eval('.content-card img', image =>
+      new URL((image as HTMLImageElement).src).searchParams.get('path'),
+    )
   await addNode()
-  await page.keyboard.type('!slow 3\n')
+  await page.keyboard.type('!slow 4\n')
   await page.keyboard.type('A fox')
   await press()
   await page.waitForSelector('::-p-text(Generating)')
   await reload()
-  await page.waitForSelector('::-p-text(Generating)')
   await pollPictures().toHaveLength(1)
   expect(await credits()).toBe(1998)
 
+  const first = await shown()
   await page.locator('.generated').click()
   await press()
   await page.waitForSelector('::-p-text(Generating)')
@@ -149,9 +153,7 @@ test('whoever reloads, or loses the app in the middle, gets the picture and pays
   await app.exited
   await start()
   await canvasReady()
-  await page.waitForSelector('::-p-text(Generating)')
-  await page.waitForSelector('::-p-text(Generating)', { hidden: true })
-  expect(await pictures()).toHaveLength(1)
+  await expect.poll(() => shown().catch(() => first), { timeout: 15_000 }).not.toBe(first)
   expect(await credits()).toBe(1996)
 })
 

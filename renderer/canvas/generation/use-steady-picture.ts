@@ -1,6 +1,6 @@
 import { shallowRef, watch, type Ref } from 'vue'
 import { useMediaUrl } from '#renderer/canvas/media/use-media-url'
-import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
+import { showNodeErrorNotice } from '#renderer/canvas/node-kit/error-toast'
 import type { MediaValue } from '#renderer/canvas/ports/typed-values'
 
 /** The address of a node's picture. A new one takes the old one's place when it can be drawn, so that nothing flashes. */
@@ -8,7 +8,7 @@ export function useSteadyPicture(
   media: Readonly<Ref<MediaValue | undefined>>,
   ready: Readonly<Ref<boolean>>,
 ) {
-  const next = useMediaUrl(media, { ready, onError: error => showErrorToast(error, '图片读取失败') })
+  const next = useMediaUrl(media, { ready, onError: error => showNodeErrorNotice(error, '图片读取失败') })
   const shown = shallowRef('')
   watch([next, media], async ([url, wanted]) => {
     if (!wanted) shown.value = ''
