@@ -137,4 +137,11 @@ test('a ready start puts its prompt on a canvas of its own, once', async () => {
   await canvasOpens()
   await shown('Starting point')
   expect(await page.$$('.vue-flow__node')).toHaveLength(1)
+
+  await press('button', 'Settings')
+  await page.locator('.settings').wait()
+  const shinesThrough = await page.$eval('.vue-flow__node', node =>
+    node.checkVisibility({ opacityProperty: true }),
+  )
+  expect(shinesThrough).toBe(false)
 })
