@@ -5,7 +5,7 @@ import { copyData, storedEdge, storedNode } from '#renderer/canvas/graph/stored-
 
 /** So many are drawn at least before the page turns to the user again. */
 const NODES = 25
-const EDGES = 200
+const EDGES = 400
 
 /**
  * Fills an empty graph with a canvas, which may be large, while the page stays usable. What is nearest to the middle
