@@ -1,104 +1,72 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { launch, type Page } from 'puppeteer-core'
-import { build, preview } from 'vite'
-import { startTestRuntime } from '#runtime/start-test-runtime'
-import { findChromium } from '#shell/chromium/find-chromium'
-import { benchCanvas } from './bare-graph/bench-canvas.ts'
+import type { Page } from 'puppeteer-core'
+import { openBrowser, openPage, serveBareGraph, serveCanvas } from './canvas-pages.ts'
 import type { Comparison } from './main.ts'
 
-const NODES = 400
 const FRAMES = 90
 const gestures = ['pan', 'zoom', 'drag', 'select'] as const
-type Times = Record<(typeof gestures)[number], number>
+type Times = Record<(typeof gestures)[number] | 'open', number>
 
-/** Frames of a large canvas with real nodes, against the library alone with as many empty ones. */
+/** A large canvas with real nodes, against the library alone with as many empty ones. */
 export async function compareCanvasFrames(): Promise<Comparison[]> {
+  const usual = await compareWithBare(400)
+  const large = await compareWithBare(1024)
+  return [
+    ...gestures.map(gesture => ({
+      name: `Canvas of 400 nodes, ${gesture}: slow frames`,
+      unit: 'µs',
+      ...usual(gesture),
+      goal: 'at most 1.2',
+    })),
+    { name: 'Canvas of 1,024 nodes, drag: slow frames', unit: 'µs', ...large('drag'), goal: 'at most 1.3' },
+    { name: 'Canvas of 1,024 nodes, until all is there', unit: 'ms', ...large('open'), goal: 'at most 1.5' },
+  ]
+}
+
+async function compareWithBare(count: number) {
   await using browser = await openBrowser()
-  const best = { ours: [] as Times[], bare: [] as Times[] }
-  await using ours = await serveCanvas()
-  await using bare = await serveBareGraph()
+  const all = { ours: [] as Times[], bare: [] as Times[] }
+  await using ours = await serveCanvas(count)
+  await using bare = await serveBareGraph(count)
   await browser.setCookie({ name: 'quor_desktop', value: ours.token, domain: '127.0.0.1' })
   for (let round = 0; round < 3; round++) {
-    for (const [side, address] of [
-      ['ours', ours.address],
-      ['bare', bare.address],
+    for (const [side, { address }] of [
+      ['ours', ours],
+      ['bare', bare],
     ] as const) {
-      const page = await browser.newPage()
-      await page.goto(address)
-      await page.waitForSelector('[data-canvas-ready]')
-      await page.waitForFunction(
-        count => document.querySelectorAll('.vue-flow__node').length === count,
-        {},
-        NODES,
-      )
-      best[side].push(await measure(page))
+      const start = performance.now()
+      const page = await openPage(browser, address, count)
+      const open = performance.now() - start
+      all[side].push({ open, ...(await measure(page)) })
       await page.close()
     }
   }
-  const least = (side: keyof typeof best, gesture: keyof Times) =>
-    Math.min(...best[side].map(times => times[gesture]))
-  return gestures.map(gesture => ({
-    name: `Canvas of ${NODES} nodes, ${gesture}: slow frames`,
-    unit: 'µs',
-    ours: least('ours', gesture),
-    bare: least('bare', gesture),
-    goal: 'at most 1.2',
-  }))
+  const least = (side: keyof typeof all, what: keyof Times) =>
+    Math.min(...all[side].map(times => times[what]))
+  return (what: keyof Times) => ({ ours: least('ours', what), bare: least('bare', what) })
 }
 
-/** Frames come as fast as they are done, so that their distance is the work in them. */
-const openBrowser = () =>
-  launch({
-    executablePath: findChromium(),
-    pipe: true,
-    defaultViewport: { width: 1280, height: 800 },
-    args: [
-      '--disable-frame-rate-limit',
-      '--disable-gpu-vsync',
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    ],
-  })
-
-async function serveCanvas() {
-  const runtime = await startTestRuntime({ webRoot: 'dist/page' })
-  const { body } = await runtime.ask('GET', '/api/imagine/session')
-  const reply = await runtime.request('/api/imagine/workspace/files?path=bench.json&exclusive=1', {
-    method: 'PUT',
-    headers: {
-      origin: runtime.address,
-      'content-type': 'application/json',
-      'x-quorvex-workspace': '1',
-      'x-csrf-token': body.session.csrf,
-      'x-workspace-owner': 'user:local',
-    },
-    body: JSON.stringify(benchCanvas(NODES)),
-  })
-  if (!reply.ok) throw new Error(await reply.text())
-  return {
-    token: runtime.token,
-    address: `${runtime.address}?canvas`,
-    [Symbol.asyncDispose]: () => runtime.stop(),
+/** Frames of the canvas in front while two others stay open behind it, against the same canvas alone. */
+export async function compareOpenCanvases(): Promise<Comparison> {
+  const count = 400
+  await using browser = await openBrowser()
+  await using served = await serveCanvas(count, ['one.json', 'two.json', 'three.json'])
+  await browser.setCookie({ name: 'quor_desktop', value: served.token, domain: '127.0.0.1' })
+  const page = await openPage(browser, served.address, count)
+  const alone = [await measure(page), await measure(page)]
+  for (let tab = 3; tab > 0; tab--) {
+    await page.click(`[role=tab]:nth-child(${tab})`)
+    await page.waitForSelector('.canvas:not([inert])[data-canvas-ready]', { timeout: 60_000 })
   }
-}
-
-async function serveBareGraph() {
-  const outDir = mkdtempSync(join(tmpdir(), 'quorvex-bare-graph-'))
-  const root = join(import.meta.dirname, 'bare-graph')
-  await build({ configFile: false, root, logLevel: 'error', build: { outDir, emptyOutDir: true } })
-  const server = await preview({
-    configFile: false,
-    root,
-    build: { outDir },
-    preview: { port: 0, host: '127.0.0.1' },
-  })
+  const mounted = await page.$$eval('.vue-flow__node', nodes => nodes.length)
+  if (mounted !== 3 * count) throw new Error(`${mounted} nodes are there.`)
+  const among = [await measure(page), await measure(page)]
+  const least = (runs: { pan: number }[]) => Math.min(...runs.map(({ pan }) => pan))
   return {
-    address: new URL(`?nodes=${NODES}`, server.resolvedUrls!.local[0]).href,
-    async [Symbol.asyncDispose]() {
-      await server.close()
-      rmSync(outDir, { recursive: true, force: true })
-    },
+    name: 'Three canvases of 400 nodes open, pan: slow frames',
+    unit: 'µs',
+    ours: least(among),
+    bare: least(alone),
+    goal: 'at most 1.1',
   }
 }
 
@@ -107,7 +75,8 @@ async function measure(page: Page) {
   await new Promise(resolve => setTimeout(resolve, 1000))
   return page.evaluate(async count => {
     const frame = () => new Promise<number>(requestAnimationFrame)
-    const pane = document.querySelector('.vue-flow__pane')!
+    const canvas = document.querySelector('.canvas:not([inert])') ?? document
+    const pane = canvas.querySelector('.vue-flow__pane')!
     const fire = (target: EventTarget, type: string, x: number, y: number) =>
       target.dispatchEvent(
         new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, {
@@ -144,7 +113,7 @@ async function measure(page: Page) {
     )
     const zoom = await slowFrames(index => wheel({ deltaY: index % 20 < 10 ? 3 : -3, ctrlKey: true }))
 
-    const node = document.querySelector('[data-id=n42]')!
+    const node = canvas.querySelector('[data-id=n42]')!
     const { x, y } = node.getBoundingClientRect()
     fire(node, 'mousedown', x + 3, y + 1)
     const drag = await slowFrames(index => fire(window, 'mousemove', x + index * 2, y + index))
@@ -155,7 +124,7 @@ async function measure(page: Page) {
 
     fire(pane, 'pointerdown', 5, 5)
     const select = await slowFrames(index => fire(pane, 'pointermove', 5 + index * 12, 5 + index * 7))
-    if (document.querySelectorAll('.vue-flow__node.selected').length < 50)
+    if (canvas.querySelectorAll('.vue-flow__node.selected').length < 50)
       throw new Error('Nothing was selected.')
     fire(pane, 'pointerup', 900, 500)
     return { pan, zoom, drag, select }

@@ -1,4 +1,4 @@
-import { compareCanvasFrames } from './canvas-frames.ts'
+import { compareCanvasFrames, compareOpenCanvases } from './canvas-frames.ts'
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
@@ -23,6 +23,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareFrameGrab,
   comparePreview,
   compareCanvasFrames,
+  compareOpenCanvases,
 ]
 
 for (const compare of comparisons) {

@@ -1,0 +1,108 @@
+import { execFile } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { launch, type Browser, type Page } from 'puppeteer-core'
+import { build, preview } from 'vite'
+import { startTestRuntime } from '#runtime/start-test-runtime'
+import { findChromium } from '#shell/chromium/find-chromium'
+import { benchCanvas } from './bare-graph/bench-canvas.ts'
+
+/** Frames come as fast as they are done, so that their distance is the work in them. */
+export const openBrowser = () =>
+  launch({
+    executablePath: findChromium(),
+    pipe: true,
+    defaultViewport: { width: 1280, height: 800 },
+    args: [
+      '--disable-frame-rate-limit',
+      '--disable-gpu-vsync',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
+  })
+
+/** The app with canvases of so many nodes each, whose pictures are those of a real project. */
+export async function serveCanvas(count: number, files = ['bench.json']) {
+  const runtime = await startTestRuntime({ webRoot: 'dist/page' })
+  const { body } = await runtime.ask('GET', '/api/imagine/session')
+  const store = async (path: string, type: string, data: BodyInit) => {
+    const reply = await runtime.request(`/api/imagine/workspace/files?path=${path}&exclusive=1`, {
+      method: 'PUT',
+      headers: {
+        origin: runtime.address,
+        'content-type': type,
+        'x-quorvex-workspace': '1',
+        'x-csrf-token': body.session.csrf,
+        'x-workspace-owner': 'user:local',
+      },
+      body: data,
+    })
+    if (!reply.ok) throw new Error(await reply.text())
+  }
+  await store('picture.png', 'image/png', await paintPicture())
+  for (const path of files) await store(path, 'application/json', JSON.stringify(benchCanvas(count)))
+  return {
+    token: runtime.token,
+    address: `${runtime.address}?canvas`,
+    [Symbol.asyncDispose]: () => runtime.stop(),
+  }
+}
+
+async function paintPicture() {
+  const { stdout } = await promisify(execFile)(
+    'ffmpeg',
+    [
+      '-v',
+      'error',
+      '-f',
+      'lavfi',
+      '-i',
+      'testsrc2=s=640x360',
+      '-frames:v',
+      '1',
+      '-f',
+      'image2pipe',
+      '-c:v',
+      'png',
+      '-',
+    ],
+    { encoding: 'buffer' },
+  )
+  return new Uint8Array(stdout)
+}
+
+export async function serveBareGraph(count: number) {
+  const outDir = mkdtempSync(join(tmpdir(), 'quorvex-bare-graph-'))
+  const root = join(import.meta.dirname, 'bare-graph')
+  await build({ configFile: false, root, logLevel: 'error', build: { outDir, emptyOutDir: true } })
+  const server = await preview({
+    configFile: false,
+    root,
+    build: { outDir },
+    preview: { port: 0, host: '127.0.0.1' },
+  })
+  return {
+    address: new URL(`?nodes=${count}`, server.resolvedUrls!.local[0]).href,
+    async [Symbol.asyncDispose]() {
+      await server.close()
+      rmSync(outDir, { recursive: true, force: true })
+    },
+  }
+}
+
+/** Opens a canvas, and waits until all of it is there and has its size. */
+export async function openPage(browser: Browser, address: string, count: number): Promise<Page> {
+  const page = await browser.newPage()
+  await page.goto(address)
+  await page.waitForSelector('[data-canvas-ready]', { timeout: 120_000 })
+  await page.waitForFunction(
+    expected => {
+      const nodes = [...document.querySelectorAll<HTMLElement>('.vue-flow__node')]
+      return nodes.length === expected && nodes.every(({ style }) => style.visibility === 'visible')
+    },
+    { timeout: 120_000 },
+    count,
+  )
+  return page
+}
