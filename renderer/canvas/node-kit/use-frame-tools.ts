@@ -3,16 +3,15 @@ import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph
 import { saveOutputAsFile } from '#renderer/canvas/media/save-output'
 import { findPort } from '#renderer/canvas/ports/node-ports'
 import { isTypedValue } from '#renderer/canvas/ports/typed-values'
-import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
+import type { WorkspaceFileClient } from '#renderer/shell'
 import { focusNode } from './focus-node.ts'
 import { focusNodeTool, saveOutputTool } from './frame-tools.ts'
 import { nodeEventsOf } from './node-events.ts'
 import { useNodeTools } from './node-tools.ts'
 
 /** The functions that every node offers, whatever its kind. */
-export function useFrameTools(graph: CanvasGraph, node: GraphNode) {
+export function useFrameTools(graph: CanvasGraph, node: GraphNode, files: () => WorkspaceFileClient) {
   const { register } = useNodeTools(node.id, graph)
-  const workspaceFiles = useCanvasService('workspaceFiles')
 
   register({
     ...focusNodeTool,
@@ -32,7 +31,7 @@ export function useFrameTools(graph: CanvasGraph, node: GraphNode) {
       const output = findPort(node, 'source', handleId) && node.data.outputs?.[handleId]
       const holds = isTypedValue(output) && !(output.dataType === 'STRING' && !output.value.trim())
       if (!holds) throw failure('没有可保存的输出，请先读取节点 outputs/ports')
-      await saveOutputAsFile(workspaceFiles!(), output, path, signal)
+      await saveOutputAsFile(files(), output, path, signal)
       return { path, dataType: output.dataType }
     },
   })
