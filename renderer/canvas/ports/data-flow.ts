@@ -72,8 +72,8 @@ function targetSources(
 
 function sourceValue({ node, port }: Source): TypedValue | undefined {
   const { outputs } = node.data
-  const output: unknown = outputs && Object.hasOwn(outputs, port.id) ? outputs[port.id] : undefined
-  if (output === undefined) return
+  const output: unknown = outputs?.[port.id] // read before anything else, so that one that comes later is noticed
+  if (output === undefined || !Object.hasOwn(outputs!, port.id)) return
   if (isTypedValue(output) && isDataTypeCompatible(output.dataType, port.dataType)) return output
   throw failure(msg`节点 ${node.id} 的输出端口 ${port.id} 值不符合类型声明`)
 }

@@ -41,7 +41,7 @@ test('a node is joined with another once, if that one agrees', () => {
 test('an input gets what its sources hold, and is told of every change', async () => {
   const text = (value: string) => ({ text: { dataType: 'STRING', value } })
   using canvas = openTestGraph(
-    [textNode('a'), textNode('b', 0, { outputs: text('b') }), textNode('c')],
+    [textNode('a', 0, { outputs: {} }), textNode('b', 0, { outputs: text('b') }), textNode('c')],
     () => ({}),
   )
   const { graph } = canvas
@@ -51,7 +51,7 @@ test('an input gets what its sources hold, and is told of every change', async (
     'input:in',
     values => void seen.push(values.map(({ value }) => value)),
   )
-  graph.findNode('a')!.data.outputs = text('a') as never
+  Object.assign(graph.findNode('a')!.data.outputs!, text('a'))
   await Promise.resolve()
   stop()
   expect(seen).toEqual([
