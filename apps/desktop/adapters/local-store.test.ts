@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { globSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { runWithLocale } from '#runtime-core/translation'
 import { LocalStore } from './local-store.ts'
 
@@ -36,6 +36,23 @@ test('opening again keeps everything, the device id too', async () => {
   expect(await device()).toEqual(before)
   expect(await store.project(id)).toMatchObject({ name: '短片', source: 'local', lastOpenedAt: null })
   expect(await store.openProject(id)).toMatchObject({ lastOpenedAt: expect.stringMatching(/Z$/) })
+})
+
+test('files outlive their database', async () => {
+  const root = join(directory, 'projects')
+  vi.stubEnv('KVT_MEDIA_ROOT', root)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  mkdirSync(join(root, 'local/default'), { recursive: true })
+  writeFileSync(join(root, 'local/default/a.txt'), 'work')
+  const present = () => globSync('projects*/**/*.txt', { cwd: directory })
+
+  await store.close()
+  store = await LocalStore.open(directory)
+  expect(present()).toEqual(['projects/local/default/a.txt'])
+  await store.close()
+  writeFileSync(join(directory, 'desktop.sqlite'), '')
+  store = await LocalStore.open(directory)
+  expect(present()).toEqual([expect.stringMatching(/^projects-[-\dT]+\/local\/default\/a\.txt$/)])
 })
 
 test('the default project is listed once it holds a file of the user, named in their language', async () => {

@@ -1,9 +1,10 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { failure } from '#contracts/errors'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { translate } from '#runtime-core/translation'
+import { mediaRoot } from '#workspace-core/media-root'
 import { cleanProjectName } from '#workspace-core/projects'
 import { DESKTOP_SCHEMA } from './desktop-schema.ts'
 
@@ -53,6 +54,7 @@ export class LocalStore extends SqliteDatabase {
     await mkdir(directory, { recursive: true, mode: 0o700 })
     const store = new LocalStore(directory)
     try {
+      if (!(await store.get('SELECT 1 FROM sqlite_master'))) await keepFilesOfLostDatabase()
       await store.exec(DESKTOP_SCHEMA)
       const project = "INSERT OR IGNORE INTO projects VALUES ('local', ?, ?, datetime('now'), NULL)"
       await store.run(project, DEFAULT_PROJECT_ID, FIRST_NAME)
@@ -185,4 +187,13 @@ async function refuseTakenName(change: Promise<unknown>) {
       throw failure(NAME_TAKEN, 409, { cause: error })
     throw error
   }
+}
+
+/** Project files that a new database doesn't name are somebody's work, which a clean-up would take for leftovers. */
+async function keepFilesOfLostDatabase() {
+  const root = mediaRoot()
+  if (!(await readdir(root).catch(() => [])).length) return
+  const kept = [root, new Date().toISOString().slice(0, 19).replaceAll(':', '-')].join('-')
+  await rename(root, kept)
+  console.warn('[workspace] Files without a database are kept in', kept)
 }
