@@ -2,6 +2,7 @@ import { computed, nextTick, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { useNodeJob } from '#renderer/canvas/generation/use-node-job'
 import { useNodeReferences } from '#renderer/canvas/generation/use-node-references'
+import { useReferencePick } from '#renderer/canvas/generation/use-reference-pick'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/graph/canvas-graph'
 import { classifyMediaFile } from '#renderer/canvas/media/media-kinds'
 import { pickFiles } from '#renderer/canvas/media/pick-files'
@@ -109,6 +110,7 @@ export function useImageGeneration(context: NodeContext) {
 
   return {
     ...job,
+    picking: useReferencePick(node, references),
     data,
     references,
     settings,
@@ -118,6 +120,8 @@ export function useImageGeneration(context: NodeContext) {
     entry,
     writing,
     others,
+    show,
+    showNode: () => graph.fitView({ nodes: [node.id], padding: 0.4, maxZoom: 1, duration: 200 }),
     showResults: () =>
       graph.fitView({ nodes: [node.id, ...others.value], padding: 0.15, maxZoom: 1, duration: 300 }),
     /** Opens the prompt for writing. */
@@ -134,6 +138,5 @@ export function useImageGeneration(context: NodeContext) {
     },
     replace: () => replace().catch(error => showNodeErrorNotice(error, '图片替换失败')),
     generate: () => generate().catch(error => showNodeErrorNotice(error, '图片生成失败')),
-    show,
   }
 }
