@@ -77,21 +77,26 @@ test('a sign-in is sent along, kept on disk and taken up at the next start', asy
   expect(await gateway({ origin: 'https://elsewhere.test' }).restore()).toBe(false)
 })
 
-test('an answer that arrives after the account changed is dropped', async () => {
-  const cloud = await signedIn()
-  const slow = Promise.withResolvers<void>()
-  answers['/api/thing'] = { body: { thing: 'ann’s' }, wait: slow.promise }
-  const late = cloud.json('/api/thing')
-  await expect.poll(() => seen.at(-1)?.path).toBe('/api/thing')
-  answers['/api/imagine/login-password'] = { body: session('bob'), cookie: 'two' }
-  await cloud.login({})
-  slow.resolve()
-  const error = await late.catch((reason: unknown) => reason)
-  expect(error).toMatchObject({ message: '账号已切换，这次结果已忽略' })
-  // after a submission, a status would read as the cloud’s refusal
-  expect(error).not.toHaveProperty('status')
-  expect(cloud.account).toBe('bob')
-})
+test.each(['before', 'during'])(
+  'an answer to what was asked %s a change of account is dropped',
+  async when => {
+    const cloud = await signedIn()
+    const [slow, signIn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+    answers['/api/thing'] = { body: { thing: 'ann’s' }, wait: slow.promise }
+    answers['/api/imagine/login-password'] = { body: session('bob'), cookie: 'two', wait: signIn.promise }
+    const change = when === 'during' && cloud.login({})
+    const late = cloud.json('/api/thing')
+    await expect.poll(() => seen.map(({ path }) => path)).toContain('/api/thing')
+    signIn.resolve()
+    await (change || cloud.login({}))
+    slow.resolve()
+    const error = await late.catch((reason: unknown) => reason)
+    expect(error).toMatchObject({ message: '账号已切换，这次结果已忽略' })
+    // after a submission, a status would read as the cloud’s refusal
+    expect(error).not.toHaveProperty('status')
+    expect(cloud.account).toBe('bob')
+  },
+)
 
 test('a 401 signs out, on disk too; one for an older cookie does not', async () => {
   const cloud = await signedIn()

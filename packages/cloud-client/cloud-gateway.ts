@@ -96,6 +96,11 @@ export class CloudGateway {
     if (revision !== this.authRevision) throw new Error('账号已切换，这次结果已忽略')
   }
 
+  /** A sign-in raises the revision when it begins: what is asked while it runs still belongs to the old account. */
+  #assertAccount(account: string) {
+    if (account !== this.account) throw new Error('账号已切换，这次结果已忽略')
+  }
+
   nextAuthRevision() {
     this.#check?.abort()
     return ++this.authRevision
@@ -112,6 +117,7 @@ export class CloudGateway {
     }
     const revision = this.authRevision
     const cookie = this.#cookie
+    const { account } = this
     const response = await this.#fetch(url, {
       method,
       headers: this.#headers(options),
@@ -124,6 +130,7 @@ export class CloudGateway {
     })
     try {
       this.assertAuthRevision(revision)
+      if (!anonymous) this.#assertAccount(account)
     } catch (error) {
       discardBody(response)
       throw error
@@ -143,8 +150,10 @@ export class CloudGateway {
   }
 
   async json(path: string, options?: CloudRequest) {
-    const revision = this.authRevision
-    return this.responseJson(await this.request(path, options), revision)
+    const { account, authRevision } = this
+    const value = await this.responseJson(await this.request(path, options), authRevision)
+    if (!options?.anonymous) this.#assertAccount(account)
+    return value
   }
 
   /** Null when the entity tag still names the present state. */

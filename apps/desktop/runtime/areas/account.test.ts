@@ -4,6 +4,8 @@ import { type TestCloud, startTestCloud } from '#tools/local-cloud/testing'
 
 let cloud: TestCloud
 let lost = false
+/** What answers to the ledger wait for. */
+let gate: Promise<unknown> = Promise.resolve()
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
@@ -11,7 +13,11 @@ beforeAll(async () => {
 })
 afterAll(() => cloud?.stop())
 beforeEach(async () => {
-  const requestFetch: typeof fetch = (...request) => (lost ? fetch('http://127.0.0.1:1/') : fetch(...request))
+  const requestFetch: typeof fetch = async (...request) => {
+    const reply = await (lost ? fetch('http://127.0.0.1:1/') : fetch(...request))
+    if (reply.url.endsWith('/ledger')) await gate
+    return reply
+  }
   runtime = await startTestRuntime({ origin: cloud.origin, requestFetch })
 })
 afterEach(() => runtime.stop())
@@ -80,6 +86,15 @@ test('a session that the service ended signs the page out once, then counts as s
     body: { error: '登录已过期，请重新登录' },
   })
   expect((await ask('GET', '/api/imagine/session?fresh=1')).body.session.user.id).toBe('local')
+})
+
+test('an answer that comes after a change of account is ignored', async () => {
+  await signIn()
+  gate = signIn('bob@example.com')
+  expect(await ask('GET', '/api/imagine/ledger')).toEqual({
+    status: 409,
+    body: { error: '账号已切换，这次结果已忽略' },
+  })
 })
 
 test('without a connection the user is told so, and stays signed in', async () => {

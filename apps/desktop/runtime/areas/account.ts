@@ -3,7 +3,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
-import { failure } from '#contracts/errors'
+import { failure, type StatusError } from '#contracts/errors'
 import { isTransientModelFailure } from '#runtime-core/model-transport'
 import { outlivePage } from '#runtime-core/outlive-page'
 import type { Area, RouteHandler } from '#runtime-core/routes'
@@ -85,7 +85,14 @@ async function forwardJson(
 ) {
   const { method = 'GET' } = request
   const body = method === 'POST' ? await helpers.readJson(request, FEEDBACK_BYTES) : undefined
-  return cloud.json(url.pathname + url.search, { method, body, anonymous })
+  const { account, authRevision } = cloud
+  try {
+    return await cloud.json(url.pathname + url.search, { method, body, anonymous })
+  } catch (error) {
+    const same = account === cloud.account && authRevision === cloud.authRevision
+    if (same || (error as StatusError).status) throw error
+    throw failure('账号已切换，这次结果已忽略', 409, { cause: error })
+  }
 }
 
 /** The reply holds the account's newer record, which counts from now on. */
