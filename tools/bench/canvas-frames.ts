@@ -4,12 +4,13 @@ import type { Comparison } from './main.ts'
 
 const FRAMES = 90
 const gestures = ['pan', 'zoom', 'drag', 'select'] as const
-type Times = Record<(typeof gestures)[number] | 'open', number>
+type Gesture = (typeof gestures)[number]
+type Times = Record<Gesture | 'open', number>
 
 /** A large canvas with real nodes, against the library alone with as many empty ones. */
 export async function compareCanvasFrames(): Promise<Comparison[]> {
-  const usual = await compareWithBare(400)
-  const large = await compareWithBare(1024)
+  const usual = await compareWithBare(400, gestures)
+  const large = await compareWithBare(1024, ['drag'])
   return [
     ...gestures.map(gesture => ({
       name: `Canvas of 400 nodes, ${gesture}: slow frames`,
@@ -22,7 +23,7 @@ export async function compareCanvasFrames(): Promise<Comparison[]> {
   ]
 }
 
-async function compareWithBare(count: number) {
+async function compareWithBare(count: number, wanted: readonly Gesture[]) {
   await using browser = await openBrowser()
   const all = { ours: [] as Times[], bare: [] as Times[] }
   await using ours = await serveCanvas(count)
@@ -36,7 +37,7 @@ async function compareWithBare(count: number) {
       const start = performance.now()
       const page = await openPage(browser, address, count)
       const open = performance.now() - start
-      all[side].push({ open, ...(await measure(page)) })
+      all[side].push({ open, ...(await measure(page, wanted)) })
       await page.close()
     }
   }
@@ -52,14 +53,14 @@ export async function compareOpenCanvases(): Promise<Comparison> {
   await using served = await serveCanvas(count, ['one.json', 'two.json', 'three.json'])
   await browser.setCookie({ name: 'quor_desktop', value: served.token, domain: '127.0.0.1' })
   const page = await openPage(browser, served.address, count)
-  const alone = [await measure(page), await measure(page)]
+  const alone = [await measure(page, ['pan']), await measure(page, ['pan'])]
   for (let tab = 3; tab > 0; tab--) {
     await page.click(`[role=tab]:nth-child(${tab})`)
     await page.waitForSelector('.canvas:not([inert])[data-canvas-ready]', { timeout: 60_000 })
   }
   const mounted = await page.$$eval('.vue-flow__node', nodes => nodes.length)
   if (mounted !== 3 * count) throw new Error(`${mounted} nodes are there.`)
-  const among = [await measure(page), await measure(page)]
+  const among = [await measure(page, ['pan']), await measure(page, ['pan'])]
   const least = (runs: { pan: number }[]) => Math.min(...runs.map(({ pan }) => pan))
   return {
     name: 'Three canvases of 400 nodes open, pan: slow frames',
@@ -71,62 +72,78 @@ export async function compareOpenCanvases(): Promise<Comparison> {
 }
 
 /** The 95th percentile of the frames during each gesture, in microseconds. */
-async function measure(page: Page) {
+async function measure(page: Page, wanted: readonly Gesture[]) {
   await new Promise(resolve => setTimeout(resolve, 1000))
-  return page.evaluate(async count => {
-    const frame = () => new Promise<number>(requestAnimationFrame)
-    const canvas = document.querySelector('.canvas:not([inert])') ?? document
-    const pane = canvas.querySelector('.vue-flow__pane')!
-    const fire = (target: EventTarget, type: string, x: number, y: number) =>
-      target.dispatchEvent(
-        new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, {
-          bubbles: true,
-          cancelable: true,
-          view: window,
-          clientX: x,
-          clientY: y,
-          buttons: 1,
-          pointerId: 1,
-          isPrimary: true,
-        }),
-      )
-    const wheel = (options: WheelEventInit) =>
-      pane.dispatchEvent(
-        new WheelEvent('wheel', { bubbles: true, cancelable: true, clientX: 640, clientY: 400, ...options }),
-      )
+  return page.evaluate(
+    async (count, wanted) => {
+      const frame = () => new Promise<number>(requestAnimationFrame)
+      const canvas = document.querySelector('.canvas:not([inert])') ?? document
+      const pane = canvas.querySelector('.vue-flow__pane')!
+      const fire = (target: EventTarget, type: string, x: number, y: number) =>
+        target.dispatchEvent(
+          new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, {
+            bubbles: true,
+            cancelable: true,
+            view: window,
+            clientX: x,
+            clientY: y,
+            buttons: 1,
+            pointerId: 1,
+            isPrimary: true,
+          }),
+        )
+      const wheel = (options: WheelEventInit) =>
+        pane.dispatchEvent(
+          new WheelEvent('wheel', {
+            bubbles: true,
+            cancelable: true,
+            clientX: 640,
+            clientY: 400,
+            ...options,
+          }),
+        )
 
-    async function slowFrames(step: (index: number) => void) {
-      const times: number[] = []
-      let before = await frame()
-      for (let index = 0; index < count; index++) {
-        step(index)
-        await frame()
-        const now = performance.now()
-        times.push(now - before)
-        before = now
+      async function slowFrames(step: (index: number) => void) {
+        const times: number[] = []
+        let before = await frame()
+        for (let index = 0; index < count; index++) {
+          step(index)
+          await frame()
+          const now = performance.now()
+          times.push(now - before)
+          before = now
+        }
+        return times.sort((one, other) => one - other)[Math.floor(count * 0.95)]! * 1000
       }
-      return times.sort((one, other) => one - other)[Math.floor(count * 0.95)]! * 1000
-    }
 
-    const pan = await slowFrames(index =>
-      wheel({ deltaX: index % 20 < 10 ? 9 : -9, deltaY: 5 - (index % 10) }),
-    )
-    const zoom = await slowFrames(index => wheel({ deltaY: index % 20 < 10 ? 3 : -3, ctrlKey: true }))
-
-    const node = canvas.querySelector('[data-id=n42]')!
-    const { x, y } = node.getBoundingClientRect()
-    fire(node, 'mousedown', x + 3, y + 1)
-    const drag = await slowFrames(index => fire(window, 'mousemove', x + index * 2, y + index))
-    if (Math.abs(node.getBoundingClientRect().x - x) < 50)
-      throw new Error('The node did not follow the pointer.')
-    fire(window, 'mouseup', x, y)
-    await frame()
-
-    fire(pane, 'pointerdown', 5, 5)
-    const select = await slowFrames(index => fire(pane, 'pointermove', 5 + index * 12, 5 + index * 7))
-    if (canvas.querySelectorAll('.vue-flow__node.selected').length < 50)
-      throw new Error('Nothing was selected.')
-    fire(pane, 'pointerup', 900, 500)
-    return { pan, zoom, drag, select }
-  }, FRAMES)
+      const perform: Record<Gesture, () => Promise<number>> = {
+        pan: () => slowFrames(index => wheel({ deltaX: index % 20 < 10 ? 9 : -9, deltaY: 5 - (index % 10) })),
+        zoom: () => slowFrames(index => wheel({ deltaY: index % 20 < 10 ? 3 : -3, ctrlKey: true })),
+        async drag() {
+          const node = canvas.querySelector('[data-id=n42]')!
+          const { x, y } = node.getBoundingClientRect()
+          fire(node, 'mousedown', x + 3, y + 1)
+          const time = await slowFrames(index => fire(window, 'mousemove', x + index * 2, y + index))
+          if (Math.abs(node.getBoundingClientRect().x - x) < 50)
+            throw new Error('The node did not follow the pointer.')
+          fire(window, 'mouseup', x, y)
+          await frame()
+          return time
+        },
+        async select() {
+          fire(pane, 'pointerdown', 5, 5)
+          const time = await slowFrames(index => fire(pane, 'pointermove', 5 + index * 12, 5 + index * 7))
+          if (canvas.querySelectorAll('.vue-flow__node.selected').length < 50)
+            throw new Error('Nothing was selected.')
+          fire(pane, 'pointerup', 900, 500)
+          return time
+        },
+      }
+      const times = {} as Record<Gesture, number>
+      for (const gesture of wanted) times[gesture] = await perform[gesture]()
+      return times
+    },
+    FRAMES,
+    wanted,
+  )
 }
