@@ -3,7 +3,11 @@ import type { Ref } from 'vue'
 import { generalSettings, matchesShortcut } from '#renderer/shell'
 import { isAimedAtCanvas } from './aimed-at-canvas.ts'
 import type { OpenCanvas } from './canvas-command.ts'
-import { commandForKeys, runCommand } from './canvas-commands.ts'
+import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
+
+/** What the system itself copies and pastes by. */
+const SYSTEM_COPY = 'Ctrl+KeyC / Meta+KeyC'
+const SYSTEM_PASTE = 'Ctrl+KeyV / Meta+KeyV'
 
 /** Runs commands by the user's own shortcuts, while nothing else has a claim on the keys. */
 export function useCommandKeys(
@@ -14,9 +18,13 @@ export function useCommandKeys(
   useEventListener(window, 'keydown', event => {
     if (!active.value || event.isComposing) return
     const command = commandForKeys(event, generalSettings.value.canvasShortcuts)
-    if (!command || !isAimedAtCanvas(event, element.value, command.fromButtons)) return
+    if (!isAimedAtCanvas(event, element.value, command?.fromButtons)) return
+    const pastes = matchesShortcut(event, SYSTEM_PASTE)
+    const copies = matchesShortcut(event, SYSTEM_COPY) && findCommand('copy')!.applies!(canvas)
+    // who has other keys for these doesn't want the system's
+    if (!command) return pastes || copies ? event.preventDefault() : undefined
     // the system's own keys bring the clipboard with them, as an event; and copy whatever text is selected
-    if (command.id === 'paste' && matchesShortcut(event, 'Ctrl+KeyV / Meta+KeyV')) return
+    if (command.id === 'paste' && pastes) return
     if (command.id === 'copy' && !command.applies?.(canvas)) return
     event.preventDefault()
     if (!event.repeat) void runCommand(canvas, command)
