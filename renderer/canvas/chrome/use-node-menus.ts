@@ -4,7 +4,7 @@ import { isAimedAtCanvas } from '#renderer/canvas/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/commands/canvas-command'
 import { isGroup } from '#renderer/canvas/editing/group-frames'
 import { selectOnly, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
-import { focusNode, nodeElement } from '#renderer/canvas/node-kit/focus-node'
+import { nodeElement, showNodes } from '#renderer/canvas/placing/show-nodes'
 import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable=false])'
@@ -37,12 +37,12 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
     open(graph.findNode(node.id), { x, y })
   })
   graph.onNodeDoubleClick(({ node, event }) => {
-    if (!(event.target as Element).closest(FIELD)) void focusNode(graph, graph.findNode(node.id)!)
+    if (!(event.target as Element).closest(FIELD)) void showNodes(graph, [node.id])
   })
 
   const leave = () => (document.activeElement as HTMLElement | null)?.blur()
   async function enter(node: GraphNode) {
-    await focusNode(graph, node)
+    await showNodes(graph, [node.id])
     const element = nodeElement(graph, node.id)
     const found = controls.map(control => element?.querySelector<HTMLElement>(control))
     found.find(control => control)?.focus({ preventScroll: true })

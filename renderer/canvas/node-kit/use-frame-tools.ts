@@ -1,10 +1,10 @@
 import { failure } from '#contracts/errors'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { saveOutputAsFile } from '#renderer/canvas/media/save-output'
+import { showNodes } from '#renderer/canvas/placing/show-nodes'
 import { findPort } from '#renderer/canvas/ports/node-ports'
 import { isTypedValue } from '#renderer/canvas/ports/typed-values'
 import type { WorkspaceFileClient } from '#renderer/shell'
-import { focusNode } from './focus-node.ts'
 import { focusNodeTool, saveOutputTool } from './frame-tools.ts'
 import { nodeEventsOf } from './node-events.ts'
 import { useNodeTools } from './node-tools.ts'
@@ -16,7 +16,8 @@ export function useFrameTools(graph: CanvasGraph, node: GraphNode, files: () => 
   register({
     ...focusNodeTool,
     async execute(_, { signal }) {
-      await focusNode(graph, node, { duration: 0 })
+      const shown = await showNodes(graph, [node.id], { duration: 0 })
+      if (!shown) throw failure('请先切回画布并等待节点显示', 409)
       signal.throwIfAborted()
       const { x, y, zoom } = graph.viewport.value
       return { nodeId: node.id, viewport: { x, y, zoom } }

@@ -2,6 +2,7 @@ import { ElMessage } from 'element-plus'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { CanvasCommand, CanvasMenu } from '#renderer/canvas/commands/canvas-command'
 import { selectOnly, type CanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
+import { showNodes } from '#renderer/canvas/placing/show-nodes'
 import { connectPorts } from '#renderer/canvas/ports/connection-rules'
 import { isDataTypeCompatible } from '#renderer/canvas/ports/typed-values'
 import { translateUi } from '#renderer/shell'
@@ -13,9 +14,9 @@ type Wire = NonNullable<CanvasMenu['wire']>
 export const addNodeCommand = (kind: NodeKind, position: CanvasPoint, wire?: Wire): CanvasCommand => ({
   id: `add:${kind.type}`,
   label: kind.label,
-  run: ({ graph, history }) =>
-    history.batch(() => {
-      const id = crypto.randomUUID()
+  async run({ graph, history }) {
+    const id = crypto.randomUUID()
+    await history.batch(() => {
       const data = {
         label: nextNumberedLabel(graph.nodes.value, translateUi(kind.name)),
         handles: kind.ports,
@@ -25,7 +26,9 @@ export const addNodeCommand = (kind: NodeKind, position: CanvasPoint, wire?: Wir
       if (wire && !joinWire(graph, wire, node, kind))
         ElMessage.warning({ message: translateUi('节点已创建，但没有兼容的端口可连接'), offset: 64 })
       selectOnly(graph, [node])
-    }),
+    })
+    await showNodes(graph, [id], { gently: true })
+  },
 })
 
 /** The ports by which a new node could take the wire. */
