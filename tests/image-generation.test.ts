@@ -103,6 +103,12 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   await pollPictures().toHaveLength(3)
   const { items } = await get('/api/imagine/history?project=default')
   expect(items[0]).toMatchObject({ prompt: expect.stringMatching(/^{{ref 2}} on\s+{{ref 1}}/) })
+
+  const file = `${desk.data}/view.png`
+  await page.screenshot({ path: file })
+  const [chooser] = await Promise.all([page.waitForFileChooser(), button('Add reference images').click()])
+  await chooser.accept([file])
+  await expect.poll(prompt).toMatch(/Image 3$/)
 })
 
 async function drawWire(from: ElementHandle, x: number, y: number) {

@@ -101,17 +101,13 @@ export function useNodeReferences({ node, nodeEvent }: NodeContext, port = 'in')
   }
 
   /** Speaks of a reference on a line of its own, unless the prompt has it already. */
-  function mention(source: string) {
-    const reference = mentions.value.find(({ id }) => id === keyOfSource(source))
+  function mention(key: string) {
+    const reference = mentions.value.find(({ id }) => id === key)
     const model = storedPrompt(node)
     if (!reference || JSON.stringify(model).includes(reference.id)) return
     const line = [{ type: 'Mention' as const, id: reference.id, name: reference.name }]
     const written = promptModelToText(model).trim() ? model : []
     setPrompt(promptModelWithReferences([...written, line], mentions.value))
-  }
-  const keyOfSource = (source: string) => {
-    const value = references.value.find(reference => reference.source === source)
-    return value && encodeReferenceKey(value)
   }
 
   nodeEvent.on('copy', () => {

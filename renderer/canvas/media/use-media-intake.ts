@@ -5,6 +5,7 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 import { isAimedAtCanvas } from '#renderer/canvas/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/commands/canvas-command'
 import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
+import { showNodes } from '#renderer/canvas/placing/show-nodes'
 import { findPort } from '#renderer/canvas/ports/node-ports'
 import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
 import { isDataTypeCompatible } from '#renderer/canvas/ports/typed-values'
@@ -95,7 +96,10 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   })
   on('quor-canvas-add-reference', ({ nodeId, accept }) => {
     const taken = inputTypes(canvas, nodeId).filter(type => !accept?.length || accept.includes(type))
-    void importBeside(nodeId, taken, made => connectReferences(canvas, made, nodeId))
+    void importBeside(nodeId, taken, made => {
+      connectReferences(canvas, made, nodeId)
+      void showNodes(canvas.graph, [nodeId], { gently: true }) // its panel has grown
+    })
   })
   on('quor-canvas-import-beside', ({ nodeId, accept, done }) =>
     importBeside(nodeId, accept, made => done?.(made.map(({ id }) => id))),

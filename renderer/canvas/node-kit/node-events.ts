@@ -24,6 +24,8 @@ export type NodeEvents = {
   copy: () => JsonRecord | undefined | Promise<JsonRecord | undefined>
   /** Only true lets the connection into the node be made. */
   canConnect: (connection: GraphConnection, context: ConnectionContext) => boolean
+  /** A connection into the node has been made: by the user or an agent, not by opening the canvas or by undo. */
+  connect: (connection: GraphConnection) => unknown
 }
 
 export type ConnectionContext = {
@@ -40,7 +42,9 @@ type PortEvents = {
 type Handlers = { [Name in keyof NodeEvents]: Set<NodeEvents[Name]> }
 type Emitted<Name extends keyof NodeEvents> = Name extends 'canConnect'
   ? boolean
-  : Promise<Name extends 'copy' ? JsonRecord : void>
+  : Name extends 'connect'
+    ? void
+    : Promise<Name extends 'copy' ? JsonRecord : void>
 
 const allHandlers = perCanvas('nodeEvents', () => new Map<string, Handlers>())
 
@@ -103,6 +107,8 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
     },
     canConnect: (connection: GraphConnection, context: ConnectionContext) =>
       [...(byNode.get(nodeId)?.canConnect ?? [])].every(handler => handler(connection, context) === true),
+    connect: (connection: GraphConnection) =>
+      byNode.get(nodeId)?.connect.forEach(handler => handler(connection)),
   }
 
   /** Handlers run one after another, in the order in which they subscribed. */
@@ -117,4 +123,5 @@ const noHandlers = (): Handlers => ({
   delete: new Set(),
   copy: new Set(),
   canConnect: new Set(),
+  connect: new Set(),
 })

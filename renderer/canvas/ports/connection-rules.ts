@@ -30,7 +30,9 @@ export function isValidCanvasConnection(
 /** Joins two ports; false when the rules forbid it. Ports that are joined already stay so. */
 export function connectPorts(graph: CanvasGraph, connection: GraphConnection) {
   if (!isValidCanvasConnection(graph, connection)) return false
-  if (!isJoined(graph.edges.value, connection)) graph.addEdges([{ ...connection, id: crypto.randomUUID() }])
+  if (isJoined(graph.edges.value, connection)) return true
+  graph.addEdges([{ ...connection, id: crypto.randomUUID() }])
+  nodeEventsOf(graph, connection.target).emit('connect', connection)
   return true
 }
 

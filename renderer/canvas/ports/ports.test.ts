@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { nodeEventsOf } from '#renderer/canvas/node-kit/node-events'
 import { openTestGraph, textNode, wire } from '#renderer/canvas/testing/test-graph'
 import { connectPorts, isValidCanvasConnection } from './connection-rules.ts'
@@ -32,7 +32,10 @@ test('a node is joined with another once, if that one agrees', () => {
   const off = on('canConnect', () => 'yes' as never)
   expect(connectPorts(graph, wire('a', 'b'))).toBe(false)
   off()
+  const told = vi.fn()
+  on('connect', told)
   expect([connectPorts(graph, wire('a', 'b')), connectPorts(graph, wire('a', 'b'))]).toEqual([true, true])
+  expect(told).toHaveBeenCalledOnce()
   expect(graph.edges.value).toHaveLength(1)
   expect(isValidCanvasConnection(graph, wire('a', 'a'))).toBe(false)
   expect(isValidCanvasConnection(graph, { ...wire('a', 'b'), targetHandle: 'text' })).toBe(false)

@@ -12,6 +12,8 @@ import { showNodeErrorNotice } from '#renderer/canvas/node-kit/error-toast'
 import { useHeldQuote } from '#renderer/canvas/node-kit/held-quote'
 import { nodeAssetFolder } from '#renderer/canvas/node-kit/node-asset-paths'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { showNodes } from '#renderer/canvas/placing/show-nodes'
+import { encodeReferenceKey } from '#renderer/canvas/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/ports/typed-values'
 import { useGenerationClient } from '#renderer/shell'
 import { imageOrder, resultSlots } from './image-order.ts'
@@ -97,9 +99,23 @@ export function useImageGeneration(context: NodeContext) {
     beginUploadProgress(node.id, file, mimeType)
   }
 
-  const refer = (source: string) => data().autoLink !== false && references.mention(source)
-  graph.onConnect(({ source, target }) => target === node.id && void nextTick(() => refer(source)))
-  if (isNew) void nextTick(() => references.references.value.forEach(({ source }) => refer(source)))
+  /** What was connected by hand. The prompt speaks of it once all is settled: it may do so by then. */
+  const connected = shallowRef(isNew ? references.references.value.map(encodeReferenceKey) : [])
+  nodeEvent.on('connect', ({ source, sourceHandle }) => {
+    connected.value = [...connected.value, encodeReferenceKey({ source, sourceHandle: sourceHandle! })]
+  })
+  watch(connected, refer, { immediate: true, flush: 'post' })
+  function refer(keys: string[]) {
+    if (!keys.length) return
+    connected.value = []
+    if (data().autoLink !== false) keys.forEach(references.mention)
+  }
+  /** For the prompt's own menu, which puts the tag where the caret is. */
+  function connectFromPrompt(key: string) {
+    const reference = references.connect(key)
+    connected.value = connected.value.filter(other => other !== key)
+    return reference
+  }
 
   nodeEvent.on('save', reason => {
     if (reason === 'reload' && busy.value) throw failure('图片处理中，请完成后再刷新节点', 409)
@@ -113,6 +129,7 @@ export function useImageGeneration(context: NodeContext) {
     picking: useReferencePick(node, references),
     data,
     references,
+    connectFromPrompt,
     settings,
     quotes,
     image,
@@ -121,7 +138,7 @@ export function useImageGeneration(context: NodeContext) {
     writing,
     others,
     show,
-    showNode: () => graph.fitView({ nodes: [node.id], padding: 0.4, maxZoom: 1, duration: 200 }),
+    showNode: () => showNodes(graph, [node.id]),
     showResults: () =>
       graph.fitView({ nodes: [node.id, ...others.value], padding: 0.15, maxZoom: 1, duration: 300 }),
     /** Opens the prompt for writing. */
