@@ -148,14 +148,22 @@ test('a drag ends with the focus of the window, and is one step to undo', async 
   }
 })
 
-test('all selected nodes are joined to another one at once', async () => {
+test('all selected nodes are joined to another one at once, and to a new one', async () => {
   await show('joined.json', { nodes: [text('a', 0, 0), text('b', 0, 400), text('c', 1200, 100)] })
-  await drag([60, 120], [500, 800])
-  const handle = (await (await page.waitForSelector('[aria-label=连接选中节点]'))!.boundingBox())!
-  await drag([handle.x + 8, handle.y + 8], [900, 320])
-  await expect.poll(async () => (await look()).at(-1)).toBe(2)
-  await press('Control', 'KeyZ')
-  await expect.poll(async () => (await look()).at(-1)).toBe(0)
+  const before = await look()
+  for (const [x, y, nodes] of [
+    [900, 320, 3],
+    [700, 600, 4],
+  ] as const) {
+    await drag([60, 120], [500, 800])
+    const handle = (await (await page.waitForSelector('[aria-label=连接选中节点]'))!.boundingBox())!
+    await drag([handle.x + 8, handle.y + 8], [x, y])
+    if (nodes === 4) await page.locator('::-p-aria([role="menuitem"][name="文本"])').click()
+    await expect.poll(async () => (await look()).at(-1)).toBe(2)
+    expect(await look()).toHaveLength(nodes + 1)
+    await press('Control', 'KeyZ')
+    await expect.poll(look).toEqual(before)
+  }
 })
 
 test('a collapsed group hides what lies in it until it is expanded, or until that is undone', async () => {

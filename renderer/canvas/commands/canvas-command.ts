@@ -53,10 +53,14 @@ export type ViewSettings = {
 /** The open menu: what can be done here, to one node or to all that are selected, or which node to add. */
 export type CanvasMenu = {
   page: 'actions' | 'node' | 'selection' | 'nodes'
+  /** The user has come to this page from another. */
+  turned?: boolean
   /** On the screen. */
   at: CanvasPoint
   /** On the canvas, where a new node goes; under the menu if absent. */
   place?: CanvasPoint
   /** The port from which a wire was drawn into the void: a new node joins it. */
   wire?: { nodeId: string; port: NodePort }
+  /** Nodes that all lead into a new one. */
+  sources?: string[]
 }

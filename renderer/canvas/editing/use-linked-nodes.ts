@@ -2,10 +2,9 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import type { CanvasHistory } from '#renderer/canvas/history/use-canvas-history'
-import { nextNumberedLabel } from '#renderer/canvas/nodes/add-node'
+import { canJoin, nextNumberedLabel } from '#renderer/canvas/nodes/add-node'
 import { canAddNode, findNodeKind } from '#renderer/canvas/nodes/node-kinds'
 import { connectPorts, possibleConnections } from '#renderer/canvas/ports/connection-rules'
-import { isDataTypeCompatible } from '#renderer/canvas/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
 import { translateUi } from '#renderer/shell'
 
@@ -37,15 +36,8 @@ export function useLinkedNodes() {
 
   return {
     /** Whether a new node of this type could take anything that the node gives. */
-    canLink: ({ data }: GraphNode, type: string) =>
-      canAddNode(type) &&
-      findNodeKind(type)!.ports.some(
-        input =>
-          input.type === 'target' &&
-          data.handles?.some(
-            output => output.type === 'source' && isDataTypeCompatible(output.dataType, input.dataType),
-          ),
-      ),
+    canLink: ({ id }: GraphNode, type: string) =>
+      canAddNode(type) && canJoin(graph, findNodeKind(type)!, { sources: [id] }),
     /** To the right, taking what the node gives. */
     createLinked: (source: GraphNode, type: string) =>
       batch(() => {

@@ -3,36 +3,56 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { CanvasCommand, CanvasMenu } from '#renderer/canvas/commands/canvas-command'
 import { selectOnly, type CanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { showNodes } from '#renderer/canvas/placing/show-nodes'
-import { connectPorts } from '#renderer/canvas/ports/connection-rules'
+import { connectPorts, planConnections } from '#renderer/canvas/ports/connection-rules'
+import { nodePorts } from '#renderer/canvas/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/ports/typed-values'
 import { translateUi } from '#renderer/shell'
 import type { NodeKind } from './node-kinds.ts'
 
 type Wire = NonNullable<CanvasMenu['wire']>
+/** What a new node is to be joined to. */
+type Joins = Pick<CanvasMenu, 'wire' | 'sources'>
 
-/** Puts a new node of a kind on the canvas, joined to the wire that was drawn for it, and selects it. */
-export const addNodeCommand = (kind: NodeKind, position: CanvasPoint, wire?: Wire): CanvasCommand => ({
+/** Puts a new node of a kind on the canvas, joined to what was drawn for it, and selects it. */
+export const addNodeCommand = (
+  kind: NodeKind,
+  position: CanvasPoint,
+  { wire, sources }: Joins = {},
+): CanvasCommand => ({
   id: `add:${kind.type}`,
   label: kind.label,
   async run({ graph, history }) {
     const id = crypto.randomUUID()
-    await history.batch(() => {
+    const stays = await history.batch(() => {
       const data = {
         label: nextNumberedLabel(graph.nodes.value, translateUi(kind.name)),
         handles: kind.ports,
       }
       graph.addNodes({ id, type: kind.type, position, data })
       const node = graph.findNode(id)!
-      if (wire && !joinWire(graph, wire, node, kind))
-        ElMessage.warning({ message: translateUi('节点已创建，但没有兼容的端口可连接'), offset: 64 })
+      if (sources && !joinAll(graph, sources, node)) {
+        graph.removeNodes([node])
+        warn('该节点的接收规则不允许整组选中节点连接')
+        return false
+      }
+      if (wire && !joinWire(graph, wire, node, kind)) warn('节点已创建，但没有兼容的端口可连接')
       selectOnly(graph, [node])
+      return true
     })
-    await showNodes(graph, [id], { gently: true })
+    if (stays) await showNodes(graph, [id], { gently: true })
   },
 })
+const warn = (text: string) => ElMessage.warning({ message: translateUi(text), offset: 64 })
+
+/** Whether the kind has ports for all that a new node is to be joined to. */
+export const canJoin = (graph: CanvasGraph, kind: NodeKind, { wire, sources = [] }: Joins) =>
+  (!wire || portsForWire(kind, wire).length > 0) &&
+  sources.every(id =>
+    nodePorts(graph.findNode(id), 'source').some(port => portsForWire(kind, { port }).length > 0),
+  )
 
 /** The ports by which a new node could take the wire. */
-export const portsForWire = ({ ports }: NodeKind, { port }: Wire) =>
+const portsForWire = ({ ports }: NodeKind, { port }: Pick<Wire, 'port'>) =>
   ports.filter(({ type, dataType }) => type !== port.type && isDataTypeCompatible(dataType, port.dataType))
 
 function joinWire(graph: CanvasGraph, wire: Wire, node: GraphNode, kind: NodeKind) {
@@ -43,6 +63,14 @@ function joinWire(graph: CanvasGraph, wire: Wire, node: GraphNode, kind: NodeKin
     const ports = { sourceHandle: from.port, targetHandle: to.port }
     return connectPorts(graph, { source: from.node, target: to.node, ...ports })
   })
+}
+
+/** All of them, or none. */
+function joinAll(graph: CanvasGraph, sources: readonly string[], node: GraphNode) {
+  const found = sources.map(graph.findNode).filter(source => source !== undefined)
+  const plan = planConnections(graph, found, node)
+  plan?.forEach(way => connectPorts(graph, way))
+  return plan !== undefined
 }
 
 /** One more than the highest number at the end of any node's name. */
