@@ -82,12 +82,12 @@ const ways: [Parameters<typeof press>, () => Promise<unknown>][] = [
   [['Alt', 'Shift', 'KeyF'], () => button('整理画布').click()],
   [['Control', 'Equal'], inZoomMenu('放大')],
   [['Control', 'Minus'], inZoomMenu('缩小')],
-  [['KeyH'], () => button('抓手工具').click()],
+  [['KeyH'], () => button('抓手').click()],
 ]
 
 test('a command does the same by its keys and by its entry', { timeout: 60_000 }, async () => {
   await show('commands.json', three)
-  await button('适应画布').click()
+  await button('适合屏幕').click()
   const all = await settled(view)
   for (const [keys, byHand] of ways) {
     const outcomes = []
