@@ -49,6 +49,9 @@ export class FileUse {
     const key = JSON.stringify([scope.userId, owner])
     const known = this.#known.get(key) ?? new Map<string, KnownUse>()
     this.#known.set(key, known)
+    const isFile = rows.some(row => row.path === path)
+    // a canvas is no material of others, so one that is damaged is no reason to refuse another its new name
+    const isRenamedCanvas = fate.kind === 'rename' && isFile && (await this.#reader.isCanvasFile(scope, path))
     const present = new Set(rows.map(row => row.path))
     for (const gone of [...known.keys()].filter(entry => !present.has(entry))) known.delete(gone)
 
@@ -61,9 +64,9 @@ export class FileUse {
         if (isWithin(row.path, path) && reader.follows(fate)) continue
         let entry = known.get(row.path)
         if (entry?.revision !== row.revision) {
-          const references = await reader.references(scope, row.path, owner).catch(() => {
-            throw reader.unreadable(row.path)
-          })
+          const references = await reader.references(scope, row.path, owner).catch(() => undefined)
+          if (!references && isRenamedCanvas) continue
+          if (!references) throw reader.unreadable(row.path)
           known.set(row.path, (entry = { revision: row.revision, references }))
         }
         if (entry.references.some(reference => touches(reference, path, fate))) throw reader.inUse(row.path)

@@ -66,6 +66,15 @@ test.each([
   expect(await paths()).not.toContain('pics/a.png')
 })
 
+test('a damaged canvas holds materials where they are, but not other canvases', async () => {
+  await put('damaged.json', canvasWith('a.png').slice(0, -9))
+  await put('board.json', canvasWith('b.png'))
+  await put('a.png')
+  await expect(move('a.png', 'b.png')).rejects.toMatchObject(refusal(409, '无法确认画布 damaged.json'))
+  await move('board.json', 'mood.json')
+  expect(await paths()).toContain('mood.json')
+})
+
 test('only what changed is read again to tell what is in use', async () => {
   for (let number = 0; number < 20; number++) await put(`c${number}.json`, canvasWith('other.png'))
   await put('a.png')

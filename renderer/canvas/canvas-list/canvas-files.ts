@@ -39,8 +39,17 @@ async function isCanvasFile(files: WorkspaceFileClient, path: string) {
   }
 }
 
+type NewCanvas = {
+  folder?: string
+  /** The project has none yet. Another page may make its first at the same moment, and that one will do. */
+  first?: boolean
+}
+
 /** Makes an empty canvas under the next free number: another file may have its name already. */
-export async function createCanvasFile(files: WorkspaceFileClient, folder = ''): Promise<CanvasListEntry> {
+export async function createCanvasFile(
+  files: WorkspaceFileClient,
+  { folder = '', first = false }: NewCanvas = {},
+): Promise<CanvasListEntry> {
   const { entries } = await files.list()
   const taken = new Set(entries.map(({ path }) => path.toLowerCase()))
   const empty = {
@@ -50,14 +59,18 @@ export async function createCanvasFile(files: WorkspaceFileClient, folder = ''):
     edges: [],
     viewport: { x: 0, y: 0, zoom: 1 },
   }
-  for (let number = 1; ; number++) {
-    const path = canvasPath(folder, translateUi(msg`画布${number}`))
-    if (taken.has(path.toLowerCase())) continue
+  const write = async (path: string) => {
+    if (taken.has(path.toLowerCase())) return false
     try {
       await files.writeJson(path, empty, true)
-      return canvasEntry(path)
+      return true
     } catch (error) {
-      if (!isRecord(error) || error.status !== 409) throw error
+      if (isRecord(error) && error.status === 409) return false
+      throw error
     }
+  }
+  for (let number = 1; ; number++) {
+    const path = canvasPath(folder, translateUi(msg`画布${number}`))
+    if ((await write(path)) || (first && (await isCanvasFile(files, path)))) return canvasEntry(path)
   }
 }

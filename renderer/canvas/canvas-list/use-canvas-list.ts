@@ -1,5 +1,6 @@
 import { ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import type { OpenCanvases } from '#renderer/canvas/app/use-open-canvases'
 import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
 import type { CanvasListEntry } from '#renderer/canvas/services/canvas-services'
@@ -33,14 +34,36 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
   async function begin() {
     try {
       await refresh()
-      if (!canvases.value.length) canvases.value = [await createCanvasFile(files())]
+      if (!canvases.value.length) canvases.value = [await createCanvasFile(files(), { first: true })]
       const last = localStorage.getItem(lastShown)
-      await open.show((canvases.value.find(({ id }) => id === last) ?? canvases.value[0]!).id)
+      await showFirst(
+        canvases.value.toSorted((one, other) => Number(other.id === last) - Number(one.id === last)),
+      )
     } catch (error) {
       loadError.value = userErrorText(error) || translateUi('读取画布失败')
     }
   }
   void begin()
+
+  /** The first that can be read. What is wrong with those before it is told. */
+  async function showFirst([canvas, ...others]: CanvasListEntry[]): Promise<void> {
+    try {
+      await show(canvas!)
+    } catch (error) {
+      if (!others.length) throw error
+      await showFirst(others)
+      showErrorToast(error, '切换画布失败')
+    }
+  }
+
+  async function show({ id, name }: CanvasListEntry) {
+    try {
+      await open.show(id)
+    } catch (cause) {
+      const reason = userErrorText(cause) || translateUi('读取画布失败')
+      throw failure(msg`画布“${name}”打不开：${reason}`, 409, { cause })
+    }
+  }
   watch(shown, id => id && localStorage.setItem(lastShown, id))
 
   /** Whether it worked. */
@@ -73,10 +96,11 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
     loadError,
     /** Finds canvases that others have made. */
     refresh: () => busy.value || refresh().catch(() => undefined),
-    show: (id: string) => change(async () => id !== shown.value && (await open.show(id)), '切换画布失败'),
+    show: (canvas: CanvasListEntry) =>
+      change(async () => canvas.id !== shown.value && (await show(canvas)), '切换画布失败'),
     create: (folder = '') =>
       change(async () => {
-        const { id } = await createCanvasFile(files(), folder)
+        const { id } = await createCanvasFile(files(), { folder })
         await refresh()
         await open.show(id)
       }, '新增画布失败'),

@@ -130,7 +130,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
       if (!reply.ok) await readReply(reply)
       const revision = revisionOf(reply)
       const canvas = parseJson(await reply.text())
-      if (!validCanvas(canvas)) throw unconfirmed()
+      if (!validCanvas(canvas)) throw workspaceFileError('画布文件格式无效', 502)
       saw(path, revision)
       return { canvas, revision }
     },
