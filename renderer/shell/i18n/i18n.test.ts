@@ -52,6 +52,8 @@ test.each([
   ['Please sign in first', {}, 'Please sign in first'],
   ['ファイルが存在しません', {}, "The file doesn't exist"],
   ['本次已扣 12.5 积分；如需核对请联系Quorvex团队。', {}, '12.5 credits were charged.'],
+  ['Enter the 6-digit code', {}, 'Enter the 6-digit code'],
+  ['Enter the kingdom', {}, "That didn't work. Please try again"],
   [undefined, {}, "That didn't work. Please try again"],
 ])('the error %s is shown in English', (error, context, shown) => {
   setMessageLanguage('en')

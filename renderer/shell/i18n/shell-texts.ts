@@ -27,6 +27,10 @@ export const translateShellText = (key: string, values?: MessageValues) =>
 /** A shell text in the interface language. */
 export const t: (key: ShellKey, values?: MessageValues) => string = translateShellText
 
+/** Whether a text is one that a screen of the studio shows in the interface language. */
+export const isShellText = (text: string) =>
+  Object.keys(english).some(key => translateShellText(key) === text)
+
 export function translateShell(language: string, originalKey: string, values: MessageValues = {}) {
   const key = canonicalCustomerKey(originalKey)
   const fallback = language === 'zh-CN' || language === 'zh-TW' ? chinese : english

@@ -1,14 +1,21 @@
 import { readErrorText } from '#contracts/error-copy/read-error-text'
-import { userFacingError, type ErrorContext } from '#contracts/error-copy/user-facing-error'
+import { FAILED, userFacingError, type ErrorContext } from '#contracts/error-copy/user-facing-error'
 import type { LanguageCode } from '#contracts/i18n/languages'
+import { messageOf } from '#contracts/media-error'
 import { currentMessageLanguage, messageCatalog, translateMessage } from './message-runtime.ts'
+import { isShellText } from './shell-texts.ts'
 
 /** The text to show for any error: safe, and in the reader's language. */
-export const userErrorText = (
+export function userErrorText(
   error: unknown,
   context: ErrorContext = {},
   language: LanguageCode = currentMessageLanguage(),
-) => translateUserError(userFacingError(error, context), language)
+) {
+  const safe = userFacingError(error, context)
+  const text = messageOf(error).trim()
+  // what the studio says itself is more telling than that something failed
+  return safe === FAILED && isShellText(text) ? text : translateUserError(safe, language)
+}
 
 /** A text that is already fit for users, in the reader's language. */
 export const translateUserError = (text: string, language: LanguageCode = currentMessageLanguage()) =>
