@@ -60,7 +60,7 @@ export function useSession(notices: Notices) {
 
   /** What is shown stays until an answer comes. */
   const refreshQuietly = (fresh = false) => void refresh(fresh).catch(() => undefined)
-  const refreshSeen = () => user.value && !document.hidden && refreshQuietly()
+  const refreshSeen = () => !document.hidden && refreshQuietly()
   useIntervalFn(refreshSeen, 60_000)
   useEventListener(window, ['focus', 'quor-desktop-session'], refreshSeen)
   useEventListener(document, 'visibilitychange', refreshSeen)
@@ -70,7 +70,10 @@ export function useSession(notices: Notices) {
     if (Number.isFinite(points) && points !== user.value?.points) refreshQuietly(true)
   })
 
-  refresh().catch(error => notices.showError(error))
+  refresh().catch(error => {
+    notices.showError(error)
+    ready.value = true // signed out, until one of the next answers tells more
+  })
 
   return reactive({
     session,
