@@ -16,4 +16,5 @@ export function setAppLanguage(tag: string) {
   const language = normalizeLanguage(tag) ?? 'en'
   updateUiSettings({ language })
   requestLanguage(language)
+  document.documentElement.dataset.landingLang = language
 }
