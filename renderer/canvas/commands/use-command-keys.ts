@@ -1,11 +1,13 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
+import { selectNodes } from '#renderer/canvas/editing/select-nodes'
 import { generalSettings, matchesShortcut } from '#renderer/shell'
 import { isAimedAtCanvas } from './aimed-at-canvas.ts'
 import type { OpenCanvas } from './canvas-command.ts'
 import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
 
-/** What the system itself copies and pastes by. */
+/** What the system itself selects, copies and pastes by. */
+const SYSTEM_SELECT_ALL = 'Ctrl+KeyA / Meta+KeyA'
 const SYSTEM_COPY = 'Ctrl+KeyC / Meta+KeyC'
 const SYSTEM_PASTE = 'Ctrl+KeyV / Meta+KeyV'
 
@@ -21,6 +23,15 @@ export function useCommandKeys(
     if (!isAimedAtCanvas(event, element.value, command?.fromButtons)) return
     const pastes = matchesShortcut(event, SYSTEM_PASTE)
     const copies = matchesShortcut(event, SYSTEM_COPY) && findCommand('copy')!.applies!(canvas)
+    if (!command && matchesShortcut(event, SYSTEM_SELECT_ALL)) {
+      event.preventDefault()
+      const { graph } = canvas
+      const all = graph.nodes.value.filter(({ hidden }) => !hidden)
+      return void selectNodes(
+        graph,
+        all.map(({ id }) => id),
+      )
+    }
     // who has other keys for these doesn't want the system's
     if (!command) return pastes || copies ? event.preventDefault() : undefined
     // the system's own keys bring the clipboard with them, as an event; and copy whatever text is selected

@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { OpenCanvas } from '#renderer/canvas/commands/canvas-command'
+import { selectNodes } from '#renderer/canvas/editing/select-nodes'
 import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
 import type { NodeData } from '#renderer/canvas/nodes/node-data'
@@ -27,10 +28,15 @@ export const CASCADE = 32
 
 /**
  * Makes a node of each file from the user's computer. The nodes are there at once and store their files by
- * themselves. A file that can't be taken is told of, and the others still come.
+ * themselves, and selected: several can be arranged or grouped at once. A file that can't be taken is told of, and the
+ * others still come.
  */
-export const importFilesAsNodes = (canvas: OpenCanvas, files: readonly File[], at: CanvasPoint) =>
-  importEach(canvas, files, ({ index }) => ({ x: at.x + CASCADE * index, y: at.y + CASCADE * index }))
+export async function importFilesAsNodes(canvas: OpenCanvas, files: readonly File[], at: CanvasPoint) {
+  const place: Placing = ({ index }) => ({ x: at.x + CASCADE * index, y: at.y + CASCADE * index })
+  const made = await importEach(canvas, files, place)
+  const ids = made.map(({ id }) => id)
+  if (ids.length) await selectNodes(canvas.graph, ids)
+}
 
 /** The same for pictures, clips and sounds that a node is to use: they come to its left, each in a free place. */
 export function importReferenceFiles(
