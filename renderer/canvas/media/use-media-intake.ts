@@ -63,7 +63,7 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
 
   const isDropHere = ({ dataTransfer, target }: DragEvent) =>
     active.value &&
-    (target as Element).closest('.vue-flow__pane, .emptyCanvasHint') !== null &&
+    (target as Element).closest('.vue-flow__pane, .empty-canvas') !== null &&
     dataTransfer?.types.some(type => type === 'Files' || type === ASSET_DRAG_TYPE)
 
   useEventListener(element, ['dragenter', 'dragover'], event => {
