@@ -19,13 +19,18 @@ async function changeAtRandom(databasePath: string) {
   await files.sweep()
   for (;;) {
     const change = await pickChange(files)
-    process.stdout.write(`${JSON.stringify(change)}\n`)
+    await say(change)
     const outcome = await makeChange(files, change).then(
       () => 'done',
       error => (error.status ? 'refused' : String(error.stack)),
     )
-    process.stdout.write(`${JSON.stringify(outcome)}\n`)
+    await say(outcome)
   }
+}
+
+/** Goes on once the line is out: what still waited here for a slow reader would be lost with us. */
+function say(line: unknown) {
+  return new Promise(written => process.stdout.write(`${JSON.stringify(line)}\n`, written))
 }
 
 type Files = ReturnType<typeof createWorkspaceFiles>
