@@ -66,8 +66,8 @@ export function viewOn(
   const zoom = Math.max(minZoom, fitting)
   const place = (axis: 'x' | 'y', side: 'width' | 'height') => {
     const free = room[side] - box[side] * zoom
-    const now = box[axis] * zoom + viewport[axis] - room[axis]
-    const within = gently && zoom === viewport.zoom ? Math.max(0, Math.min(now, free)) : free / 2
+    const now = box[axis] * viewport.zoom + viewport[axis] - room[axis]
+    const within = gently ? Math.max(0, Math.min(now, free)) : free / 2
     return room[axis] + within - box[axis] * zoom
   }
   const target = { x: place('x', 'width'), y: place('y', 'height'), zoom }
