@@ -12,8 +12,11 @@ import { useSession } from './session/use-session.ts'
  */
 export type Studio = ReturnType<typeof createStudio>
 
+/** Outlives the studio, which is built anew for each account: that somebody has signed out is read in the next one. */
+const notices = createNotices()
+
 function createStudio() {
-  const notices = createNotices()
+  if (notices.isError) notices.clear()
   const session = useSession(notices)
   const inserts = createInserts()
   const opening = useCanvasOpening()
