@@ -1,6 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
-import type { JsonRecord } from '#contracts/json'
+import { isRecord, type JsonRecord } from '#contracts/json'
 import type { GraphEdge, GraphNode } from './canvas-graph.ts'
 
 /** A node or edge as a file holds it. One that hasn't changed is the same object as before. */
@@ -47,8 +47,15 @@ export const storedEdge = (edge: GraphEdge | CanvasEdge, data: unknown = edge.da
 function pick(source: object, defaults: JsonRecord, left: ReadonlySet<string>) {
   const record = source as JsonRecord
   const keys = new Set([...Object.keys(defaults), ...Object.keys(record)]).difference(left)
-  return Object.fromEntries([...keys].sort().map(key => [key, record[key] ?? defaults[key]]))
+  const value = (key: string) => (key === 'style' ? plainStyle(record.style) : (record[key] ?? defaults[key]))
+  return Object.fromEntries([...keys].sort().map(key => [key, value(key)]))
 }
+
+/** Sizes, colors and the like. A function, such as an address, could load something from the net as a canvas opens. */
+const plainStyle = (style: unknown) =>
+  isRecord(style)
+    ? Object.fromEntries(Object.entries(style).filter(([, value]) => !String(value).includes('(')))
+    : undefined
 
 /** Reads records as `toStored` has them, and writes only those anew that have changed since they were last read. */
 export function recordReader<Live extends object, T extends { id: string }>(toStored: (record: Live) => T) {
