@@ -57,5 +57,5 @@ export const deleteCommand: CanvasCommand = {
       const selected = graph.getSelectedNodes.value.filter(({ deletable }) => deletable !== false)
       return deleteCanvasNodes(graph, selected, signal())
     }),
-  failed: '节点删除失败',
+  failed: '删除选中节点失败',
 }

@@ -1,7 +1,7 @@
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { GenerationEstimate, GenerationQuote } from '#contracts/generation-records'
-import { userErrorText } from '#renderer/shell'
+import { describeError } from './describe-error.ts'
 
 const FRESH_MS = 30_000
 /** So that a price isn't asked for at every letter. */
@@ -55,7 +55,7 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
     try {
       held.value = await ask(signal)
     } catch (cause) {
-      if (!signal.aborted) error.value = userErrorText(cause) || '预计积分暂不可用，请稍后重试'
+      if (!signal.aborted) error.value = describeError(cause, '当前素材或参数不符合模型要求')?.message ?? ''
     } finally {
       if (!signal.aborted) estimating.value = false
     }
