@@ -49,8 +49,6 @@ function storedSection(name: string) {
   return isRecord(section) ? section : {}
 }
 
-export const hasChosenLanguage = () => typeof storedSection('ui').language === 'string'
-
 let loading: Promise<void> | undefined
 let loaded = false
 let replacing = false
