@@ -25,6 +25,10 @@ test('canvases are added under free names, named, switched to and thrown away', 
 
   await button('新增画布').click()
   await page.waitForSelector('[role=tablist] input')
+  await page.keyboard.type('Second/act')
+  await press('Enter') // no name for a file, so it can be mended
+  await page.waitForFunction(() => document.activeElement?.matches('[role=tablist] input'))
+  await press('Control', 'KeyA')
   await page.keyboard.type('Second act')
   await press('Enter')
   await shown('画布2', 'Second act*')

@@ -71,6 +71,27 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
     .toEqual(['a 200 504 350 162', 'b 700 504 350 162', 'c 1400 604 350 162', 'here 0 0 350 162', 2])
 })
 
+test("who pastes by other keys doesn't by the system's", async () => {
+  await show('keys.json', { nodes: [text('a', 0, 0)] })
+  await copyAll()
+  const setKeys = (canvasShortcuts: object) =>
+    page.evaluate(
+      general => {
+        const settings = JSON.parse(localStorage['quorvex.canvas.settings'] ?? '{}')
+        localStorage['quorvex.canvas.settings'] = JSON.stringify({ ...settings, general })
+        window.dispatchEvent(new StorageEvent('storage', { key: 'quorvex.canvas.settings' })) // as from another window
+      },
+      { canvasShortcuts },
+    )
+  await setKeys({ paste: 'Ctrl+KeyP' })
+  await paste([300, 500])
+  await page.mouse.move(700, 500)
+  await press('Control', 'KeyP')
+  await expect.poll(look).toContain('a 1000 504 350 162')
+  expect(await settled(look)).toHaveLength(3)
+  await setKeys({})
+})
+
 test('plain texts go to another project, and nodes with files of their own stay', async () => {
   const { project } = await ask<{ project: { id: string } }>('POST', 'projects', { name: 'Other' })
   await show('texts.json', three)
