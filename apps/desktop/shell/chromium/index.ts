@@ -44,7 +44,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const paths = { ...folders, userData: options.userData ?? folders.userData }
   const ended = new AbortController()
   // the app sets folders of its own for everything else that it runs
-  const env = { ...process.env }
+  const env = { ...process.env, ...readableFileNames(process.env) }
 
   const quitRequested = createSignal<[], boolean>()
   const allWindowsClosed = createSignal()
@@ -157,4 +157,9 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     secrets: createSecretStorage([ringKeeper(options.name), fileKeeper(paths.userData)]),
   }
   return shell
+}
+
+/** Without a UTF-8 locale, Chromium calls every download "download" whose name isn't plain ASCII. */
+function readableFileNames({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv) {
+  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? {} : { LC_ALL: '', LC_CTYPE: 'C.UTF-8' }
 }
