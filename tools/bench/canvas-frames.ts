@@ -54,8 +54,8 @@ export async function compareOpenCanvases(): Promise<Comparison> {
   await browser.setCookie({ name: 'quor_desktop', value: served.token, domain: '127.0.0.1' })
   const page = await openPage(browser, served.address, count)
   const alone = [await measure(page, ['pan']), await measure(page, ['pan'])]
-  for (let tab = 3; tab > 0; tab--) {
-    await page.click(`[role=tab]:nth-child(${tab})`)
+  for (const tab of (await page.$$('[role=tab]')).reverse()) {
+    await tab.click()
     await page.waitForSelector('.canvas:not([inert])[data-canvas-ready]', { timeout: 60_000 })
   }
   const mounted = await page.$$eval('.vue-flow__node', nodes => nodes.length)
