@@ -59,6 +59,7 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
     })
     const [server] = await Promise.all([starting, desktop])
     runtime = server
+    server.cloud.setLanguage(locale)
 
     const showMenu = () =>
       shell.setApplicationMenu(

@@ -61,6 +61,7 @@ export async function openServices(
   closing.defer(async () => void (await cloud.stop().catch(() => {})))
   await cloud.restore()
   store.activeAccount = cloud.account
+  cloud.refresh().catch(() => {}) // the page comes in a moment; without a connection the stored account counts
 
   const workspace = openWorkspace(frame, store, cloud, closing)
   const modelKeys = new SessionStorage({

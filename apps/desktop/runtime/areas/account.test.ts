@@ -78,6 +78,14 @@ test('a user signs in, renames, changes the password and can go on working', asy
   ).toBe(200)
 })
 
+test('points that change elsewhere are noticed without being asked for', async () => {
+  await signIn()
+  const points = async () => (await ask('GET', '/api/desktop/status')).body.cloud.account.points
+  const before = await points()
+  await cloud.control('credits', { email: 'ann@example.com', text: '50' })
+  await expect.poll(points).toBe(before + 50)
+})
+
 test('a session that the service ended signs the page out once, then counts as signed out', async () => {
   await signIn('bob@example.com')
   await cloud.control('expire', { email: 'bob@example.com' })

@@ -32,7 +32,11 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
   return {
     handle: nameLostConnection(
       routeTable({
-        'GET /api/desktop/status': () => ({ cloud: cloud.view() }),
+        'GET /api/desktop/status': () => {
+          // the page asks every half minute, and reads the next time what the cloud tells now: points above all
+          cloud.refresh().catch(() => {})
+          return { cloud: cloud.view() }
+        },
         'POST /api/desktop/login': signIn('login'),
         'POST /api/desktop/logout': signOut,
 
