@@ -7,6 +7,7 @@ import { translate } from '#runtime-core/translation'
 import { mediaRoot } from '#workspace-core/media-root'
 import { cleanProjectName } from '#workspace-core/projects'
 import { DESKTOP_SCHEMA } from './desktop-schema.ts'
+import { addMissingColumns, upgradeData } from './upgrade-database.ts'
 
 /** The one user of this machine's stores. The signed-in cloud account is no user here, only an account key. */
 export const LOCAL_USER = 'local'
@@ -55,7 +56,9 @@ export class LocalStore extends SqliteDatabase {
     const store = new LocalStore(directory)
     try {
       if (!(await store.get('SELECT 1 FROM sqlite_master'))) await keepFilesOfLostDatabase()
+      await addMissingColumns(store)
       await store.exec(DESKTOP_SCHEMA)
+      await upgradeData(store)
       const project = "INSERT OR IGNORE INTO projects VALUES ('local', ?, ?, datetime('now'), NULL)"
       await store.run(project, DEFAULT_PROJECT_ID, FIRST_NAME)
       await store.run("INSERT OR IGNORE INTO desktop_meta VALUES ('device', ?)", crypto.randomUUID())
