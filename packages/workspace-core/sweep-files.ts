@@ -1,21 +1,30 @@
-import { readdir, rm } from 'node:fs/promises'
-import { join, relative, sep } from 'node:path'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { dirname, join, relative, sep } from 'node:path'
 import { isWorkspacePath } from '#contracts/workspace-path'
 import { BLOB_GC_GRACE_MS, mediaOwners } from './blob-store.ts'
 import type { FileScope } from './file-index.ts'
 import type { FileStore } from './file-store.ts'
 import { mediaRoot, messageOf, statusOf } from './media-root.ts'
 
-/** Removes what crashes and failed clean-ups left: contents and disk files that no row names, half-removed projects. */
+/** How long files that no row names are kept beside the projects. */
+const KEPT_MS = 30 * 24 * 3_600_000
+
+/** Clears away what crashes and failed clean-ups left: contents and disk files that no row names, half-removed projects. */
 export async function sweepFiles(store: FileStore) {
   await store.contents.blobs.sweep()
+  const unlisted = `${mediaRoot()}-unlisted`
+  for (const name of await readdir(unlisted).catch(() => [])) {
+    const status = await statusOf(join(unlisted, name))
+    if (status && Date.now() - status.mtimeMs > KEPT_MS) await rm(join(unlisted, name), { recursive: true })
+  }
+  const kept = join(unlisted, new Date().toISOString().slice(0, 19).replaceAll(':', '-'))
   for (const userId of await mediaOwners()) {
     for (const entry of await readdir(join(mediaRoot(), userId), { withFileTypes: true })) {
       const folder = join(mediaRoot(), userId, entry.name)
       try {
         if (entry.name.startsWith('_removed-')) await rm(folder, { recursive: true, force: true })
         else if (entry.isDirectory() && !/^[_.]/.test(entry.name))
-          await sweepProject(store, { userId, project: entry.name })
+          await sweepProject(store, { userId, project: entry.name }, join(kept, entry.name))
       } catch (error) {
         console.warn('[workspace] 处理待回收字节时出错，交给对账回收：', folder, messageOf(error))
       }
@@ -23,18 +32,23 @@ export async function sweepFiles(store: FileStore) {
   }
 }
 
-async function sweepProject(store: FileStore, scope: FileScope) {
+/** A stray file may be the user's own, put into the folder by hand: it is moved to `kept`. */
+async function sweepProject(store: FileStore, scope: FileScope, kept: string) {
   const root = store.contents.folders.root(scope)
   const named = new Set((await store.index.rows(scope)).filter(row => !row.blob).map(row => row.path))
-  const strays = []
   for (const entry of await readdir(root, { recursive: true, withFileTypes: true })) {
-    const path = relative(root, join(entry.parentPath, entry.name)).split(sep).join('/')
-    if (entry.isFile() && isWorkspacePath(path) && !named.has(path)) strays.push({ path, blob: null })
+    const file = join(entry.parentPath, entry.name)
+    const path = relative(root, file).split(sep).join('/')
+    if (!entry.isFile() || !isWorkspacePath(path) || named.has(path)) continue
+    const status = await statusOf(file)
+    if (!status || Date.now() - status.ctimeMs < BLOB_GC_GRACE_MS) continue
+    await store.database.transaction(async () => {
+      const row = await store.index.row(scope, path)
+      if (row && !row.blob) return // written since the list was made
+      await mkdir(dirname(join(kept, path)), { recursive: true, mode: 0o700 })
+      await rename(file, join(kept, path))
+      console.warn('[workspace] A file that no project lists is kept for 30 days in', join(kept, path))
+    })
+    await store.contents.folders.prune(scope, dirname(file))
   }
-  const old = []
-  for (const stray of strays) {
-    const status = await statusOf(join(root, stray.path))
-    if (status && Date.now() - status.ctimeMs > BLOB_GC_GRACE_MS) old.push(stray)
-  }
-  await store.contents.release(scope, old)
 }
