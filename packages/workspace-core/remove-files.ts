@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
 import { isProtectedWorkspacePath, isWithin, isWorkspacePath } from '#contracts/workspace-path'
 import { assertCanvasCleanupSafe, canvasCleanupDocument } from '#creative-core/canvas-cleanup'
@@ -149,7 +150,10 @@ async function assertCleanupSafe(
   )
   const canvases = []
   for (const { path } of candidates) {
-    const document = canvasCleanupDocument((await store.reader.read(scope, path)).bytes, path)
+    const { bytes } = await store.reader.read(scope, path).catch(cause => {
+      throw failure(msg`无法确认画布 ${path} 的文件引用，画布与素材均未删除`, 409, { cause })
+    })
+    const document = canvasCleanupDocument(bytes, path)
     if (document) canvases.push(document)
   }
   await assertCanvasCleanupSafe({
