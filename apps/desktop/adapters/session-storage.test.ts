@@ -11,7 +11,8 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type CredentialProtection, type SafeStorage, SessionStorage } from '#adapters/session-storage'
+import { type CredentialProtection, SessionStorage } from '#adapters/session-storage'
+import type { SecretStorage } from '#contracts/secret-storage'
 
 let directory: string
 beforeEach(() => {
@@ -19,7 +20,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(directory, { recursive: true }))
 
-const system: SafeStorage = {
+const system: SecretStorage = {
   available: async () => true,
   encrypt: async text => Buffer.from(text, 'utf8').reverse(),
   decrypt: async bytes => ({ result: Buffer.from(bytes).reverse().toString('utf8'), shouldReEncrypt: false }),

@@ -15,23 +15,15 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { failure } from '#contracts/errors'
+import type { DecryptedSecret, SecretStorage } from '#contracts/secret-storage'
 
 export type CredentialProtection = 'local-key' | 'system'
 type KeyName = 'cloud-session.key' | 'model-accounts.key'
 
-/** The operating system's protection of small secrets. */
-export type SafeStorage = {
-  available(): Promise<boolean>
-  encrypt(text: string): Promise<Uint8Array>
-  decrypt(bytes: Uint8Array): Promise<DecryptedSecret>
-}
-
-export type DecryptedSecret = { result: string; shouldReEncrypt: boolean }
-
 export type SessionStorageOptions = {
   directory: string
   protection: CredentialProtection
-  getSafeStorage: () => SafeStorage
+  getSafeStorage: () => SecretStorage
   keyName?: KeyName
 }
 
@@ -48,7 +40,7 @@ const TEXT_OFFSET = TAG_OFFSET + 16
  */
 export class SessionStorage {
   readonly protection: CredentialProtection
-  readonly getSafeStorage: () => SafeStorage
+  readonly getSafeStorage: () => SecretStorage
   readonly keyFile: string
   readonly file: string
   readonly #directory: string

@@ -1,5 +1,6 @@
-import type { CredentialProtection, SafeStorage } from '#adapters/session-storage'
+import type { CredentialProtection } from '#adapters/session-storage'
 import type { CloudFetch, CloudGateway } from '#cloud-client/cloud-gateway'
+import type { SecretStorage } from '#contracts/secret-storage'
 
 /** What the host gives the local server at start. */
 export type DesktopRuntimeOptions = {
@@ -7,7 +8,7 @@ export type DesktopRuntimeOptions = {
   directory: string
   credentialProtection: CredentialProtection
   /** The operating system's protection of small secrets; called when it is first needed. */
-  getSafeStorage: () => SafeStorage
+  getSafeStorage: () => SecretStorage
   /** Folder of the built page: `index.html` and `assets/`. */
   webRoot: string
   /** Origin of the cloud service. */

@@ -1,3 +1,5 @@
+import type { SecretStorage } from '#contracts/secret-storage'
+
 /**
  * What the operating system's desktop offers, as the host sees it. One folder beside this file holds one
  * implementation. Every `on…` returns a function that takes the listener off again.
@@ -191,11 +193,4 @@ export type ShellClipboard = {
   readItems(): Promise<Array<{ types: string[]; read(type: string): Promise<Uint8Array | null> }>>
   /** False when the bytes are no image. */
   writeImage(png: Uint8Array): Promise<boolean>
-}
-
-/** Protection of small secrets by the operating system. */
-export type SecretStorage = {
-  available(): Promise<boolean>
-  encrypt(text: string): Promise<Uint8Array>
-  decrypt(bytes: Uint8Array): Promise<{ result: string; shouldReEncrypt: boolean }>
 }
