@@ -27,8 +27,6 @@ type ImportFileOptions = Omit<StreamedWrite, 'path' | 'mime' | 'stream' | 'signa
 
 /** The projects' files with their names and tags in the asset library. */
 export interface DesktopWorkspaceFiles extends WorkspaceFiles {
-  /** Files may be of any size here: media jobs set no limits. */
-  readonly localLargeFiles: true
   stat(userId: string, path: string, project?: string): Promise<WorkspaceFileStat & AssetName>
   locate(userId: string, path: string, project?: string): Promise<WorkspaceFileEntry & AssetName>
   list(userId: string, project?: string): Promise<DesktopListEntry[]>
@@ -108,8 +106,6 @@ export function openDesktopFiles(store: LocalStore): DesktopWorkspaceFiles {
 
   return {
     ...files,
-    localLargeFiles: true,
-
     async stat(userId, path, project) {
       const scope = await files.scope(userId, project)
       return withName(scope, path, await files.stat(userId, path, scope.project))

@@ -22,6 +22,8 @@ const engineSwitches = {
   'disable-save-password-bubble': true,
   'disk-cache-size': String(256 * 1024 * 1024),
 } as const
+/** On Windows the whole window is painted anew, never a part of it. */
+const windowsSwitches = { 'disable-partial-raster': true, 'ui-disable-partial-swap': true } as const
 
 /** Starts the app, or brings the one that already runs to the front. */
 export async function startDesktop(shell: Shell, settings: HostSettings) {
@@ -38,7 +40,8 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
     clearAutofillStores(shell.paths.userData, console.log)
     clearRetiredPlatformLogins(shell.paths.userData, console.log)
     // takes as long as the server, so they start together
-    const desktop = shell.start(engineSwitches, readWindowBackground(shell.paths.userData))
+    const switches = { ...engineSwitches, ...(shell.platform === 'win32' && windowsSwitches) }
+    const desktop = shell.start(switches, readWindowBackground(shell.paths.userData))
     shell.onChildGone(child => console.error(`应用子进程退出：${JSON.stringify(child)}`))
 
     const directory = openDataDirectory(shell, settings)
