@@ -29,8 +29,8 @@ export function usePromptEditor({
 }: PromptEditorOptions) {
   const editor = shallowRef<RichInput>()
   let gone = false
-  /** What the editor itself has given last. */
-  let given: PromptModel | undefined
+  /** What the editor has written and what hasn't come back yet from whoever keeps the model. */
+  const underway: PromptModel[] = []
 
   onMounted(async () => {
     const { createRichInput } = await loadRichInput()
@@ -53,13 +53,18 @@ export function usePromptEditor({
   })
 
   function write(edited: PromptModel) {
-    given = edited
-    if (!isSame(edited, model.value)) model.value = edited
+    if (!isSame(edited, underway.at(-1) ?? model.value)) {
+      underway.push(edited)
+      model.value = edited
+    }
     text.value = promptModelToText(edited)
   }
 
   watch(model, changed => {
-    if (toRaw(changed) !== given && isPromptModel(changed)) editor.value?.show(toRaw(changed))
+    // on a busy page an earlier version can come back while the user writes on: the editor knows better
+    const own = underway.indexOf(toRaw(changed))
+    underway.splice(0, own < 0 ? Infinity : own + 1)
+    if (own < 0 && isPromptModel(changed)) editor.value?.show(toRaw(changed))
   })
   watch([references, placeholder], () => editor.value?.refresh(), { deep: true })
 
