@@ -1,0 +1,73 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, statSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
+import { openTestDesk } from '#tests/app'
+
+/** The README's picture: a canvas in the real window, and on it pictures that were made there. */
+const TARGET = 'docs/canvas.webp'
+
+execFileSync(process.execPath, ['tools/setup/run.mjs', 'build'], { stdio: 'inherit' })
+await using desk = await openTestDesk()
+const { page, signIn } = await desk.start({ settings: { page: '/?lang=en' } })
+await page.setViewport({ width: 1440, height: 900 })
+page.setDefaultTimeout(12_000)
+await signIn()
+await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])
+
+const press = (name: string, role = 'button') =>
+  page.locator(`::-p-aria([role="${role}"][name="${name}"])`).click()
+
+/** Describes a picture in a new node, has it made, and names it. */
+async function make(name: string, prompt: string) {
+  await press('Image', 'menuitem')
+  await page.waitForSelector('.promptInput [contenteditable=true]:focus')
+  await wait(500) // what leads into the node is spoken of first
+  await page.keyboard.press('PageDown')
+  for (const words of prompt.split(/(@\w+)/)) {
+    await page.keyboard.type(words)
+    if (words.startsWith('@')) await page.locator('.textNodeMentions [role=option]').click()
+  }
+  await page.locator('.image-composer .send:enabled').click()
+  await page.waitForSelector('.selected .content-card img')
+  await page.locator('.selected .node-title').click({ count: 2 })
+  await page.keyboard.type(`${name}\n`)
+  await page.mouse.click(720, 800) // on the bare canvas
+}
+
+/** Something in the node of this name. */
+const inNode = (name: string, part: string) =>
+  page.locator(`::-p-xpath(//*[@data-id][.//span[normalize-space()="${name}"]]//*[${part}])`)
+
+async function drawWire(source: string, x: number, y: number) {
+  await inNode(source, 'contains(@class, " source ")').hover()
+  await page.mouse.down()
+  await page.mouse.move(x, y, { steps: 8 })
+  await page.mouse.up()
+}
+
+await press('Close the announcement')
+await page.locator('::-p-text(Start a fresh project)').click()
+await page.waitForSelector('[data-canvas-ready]')
+await page.keyboard.down('Control')
+for (let step = 0; step < 3; step++) await page.keyboard.press('Minus').then(() => wait(200)) // it glides
+await page.keyboard.up('Control')
+
+await page.mouse.click(110, 140, { count: 2 })
+await make('Fox', 'A red fox in fresh snow')
+await page.mouse.click(110, 400, { count: 2 })
+await make('Forest', 'A pine forest at first light')
+await drawWire('Fox', 620, 150)
+await make('Winter', ' walks through @Forest at dusk')
+await drawWire('Winter', 1080, 150)
+await make('Night', ' by moonlight')
+await drawWire('Winter', 1080, 390)
+await make('Summer', ' in July')
+
+await press('Fit to screen')
+await wait(500)
+await inNode('Winter', 'self::img').click()
+await page.mouse.move(720, 800)
+await wait(3000) // until notes of what has just been done are gone
+mkdirSync('docs', { recursive: true })
+await page.screenshot({ path: TARGET, type: 'webp', quality: 85 })
+console.log(`${TARGET}: ${Math.round(statSync(TARGET).size / 1000)} KB`)
