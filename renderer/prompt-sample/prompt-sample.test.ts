@@ -42,12 +42,14 @@ beforeEach(async () => {
   await press('Control+End')
 })
 
+/** Browsers tell of a moved caret a moment later, so the keys come at the pace of a quick hand. */
 async function press(...shortcuts: string[]) {
   for (const shortcut of shortcuts) {
     const keys = shortcut.split('+') as KeyInput[]
     for (const key of keys.slice(0, -1)) await page.keyboard.down(key)
     await page.keyboard.press(keys.at(-1)!)
     for (const key of keys.slice(0, -1).toReversed()) await page.keyboard.up(key)
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
   }
 }
 
