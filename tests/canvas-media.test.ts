@@ -219,7 +219,7 @@ test('a picture shows while it uploads and holds back a reload; one that breaks 
   const [chooser] = await Promise.all([page.waitForFileChooser(), press('Upload a picture')])
   await chooser.accept([at('big.png')])
   await pollNodes().toHaveProperty(['big.png'], '2.0 stored')
-  const sizes = await page.$$eval('.image-node img', pictures =>
+  const sizes = await page.$$eval('.picture img', pictures =>
     Promise.all(
       pictures.map(async ({ src }) => (await fetch(src, { method: 'HEAD' })).headers.get('content-length')),
     ),

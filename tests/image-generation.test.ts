@@ -152,7 +152,7 @@ test('whoever reloads, or loses the app in the middle, gets the picture and pays
   expect(await credits()).toBe(1998)
 
   const first = await shown()
-  await page.locator('.generated').click()
+  await page.locator('.picture').click()
   await press()
   await page.waitForSelector('::-p-text(Generating)')
   app.kill('main')

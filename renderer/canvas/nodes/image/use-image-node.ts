@@ -130,9 +130,6 @@ export function useImageNode(
     busy,
     entry,
     preview,
-    pixels: computed(() => (url.value ? storedMediaPixels(node.data) : undefined)),
-    measured: ({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) =>
-      storeMediaPixels(node.data, { width, height }),
     pick: telling(pick),
     paste: telling(paste),
   }
