@@ -45,7 +45,6 @@ export const FeedbackNotice = defineComponent({
       const notice: NonNullable<typeof shown> = ElMessage({
         message: content,
         type: props.error ? 'error' : 'info',
-        offset: 64,
         showClose: props.error,
         duration: props.error ? 0 : 4000,
         customClass: props.error ? '' : 'fx-toast-timed',

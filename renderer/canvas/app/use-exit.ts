@@ -23,7 +23,7 @@ export function useExit({ saveAll, isBusy, discardAll, notice }: OpenCanvases) {
   async function exit() {
     if (leaving) return
     if (isBusy()) {
-      ElMessage.warning({ message: translateUi('画布操作尚未完成，请稍后再退出'), offset: 64 })
+      ElMessage.warning(translateUi('画布操作尚未完成，请稍后再退出'))
       return
     }
     leaving = true

@@ -20,7 +20,7 @@ export async function downloadNodes(
   })
   const contents = sorted.flatMap(nodeContents)
   if (!contents.length) {
-    ElMessage.info({ message: translateUi('分组里还没有可下载的内容'), offset: 64 })
+    ElMessage.info(translateUi('分组里还没有可下载的内容'))
     return
   }
   const names = entryNames(contents)

@@ -44,7 +44,7 @@ export function useReferencePick(node: GraphNode, references: NodeReferences) {
       if (active.value) return stop()
       const found = choices()
       if (found.size) pick.value = { nodeId: node.id, choices: found }
-      else ElMessage.info({ message: translateUi('画布中暂无可引用素材'), offset: 64 })
+      else ElMessage.info(translateUi('画布中暂无可引用素材'))
     },
   }
 }

@@ -6,7 +6,7 @@ import NodeError from './node-error.vue'
 /** Shows a failure for a moment. */
 export function showErrorToast(error: unknown, fallback: string) {
   const description = describeError(error, fallback)
-  if (description) ElMessage.error({ message: description.message, grouping: true, offset: 64 })
+  if (description) ElMessage.error({ message: description.message, grouping: true })
 }
 
 const open = new Set<string>()
@@ -21,7 +21,6 @@ export function showNodeErrorNotice(error: unknown, fallback: string) {
     message: h(NodeError, description),
     duration: 0,
     showClose: true,
-    offset: 64,
     onClose: () => open.delete(key),
   })
 }

@@ -31,7 +31,7 @@ function file(canvas: OpenCanvas) {
 }
 
 const files = ({ directory }: OpenCanvas) => createScopedWorkspaceFileClient(directory())
-const tell = (done: string) => ElMessage.success({ message: translateUi(done), offset: 64 })
+const tell = (done: string) => ElMessage.success(translateUi(done))
 
 /** What can be done with a single node beside editing it. */
 export const nodeCommands: readonly CanvasCommand[] = [

@@ -42,7 +42,7 @@ export const addNodeCommand = (
     if (stays) await showNodes(graph, [id], { gently: true })
   },
 })
-const warn = (text: string) => ElMessage.warning({ message: translateUi(text), offset: 64 })
+const warn = (text: string) => ElMessage.warning(translateUi(text))
 
 /** Whether the kind has ports for all that a new node is to be joined to. */
 export const canJoin = (graph: CanvasGraph, kind: NodeKind, { wire, sources = [] }: Joins) =>
