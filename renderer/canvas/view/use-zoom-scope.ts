@@ -31,7 +31,10 @@ export function useZoomScope(element: Readonly<Ref<HTMLElement | null>>, zoom: (
   watchEffect(() => element.value?.setAttribute('data-zoom-scope', name))
   watchDebounced(
     () => zoom() || 1,
-    value => style.setProperty('--canvas-zoom', String(value)),
+    value => {
+      style.setProperty('--canvas-zoom', String(value))
+      element.value?.toggleAttribute('data-from-afar', value < 0.4)
+    },
     {
       debounce: SETTLE_MS,
       immediate: true,
