@@ -7,15 +7,21 @@ const CONTROL = 'button, a[href], [role=button]'
  * Whether a key or clipboard event is for the canvas itself, and not for a text field or a button on it. With
  * `fromButtons`, those on buttons are as well.
  */
-export function isAimedAtCanvas(
-  { target, defaultPrevented }: Event,
-  canvas: HTMLElement | null,
-  fromButtons = false,
-) {
+export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
+  const { target, defaultPrevented } = event
   if (defaultPrevented || !(target instanceof Element)) return false
   const inside = target === document.body || target === document.documentElement || canvas?.contains(target)
+  if (!inside) return false
   return (
-    Boolean(inside) &&
+    isForEmptyNote(event) ||
     !target.closest(fromButtons ? `${TEXT_ENTRY}, ${PANEL}` : `${TEXT_ENTRY}, ${PANEL}, ${CONTROL}`)
   )
 }
+
+/** An empty text has nothing to undo, copy or search: such keys are for the canvas around it. Only pasting fills it. */
+const isForEmptyNote = (event: Event) =>
+  event instanceof KeyboardEvent &&
+  (event.ctrlKey || event.metaKey) &&
+  event.code !== 'KeyV' &&
+  event.target instanceof HTMLTextAreaElement &&
+  event.target.value === ''
