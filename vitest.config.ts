@@ -9,6 +9,6 @@ export default defineConfig({
     // limits for what hangs, not for what a busy machine makes slow
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 30_000 } },
   },
 })

@@ -90,7 +90,7 @@ const ways: [Parameters<typeof press>, () => Promise<unknown>][] = [
   [['KeyH'], () => button('抓手').click()],
 ]
 
-test('a command does the same by its keys and by its entry', { timeout: 60_000 }, async () => {
+test('a command does the same by its keys and by its entry', async () => {
   await show('commands.json', three)
   await button('适合屏幕').click()
   const all = await settled(view)

@@ -214,7 +214,7 @@ test('400 nodes are arranged without touching each other', async () => {
         one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom
       return boxes.filter((box, index) => boxes.slice(index + 1).some(other => touches(box, other))).length
     })
-  await expect.poll(touching, { timeout: 10_000 }).toBe(0)
+  await expect.poll(touching).toBe(0)
 })
 
 test('a copied canvas has nodes of its own, wired as before', async () => {

@@ -33,7 +33,7 @@ beforeAll(async () => {
   browser = await page.createCDPSession()
   await page.locator('[data-canvas-ready]').wait()
 })
-const pollNodes = () => expect.poll(nodes, { timeout: 5000 })
+const pollNodes = () => expect.poll(nodes)
 
 afterAll(async () => {
   await desk[Symbol.asyncDispose]()

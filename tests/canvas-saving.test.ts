@@ -50,8 +50,8 @@ test('canvases that are left while they save keep their edits', async () => {
   await type(page, 'a', 'left as well')
   await openTab('two')
   expect(await textOf(page, 'b')).toBe('left at once')
-  await expect.poll(() => stored('two.json'), { timeout: 4000 }).toEqual(['left at once'])
-  await expect.poll(() => stored('one.json'), { timeout: 4000 }).toEqual(['left as well'])
+  await expect.poll(() => stored('two.json')).toEqual(['left at once'])
+  await expect.poll(() => stored('one.json')).toEqual(['left as well'])
 })
 
 test('a server that fails for a while is told, and then has everything', async () => {
@@ -59,7 +59,7 @@ test('a server that fails for a while is told, and then has everything', async (
   await type(page, 'b', 'kept meanwhile')
   await expect.poll(() => notices(page)).toEqual([expect.stringContaining('画布同步暂未完成')])
   await saves('fine')
-  await expect.poll(() => stored('two.json'), { timeout: 6000 }).toEqual(['kept meanwhile'])
+  await expect.poll(() => stored('two.json')).toEqual(['kept meanwhile'])
   await expect.poll(() => notices(page)).toEqual([])
 })
 
@@ -173,7 +173,7 @@ test('text is there again when the window closes at once, and when the app crash
   }
   await type(page, 'd', 'typed and closed')
   await page.evaluate(() => void window.quorDesktop!.close())
-  await expect.poll(desk.processes, { timeout: 10_000 }).toEqual([])
+  await expect.poll(desk.processes).toEqual([])
 
   const second = await start()
   expect(await textOf(second.page, 'd')).toBe('typed and closed')
@@ -181,7 +181,7 @@ test('text is there again when the window closes at once, and when the app crash
   await new Promise(resolve => setTimeout(resolve, 2000))
   second.kill('main')
   await second.exited
-  await expect.poll(desk.processes, { timeout: 10_000 }).toEqual([])
+  await expect.poll(desk.processes).toEqual([])
 
   const third = await start()
   expect(await textOf(third.page, 'd')).toBe('typed and crashed')

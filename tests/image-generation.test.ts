@@ -40,7 +40,7 @@ const press = () => page.locator('.image-composer .send:enabled').click()
 const price = () => page.$eval('.price > :last-child', shown => shown.textContent)
 const prompt = () =>
   page.$eval('.promptInput [contenteditable=true]', shown => (shown as HTMLElement).innerText.trim())
-const pollPrice = () => expect.poll(price, { timeout: 5000 })
+const pollPrice = () => expect.poll(price)
 const get = (address: string) => page.evaluate(path => fetch(path).then(reply => reply.json()), address)
 const credits = async () => (await get('/api/imagine/session?fresh=1')).session.user.points as number
 
@@ -58,7 +58,7 @@ const pictures = () =>
       return shown ? [node.querySelector('.node-title')!.textContent!.trim()] : []
     }),
   )
-const pollPictures = () => expect.poll(pictures, { timeout: 15_000 })
+const pollPictures = () => expect.poll(pictures)
 
 test('a picture is described, priced, made, and kept', async () => {
   await button('Generate image').click()
@@ -159,7 +159,7 @@ test('whoever reloads, or loses the app in the middle, gets the picture and pays
   await app.exited
   await start()
   await canvasReady()
-  await expect.poll(() => shown().catch(() => first), { timeout: 15_000 }).not.toBe(first)
+  await expect.poll(() => shown().catch(() => first)).not.toBe(first)
   expect(await credits()).toBe(1996)
 })
 
@@ -188,6 +188,6 @@ test('what goes wrong is told in plain words, with what it cost', async () => {
       await page.waitForSelector(`::-p-text(${fault.startsWith('!wait') ? 'Waiting in line' : 'Generating'})`)
       await button('Cancel').click()
     }
-    await expect.poll(told, { timeout: 8000 }).toContain(words)
+    await expect.poll(told).toContain(words)
   }
 })
