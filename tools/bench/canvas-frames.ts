@@ -41,9 +41,9 @@ async function compareWithBare(count: number, wanted: readonly Gesture[]) {
       await page.close()
     }
   }
-  const least = (side: keyof typeof all, what: keyof Times) =>
-    Math.min(...all[side].map(times => times[what]))
-  return (what: keyof Times) => ({ ours: least('ours', what), bare: least('bare', what) })
+  const median = (side: keyof typeof all, what: keyof Times) =>
+    all[side].map(times => times[what]).sort((one, other) => one - other)[1]!
+  return (what: keyof Times) => ({ ours: median('ours', what), bare: median('bare', what) })
 }
 
 /** Frames of the canvas in front while two others stay open behind it, against the same canvas alone. */
