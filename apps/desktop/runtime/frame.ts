@@ -95,7 +95,7 @@ function withDiskFullTold(error: unknown) {
 }
 
 /** What reading from or writing to a client fails with once it has left. */
-const LEFT = ['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE']
+const LEFT = ['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE', 'ERR_STREAM_UNABLE_TO_PIPE']
 
 function replyWithError(request: IncomingMessage, response: ServerResponse, thrown: unknown) {
   const error = withDiskFullTold(thrown)
