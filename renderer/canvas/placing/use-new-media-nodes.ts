@@ -3,6 +3,7 @@ import type { JsonRecord } from '#contracts/json'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { useCanvasWork, type CanvasWorkOptions } from '#renderer/canvas/node-kit/canvas-work'
 import { newNodeAssetPath, nodeAssetFolder } from '#renderer/canvas/node-kit/node-asset-paths'
+import { findNodeKind } from '#renderer/canvas/nodes/node-kinds'
 import { connectPorts } from '#renderer/canvas/ports/connection-rules'
 import type { NodePort } from '#renderer/canvas/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
@@ -42,6 +43,8 @@ export function useNewMediaNodes() {
     const work = beginWork({ ...watched, nodes: [beside, ...(watched?.nodes ?? [])] })
     const files = workspaceFiles()
     const id = crypto.randomUUID()
+    const type = `remote-${kind}Node`
+    const handles = findNodeKind(type)?.ports
     const url = newNodeAssetPath(id, file.name)
     const output = { dataType: kind.toUpperCase(), value: { url, mimeType: file.type } }
     try {
@@ -50,18 +53,23 @@ export function useNewMediaNodes() {
         work.check()
         graph.addNodes({
           id,
-          type: `remote-${kind}Node`,
+          type,
           position: placeBeside(nodeBox(beside), size, occupiedBoxes(graph), place),
-          data: { ...data, label, mediaExportSize: size, outputs: { [kind]: output } },
+          data: { handles, ...data, label, mediaExportSize: size, outputs: { [kind]: output } },
         })
+        if (connectFrom)
+          connectPorts(graph, {
+            source: beside.id,
+            sourceHandle: connectFrom,
+            target: id,
+            targetHandle: 'in',
+          })
       })
     } catch (error) {
       if (!graph.findNode(id)) await files.remove(nodeAssetFolder(id), true).catch(() => undefined) // perhaps never made
       throw error
     }
     await showNodes(graph, [id])
-    if (connectFrom)
-      connectPorts(graph, { source: beside.id, sourceHandle: connectFrom, target: id, targetHandle: 'in' })
     return id
   }
 }

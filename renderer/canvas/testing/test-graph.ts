@@ -1,5 +1,6 @@
 import { createRenderer, type RendererOptions } from 'vue'
 import { createCanvasGraph, type CanvasGraph } from '#renderer/canvas/graph/canvas-graph'
+import type { CanvasServices } from '#renderer/canvas/services/canvas-services'
 
 export const textNode = (id: string, x = 0, data: object = {}) => ({
   id,
@@ -32,7 +33,11 @@ const { createApp } = createRenderer({
 } as object as RendererOptions)
 
 /** A canvas in memory, and what a component would make around it. Dispose of it at the end. */
-export function openTestGraph<T>(nodes: object[], setup: (graph: CanvasGraph) => T) {
+export function openTestGraph<T>(
+  nodes: object[],
+  setup: (graph: CanvasGraph) => T,
+  services: Partial<CanvasServices> = {},
+) {
   let made!: T & { graph: CanvasGraph }
   const app = createApp({
     setup() {
@@ -42,6 +47,7 @@ export function openTestGraph<T>(nodes: object[], setup: (graph: CanvasGraph) =>
       return () => null
     },
   })
+  for (const [key, service] of Object.entries(services)) app.provide(key, service)
   app.mount({})
   return { ...made, [Symbol.dispose]: () => app.unmount() }
 }
