@@ -1,4 +1,4 @@
-import { parse as parseComponent } from '@vue/compiler-sfc'
+import { parse as parseComponent } from 'vue/compiler-sfc'
 import ts from 'typescript'
 import { messageKey } from '#contracts/i18n/message'
 import { canonicalCustomerKey } from '#contracts/i18n/wording'

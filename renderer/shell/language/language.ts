@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { isRtlLanguage, normalizeLanguage, pickLanguage } from '#contracts/i18n/languages'
+import { isRtlLanguage, normalizeLanguage, resolveLanguageSetting } from '#contracts/i18n/languages'
 import { currentMessageLanguage, setMessageLanguage } from '#renderer/shell/i18n/index'
 
 /** The language that whoever opened this page asked for; it holds until the user chooses another. */
@@ -12,9 +12,7 @@ let requested = ''
 /** Switches the page to a language, or with "system" to that of the operating system from now on. */
 export function requestLanguage(setting: string) {
   requested = setting
-  setMessageLanguage(
-    setting === 'system' ? pickLanguage(navigator.languages) : (normalizeLanguage(setting) ?? 'en'),
-  )
+  setMessageLanguage(resolveLanguageSetting(setting) || 'en')
 }
 
 /** Keeps the document's language and direction in step; both our styles and the host read them. */
