@@ -34,7 +34,7 @@ const saves = (how: 'slow' | 'failing' | 'fine') =>
     const own = window as { send?: typeof fetch }
     const send = (own.send ??= window.fetch)
     window.fetch = async (address, init) => {
-      if (!String(init?.body).includes('saveCanvas')) return send(address, init)
+      if (!(await new Response(init?.body).text()).includes('saveCanvas')) return send(address, init)
       if (how === 'failing') throw new TypeError('Failed to fetch')
       if (how === 'slow') await new Promise(resolve => setTimeout(resolve, 1000))
       return send(address, init)

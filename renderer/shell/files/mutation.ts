@@ -2,6 +2,7 @@ import type { JsonRecord } from '#contracts/json'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
 import type { FileConnection } from './file-connection.ts'
 import { readReply } from './file-reply.ts'
+import { jsonBlob } from './json-blob.ts'
 
 export type Mutation = {
   operation: 'write' | 'saveCanvas' | 'rename' | 'copy' | 'remove'
@@ -24,7 +25,7 @@ export function mutate<Result>(
   return known.inTurn(async () => {
     signal?.throwIfAborted()
     const { revision = known.revisions.get(mutation.path) ?? null } = mutation
-    const body = JSON.stringify({ project: namedProject, ...mutation, revision })
+    const body = await jsonBlob({ project: namedProject, ...mutation, revision })
     return confirm(await readReply(await request(WORKSPACE_FILE_ROUTE, { method: 'POST', body, signal })))
   })
 }

@@ -11,7 +11,7 @@ import { openPageOn } from '#tests/page-on-server'
 import { createScopedWorkspaceFileClient, createWorkspaceFileClient } from './workspace-file-client.ts'
 
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
-let answer: (() => Response | Promise<Response>) | undefined
+let answer: (() => Response | Promise<Response> | undefined) | undefined
 const sent: string[] = []
 
 beforeAll(async () => {
@@ -162,12 +162,12 @@ test('folders are moved, copied and removed as the user saw them', async () => {
 
 test('a change that waits for its turn never reaches the next project', async () => {
   const files = open()
+  answer = () => void setWorkspaceProject('film') // while the first one is on its way
   const writes = [files.write('late-1.txt', 'x'), files.write('late-2.txt', 'x')]
-  await expect.poll(() => sent.length).toBe(1)
-  setWorkspaceProject('film')
   await expect(writes[1]).rejects.toThrow('工作区项目已切换')
   await expect(files.readText('late-1.txt')).rejects.toThrow('工作区项目已切换')
   expect(sent).toHaveLength(1)
+  answer = undefined
   setWorkspaceProject('default')
   await writes[0]
   await expect(open().stat('late-1.txt')).resolves.toMatchObject({ size: 1 })
