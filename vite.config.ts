@@ -1,11 +1,22 @@
 import vue from '@vitejs/plugin-vue'
 import elementPlus from 'unplugin-element-plus/vite'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
+
+/**
+ * The kit's buttons find their icons by a part of a class name. With such a rule, the browser styles all pictures of the
+ * page anew whenever any element changes its classes, which on a canvas are thousands.
+ */
+const iconsByClass: Plugin = {
+  name: 'icons-by-class',
+  enforce: 'pre',
+  transform: (code, id) =>
+    id.includes('/element-plus/theme-chalk/') ? code.replaceAll('[class*=el-icon]', '.el-icon') : undefined,
+}
 
 export default defineConfig({
   root: 'renderer',
   base: '/',
-  plugins: [vue(), elementPlus({})],
+  plugins: [vue(), elementPlus({}), iconsByClass],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,
