@@ -144,3 +144,33 @@ test('the keyboard goes into a node, names it and opens its menu', async () => {
   await expect.poll(look).toHaveLength(2)
   await settled(look)
 })
+
+test('a node far from the view has its size, and is drawn with its wire when the view gets there', async () => {
+  await show('far.json', {
+    nodes: [text('a', 0, 0), text('b', 30_000, 0), text('c', 30_600, 0)],
+    edges: [wire('b', 'c')],
+    viewport: { x: 200, y: 200, zoom: 0.1 },
+  })
+  const drawn = () =>
+    page.$$eval(
+      '.content-card, .canvas-edge',
+      all => all.filter(each => each.checkVisibility({ visibilityProperty: true })).length,
+    )
+  await expect.poll(look).toEqual(['a 0 0 350 162', 'b 30000 0 350 162', 'c 30600 0 350 162', 1])
+  await expect.poll(drawn).toBe(1)
+
+  await page.mouse.move(600, 500)
+  await page.mouse.wheel({ deltaX: 2800 })
+  await expect.poll(drawn).toBe(3)
+
+  // ports are large from afar; when they have shrunk, the wire still reaches them
+  await page.locator('.view-controls__zoom').click()
+  await choose('缩放至100%')
+  const gaps = () =>
+    page.evaluate(() => {
+      const box = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
+      const [from, wire, to] = ['[data-id=b] .source', '.canvas-edge', '[data-id=c] .target'].map(box)
+      return { portWidth: from!.width, reaches: [wire!.left <= from!.right, wire!.right >= to!.left] }
+    })
+  await expect.poll(gaps).toEqual({ portWidth: 12, reaches: [true, true] })
+})

@@ -13,7 +13,9 @@ export async function readNodeCopies(
 ): Promise<CanvasNode[]> {
   await work.step(Promise.all(nodes.map(({ id }) => waitForNodeBody(graph, id, work.signal))))
   const changes = await work.step(Promise.all(nodes.map(({ id }) => nodeEventsOf(graph, id).emit('copy'))))
-  return nodes.map((node, index) => toRecord(storedNode(node, { ...node.data, ...changes[index] })).value)
+  return nodes.map(
+    (node, index) => toRecord({ ...storedNode(node), data: { ...node.data, ...changes[index] } }).value,
+  )
 }
 
 export const readEdgeCopies = (edges: readonly GraphEdge[]): CanvasEdge[] =>

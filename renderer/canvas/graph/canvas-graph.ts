@@ -8,6 +8,8 @@ import {
 } from '@vue-flow/core'
 import type { Ref } from 'vue'
 import type { NodeData } from '#renderer/canvas/nodes/node-data'
+import { applyChangesDirectly } from './apply-changes.ts'
+import { findNodesQuietly } from './find-nodes-quietly.ts'
 
 /** A node on the open canvas: what its file holds, and its place and state on the screen. */
 export type GraphNode = LibraryNode<NodeData>
@@ -26,13 +28,22 @@ export type CanvasGraph = Omit<VueFlowStore, 'nodes' | 'findNode' | 'getSelected
 }
 
 /** The graph of a new canvas view, which lives as long as the calling component. */
-export const createCanvasGraph = (id: string): CanvasGraph => useVueFlow(id)
+export function createCanvasGraph(id: string): CanvasGraph {
+  const graph = useVueFlow(id)
+  findNodesQuietly(graph)
+  applyChangesDirectly(graph)
+  return graph
+}
 
 /** The graph around the calling component. */
 export const useCanvasGraph = (): CanvasGraph => useVueFlow()
 
 /** The node whose body the calling component belongs to; empty outside of one. */
 export const useGraphNodeId = (): string => useNodeId()
+
+/** Whether it is selected, and no other. */
+export const isChosen = (graph: CanvasGraph, node: GraphNode) =>
+  node.selected && graph.getSelectedNodes.value.length === 1
 
 export function selectOnly(graph: CanvasGraph, nodes: GraphNode[]) {
   graph.removeSelectedNodes(graph.getSelectedNodes.value)

@@ -1,20 +1,23 @@
 import { computed, effect, nextTick, onScopeDispose, stop } from 'vue'
+import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import type { CanvasGraph } from './canvas-graph.ts'
-import { recordReader, storedEdge, storedNode } from './stored-records.ts'
+import { recordReader, storedEdge, storedNode, type StoredRecord } from './stored-records.ts'
+
+/** All of a canvas at one moment. */
+export type CanvasLook = { nodes: StoredRecord<CanvasNode>[]; edges: StoredRecord<CanvasEdge>[] }
 
 export type CanvasRecords = ReturnType<typeof useCanvasRecords>
 
 /**
  * The canvas as its file would hold it now, and word of every change to that. A drag counts as one change, at its
- * end: nothing is written, compared or even looked at while nodes move, nor before all of the canvas is there.
+ * end: nothing is written, compared or even looked at while nodes move.
  */
-export function useCanvasRecords(graph: CanvasGraph, isOpen = () => true) {
+export function useCanvasRecords(graph: CanvasGraph) {
   const readNode = recordReader(storedNode)
   const readEdge = recordReader(storedEdge)
-  const records = computed(() => ({
-    nodes: graph.nodes.value.map(node => readNode(node)),
-    edges: graph.edges.value.map(edge => readEdge(edge)),
-  }))
+  const nodes = computed(() => graph.nodes.value.map(readNode))
+  const edges = computed(() => graph.edges.value.map(readEdge))
+  const records = computed<CanvasLook>(() => ({ nodes: nodes.value, edges: edges.value }))
   const listeners = new Set<() => void>()
   let dragging = false
   let waiting = false
@@ -28,7 +31,7 @@ export function useCanvasRecords(graph: CanvasGraph, isOpen = () => true) {
     follow()
     for (const listener of listeners) listener()
   }
-  const follow = effect(() => void (isOpen() && records.value), { scheduler: lookSoon })
+  const follow = effect(() => void records.value, { scheduler: lookSoon })
   onScopeDispose(() => stop(follow))
 
   const startDrag = () => (dragging = true)

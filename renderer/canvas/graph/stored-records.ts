@@ -33,22 +33,26 @@ export const edgeDefaults = {
   selectable: false,
   updatable: false,
 }
+const storedEdgeDefaults = { ...edgeDefaults, label: '' }
 
 /**
  * Keys in one order and defaults filled in: a record then reads the same whether it comes from a file or from the
  * graph, and a canvas doesn't look edited as soon as it opens.
  */
-export const storedNode = (node: GraphNode | CanvasNode, data: JsonRecord = node.data ?? {}) =>
-  ({ ...pick(node, {}, viewState.node), data }) as CanvasNode
-export const storedEdge = (edge: GraphEdge | CanvasEdge, data: unknown = edge.data ?? {}) =>
-  ({ ...pick(edge, { ...edgeDefaults, label: '' }, viewState.edge), data }) as unknown as CanvasEdge
+export const storedNode = (node: GraphNode | CanvasNode) => pick(node, {}, viewState.node) as CanvasNode
+export const storedEdge = (edge: GraphEdge | CanvasEdge) =>
+  pick(edge, storedEdgeDefaults, viewState.edge) as CanvasEdge
 
 /** Reads no more than it takes, so that a reader isn't woken by what it doesn't see. */
 function pick(source: object, defaults: JsonRecord, left: ReadonlySet<string>) {
   const record = source as JsonRecord
-  const keys = new Set([...Object.keys(defaults), ...Object.keys(record)]).difference(left)
+  const keys = [...Object.keys(defaults), ...Object.keys(record)]
   const value = (key: string) => (key === 'style' ? plainStyle(record.style) : (record[key] ?? defaults[key]))
-  return Object.fromEntries([...keys].sort().map(key => [key, value(key)]))
+  const entries = keys
+    .filter(key => !left.has(key))
+    .sort()
+    .map(key => [key, value(key)])
+  return Object.fromEntries([...entries, ['data', record.data ?? {}]])
 }
 
 /** Sizes, colors and the like. A function, such as an address, could load something from the net as a canvas opens. */
@@ -86,9 +90,10 @@ export function toRecord<T extends { id: string }>(stored: T): StoredRecord<T> {
   }
 }
 
-export const sameRecords = (one: readonly StoredRecord[], other: readonly StoredRecord[]) =>
-  one.length === other.length &&
-  one.every((record, index) => record === other[index] || record.text === other[index]!.text)
+export const sameRecords = (one: readonly StoredRecord[], other: readonly StoredRecord[], same = sameText) =>
+  one.length === other.length && one.every((record, index) => same(record, other[index]!))
+
+const sameText = (one: StoredRecord, other: StoredRecord) => one.text === other.text
 
 /** Gives a live record what a stored one holds, but for its `data`, and takes the rest away. Touches only what differs. */
 export function restoreRecord(kind: keyof typeof viewState, target: object, stored: JsonRecord) {

@@ -1,13 +1,17 @@
 import { nextTick, ref } from 'vue'
 import { expect, test } from 'vitest'
 import { addNodeDeletionGuard } from '#renderer/canvas/editing/deletion-guards'
+import { useCanvasRecords } from '#renderer/canvas/graph/canvas-records'
 import { nodeEventsOf } from '#renderer/canvas/node-kit/node-events'
 import { openTestGraph, textNode, wire } from '#renderer/canvas/testing/test-graph'
 import { useCanvasHistory } from './use-canvas-history.ts'
 
 function openHistory(...nodes: object[]) {
   const key = ref('canvas')
-  return openTestGraph(nodes, graph => ({ key, history: useCanvasHistory(graph, () => key.value) }))
+  return openTestGraph(nodes, graph => ({
+    key,
+    history: useCanvasHistory(graph, useCanvasRecords(graph), () => key.value),
+  }))
 }
 
 test('undo brings back the graph, not what was written meanwhile', async () => {

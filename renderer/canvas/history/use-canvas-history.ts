@@ -3,7 +3,6 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { runNodeDeletionGuards } from '#renderer/canvas/editing/deletion-guards'
-import { GROUP_TYPE } from '#renderer/canvas/editing/group-frames'
 import {
   setGraphEdges,
   setGraphNodes,
@@ -11,34 +10,22 @@ import {
   type GraphEdge,
   type GraphNode,
 } from '#renderer/canvas/graph/canvas-graph'
-import {
-  copyData,
-  recordReader,
-  restoreRecord,
-  sameRecords,
-  storedEdge,
-  storedNode,
-  type StoredRecord,
-} from '#renderer/canvas/graph/stored-records'
+import type { CanvasRecords } from '#renderer/canvas/graph/canvas-records'
+import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/graph/stored-records'
 import { nodeEventsOf } from '#renderer/canvas/node-kit/node-events'
+import { sameStep, sameStructure, structureOf, undoneData, type HistoryStep } from './history-step.ts'
 
 /** The present state, and 100 to go back to. */
 const MOST_STEPS = 101
 
-/** Fields of a node's data that undo brings back. All others stay as they are: undo rolls back the graph, not prompts. */
-const undoneData = ({ type }: Pick<GraphNode, 'type'>) =>
-  type === GROUP_TYPE ? ['label', 'color', 'collapsed'] : ['label', 'rating']
-
-type Step = { nodes: StoredRecord<CanvasNode>[]; edges: StoredRecord<CanvasEdge>[] }
-
 export type CanvasHistory = ReturnType<typeof useCanvasHistory>
 
 /**
- * Undo and redo for one canvas. Steps hold its structure, not the nodes' data; nodes that are gone keep theirs here
+ * Undo and redo for one canvas. Steps bring back its structure, not the nodes' data; nodes that are gone keep theirs here
  * until no step knows them. The key names the canvas: another one starts anew, an empty one records nothing.
  */
-export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
-  const steps = shallowRef<Step[]>([])
+export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key: () => string) {
+  const steps = shallowRef<HistoryStep[]>([])
   const present = ref(-1)
   const restoring = ref(false)
   /** Batches and drags under way; what happens meanwhile joins their step. */
@@ -48,16 +35,14 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
   const canRedo = computed(() => idle.value && present.value < steps.value.length - 1)
 
   const kept = { nodes: new Map<string, GraphNode>(), edges: new Map<string, GraphEdge>() }
-  const readNode = recordReader(structureOf)
-  const readEdge = recordReader((edge: GraphEdge) => storedEdge(edge, {}))
   let recording: ReturnType<typeof setTimeout> | undefined
   let generation = 0
   let dragging = false
 
-  function look(): Step {
+  function look(): HistoryStep {
     for (const node of graph.nodes.value) kept.nodes.set(node.id, node)
     for (const edge of graph.edges.value) kept.edges.set(edge.id, edge)
-    return { nodes: graph.nodes.value.map(readNode), edges: graph.edges.value.map(readEdge) }
+    return records.read()
   }
 
   /** Several requests at once make one step. */
@@ -78,7 +63,7 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
     forget(kept.edges, 'edges')
   }
 
-  function forget(map: Map<string, unknown>, list: keyof Step) {
+  function forget(map: Map<string, unknown>, list: keyof HistoryStep) {
     if (map.size === steps.value[present.value]![list].length) return
     const known = new Set(steps.value.flatMap(step => step[list].map(({ id }) => id)))
     for (const id of map.keys()) if (!known.has(id)) map.delete(id)
@@ -135,19 +120,18 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
   }
 
   /** Leaves alone what is as it was. */
-  function show(step: Step, now: Step) {
-    const texts = new Map([...now.nodes, ...now.edges].map(({ id, text }) => [id, text]))
-    const nodes = step.nodes.map(({ id, text, value }) => {
-      const live = graph.findNode(id)
-      return live && texts.get(id) === text ? live : restoreNode(value, live, kept.nodes.get(id))
+  function show(step: HistoryStep, now: HistoryStep) {
+    const shown = { nodes: byId(now.nodes), edges: byId(now.edges) }
+    const nodes = step.nodes.map(record => {
+      const live = graph.findNode(record.id)
+      if (live && sameStructure(record, shown.nodes.get(record.id))) return live
+      return restoreNode(structureOf(record).value, live, kept.nodes.get(record.id))
     })
-    const edges = step.edges.map(({ id, text, value }) => {
-      const live = graph.findEdge(id)
-      if (live && texts.get(id) !== text) restoreRecord('edge', live, value)
-      return (
-        live ??
-        ({ ...copyData(value), data: copyData(kept.edges.get(id)?.data ?? {}) } as object as GraphEdge)
-      )
+    const edges = step.edges.map(record => {
+      const live = graph.findEdge(record.id)
+      if (live && !sameStructure(record, shown.edges.get(record.id)))
+        restoreRecord('edge', live, record.value)
+      return live ?? restoreEdge(record.value, kept.edges.get(record.id))
     })
     setGraphNodes(graph, nodes)
     setGraphEdges(graph, edges)
@@ -179,8 +163,8 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
     await nextTick()
     const after = look()
     const stays = (['nodes', 'edges'] as const).every(list => {
-      const texts = new Set(after[list].map(({ text }) => text))
-      return before[list].every(({ text }) => texts.has(text))
+      const now = byId<StoredRecord>(after[list])
+      return before[list].every(record => sameStructure(record, now.get(record.id)))
     })
     if (stays) commit()
     else adoptRemote()
@@ -228,18 +212,6 @@ export function useCanvasHistory(graph: CanvasGraph, key: () => string) {
   }
 }
 
-function structureOf(node: GraphNode): CanvasNode {
-  const { data } = node
-  const fields = undoneData(node).filter(field => field !== 'rating' || isRating(data.rating))
-  return storedNode(node, Object.fromEntries(fields.map(field => [field, data[field]])))
-}
-
-const isRating = (value: unknown) =>
-  Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 5
-
-const sameStep = (one: Step, other: Step) =>
-  sameRecords(one.nodes, other.nodes) && sameRecords(one.edges, other.edges)
-
 /** Nodes that leave put away what they hold, or refuse. */
 async function askToLeave(graph: CanvasGraph, nodes: GraphNode[]) {
   const ids = nodes.map(({ id }) => id)
@@ -259,3 +231,9 @@ function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
   }
   return node
 }
+
+const restoreEdge = (stored: CanvasEdge, last?: GraphEdge) =>
+  copyData({ ...stored, data: last?.data ?? {} }) as object as GraphEdge
+
+const byId = <T extends { id: string }>(records: readonly T[]) =>
+  new Map(records.map(each => [each.id, each]))

@@ -1,5 +1,6 @@
 import { nextTick, ref } from 'vue'
 import { expect, test, vi } from 'vitest'
+import { useCanvasRecords } from '#renderer/canvas/graph/canvas-records'
 import { useCanvasHistory } from '#renderer/canvas/history/use-canvas-history'
 import type { NodePort } from '#renderer/canvas/ports/typed-values'
 import { openTestGraph, textNode, wire } from '#renderer/canvas/testing/test-graph'
@@ -12,7 +13,7 @@ test('ports that go take their wires with them, as one step to undo', async () =
   using canvas = openTestGraph([textNode('a'), textNode('b'), textNode('c')], graph => {
     graph.addEdges([wire('a', 'b'), wire('c', 'b'), wire('b', 'c')])
     useDeclaredPorts(graph, graph.findNode('b')!, () => ({ handles: declared.value }))
-    return { history: useCanvasHistory(graph, () => 'canvas') }
+    return { history: useCanvasHistory(graph, useCanvasRecords(graph), () => 'canvas') }
   })
   const { graph, history } = canvas
   const wires = () => graph.edges.value.map(({ id }) => id)

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { useCanvasRecords } from '#renderer/canvas/graph/canvas-records'
 import { useCanvasHistory, type CanvasHistory } from '#renderer/canvas/history/use-canvas-history'
 import { openTestGraph } from '#renderer/canvas/testing/test-graph'
 import type { WorkspaceFileClient } from '#renderer/shell'
@@ -17,7 +18,7 @@ function openCanvas(write: () => Promise<void>) {
   const canvas = openTestGraph(
     [picture],
     graph => {
-      history = useCanvasHistory(graph, () => 'canvas')
+      history = useCanvasHistory(graph, useCanvasRecords(graph), () => 'canvas')
       return { history, add: useNewMediaNodes() }
     },
     {

@@ -3,7 +3,7 @@ import { perCanvas } from '#renderer/canvas/graph/per-canvas'
 import type { NodePort } from './typed-values.ts'
 
 export const portKey = (nodeId: string, type: NodePort['type'], id: string | null | undefined) =>
-  JSON.stringify([nodeId, type, id])
+  `${nodeId}\0${type}\0${id}`
 
 /** The ports that have a wire, by their keys; found once for each change of the edges, for all nodes. */
 export const wiredPorts = perCanvas('wiredPorts', ({ edges }) =>

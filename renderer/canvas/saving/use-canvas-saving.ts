@@ -6,7 +6,7 @@ import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { copyWholeCanvas } from '#renderer/canvas/editing/copy-nodes'
 import type { CanvasGraph } from '#renderer/canvas/graph/canvas-graph'
-import type { CanvasRecords } from '#renderer/canvas/graph/canvas-records'
+import type { CanvasLook, CanvasRecords } from '#renderer/canvas/graph/canvas-records'
 import { sameRecords, storedEdge, storedNode, toRecord } from '#renderer/canvas/graph/stored-records'
 import { nodeDisplayLabel } from '#renderer/canvas/node-kit/node-label'
 import { nodeEventsOf } from '#renderer/canvas/node-kit/node-events'
@@ -35,8 +35,7 @@ export type CanvasSavingOptions = {
   signal: () => AbortSignal
 }
 
-type Look = ReturnType<CanvasRecords['read']>
-type Base = { document: CanvasDocument; records: Look; revision: string }
+type Base = { document: CanvasDocument; records: CanvasLook; revision: string }
 
 export type CanvasSaving = ReturnType<typeof useCanvasSaving>
 
@@ -238,12 +237,12 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   return { take, notice, saveBusy: paused, refreshing, checkFile, keepEditsAndReload, flushSave, cancelSave }
 }
 
-const recordsOf = ({ nodes, edges }: CanvasDocument): Look => ({
+const recordsOf = ({ nodes, edges }: CanvasDocument): CanvasLook => ({
   nodes: nodes.map(node => toRecord(storedNode(node))),
   edges: edges.map(edge => toRecord(storedEdge(edge))),
 })
 
-const sameLook = (one: Look, other: Look) =>
+const sameLook = (one: CanvasLook, other: CanvasLook) =>
   sameRecords(one.nodes, other.nodes) && sameRecords(one.edges, other.edges)
 
 const statusOf = (failed: unknown) => (isRecord(failed) ? failed.status : undefined)
@@ -254,7 +253,7 @@ function noticeFor(failed: unknown) {
   return status === 401 ? '登录已失效，请重新登录后继续' : '画布同步暂未完成，本页改动已保留，请刷新后重试'
 }
 
-function restlessNode(graph: CanvasGraph, now: Look, saved: Look) {
+function restlessNode(graph: CanvasGraph, now: CanvasLook, saved: CanvasLook) {
   const texts = new Set(saved.nodes.map(({ text }) => text))
   const node = graph.findNode(now.nodes.find(({ text }) => !texts.has(text))?.id)
   return msg`画布同步暂未完成，本页改动已保留：节点“${node ? nodeDisplayLabel(node) : ''}”仍在变化`

@@ -2,6 +2,7 @@ import type { CanvasDocument } from '#creative-core/canvas-document'
 import { GROUP_TYPE } from '#renderer/canvas/editing/group-frames'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { copyData, storedEdge, storedNode } from '#renderer/canvas/graph/stored-records'
+import { nextTurn } from '#renderer/shell'
 
 /** So many are drawn at least before the page turns to the user again. */
 const NODES = 25
@@ -51,6 +52,3 @@ function nearestFirst({ viewport, dimensions }: CanvasGraph) {
     type === GROUP_TYPE ? -1 : Math.hypot(position.x - middle.x, position.y - middle.y)
   return (nodes: readonly GraphNode[]) => nodes.toSorted((one, other) => distance(one) - distance(other))
 }
-
-/** Also comes while the window is hidden, unlike a frame. */
-const nextTurn = () => new Promise(resolve => setTimeout(resolve))

@@ -5,6 +5,7 @@ import {
   type CanvasViewport,
 } from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/graph/canvas-graph'
+import { loadKindBody } from '#renderer/canvas/node-kit/kind-bodies'
 import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/shell'
 import { showInPortions } from './show-in-portions.ts'
 import { upgradeNodes } from './upgrade-nodes.ts'
@@ -31,6 +32,9 @@ export function useOpenCanvas(path: string, { graph, files, lastViewport, loaded
     const limit = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_READ_MS)])
     const { canvas: stored, revision } = (await files().readSnapshot(path, undefined, limit))!
     const canvas = forOpening(normalizeCanvasDocument(stored))
+    // with their code there, nodes are drawn once; those whose code doesn't come say so themselves
+    await Promise.allSettled([...new Set(canvas.nodes.map(({ type }) => type))].map(loadKindBody))
+    signal.throwIfAborted()
     await graph.setViewport(lastViewport() ?? canvas.viewport)
     await showInPortions(graph, canvas, signal)
     loaded({ canvas, revision })

@@ -1,6 +1,6 @@
 import { useObjectUrl } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
-import { computed, nextTick, ref, type Ref } from 'vue'
+import { computed, nextTick, ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { readClipboardMediaFiles } from '#renderer/canvas/media/clipboard-media'
@@ -28,10 +28,7 @@ import { translateUi, userErrorText } from '#renderer/shell'
 import { setImagePreviewTool, setImageTool } from './image-tools.ts'
 
 /** The picture that a node holds: how it comes in, and what is shown of it. */
-export function useImageNode(
-  { node, outputs, nodeEvent, nodeTools }: NodeContext,
-  element: Readonly<Ref<HTMLElement | null>>,
-) {
+export function useImageNode({ node, outputs, nodeEvent, nodeTools }: NodeContext) {
   const workspaceFiles = useCanvasService('workspaceFiles')
   const beginWork = useCanvasWork()
   const image = computed(() => outputs.image?.value as MediaValue | undefined)
@@ -46,7 +43,7 @@ export function useImageNode(
   const setting = ref(false)
   const busy = computed(() => setting.value || uploading.value)
 
-  const ready = usePreviewReady(element, node)
+  const ready = usePreviewReady(node)
   const stored = useMediaUrl(image, { ready, onError: error => showErrorToast(error, '图片读取失败') })
   const incoming = useObjectUrl(() => entry.value?.file)
   const url = computed(() => {
