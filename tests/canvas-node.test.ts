@@ -147,7 +147,7 @@ test('the keyboard goes into a node, names it and opens its menu', async () => {
 
 test('a node far from the view has its size, and is drawn with its wire when the view gets there', async () => {
   await show('far.json', {
-    nodes: [text('a', 0, 0), text('b', 30_000, 0), text('c', 30_600, 0)],
+    nodes: [text('a', 0, 0), text('b', 40_000, 0), text('c', 40_600, 0)],
     edges: [wire('b', 'c')],
     viewport: { x: 200, y: 200, zoom: 0.1 },
   })
@@ -156,11 +156,11 @@ test('a node far from the view has its size, and is drawn with its wire when the
       '.content-card, .canvas-edge',
       all => all.filter(each => each.checkVisibility({ visibilityProperty: true })).length,
     )
-  await expect.poll(look).toEqual(['a 0 0 350 162', 'b 30000 0 350 162', 'c 30600 0 350 162', 1])
+  await expect.poll(look).toEqual(['a 0 0 350 162', 'b 40000 0 350 162', 'c 40600 0 350 162', 1])
   await expect.poll(drawn).toBe(1)
 
   await page.mouse.move(600, 500)
-  await page.mouse.wheel({ deltaX: 2800 })
+  await page.mouse.wheel({ deltaX: 3800 })
   await expect.poll(drawn).toBe(3)
 
   // ports are large from afar; when they have shrunk, the wire still reaches them

@@ -1,29 +1,28 @@
 import type { CanvasViewport } from '#creative-core/canvas-document'
 import type { Box, Size } from '#renderer/canvas/placing/place-beside'
 
-/** How far a node or an edge is from being seen: in the view or just beside it, a swipe away, or farther. */
-export type Nearness = 'near' | 'around' | 'far'
-export type Sighted = { box: Box; nearness: Nearness }
+/** A node or an edge: where it lies on the canvas, and whether it is painted. */
+export type Sighted = { box: Box; inSight: boolean }
 export type View = CanvasViewport & Size & { moves: boolean }
 
-/** In pixels of the screen beyond the view. */
-const NEAR = 240
-const AROUND = 1200
+/** In pixels of the screen: a view that moves looks so far ahead. */
+const AHEAD = 240
 
-/** While the view moves, only what it comes near to changes: all else can wait until it rests. */
-export function nearnessOf({ box, nearness }: Sighted, view: View): Nearness {
+/**
+ * While the view rests, all is in sight that a swipe across it could bring near. While it moves, only what it comes
+ * near to is added: every change costs a frame its ease.
+ */
+export function belongsInSight({ box, inSight }: Sighted, view: View) {
   const away = distance(box, view)
-  if (away <= NEAR) return 'near'
-  if (view.moves) return nearness
-  return away <= AROUND ? 'around' : 'far'
+  return view.moves ? inSight || away <= AHEAD : away <= Math.max(view.width, view.height) + AHEAD
 }
 
 /**
- * Those whose nearness changes now. All that reach the view are among them; of the others only so many, the nearest
- * first, and more may be `pending`.
+ * Those that come into sight or leave it now. All that reach the view are among them; of the others only so many, the
+ * nearest first, and more may be `pending`.
  */
 export function sightChanges<T extends Sighted>(things: Iterable<T>, view: View, most: number) {
-  const due = [...things].filter(thing => nearnessOf(thing, view) !== thing.nearness)
+  const due = [...things].filter(thing => belongsInSight(thing, view) !== thing.inSight)
   due.sort((one, other) => distance(one.box, view) - distance(other.box, view))
   const count = Math.max(most, due.findLastIndex(({ box }) => distance(box, view) <= 0) + 1)
   return { now: due.slice(0, count), pending: due.length > count }

@@ -1,9 +1,9 @@
 import { computed } from 'vue'
 import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
-import { useNodeNearness } from '#renderer/canvas/graph/use-nearness'
+import { useNodeInSight } from '#renderer/canvas/graph/use-in-sight'
 
 /** Turns true, for good, once the node has come near the view or was selected: its media may load then. */
 export function usePreviewReady(node: GraphNode) {
-  const nearness = useNodeNearness(node)
-  return computed<boolean>(ready => ready || node.selected || nearness.value === 'near')
+  const inSight = useNodeInSight(node)
+  return computed<boolean>(ready => ready || node.selected || inSight.value)
 }

@@ -10,21 +10,21 @@ import {
 } from 'vue'
 import type { Box } from '#renderer/canvas/placing/place-beside'
 import type { CanvasGraph, GraphNode } from './canvas-graph.ts'
-import { nearnessOf, sightChanges, type Nearness, type Sighted } from './sight.ts'
+import { belongsInSight, sightChanges, type Sighted } from './sight.ts'
 
 /** Each may have to be styled anew, and whole rows of them at once would be a stutter. */
 const MOST_A_FRAME = 16
 
-const sightKey: InjectionKey<typeof useNearness> = Symbol('sight')
+const sightKey: InjectionKey<typeof useInSight> = Symbol('sight')
 
 /**
- * How near a part of the canvas is to the view. At every frame the browser goes through all that it paints, wherever
- * that lies: so what is far, though laid out and measured, isn't painted.
+ * Whether a part of the canvas is in the view or around it. At every frame the browser goes through all that it paints,
+ * wherever that lies: so the rest, though laid out and measured, isn't painted, and its pictures wait.
  */
-export const useNearness = (box: () => Box): Readonly<Ref<Nearness>> => inject(sightKey)!(box)
+export const useInSight = (box: () => Box): Readonly<Ref<boolean>> => inject(sightKey)!(box)
 
-export const useNodeNearness = (node: GraphNode) =>
-  useNearness(() => {
+export const useNodeInSight = (node: GraphNode) =>
+  useInSight(() => {
     const { computedPosition, dimensions } = node
     return {
       x: computedPosition.x,
@@ -50,12 +50,12 @@ export function provideSight({ viewport, dimensions }: CanvasGraph, moves: Reado
   onScopeDispose(() => cancelAnimationFrame(frame))
 
   provide(sightKey, box => {
-    const told = shallowRef<Nearness>('far')
+    const told = shallowRef(false)
     const thing = {
       box: box(),
-      nearness: told.value,
+      inSight: false,
       update() {
-        told.value = thing.nearness = nearnessOf(thing, view.value)
+        told.value = thing.inSight = belongsInSight(thing, view.value)
       },
     }
     thing.update()
