@@ -1,8 +1,11 @@
+import { setTimeout as rest } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
-import { openBrowser, openPage, serveBareGraph, serveCanvas } from './canvas-pages.ts'
+import { median, openBrowser, openPage, serveBareGraph, serveCanvas } from './canvas-pages.ts'
 import type { Comparison } from './main.ts'
 
-const FRAMES = 90
+const FRAMES = 120
+/** Both sides take turns, and the middle round counts: single ones differ by a quarter. */
+const ROUNDS = 7
 const gestures = ['pan', 'zoom', 'drag', 'select'] as const
 type Gesture = (typeof gestures)[number]
 type Times = Record<Gesture | 'open', number>
@@ -10,7 +13,7 @@ type Times = Record<Gesture | 'open', number>
 /** A large canvas with real nodes, against the library alone with as many empty ones. */
 export async function compareCanvasFrames(): Promise<Comparison[]> {
   const usual = await compareWithBare(400, gestures)
-  const large = await compareWithBare(1024, ['drag'])
+  const large = await compareWithBare(1000, ['drag'])
   return [
     ...gestures.map(gesture => ({
       name: `Canvas of 400 nodes, ${gesture}: slow frames`,
@@ -18,62 +21,60 @@ export async function compareCanvasFrames(): Promise<Comparison[]> {
       ...usual(gesture),
       goal: 'at most 1.2',
     })),
-    { name: 'Canvas of 1,024 nodes, drag: slow frames', unit: 'µs', ...large('drag'), goal: 'at most 1.3' },
-    { name: 'Canvas of 1,024 nodes, until all is there', unit: 'ms', ...large('open'), goal: 'at most 1.5' },
+    { name: 'Canvas of 1,000 nodes, drag: slow frames', unit: 'µs', ...large('drag'), goal: 'at most 1.3' },
+    { name: 'Canvas of 1,000 nodes, until all is there', unit: 'ms', ...large('open'), goal: 'at most 1.5' },
   ]
 }
 
 async function compareWithBare(count: number, wanted: readonly Gesture[]) {
   await using browser = await openBrowser()
-  const all = { ours: [] as Times[], bare: [] as Times[] }
-  await using ours = await serveCanvas(count)
   await using bare = await serveBareGraph(count)
-  await browser.setCookie({ name: 'quor_desktop', value: ours.token, domain: '127.0.0.1' })
-  for (let round = 0; round < 3; round++) {
-    for (const [side, { address }] of [
-      ['ours', ours],
-      ['bare', bare],
-    ] as const) {
-      const start = performance.now()
-      const page = await openPage(browser, address, count)
-      const open = performance.now() - start
-      all[side].push({ open, ...(await measure(page, wanted)) })
-      await page.close()
-    }
+  const visit = async (address: string): Promise<Times> => {
+    const start = performance.now()
+    await using page = await openPage(browser, address, count)
+    return { open: performance.now() - start, ...(await measure(page, wanted)) }
   }
-  const median = (side: keyof typeof all, what: keyof Times) =>
-    all[side].map(times => times[what]).sort((one, other) => one - other)[1]!
-  return (what: keyof Times) => ({ ours: median('ours', what), bare: median('bare', what) })
+  const rounds: { ours: Times; bare: Times }[] = []
+  while (rounds.length < ROUNDS) {
+    await using ours = await serveCanvas(browser, count) // anew, since the drag is saved
+    rounds.push({ ours: await visit(ours.address), bare: await visit(bare.address) })
+  }
+  return (what: keyof Times) => ({
+    ours: median(rounds.map(({ ours }) => ours[what])),
+    bare: median(rounds.map(({ bare }) => bare[what])),
+  })
 }
 
 /** Frames of the canvas in front while two others stay open behind it, against the same canvas alone. */
 export async function compareOpenCanvases(): Promise<Comparison> {
   const count = 400
   await using browser = await openBrowser()
-  await using served = await serveCanvas(count, ['one.json', 'two.json', 'three.json'])
-  await browser.setCookie({ name: 'quor_desktop', value: served.token, domain: '127.0.0.1' })
-  const page = await openPage(browser, served.address, count)
-  const alone = [await measure(page, ['pan']), await measure(page, ['pan'])]
-  for (const tab of (await page.$$('[role=tab]')).reverse()) {
+  await using served = await serveCanvas(browser, count, ['one.json', 'two.json', 'three.json'])
+  const alone = await openPage(browser, served.address, count)
+  const among = await openPage(browser, served.address, count)
+  for (const tab of (await among.$$('[role=tab]')).reverse()) {
     await tab.click()
-    await page.waitForSelector('.canvas:not([inert])[data-canvas-ready]', { timeout: 60_000 })
+    await among.waitForSelector('.canvas:not([inert])[data-canvas-ready]', { timeout: 60_000 })
   }
-  const mounted = await page.$$eval('.vue-flow__node', nodes => nodes.length)
+  const mounted = await among.$$eval('.vue-flow__node', nodes => nodes.length)
   if (mounted !== 3 * count) throw new Error(`${mounted} nodes are there.`)
-  const among = [await measure(page, ['pan']), await measure(page, ['pan'])]
-  const least = (runs: { pan: number }[]) => Math.min(...runs.map(({ pan }) => pan))
+
+  const rounds: { alone: number; among: number }[] = []
+  const pan = async (page: Page) => (await measure(page, ['pan'])).pan
+  while (rounds.length < 2 * ROUNDS) rounds.push({ alone: await pan(alone), among: await pan(among) })
   return {
     name: 'Three canvases of 400 nodes open, pan: slow frames',
     unit: 'µs',
-    ours: least(among),
-    bare: least(alone),
+    ours: median(rounds.map(({ among }) => among)),
+    bare: median(rounds.map(({ alone }) => alone)),
     goal: 'at most 1.1',
   }
 }
 
 /** The 95th percentile of the frames during each gesture, in microseconds. */
 async function measure(page: Page, wanted: readonly Gesture[]) {
-  await new Promise(resolve => setTimeout(resolve, 1000))
+  await page.bringToFront()
+  await rest(1000)
   return page.evaluate(
     async (count, wanted) => {
       const frame = () => new Promise<number>(requestAnimationFrame)
@@ -117,10 +118,17 @@ async function measure(page: Page, wanted: readonly Gesture[]) {
       }
 
       const perform: Record<Gesture, () => Promise<number>> = {
-        pan: () => slowFrames(index => wheel({ deltaX: index % 20 < 10 ? 9 : -9, deltaY: 5 - (index % 10) })),
-        zoom: () => slowFrames(index => wheel({ deltaY: index % 20 < 10 ? 3 : -3, ctrlKey: true })),
+        pan: () =>
+          slowFrames(index =>
+            wheel(index < count / 2 ? { deltaX: 20, deltaY: 10 } : { deltaX: -20, deltaY: -10 }),
+          ),
+        // to two thirds and back; off a Mac, the library takes a pinch for a tenth of what it is
+        zoom: () =>
+          slowFrames(index =>
+            wheel({ deltaY: (index % 20 < 10 ? 3 : -3) * (canvas === document ? 10 : 1), ctrlKey: true }),
+          ),
         async drag() {
-          const node = canvas.querySelector('[data-id=n42]')!
+          const node = canvas.querySelector('[data-id=n66]')!
           const { x, y } = node.getBoundingClientRect()
           fire(node, 'mousedown', x + 3, y + 1)
           const time = await slowFrames(index => fire(window, 'mousemove', x + index * 2, y + index))
@@ -132,7 +140,7 @@ async function measure(page: Page, wanted: readonly Gesture[]) {
         },
         async select() {
           fire(pane, 'pointerdown', 5, 5)
-          const time = await slowFrames(index => fire(pane, 'pointermove', 5 + index * 12, 5 + index * 7))
+          const time = await slowFrames(index => fire(pane, 'pointermove', 5 + index * 9, 5 + index * 5))
           if (canvas.querySelectorAll('.vue-flow__node.selected').length < 50)
             throw new Error('Nothing was selected.')
           fire(pane, 'pointerup', 900, 500)
@@ -140,7 +148,10 @@ async function measure(page: Page, wanted: readonly Gesture[]) {
         },
       }
       const times = {} as Record<Gesture, number>
-      for (const gesture of wanted) times[gesture] = await perform[gesture]()
+      for (const gesture of wanted) {
+        times[gesture] = await perform[gesture]()
+        await new Promise(resolve => setTimeout(resolve, 1000)) // a hand rests between two gestures
+      }
       return times
     },
     FRAMES,

@@ -14,6 +14,7 @@ export const openBrowser = () =>
   launch({
     executablePath: findChromium(),
     pipe: true,
+    networkEnabled: false, // as in the app's window: a request that is watched takes far longer to send
     defaultViewport: { width: 1280, height: 800 },
     args: [
       '--disable-frame-rate-limit',
@@ -23,7 +24,7 @@ export const openBrowser = () =>
   })
 
 /** The app with canvases of so many nodes each, whose pictures are those of a real project. */
-export async function serveCanvas(count: number, files = ['bench.json']) {
+export async function serveCanvas(browser: Browser, count: number, files = ['bench.json']) {
   const runtime = await startTestRuntime({ webRoot: 'dist/page' })
   const { body } = await runtime.ask('GET', '/api/imagine/session')
   const store = async (path: string, type: string, data: BodyInit) => {
@@ -42,11 +43,8 @@ export async function serveCanvas(count: number, files = ['bench.json']) {
   }
   await store('picture.png', 'image/png', await paintPicture())
   for (const path of files) await store(path, 'application/json', JSON.stringify(benchCanvas(count)))
-  return {
-    token: runtime.token,
-    address: `${runtime.address}?canvas`,
-    [Symbol.asyncDispose]: () => runtime.stop(),
-  }
+  await browser.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
+  return { address: `${runtime.address}?canvas`, [Symbol.asyncDispose]: () => runtime.stop() }
 }
 
 async function paintPicture() {
@@ -94,6 +92,13 @@ export async function serveBareGraph(count: number) {
 /** Opens a canvas, and waits until all of it is there and has its size. */
 export async function openPage(browser: Browser, address: string, count: number): Promise<Page> {
   const page = await browser.newPage()
+  await page.evaluateOnNewDocument(() => {
+    localStorage.clear() // the view stays where the file has it
+    new MutationObserver(() => performance.mark('ready')).observe(document, {
+      subtree: true,
+      attributeFilter: ['data-canvas-ready'],
+    })
+  })
   await page.goto(address)
   await page.waitForSelector('[data-canvas-ready]', { timeout: 120_000 })
   await page.waitForFunction(
@@ -106,3 +111,5 @@ export async function openPage(browser: Browser, address: string, count: number)
   )
   return page
 }
+
+export const median = (values: number[]) => values.toSorted((one, other) => one - other)[values.length >> 1]!

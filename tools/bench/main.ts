@@ -1,4 +1,5 @@
 import { compareCanvasFrames, compareOpenCanvases } from './canvas-frames.ts'
+import { compareCanvasSaving } from './canvas-saving.ts'
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
@@ -24,9 +25,13 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   comparePreview,
   compareCanvasFrames,
   compareOpenCanvases,
+  compareCanvasSaving,
 ]
 
-for (const compare of comparisons) {
+// `npm run bench -- canvas` runs those with that word in their name
+const wanted = new RegExp(process.argv[2] ?? '', 'i')
+
+for (const compare of comparisons.filter(({ name }) => wanted.test(name))) {
   for (const { name, unit, ours, bare, goal } of [await compare()].flat()) {
     const ratio = (ours / bare).toFixed(2)
     console.log(`${name}: ${ratio} (${Math.round(ours)} against ${Math.round(bare)} ${unit}; goal ${goal})`)

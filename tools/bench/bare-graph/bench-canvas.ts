@@ -1,42 +1,49 @@
-const ports = [
-  { id: 'in', type: 'target', dataType: 'STRING' },
-  { id: 'text', type: 'source', dataType: 'STRING' },
+const ports = (output: string, dataType: string, [inLabel, outLabel]: string[]) => [
+  { id: 'in', type: 'target', dataType, label: inLabel },
+  { id: output, type: 'source', dataType, label: outLabel },
 ]
 
 const text = (index: number) => ({
   type: 'remote-textNode',
   data: {
-    handles: ports,
+    label: `Shot ${index}: the fox at dusk`,
+    handles: ports('text', 'STRING', ['文本', '文本']),
     outputs: { text: { dataType: 'STRING', value: `The ${index}th shot: a fox crosses the road.` } },
   },
 })
-const picture = {
+const filled = {
+  mediaPixels: { width: 640, height: 360 },
+  outputs: { image: { dataType: 'IMAGE', value: { url: 'picture.png', mimeType: 'image/png' } } },
+}
+const picture = (index: number) => ({
   type: 'remote-imageNode',
   data: {
-    mediaPixels: { width: 640, height: 360 },
-    outputs: { image: { dataType: 'IMAGE', value: { url: 'picture.png', mimeType: 'image/png' } } },
+    label: `Picture ${index}`,
+    handles: ports('image', 'IMAGE', ['来源图片', '图片输出']),
+    ...(index % 3 ? filled : { outputs: {} }),
   },
-}
+})
 const isPicture = (index: number) => index % 4 === 3
 
-/** A square of texts and pictures, each joined with its neighbours to the right and below. */
+/** Rows of named texts and pictures, some of them still empty. Two wires leave each: to the right and down, at the borders back. */
 export function benchCanvas(count: number) {
-  const side = Math.round(Math.sqrt(count))
-  const nodes = Array.from({ length: side * side }, (_, index) => ({
+  const side = Math.ceil(Math.sqrt(count))
+  const nodes = Array.from({ length: count }, (_, index) => ({
     id: `n${index}`,
     position: { x: (index % side) * 700, y: Math.floor(index / side) * 460 },
-    ...(isPicture(index) ? picture : text(index)),
+    ...(isPicture(index) ? picture : text)(index),
   }))
   const edges = nodes.flatMap((node, index) =>
-    [index % side < side - 1 ? index + 1 : -1, index + side]
-      .filter(target => nodes[target])
-      .map(target => ({
-        id: `e${index}-${target}`,
-        source: node.id,
-        sourceHandle: isPicture(index) ? 'image' : 'text',
-        target: nodes[target]!.id,
-        targetHandle: 'in',
-      })),
+    [
+      index % side < side - 1 && index + 1 < count ? index + 1 : index - 1,
+      index + side < count ? index + side : index - side,
+    ].map(target => ({
+      id: `e${index}-${target}`,
+      source: node.id,
+      sourceHandle: isPicture(index) ? 'image' : 'text',
+      target: `n${target}`,
+      targetHandle: 'in',
+    })),
   )
   return { quorvexCanvas: true, schemaVersion: 1, nodes, edges, viewport: { x: 40, y: 40, zoom: 0.2 } }
 }
