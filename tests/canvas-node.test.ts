@@ -169,8 +169,12 @@ test('a node far from the view has its size, and is drawn with its wire when the
   const gaps = () =>
     page.evaluate(() => {
       const box = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
+      const middle = ({ left, width }: DOMRect) => left + width / 2
       const [from, wire, to] = ['[data-id=b] .source', '.canvas-edge', '[data-id=c] .target'].map(box)
-      return { portWidth: from!.width, reaches: [wire!.left <= from!.right, wire!.right >= to!.left] }
+      return {
+        portWidth: from!.width,
+        gaps: [wire!.left - middle(from!), middle(to!) - wire!.right].map(gap => Math.abs(Math.round(gap))),
+      }
     })
-  await expect.poll(gaps).toEqual({ portWidth: 12, reaches: [true, true] })
+  await expect.poll(gaps).toEqual({ portWidth: 32, gaps: [0, 0] })
 })
