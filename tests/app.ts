@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { connect, type ConnectionTransport, type Page } from 'puppeteer-core'
 import type { HostSettings } from '#host/settings'
 import type { Shell } from '#shell/shell'
@@ -54,15 +55,24 @@ export async function openTestDesk() {
       .filter(file => readEnvironment(file).includes(`=${folder}/`))
       .map(file => Number(file.split('/')[2]))
 
+  /** Ends whatever still runs, since an app that a failed test has left behind keeps every next one out. */
+  async function endApps() {
+    for (let left = processes(); left.length; left = processes()) {
+      for (const pid of left) kill(pid)
+      await sleep(20)
+    }
+  }
+
   return {
     data: env.QUOR_DESKTOP_DATA_DIR,
     cloud,
     processes,
+    endApps,
     start({ userData = 'user', ...options }: StartOptions = {}) {
       return startApp({ ...env, QUOR_DESKTOP_USER_DATA_DIR: join(folder, userData) }, options)
     },
     async [Symbol.asyncDispose]() {
-      for (const pid of processes()) kill(pid)
+      await endApps()
       await cloud.stop()
       rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
     },

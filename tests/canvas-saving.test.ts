@@ -119,6 +119,10 @@ async function openTabs() {
       await tab.waitForSelector('[data-canvas-ready]')
       return tab
     },
+    async storedNodes() {
+      const { body } = await runtime.ask('GET', '/api/imagine/workspace/files?path=画布1.json')
+      return (body as CanvasDocument).nodes
+    },
     [Symbol.asyncDispose]: () => running.disposeAsync(),
   }
 }
@@ -128,9 +132,8 @@ test('two tabs on one canvas: other nodes are joined, and of two edits to one te
   const one = await tabs.open()
   await addText(one, 150)
   await addText(one, 400)
-  const nodes = await one.$$eval('div.vue-flow__node', all => all.map(({ dataset }) => dataset.id!))
-  const [first, second] = nodes as [string, string]
-  await one.evaluate(() => new Promise(resolve => setTimeout(resolve, 1000)))
+  await expect.poll(tabs.storedNodes).toHaveLength(2)
+  const [first, second] = (await tabs.storedNodes()).map(({ id }) => id) as [string, string]
   const two = await tabs.open()
   const write = (tab: Page, id: string, words: string) =>
     tab.$eval(

@@ -1,12 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page, Target } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { openTestDesk, type TestDesk } from './app.ts'
 
 let desk: TestDesk
 beforeAll(async () => {
   desk = await openTestDesk()
 })
+afterEach(() => desk.endApps())
 afterAll(() => desk[Symbol.asyncDispose]())
 
 /** On the page that shows appearance and language at once. */
@@ -14,6 +15,12 @@ const start = () => desk.start({ settings: { page: '/?library=1' } })
 
 const scheme = (page: Page) => page.evaluate(() => document.documentElement.dataset.clientScheme)
 const direction = (page: Page) => page.evaluate(() => document.documentElement.dir)
+/** The look as the main process keeps it. */
+const keptLook = (page: Page) =>
+  page.evaluate(async () => {
+    const reply = await fetch('/api/imagine/app-settings', { headers: { 'x-quorvex-workspace': '1' } })
+    return (await reply.json()).settings?.ui
+  })
 const choose = (page: Page, role: string, text: string) =>
   page.locator(`::-p-aria([role="${role}"][name="${text}"])`).click()
 
@@ -51,7 +58,7 @@ test('a theme chosen just before the window closes is there at the next start, f
   await chooseLanguage(app.page, 'English')
   await choose(app.page, 'radio', 'Light')
   await expect.poll(() => scheme(app.page)).toBe('light')
-  await sleep(600)
+  await expect.poll(() => keptLook(app.page)).toMatchObject({ theme: 'light' })
   await app.page.evaluate(() => {
     document.querySelector<HTMLElement>('[role=radio]:last-child')!.click()
     void window.quorDesktop!.close()
@@ -75,9 +82,10 @@ test('a setting changed in one window shows in the other, and is written once', 
   const other = await openPreview(app.page)
   await chooseLanguage(app.page, 'العربية')
   await expect.poll(() => direction(other)).toBe('rtl')
+  await expect.poll(() => keptLook(app.page)).toMatchObject({ language: 'ar' })
   await chooseLanguage(app.page, 'English')
   await expect.poll(() => direction(other)).toBe('ltr')
-  await sleep(600)
+  await expect.poll(() => keptLook(app.page)).toMatchObject({ language: 'en' })
 
   const writes: string[] = []
   for (const page of [app.page, other]) {
@@ -89,7 +97,8 @@ test('a setting changed in one window shows in the other, and is written once', 
     for (const theme of document.querySelectorAll<HTMLElement>('[role=radio]')) theme.click()
   })
   await expect.poll(() => scheme(other)).toBe('dark')
-  await sleep(900)
+  await expect.poll(() => writes).not.toEqual([])
+  await sleep(600) // in which the other window would echo it
   expect(writes.map(body => JSON.parse(body).settings.ui)).toMatchObject([{ language: 'en', theme: 'dark' }])
   expect(await app.quit()).toBe(0)
 })

@@ -1,10 +1,11 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { openTestDesk, type TestApp, type TestDesk } from './app.ts'
 
 let desk: TestDesk
 beforeAll(async () => {
   desk = await openTestDesk()
 })
+afterEach(() => desk.endApps())
 afterAll(() => desk[Symbol.asyncDispose]())
 
 /** The page's unsaved work: a save handler that keeps what it saves where the next start finds it. */
@@ -40,11 +41,12 @@ test('a reload saves first, and the next start finds the work', async () => {
   expect(await next.quit()).toBe(0)
 })
 
+// Only the page that never answers has little time: one that is still starting can take long to fail.
 test.each([
-  ['failing', '请查看当前画布或文档的保存状态，保存完成后重试。'],
-  ['never', '保存等待超时，已取消退出。当前窗口仍可继续使用，请确认画布保存状态后重试。'],
-] as const)('a window whose page saves %s stays open and says so', async (save, advice) => {
-  const app = await desk.start({ settings: { saveTimeoutMs: 300 } })
+  ['failing', 30_000, '请查看当前画布或文档的保存状态，保存完成后重试。'],
+  ['never', 300, '保存等待超时，已取消退出。当前窗口仍可继续使用，请确认画布保存状态后重试。'],
+] as const)('a window whose page saves %s stays open and says so', async (save, saveTimeoutMs, advice) => {
+  const app = await desk.start({ settings: { saveTimeoutMs } })
   await app.page.evaluate(() => {
     document.documentElement.lang = 'zh-CN'
   })
@@ -52,8 +54,6 @@ test.each([
   await closeWindow(app)
   await expect.poll(() => app.asked).toEqual([{ name: 'showError', args: [expect.any(String), advice] }])
   expect(await app.page.title()).toContain('Quorvex')
-  app.kill('main')
-  await app.exited
 })
 
 test('a second start brings the first window forward and ends', async () => {

@@ -90,6 +90,7 @@ test('callers with credentials of their own need no cookie and no page, but the 
 
 test('a new page cuts the old streams and reads what the old page saved last', async () => {
   const events: string[] = []
+  const reloaded = Promise.withResolvers<void>()
   const runtime = await start({
     '/api/stream': async (_request, response) => {
       response.write('first')
@@ -97,6 +98,7 @@ test('a new page cuts the old streams and reads what the old page saved last', a
     },
     '/api/save': async () => {
       events.push('saving')
+      await reloaded.promise
       await sleep(150)
       events.push('saved')
     },
@@ -120,13 +122,17 @@ test('a new page cuts the old streams and reads what the old page saved last', a
   await expect.poll(() => events).toEqual(['saving'])
 
   runtime.renderer.committed()
+  reloaded.resolve()
   expect((await post('/api/read')).status).toBe(200)
   expect(events).toEqual(['saving', 'saved', 'read'])
   await Promise.all([cut, ...lost])
 })
 
 test('a cloud service that stays silent holds up neither a reloaded page nor the end', async () => {
-  const runtime = await startTestRuntime({ requestFetch: () => new Promise(() => {}) })
+  const waiting: string[] = []
+  const runtime = await startTestRuntime({
+    requestFetch: address => new Promise(() => waiting.push(String(address))),
+  })
   stops.push(runtime.stop)
   const send = (method: string, path: string) =>
     runtime.request(path, {
@@ -140,17 +146,19 @@ test('a cloud service that stays silent holds up neither a reloaded page nor the
 
   runtime.renderer.committed()
   const lost = askCloud()
-  await sleep(100)
+  await expect.poll(() => waiting).toHaveLength(2)
   runtime.renderer.committed()
   expect((await send('GET', '/api/imagine/workspace/projects')).status).toBe(200)
   lost.push(...askCloud())
-  await sleep(100)
+  await expect.poll(() => waiting).toHaveLength(4)
   await runtime.stop()
   await Promise.all(lost)
 })
 
 test('stopping refuses new requests, cuts streams and waits for a running save', async () => {
   const events: string[] = []
+  const saving = Promise.withResolvers<void>()
+  const refused = Promise.withResolvers<void>()
   const runtime = await start(
     {
       '/api/stream': async (request, response) => {
@@ -159,6 +167,8 @@ test('stopping refuses new requests, cuts streams and waits for a running save',
         events.push('stream ended')
       },
       '/api/save': async () => {
+        saving.resolve()
+        await refused.promise
         await sleep(150)
         events.push('saved')
       },
@@ -168,10 +178,10 @@ test('stopping refuses new requests, cuts streams and waits for a running save',
   const stream = await runtime.request('/api/stream')
   const cut = expect(stream.text()).rejects.toThrow()
   const lost = expect(runtime.request('/api/save')).rejects.toThrow()
-  await sleep(30)
+  await saving.promise
 
   const stopped = runtime.stop()
-  const late = await runtime.request('/api/save')
+  const late = await runtime.request('/api/save').finally(refused.resolve)
   expect([late.status, await late.json()]).toEqual([503, { error: '服务正在关闭，请稍后重试' }])
   await Promise.all([stopped, cut, lost])
   expect(events.toSorted()).toEqual(['area stopped', 'saved', 'stream ended'])

@@ -41,7 +41,7 @@ test('a picture made from another comes with its wire, as one step to undo', asy
   using canvas = openCanvas(async () => undefined)
   const { graph, history, make } = canvas
   void make()
-  await vi.waitFor(() => expect(graph.edges.value).toHaveLength(1))
+  await expect.poll(() => graph.edges.value).toHaveLength(1)
   const node = graph.nodes.value[1]!
   expect(node.data).toMatchObject({ label: 'Crop', outputs: { image: { dataType: 'IMAGE' } } })
   await history.undo()

@@ -63,9 +63,7 @@ test('feedback is answered after a while, counts as unread until opened, and can
 
   const list = () => user.ask('GET', '/api/imagine/feedback?status=open')
   expect(await list()).toMatchObject({ unread: 0, items: [{ comments: 0 }] })
-  await expect
-    .poll(list, { timeout: 6000, interval: 200 })
-    .toMatchObject({ unread: 1, items: [{ comments: 1 }] })
+  await expect.poll(list, { interval: 200 }).toMatchObject({ unread: 1, items: [{ comments: 1 }] })
   expect((await user.ask('GET', path)).thread).toMatchObject([{ author: 'admin' }])
   expect((await list()).unread).toBe(0)
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FfmpegCallRecord, FfmpegStreamEvent } from '#contracts/ffmpeg'
 import { makeMedia, processesWith } from '#media-core/testing/media'
 import { areas } from '#runtime/areas'
@@ -76,7 +76,7 @@ test('runs three at once, each once, until they are cancelled or their page leav
   const others = [await execute(endless, page), await execute(endless, page)]
   expect((await execute({ ...endless, requestId })).status).toBe(409)
   expect((await execute(endless)).status).toBe(429)
-  await vi.waitFor(() => expect(processesWith('endless.mp4')).toHaveLength(3), { timeout: 10_000 })
+  await expect.poll(() => processesWith('endless.mp4')).toHaveLength(3)
 
   const cancelled = await execute({ requestId, operation: call('cancel') })
   expect(await cancelled.json()).toEqual({ code: 200, message: '', data: null })

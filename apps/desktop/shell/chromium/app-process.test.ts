@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { mkdtempSync, readFileSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 
 let userData: string
 const started: ChildProcess[] = []
@@ -26,7 +26,7 @@ function startApp(...args: string[]) {
   started.push(child)
   let output = ''
   child.stdout.on('data', text => (output += text))
-  const says = (line: string) => vi.waitFor(() => expect(output.split('\n')).toContain(line), 10_000)
+  const says = (line: string) => expect.poll(() => output.split('\n')).toContain(line)
   return { child, says, ended: once(child, 'exit') }
 }
 

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PageTransport, Shell, ShellWindow, WindowOptions } from '#shell/shell'
 import { createChromiumShell } from './index.ts'
 import { watchPulse } from './pulse.ts'
@@ -277,9 +277,11 @@ test('a crashed page is told of and can be loaded again', async () => {
 
 test('a page that hangs is told of, and that it answers again', async () => {
   const changes: string[] = []
-  watchPulse(await page.createCDPSession(), change => changes.push(change), { interval: 10, limit: 200 })
+  const session = await page.createCDPSession()
+  onTestFinished(() => session.detach())
+  watchPulse(session, change => changes.push(change), { interval: 10, limit: 1000 })
   await page.evaluate(() => {
-    const end = Date.now() + 500
+    const end = Date.now() + 3000
     while (Date.now() < end);
   })
   await expect.poll(() => changes).toEqual(['unresponsive', 'responsive'])
