@@ -7,8 +7,8 @@ export default defineConfig({
     globalSetup: 'tools/i18n/vitest-setup.ts',
     include: ['{packages,apps,renderer,tools}/**/*.test.ts', 'tests/**/*.test.ts'],
     // limits for what hangs, not for what a busy machine makes slow
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
   },
 })

@@ -1,8 +1,6 @@
 import type { ElementHandle, Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openTestDesk, type TestApp, type TestDesk } from './app.ts'
-
-vi.setConfig({ testTimeout: 60_000 }) // each starts the app, and pictures take their time
 
 let desk: TestDesk
 let app: TestApp

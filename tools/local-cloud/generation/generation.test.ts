@@ -43,7 +43,7 @@ async function submit(request: object, who = user, requestId: string = randomUUI
 }
 
 async function finish({ requestId }: { requestId: string }, who = user) {
-  const deadline = Date.now() + 15_000
+  const deadline = Date.now() + 45_000
   while (Date.now() < deadline) {
     const job = await who.ask('GET', `/api/imagine/generation/${requestId}`)
     if (!['queued', 'running'].includes(job.status)) return job

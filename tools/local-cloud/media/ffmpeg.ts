@@ -18,7 +18,8 @@ export async function runFfmpeg(args: string[], { signal, folder, onSeconds }: R
     cwd: folder,
     stdio: ['ignore', 'pipe', 'pipe'],
   })
-  lowerPriority(child.pid)
+  // behind a test run, which keeps every core busy, it would hardly get a turn
+  if (!process.env.VITEST) lowerPriority(child.pid)
   child.stdout.on('data', (chunk: Buffer) => {
     const microseconds = /out_time_us=(\d+)/.exec(chunk.toString())?.[1]
     if (microseconds) onSeconds?.(Number(microseconds) / 1e6)

@@ -69,7 +69,7 @@ const ask = (id: string, action = '') =>
   runtime.ask(action ? 'POST' : 'GET', `/api/imagine/generation/${id}${action}`, action ? {} : undefined)
 
 async function until(id: string, ...states: (string | undefined)[]): Promise<GenerationJob> {
-  for (let tries = 0; tries < 300; tries++) {
+  for (let tries = 0; tries < 900; tries++) {
     const { body } = await ask(id)
     if (states.includes(body.status)) return body
     await pause(50)
