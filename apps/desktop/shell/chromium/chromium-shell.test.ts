@@ -171,11 +171,16 @@ test('new windows and foreign pages are the app’s to open', async () => {
         }),
     ],
   ]
+  // the last link isn't in the document, so the browser does open it, some time after it has told the app
+  const opened = new Promise(resolve => {
+    page.browser().on('targetcreated', target => target.type() === 'page' && resolve(target))
+  })
   for (const [url, kind, act] of ways) {
     left.length = 0
     await act()
     await expect.poll(() => left).toEqual([{ url, kind }])
   }
+  await opened
   await expect.poll(() => openPages()).toHaveLength(1)
   expect(window.page.url()).toBe(`${options.origin}/`)
 })
