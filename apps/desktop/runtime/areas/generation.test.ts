@@ -20,11 +20,14 @@ let services: RuntimeServices
 let requests: string[] = []
 /** What its replies to orders wait for. */
 let gate: Promise<void> | undefined
+/** What its questions about jobs wait for, which it also asks by itself every few seconds. */
+let questionGate: Promise<void> | undefined
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
   cloud = await startTestCloud()
   const requestFetch: typeof fetch = async (url, init) => {
     const { pathname } = new URL(String(url))
+    if (pathname.startsWith('/api/imagine/generation/')) await questionGate
     const reply = await fetch(url, init)
     requests.push(`${init?.method} ${pathname}`)
     if (pathname.endsWith('/desktop/generate')) await gate
@@ -301,7 +304,9 @@ test('the history of a project can be paged and filtered, and a folder leads to 
 test('an order whose reply was lost is found, not made again', async () => {
   const before = await balance()
   const request = order({ prompt: '!lost\n船' })
-  expect(await submit(request)).toMatchObject({
+  const answered = Promise.withResolvers<void>()
+  questionGate = answered.promise
+  expect(await submit(request).finally(answered.resolve)).toMatchObject({
     status: 200,
     body: { status: 'confirming', submissionUncertain: true },
   })
