@@ -8,17 +8,21 @@ import vue from 'eslint-plugin-vue'
 const rooms = {
   'packages/contracts': { name: 'contracts', pure: true, may: [] },
   'packages/creative-core': { name: 'creative-core', pure: true, may: ['contracts'] },
+  'packages/director-document': { name: 'director-document', pure: true, may: ['contracts'] },
   'packages/runtime-core': { name: 'runtime-core', may: ['contracts'] },
   'packages/workspace-core': { name: 'workspace-core', may: ['contracts', 'creative-core', 'runtime-core'] },
   'packages/cloud-client': { name: 'cloud-client', may: ['contracts', 'creative-core', 'runtime-core'] },
   'packages/media-core': { name: 'media-core', may: ['contracts', 'creative-core', 'runtime-core'] },
   'packages/agent-core': { name: 'agent-core', may: ['contracts', 'creative-core', 'runtime-core'] },
-  'packages/director-core': { name: 'director-core', may: ['contracts', 'creative-core', 'runtime-core'] },
+  'packages/director-core': {
+    name: 'director-core',
+    may: ['contracts', 'creative-core', 'director-document', 'runtime-core'],
+  },
   'apps/desktop/adapters': { name: 'adapters', may: ['packages'] },
   'apps/desktop/runtime': { name: 'runtime', may: ['packages', 'adapters'] },
   'apps/desktop/shell': { name: 'shell', may: ['contracts'] },
   'apps/desktop/host': { name: 'host', may: ['packages', 'shell', 'runtime/index'] },
-  renderer: { name: 'renderer', may: ['contracts', 'creative-core'] },
+  renderer: { name: 'renderer', may: ['contracts', 'creative-core', 'director-document'] },
 }
 
 const packages = Object.keys(rooms)
@@ -56,6 +60,7 @@ const pageAreas = [
   'settings',
   'canvas',
   'agent-chat',
+  'library',
   'scene-engine',
   'director',
   'documents',
@@ -113,7 +118,7 @@ export default tseslint.config(
   ...pageAreas.map(area => ({ files: [`renderer/${area}/**/*.{ts,vue}`], rules: areaRules(area) })),
   { files: ['renderer/canvas/graph/**/*.{ts,vue}'], rules: areaRules('canvas', []) },
   {
-    files: ['packages/contracts/**/*.ts', 'packages/creative-core/**/*.ts'],
+    files: ['packages/{contracts,creative-core,director-document}/**/*.ts'],
     ignores: ['**/*.test.ts'],
     rules: {
       'no-restricted-globals': ['error', 'window', 'document', 'process', 'Buffer', 'localStorage', 'fetch'],

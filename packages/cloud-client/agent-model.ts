@@ -18,9 +18,13 @@ import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completio
 import { openAIResponsesApi } from '@earendil-works/pi-ai/api/openai-responses.lazy'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import { ownTextModelById, resolveTextModel, type TextModelEntry } from '#contracts/text-model-registry'
-import { OFFICIAL_PROVIDER_ID, type ProviderProtocol } from '#contracts/text-models'
-import { resolveTextThinking, textThinkingLevels } from '#contracts/text-thinking'
+import {
+  ownTextModelById,
+  resolveTextModel,
+  type TextModelEntry,
+} from '#contracts/models/text-model-registry'
+import { OFFICIAL_PROVIDER_ID, type ProviderProtocol } from '#contracts/models/text-models'
+import { resolveTextThinking, textThinkingLevels } from '#contracts/models/text-thinking'
 import { shapePayload } from './model-payload.ts'
 
 export type { AssistantMessage, Context }

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import { hasUnknownOutputLimit, type TextModelEntry } from '#contracts/text-model-registry'
+import { hasUnknownOutputLimit, type TextModelEntry } from '#contracts/models/text-model-registry'
 import { FALLBACK_INSTRUCTIONS } from './model-prompts.ts'
 
 export type PayloadChoices = {

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { TextProvider } from '#contracts/text-models'
+import type { TextProvider } from '#contracts/models/text-models'
 
 /** They hand out a cloud machine's own credentials. */
 const METADATA_HOSTS = ['169.254.169.254', 'metadata.google.internal']

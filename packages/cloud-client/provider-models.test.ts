@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { ProviderProtocol } from '#contracts/text-models'
-import { startTextVendor, type VendorRequest } from '#tests/text-vendor'
+import type { ProviderProtocol } from '#contracts/models/text-models'
+import { startTextVendor, type VendorRequest } from '#tests/support/text-vendor'
 import { createProviderFetch } from './provider-fetch.ts'
 import { fetchProviderModels } from './provider-models.ts'
 

@@ -11,7 +11,7 @@ import {
   TEXT_MODEL_INPUTS,
   type TextProvider,
   THINKING_LEVELS,
-} from '#contracts/text-models'
+} from '#contracts/models/text-models'
 import { isPlainWebAddress, normalizeBaseUrl } from './provider-address.ts'
 
 export const MODEL_LIMIT = 300

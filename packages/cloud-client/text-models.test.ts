@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { startTextVendor } from '#tests/text-vendor'
+import { startTextVendor } from '#tests/support/text-vendor'
 import { startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
 import { createAgentModel } from './agent-model.ts'
 import { CloudGateway } from './cloud-gateway.ts'

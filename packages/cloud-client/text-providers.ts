@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { mapAsync } from '#contracts/sequential'
-import type { PublicTextModel, PublicTextProvider, TextProvider } from '#contracts/text-models'
+import type { PublicTextModel, PublicTextProvider, TextProvider } from '#contracts/models/text-models'
 import {
   type ProviderConnection,
   publicModels,

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
-import { FOLDER_MIME, type TreeEntry } from '#contracts/workspace-tree'
+import { FOLDER_MIME, type TreeEntry } from '#contracts/workspace/workspace-tree'
 import { persistentCanvas, validCanvas, type CanvasDocument, type CanvasNode } from './canvas-document.ts'
 
 /** What a copy operation says of the canvases in the copied folder. */

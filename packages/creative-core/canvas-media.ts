@@ -1,6 +1,6 @@
 import { fillPlain, msg } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
-import { isWorkspacePath } from '#contracts/workspace-path'
+import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { CanvasNode } from './canvas-document.ts'
 import { canvasTree } from './canvas-groups.ts'
 

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
-import { isWorkspacePath } from '#contracts/workspace-path'
-import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace-reference'
+import { isWorkspacePath } from '#contracts/workspace/workspace-path'
+import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { canvasTextSnapshotReferences } from './canvas-text-snapshots.ts'
 import { markdownFileReferences, type MarkdownFileReference } from './markdown-references.ts'
 

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
-import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace-path'
-import type { ReferenceScope } from '#contracts/workspace-reference'
+import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
+import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { markdownFileReferences, type MarkdownFileReference } from './markdown-references.ts'
 
 // A copied text node carries its text in `textSnapshot` until the text is written to the copy's own file. The text

@@ -1,5 +1,5 @@
 import { isRecord } from '#contracts/json'
-import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace-reference'
+import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 
 /** Where a project keeps its saved characters. */
 export const CHARACTERS_PATH = 'assets/characters.json'

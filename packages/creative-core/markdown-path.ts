@@ -1,4 +1,4 @@
-import { hasUrlScheme } from '#contracts/workspace-path'
+import { hasUrlScheme } from '#contracts/workspace/workspace-path'
 
 /**
  * The project path that an address in a document means, undefined for web, mail and in-page links. Addresses that

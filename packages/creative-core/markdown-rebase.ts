@@ -2,7 +2,7 @@ import {
   parseWorkspaceUrl,
   workspaceFileReference,
   type ReferenceScope,
-} from '#contracts/workspace-reference'
+} from '#contracts/workspace/workspace-reference'
 import {
   encodeAddressPart,
   isAbsoluteAddress,

@@ -1,5 +1,5 @@
-import { isWorkspacePath } from '#contracts/workspace-path'
-import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace-reference'
+import { isWorkspacePath } from '#contracts/workspace/workspace-path'
+import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { markdownAddresses, type MarkdownAddress } from './markdown-addresses.ts'
 import { isAbsoluteAddress, resolveMarkdownPath } from './markdown-path.ts'
 

@@ -1,4 +1,9 @@
-import { segmentsAroundSilence, silenceOptions, type SilenceOptions, type TimeSpan } from '#contracts/silence'
+import {
+  segmentsAroundSilence,
+  silenceOptions,
+  type SilenceOptions,
+  type TimeSpan,
+} from '#contracts/media/silence'
 import { untilAborted } from '#contracts/until-aborted'
 import { probeAudio, soundThrough } from './audio-probe.ts'
 import { lineReader } from './line-reader.ts'

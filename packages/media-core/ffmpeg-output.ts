@@ -1,4 +1,4 @@
-import type { CodecSummary, FfmpegProgress } from '#contracts/ffmpeg'
+import type { CodecSummary, FfmpegProgress } from '#contracts/media/ffmpeg'
 
 /** Reads the `key=value` lines of ffmpeg's `-progress`; a line `progress=…` ends each report. */
 export function progressReader(duration: number, onProgress: (progress: FfmpegProgress) => void) {

@@ -1,8 +1,13 @@
-import { concatMethods, ffmpegBuilderMethods, type FfmpegCallRecord, saveMethods } from '#contracts/ffmpeg'
+import {
+  concatMethods,
+  ffmpegBuilderMethods,
+  type FfmpegCallRecord,
+  saveMethods,
+} from '#contracts/media/ffmpeg'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
-import { isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace-path'
+import { isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { assertAllowedOptions, assertConfined } from './ffmpeg-guard.ts'
 import { FFMPEG_LIMITS } from './ffmpeg-limits.ts'
 import { localMediaInputOptions } from './media-input.ts'

@@ -1,4 +1,4 @@
-import type { FfmpegCallRecord, FfmpegExecuteRequest } from '#contracts/ffmpeg'
+import type { FfmpegCallRecord, FfmpegExecuteRequest } from '#contracts/media/ffmpeg'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { FFMPEG_LIMITS } from './ffmpeg-limits.ts'

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { assetDisplayName, isOpaqueAssetName, type NamedAsset } from '#contracts/asset-name'
+import { assetDisplayName, isOpaqueAssetName, type NamedAsset } from '#contracts/workspace/asset-name'
 import {
   chainMethods,
   concatMethods,
@@ -8,10 +8,10 @@ import {
   runMethods,
   saveMethods,
   screenshotMethods,
-} from '#contracts/ffmpeg'
+} from '#contracts/media/ffmpeg'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isInternalAssetPath, isProtectedWorkspacePath } from '#contracts/workspace-path'
+import { isInternalAssetPath, isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
 import { translate } from '#runtime-core/translation'
 import { assertAllowedOptions, assertConfined, textsIn } from './ffmpeg-guard.ts'
 import { FFMPEG_LIMITS } from './ffmpeg-limits.ts'

@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises'
-import { imageMimeFromBytes } from '#contracts/image-type'
+import { imageMimeFromBytes } from '#contracts/media/image-type'
 import { localMediaInputOptions } from './media-input.ts'
 import { ffmpegPath, runTool } from './run-tool.ts'
 

@@ -1,4 +1,4 @@
-import type { SilenceOptions, SilenceSplit } from '#contracts/silence'
+import type { SilenceOptions, SilenceSplit } from '#contracts/media/silence'
 
 /** A located project file, as far as media work looks at it. */
 export type MediaFile = {

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { failure } from '#contracts/errors'
-import { isWorkspaceRequest } from '#contracts/workspace-request'
+import { isWorkspaceRequest } from '#contracts/workspace/workspace-request'
 import type { RouteHelpers } from './routes.ts'
 
 /** Takes a change only from the page's own code: a foreign page's form can't carry its mark. */

@@ -1,5 +1,5 @@
-import { isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace-path'
-import { FOLDER_MIME } from '#contracts/workspace-tree'
+import { isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace/workspace-path'
+import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { failure } from '#contracts/errors'
 import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'

@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream'
-import type { ReferenceScope } from '#contracts/workspace-reference'
+import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import type { FileScope } from './file-index.ts'
 
 /** The largest content that is written from memory; streamed files have their callers' limits. */

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
-import { isProtectedWorkspacePath, isWithin, isWorkspacePath } from '#contracts/workspace-path'
+import { isProtectedWorkspacePath, isWithin, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { assertCanvasCleanupSafe, canvasCleanupDocument } from '#creative-core/canvas-cleanup'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { FileRow, FileScope } from './file-index.ts'

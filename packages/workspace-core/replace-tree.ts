@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isWithin } from '#contracts/workspace-path'
+import { isWithin } from '#contracts/workspace/workspace-path'
 import type { FileScope } from './file-index.ts'
 import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'

@@ -1,6 +1,6 @@
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
-import { isWorkspacePath } from '#contracts/workspace-path'
+import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { BLOB_GC_GRACE_MS, mediaOwners } from './blob-store.ts'
 import type { FileScope } from './file-index.ts'
 import type { FileStore } from './file-store.ts'

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { FOLDER_MIME } from '#contracts/workspace-tree'
+import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { FileRow, FileScope } from './file-index.ts'
 import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'

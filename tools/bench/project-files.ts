@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { flushFile } from '#runtime-core/atomic-file'
-import { LocalStore } from '#adapters/local-store'
-import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace-files'
+import { LocalStore } from '#adapters/store/local-store'
+import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace/workspace-files'
 import type { Comparison } from './main.ts'
 
 type Project = { folder: string; database: LocalStore; files: DesktopWorkspaceFiles }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
 import { createGunzip } from 'node:zlib'
-import type { MediaToolEntry } from '#adapters/media-tools'
+import type { MediaToolEntry } from '#adapters/media/media-tools'
 
 /** Downloads a gzipped program and notes what an installation must find in it. */
 export async function describeTool(origin: string, url: string, name: string): Promise<MediaToolEntry> {

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, statSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
-import { openTestDesk } from '#tests/app'
+import { openTestDesk } from '#tests/support/app'
 
 /** The README's picture: a canvas in the real window, and on it pictures that were made there. */
 const TARGET = 'docs/canvas.webp'

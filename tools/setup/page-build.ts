@@ -4,7 +4,7 @@ import { existsSync, globSync, readFileSync, renameSync, rmSync, statSync, write
 
 /** Everything that the built page is made from. */
 const SOURCES = [
-  '{renderer,packages/contracts,packages/creative-core,resources/locales}/**/*',
+  '{renderer,packages/contracts,packages/creative-core,packages/director-document,resources/locales}/**/*',
   'vite.config.ts',
   'package-lock.json',
 ]

@@ -1,4 +1,4 @@
-import { bridgeChannels, type BridgeRequests } from '#contracts/bridge'
+import { bridgeChannels, type BridgeRequests } from '#contracts/desktop/bridge'
 import { failure } from '#contracts/errors'
 import type { BridgeSender, ShellPage } from '#shell/shell'
 

@@ -1,4 +1,4 @@
-import type { ClipboardMedia } from '#contracts/bridge'
+import type { ClipboardMedia } from '#contracts/desktop/bridge'
 import { failure } from '#contracts/errors'
 import type { ShellClipboard } from '#shell/shell'
 

@@ -1,4 +1,4 @@
-import type { ComputerStatus } from '#contracts/bridge'
+import type { ComputerStatus } from '#contracts/desktop/bridge'
 import { failure } from '#contracts/errors'
 import type { DesktopRuntime } from '#runtime/index'
 import { translate } from '#runtime-core/translation'

@@ -1,5 +1,5 @@
-import { TOKEN_COOKIE } from '#contracts/boot-page'
-import { bridgeChannels } from '#contracts/bridge'
+import { TOKEN_COOKIE } from '#contracts/desktop/boot-page'
+import { bridgeChannels } from '#contracts/desktop/bridge'
 import type { DesktopRuntime } from '#runtime/index'
 import { msg } from '#contracts/i18n/message'
 import { translate } from '#runtime-core/translation'

@@ -1,4 +1,4 @@
-import type { BridgePushes, QuorDesktop, UpdateStatus, bridgeChannels } from '#contracts/bridge'
+import type { BridgePushes, QuorDesktop, UpdateStatus, bridgeChannels } from '#contracts/desktop/bridge'
 import type { PageTransport } from '#shell/shell'
 
 export type PageBridgeSetup = { channels: typeof bridgeChannels; platform: NodeJS.Platform }

@@ -1,6 +1,6 @@
-import type { CredentialProtection } from '#adapters/session-storage'
+import type { CredentialProtection } from '#adapters/credentials/session-storage'
 import type { CloudFetch, CloudGateway } from '#cloud-client/cloud-gateway'
-import type { SecretStorage } from '#contracts/secret-storage'
+import type { SecretStorage } from '#contracts/desktop/secret-storage'
 
 /** What the host gives the local server at start. */
 export type DesktopRuntimeOptions = {

@@ -1,5 +1,5 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
-import { BOOT_PAGE, TOKEN_COOKIE } from '#contracts/boot-page'
+import { BOOT_PAGE, TOKEN_COOKIE } from '#contracts/desktop/boot-page'
 import { failure } from '#contracts/errors'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import { json } from '#runtime-core/json-reply'

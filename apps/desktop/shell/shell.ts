@@ -1,4 +1,4 @@
-import type { SecretStorage } from '#contracts/secret-storage'
+import type { SecretStorage } from '#contracts/desktop/secret-storage'
 
 /**
  * What the operating system's desktop offers, as the host sees it. One folder beside this file holds one

@@ -1,6 +1,6 @@
 import { fillPlain, msg } from '#contracts/i18n/message'
-import { referenceImageError } from '#contracts/image-error'
-import { mediaFailureCopy, messageOf } from '#contracts/media-error'
+import { referenceImageError } from '#contracts/generation/image-error'
+import { mediaFailureCopy, messageOf } from '#contracts/generation/media-error'
 import { hasInternalErrorDetails } from './internal-details.ts'
 import {
   CONFIRMING,

@@ -2,7 +2,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { registerOwnMessages } from '#contracts/i18n/own-messages'
-import { mediaErrorDiagnostic } from '#contracts/media-error'
+import { mediaErrorDiagnostic } from '#contracts/generation/media-error'
 import { hasTechnicalDetails } from './internal-details.ts'
 import { userFacingError, type ErrorContext } from './user-facing-error.ts'
 

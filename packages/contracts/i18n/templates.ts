@@ -1,5 +1,5 @@
 import { IntlMessageFormat } from 'intl-messageformat'
-import { MEDIA_FORMAT_TOKENS } from '#contracts/media-formats'
+import { MEDIA_FORMAT_TOKENS } from '#contracts/media/media-formats'
 import type { MessageValues } from './message.ts'
 
 /**

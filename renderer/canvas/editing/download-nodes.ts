@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { workspaceFileReference } from '#contracts/workspace-reference'
+import { workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { isTypedValue } from '#renderer/canvas/ports/typed-values'

@@ -1,4 +1,4 @@
-import type { ReferenceScope } from '#contracts/workspace-reference'
+import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { DEFAULT_PROJECT, getWorkspaceScope } from '#renderer/shell'
 
 /** Tells which file addresses in nodes mean files of the open project. */

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
-import type { ReferenceScope } from '#contracts/workspace-reference'
+import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { remapCanvasTextSnapshots } from '#creative-core/canvas-text-snapshots'
 import { isPromptModel, promptModelToText } from '#creative-core/prompt-model'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ModelControl } from '#contracts/media-models'
+import type { ModelControl } from '#contracts/models/media-models'
 import { pickModelParameters } from './model-controls.ts'
 
 const controls: ModelControl[] = [

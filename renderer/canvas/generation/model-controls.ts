@@ -1,5 +1,5 @@
 import type { JsonRecord } from '#contracts/json'
-import type { MediaModel, ModelControl } from '#contracts/media-models'
+import type { MediaModel, ModelControl } from '#contracts/models/media-models'
 
 type Controlled = Pick<MediaModel, 'controls'>
 

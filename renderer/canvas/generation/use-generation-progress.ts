@@ -1,6 +1,6 @@
 import { useIntervalFn, useTimeoutFn } from '@vueuse/core'
 import { computed, reactive, ref, watch } from 'vue'
-import type { GenerationStatus } from '#contracts/generation-records'
+import type { GenerationStatus } from '#contracts/generation/generation-records'
 import { msg } from '#contracts/i18n/message'
 import { createProgressTracker, translateUi } from '#renderer/shell'
 import type { GenerationRun } from './use-generation-run.ts'

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import type { MediaModel } from '#contracts/media-models'
+import type { MediaModel } from '#contracts/models/media-models'
 import { showNodeErrorNotice } from '#renderer/canvas/node-kit/error-toast'
 import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
 import { userErrorText, type GenerationClient, type GenerationFailure } from '#renderer/shell'

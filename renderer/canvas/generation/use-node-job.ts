@@ -1,7 +1,7 @@
 import { until } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import type { GenerationStatus } from '#contracts/generation-records'
+import type { GenerationStatus } from '#contracts/generation/generation-records'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/node-kit/canvas-work'
 import { showNodeErrorNotice } from '#renderer/canvas/node-kit/error-toast'
 import { nodeAssetFolder } from '#renderer/canvas/node-kit/node-asset-paths'

@@ -1,6 +1,6 @@
 import { computed, shallowReactive } from 'vue'
 import { failure } from '#contracts/errors'
-import type { ReferenceHistoryEntry } from '#contracts/reference-history'
+import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
 import {
   isPromptModel,
   promptModelFromText,

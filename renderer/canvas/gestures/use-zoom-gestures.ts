@@ -26,6 +26,7 @@ export function useZoomGestures(
     event.stopPropagation()
     if (factor === 1) return
     const { left, top } = graph.vueFlowRef.value.getBoundingClientRect()
+    // @ts-expect-error: its types lack the last argument, by which listeners know that the user moved the view
     d3Zoom.value.scaleBy(d3Selection.value, factor, [event.clientX - left, event.clientY - top], event)
   }
   useEventListener(element, 'wheel', zoom, { capture: true, passive: false })

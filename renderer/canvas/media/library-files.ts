@@ -1,7 +1,11 @@
-import { assetDisplayName } from '#contracts/asset-name'
+import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isInternalAssetPath, isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace-path'
+import {
+  isInternalAssetPath,
+  isProtectedWorkspacePath,
+  isWorkspacePath,
+} from '#contracts/workspace/workspace-path'
 import { newNodeAssetPath } from '#renderer/canvas/node-kit/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/ports/typed-values'
 import type { WorkspaceFileClient, WorkspaceFileStat } from '#renderer/shell'

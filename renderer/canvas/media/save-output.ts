@@ -4,7 +4,7 @@ import {
   isMarkdownFile,
   isProtectedWorkspaceTree,
   isWorkspacePath,
-} from '#contracts/workspace-path'
+} from '#contracts/workspace/workspace-path'
 import type { TypedValue } from '#renderer/canvas/ports/typed-values'
 import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/shell'
 

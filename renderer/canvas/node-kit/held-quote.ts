@@ -1,6 +1,6 @@
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import type { GenerationEstimate, GenerationQuote } from '#contracts/generation-records'
+import type { GenerationEstimate, GenerationQuote } from '#contracts/generation/generation-records'
 import { describeError } from './describe-error.ts'
 
 const FRESH_MS = 30_000

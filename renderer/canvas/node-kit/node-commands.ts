@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { safeAssetName } from '#contracts/asset-name'
+import { safeAssetName } from '#contracts/workspace/asset-name'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/commands/canvas-command'
 import { copyNodes } from '#renderer/canvas/editing/copy-nodes'
 import { copyPicture } from '#renderer/canvas/media/copy-picture'

@@ -7,7 +7,7 @@ import {
   workspaceStorageKey,
 } from '#renderer/shell'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import { openPageOn } from '#tests/page-on-server'
+import { openPageOn } from '#tests/support/page-on-server'
 import { nodeEventsOf } from './node-events.ts'
 import { canvasNodeTools } from './node-tools.ts'
 import { useFrameTools } from './use-frame-tools.ts'

@@ -1,6 +1,6 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, nextTick, ref, shallowRef } from 'vue'
-import type { QuorDesktop } from '#contracts/bridge'
+import type { QuorDesktop } from '#contracts/desktop/bridge'
 import { isRecord } from '#contracts/json'
 import { t, type ShellKey } from '#renderer/shell'
 

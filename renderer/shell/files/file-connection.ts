@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
-import { WORKSPACE_FILE_ROUTE, workspaceFileReference } from '#contracts/workspace-reference'
+import { WORKSPACE_FILE_ROUTE, workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import {
   currentScopeProject,
   DEFAULT_PROJECT,

@@ -1,4 +1,4 @@
-import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { currentScopeProject, DEFAULT_PROJECT } from '#renderer/shell/scope/workspace-scope'
 
 /** A project file, wherever it is spoken of. */

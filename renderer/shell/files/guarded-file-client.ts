@@ -1,5 +1,5 @@
-import { isProtectedWorkspacePath, isProtectedWorkspaceTree } from '#contracts/workspace-path'
-import { workspaceFileReference } from '#contracts/workspace-reference'
+import { isProtectedWorkspacePath, isProtectedWorkspaceTree } from '#contracts/workspace/workspace-path'
+import { workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import {
   currentScopeProject,
   DEFAULT_PROJECT,

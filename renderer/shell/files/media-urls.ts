@@ -1,4 +1,4 @@
-import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 
 /** Raised when the server makes previews and playback copies in a new way: every address then changes. */
 const COPY_VERSION = 2

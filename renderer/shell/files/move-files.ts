@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#contracts/json'
-import { isMarkdownFile, isWithin } from '#contracts/workspace-path'
-import { FOLDER_MIME } from '#contracts/workspace-tree'
+import { isMarkdownFile, isWithin } from '#contracts/workspace/workspace-path'
+import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { FileConnection } from './file-connection.ts'
 import { workspaceFileError } from './file-error.ts'
 import { hasDistinctPaths, isFilesRevision, isPathRevision } from './file-list.ts'

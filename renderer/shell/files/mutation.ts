@@ -1,5 +1,5 @@
 import type { JsonRecord } from '#contracts/json'
-import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import type { FileConnection } from './file-connection.ts'
 import { readReply } from './file-reply.ts'
 import { jsonBlob } from './json-blob.ts'

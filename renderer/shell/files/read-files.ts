@@ -1,6 +1,6 @@
-import { assetDisplayName } from '#contracts/asset-name'
+import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { msg } from '#contracts/i18n/message'
-import { FOLDER_MIME } from '#contracts/workspace-tree'
+import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { validCanvas } from '#creative-core/canvas-document'
 import { fileAddress, type FileConnection } from './file-connection.ts'
 import { workspaceFileError } from './file-error.ts'

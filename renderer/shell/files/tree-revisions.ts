@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isWithin } from '#contracts/workspace-path'
+import { isWithin } from '#contracts/workspace/workspace-path'
 import { isPathRevision } from './file-list.ts'
 import type { PathRevision } from './workspace-file-client.ts'
 

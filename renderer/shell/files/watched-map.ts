@@ -1,4 +1,4 @@
-import { isWithin } from '#contracts/workspace-path'
+import { isWithin } from '#contracts/workspace/workspace-path'
 
 /** Values by path, each of which can be watched for changes. */
 export function createWatchedMap<Value>(isSame: (a: Value, b: Value) => boolean = Object.is) {

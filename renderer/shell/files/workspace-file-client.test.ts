@@ -7,7 +7,7 @@ import {
   workspaceStorageKey,
 } from '#renderer/shell'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import { openPageOn } from '#tests/page-on-server'
+import { openPageOn } from '#tests/support/page-on-server'
 import { createScopedWorkspaceFileClient, createWorkspaceFileClient } from './workspace-file-client.ts'
 
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>

@@ -1,5 +1,5 @@
 import type { JsonRecord } from '#contracts/json'
-import { FOLDER_MIME } from '#contracts/workspace-tree'
+import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { validCanvas } from '#creative-core/canvas-document'
 import { fileAddress, type FileConnection } from './file-connection.ts'
 import { isFilled, readReply, unconfirmed } from './file-reply.ts'

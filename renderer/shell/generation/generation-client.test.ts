@@ -8,7 +8,7 @@ import {
   workspaceStorageKey,
 } from '#renderer/shell'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import { openPageOn } from '#tests/page-on-server'
+import { openPageOn } from '#tests/support/page-on-server'
 import { type TestCloud, startTestCloud } from '#tools/local-cloud/testing'
 import { createGenerationClient } from './generation-client.ts'
 import type { ImageRequest } from './generation-requests.ts'

@@ -1,6 +1,6 @@
 import { explainUserError } from '#contracts/error-copy/error-explanation'
 import { fillPlain, msg, type Message } from '#contracts/i18n/message'
-import type { GenerationJob } from '#contracts/generation-records'
+import type { GenerationJob } from '#contracts/generation/generation-records'
 
 /** What a failure of a generation may carry beside its message. */
 export type GenerationFailure = Error & {

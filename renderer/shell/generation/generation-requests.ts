@@ -1,5 +1,9 @@
-import type { GenerationMediaItem, GenerationQuote, GenerationStatus } from '#contracts/generation-records'
-import type { ReferenceHistoryEntry } from '#contracts/reference-history'
+import type {
+  GenerationMediaItem,
+  GenerationQuote,
+  GenerationStatus,
+} from '#contracts/generation/generation-records'
+import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
 
 /** One saved result. */
 export type GenerationOutput = {

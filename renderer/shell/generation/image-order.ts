@@ -1,4 +1,4 @@
-import type { ImageModel } from '#contracts/media-models'
+import type { ImageModel } from '#contracts/models/media-models'
 import type { WorkspaceFileClient } from '#renderer/shell/files/workspace-file-client'
 import { loadMediaModels } from '#renderer/shell/models/model-lists'
 import type { ImageRequest } from './generation-requests.ts'

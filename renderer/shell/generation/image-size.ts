@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { ImageModel, SizeRule } from '#contracts/media-models'
+import type { ImageModel, SizeRule } from '#contracts/models/media-models'
 
 /** Whether a size such as "1536x1024" suits a model that takes sizes of one's own. */
 export function isSizeAllowed(rule: SizeRule | null | undefined, size: string) {

@@ -1,4 +1,4 @@
-import { isUncertain, type GenerationJob } from '#contracts/generation-records'
+import { isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
 import type { FollowedRequest } from './generation-requests.ts'
 
 /** Tells the caller where a job is, and the studio what the account has left. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ImageModel } from '#contracts/media-models'
+import type { ImageModel } from '#contracts/models/media-models'
 import { isSizeAllowed, resolveImageSize } from './image-size.ts'
 import { progressOf } from './job-report.ts'
 import { pollDelay } from './run-job.ts'

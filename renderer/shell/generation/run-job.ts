@@ -1,4 +1,4 @@
-import { isUncertain, type GenerationJob } from '#contracts/generation-records'
+import { isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
 import type { JsonRequest } from '#renderer/shell/scope/request-json'
 import type { FollowedRequest, GenerationOutput } from './generation-requests.ts'
 import {

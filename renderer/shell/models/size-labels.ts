@@ -1,5 +1,5 @@
-import type { ImageModel, SizeOption } from '#contracts/media-models'
-import { OFFICIAL_PROVIDER_ID } from '#contracts/text-models'
+import type { ImageModel, SizeOption } from '#contracts/models/media-models'
+import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 import { translateUi } from '#renderer/shell/i18n/message-runtime'
 
 /** What tells how a model's sizes are named. */

@@ -1,5 +1,9 @@
-import { OFFICIAL_PROVIDER_ID, type ProviderProtocol, type TextModelInput } from '#contracts/text-models'
-import { ownTextModelById } from '#contracts/text-model-registry'
+import {
+  OFFICIAL_PROVIDER_ID,
+  type ProviderProtocol,
+  type TextModelInput,
+} from '#contracts/models/text-models'
+import { ownTextModelById } from '#contracts/models/text-model-registry'
 import { workInScope } from '#renderer/shell/scope/workspace-scope'
 import { loadModelConfig } from './model-lists.ts'
 import { usableCloudModels, usableProviderModels } from './text-model-options.ts'

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { canvasSettings, installWorkspaceRequestHeaders, setWorkspaceProject } from '#renderer/shell'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import { openPageOn } from '#tests/page-on-server'
+import { openPageOn } from '#tests/support/page-on-server'
 import { type TestCloud, startTestCloud } from '#tools/local-cloud/testing'
 import { loadMediaModels } from './model-lists.ts'
 import { getModels } from './text-model-list.ts'

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import type { ProviderModel, PublicTextProvider, TextProvider } from '#contracts/text-models'
+import type { ProviderModel, PublicTextProvider, TextProvider } from '#contracts/models/text-models'
 import { workspaceFetchJson } from '#renderer/shell/scope/request-json'
 import { createSharedRead } from '#renderer/shell/scope/shared-read'
 import { workInScope } from '#renderer/shell/scope/workspace-scope'

@@ -1,4 +1,4 @@
-import type { TypicalTiming } from '#contracts/media-models'
+import type { TypicalTiming } from '#contracts/models/media-models'
 
 /** What the model lists have told of how long each model takes. */
 const timings = new Map<string, TypicalTiming>()

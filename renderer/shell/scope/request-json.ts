@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg, type Message } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
-import { workspaceRequestHeaders } from '#contracts/workspace-request'
+import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { assertWorkspaceScope, scopeSignal, workInScope, workspaceOwnerHeaders } from './workspace-scope.ts'
 
 export type JsonRequest = RequestInit & {

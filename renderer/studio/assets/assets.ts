@@ -1,6 +1,6 @@
-import { assetDisplayName } from '#contracts/asset-name'
+import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { isRecord } from '#contracts/json'
-import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { previewUrl } from '#renderer/shell'
 
 export type AssetKind = 'image' | 'video' | 'audio'

@@ -1,4 +1,4 @@
-import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { isRecord } from '#contracts/json'
 import { isPlainWorkspacePath, previewUrl, type WorkspaceFileReference } from '#renderer/shell'
 

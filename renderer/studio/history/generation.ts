@@ -1,4 +1,4 @@
-import type { GenerationJob } from '#contracts/generation-records'
+import type { GenerationJob } from '#contracts/generation/generation-records'
 import type { ProgressTracker, ProgressView } from '#renderer/shell'
 
 type Media = { url?: string; thumbnailUrl?: string; mime?: string }

@@ -1,5 +1,5 @@
 import { shallowReactive, watch } from 'vue'
-import { assetDisplayName } from '#contracts/asset-name'
+import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { onNameChange, workspaceRefFromUrl } from '#renderer/shell'
 
 type MediaFile = { url?: string; mime?: string }

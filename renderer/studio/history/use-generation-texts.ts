@@ -1,5 +1,5 @@
-import { customerModelName } from '#contracts/model-display'
-import { historyPrompt } from '#contracts/reference-history'
+import { customerModelName } from '#contracts/models/model-display'
+import { historyPrompt } from '#contracts/generation/reference-history'
 import { translateUi, userErrorText } from '#renderer/shell'
 import { useFormats } from '#renderer/studio/page/formats'
 import type { Generation } from './generation.ts'

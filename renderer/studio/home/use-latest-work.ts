@@ -1,7 +1,7 @@
 import { ref, shallowRef, watch } from 'vue'
-import type { GenerationJob } from '#contracts/generation-records'
-import { historyPrompt } from '#contracts/reference-history'
-import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
+import type { GenerationJob } from '#contracts/generation/generation-records'
+import { historyPrompt } from '#contracts/generation/reference-history'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { isPlainWorkspacePath, msg, previewUrl, requestJson, translateMessage } from '#renderer/shell'
 import type { Session } from '#renderer/studio/session/use-session'
 

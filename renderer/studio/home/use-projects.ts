@@ -1,6 +1,6 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace-reference'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { DEFAULT_PROJECT, msg, previewUrl, requestJson, t } from '#renderer/shell'
 import type { PlayKey } from '#renderer/studio/play-templates'
 import type { Studio } from '#renderer/studio/studio'

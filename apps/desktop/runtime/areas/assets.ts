@@ -1,5 +1,5 @@
-import type { AssetRename } from '#adapters/asset-names'
-import { Characters } from '#adapters/characters'
+import type { AssetRename } from '#adapters/workspace/asset-names'
+import { Characters } from '#adapters/workspace/characters'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { Area } from '#runtime-core/routes'

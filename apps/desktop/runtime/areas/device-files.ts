@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { locateDevicePath } from '#adapters/device-path'
+import { locateDevicePath } from '#adapters/device/device-path'
 import type { JsonRecord } from '#contracts/json'
 import { displayPath } from '#runtime-core/display-path'
 import type { Area } from '#runtime-core/routes'

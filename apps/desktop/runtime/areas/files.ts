@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import type { DesktopListSnapshot } from '#adapters/workspace-files'
+import type { DesktopListSnapshot } from '#adapters/workspace/workspace-files'
 import { failure } from '#contracts/errors'
 import type { MediaCopy, MediaFile, MediaRequest, SilenceAnalysis } from '#media-core/media-files'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'

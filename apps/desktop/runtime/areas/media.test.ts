@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { FfmpegCallRecord, FfmpegStreamEvent } from '#contracts/ffmpeg'
+import type { FfmpegCallRecord, FfmpegStreamEvent } from '#contracts/media/ffmpeg'
 import { makeMedia, processesWith } from '#media-core/testing/media'
 import { areas } from '#runtime/areas'
 import type { RuntimeServices } from '#runtime/services'

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import type { FfmpegStreamEvent } from '#contracts/ffmpeg'
+import type { FfmpegStreamEvent } from '#contracts/media/ffmpeg'
 import { failure } from '#contracts/errors'
 import { FFMPEG_LIMITS } from '#media-core/ffmpeg-limits'
 import { type FfmpegRequest, readFfmpegRequest } from '#media-core/ffmpeg-request'

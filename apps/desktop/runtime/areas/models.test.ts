@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import { startTextVendor } from '#tests/text-vendor'
+import { startTextVendor } from '#tests/support/text-vendor'
 import { type TestCloud, startTestCloud } from '#tools/local-cloud/testing'
 
 const KEY = 'sk-nobody-may-read-this'

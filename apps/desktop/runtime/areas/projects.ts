@@ -1,4 +1,4 @@
-import { LOCAL_USER } from '#adapters/local-store'
+import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { Area } from '#runtime-core/routes'

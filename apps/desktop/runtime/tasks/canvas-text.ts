@@ -1,4 +1,4 @@
-import { LOCAL_USER } from '#adapters/local-store'
+import { LOCAL_USER } from '#adapters/store/local-store'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 
 /** The text of a canvas; empty when it doesn't mention the node, since parsing all canvases takes long. */

@@ -1,4 +1,4 @@
-import { LOCAL_USER } from '#adapters/local-store'
+import { LOCAL_USER } from '#adapters/store/local-store'
 import { isRecord } from '#contracts/json'
 import { validCanvas } from '#creative-core/canvas-document'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'

@@ -1,4 +1,4 @@
-import { assertDesktopMediaProtocol } from '#contracts/media-delivery'
+import { assertDesktopMediaProtocol } from '#contracts/generation/media-delivery'
 import type { TaskServices } from './task-services.ts'
 
 /** Asks the cloud once for each sign-in whether it lets this device save what it makes. */

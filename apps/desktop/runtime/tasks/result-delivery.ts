@@ -1,6 +1,6 @@
-import { LOCAL_USER } from '#adapters/local-store'
+import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure } from '#contracts/errors'
-import { assertDeliveryResults, type DeliveryResult } from '#contracts/media-delivery'
+import { assertDeliveryResults, type DeliveryResult } from '#contracts/generation/media-delivery'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import { patchCanvasMediaFiles } from '#creative-core/canvas-media-delivery'
 import { canvasText } from './canvas-text.ts'

@@ -3,11 +3,11 @@ import type {
   GenerationErrorExplanation,
   GenerationJob,
   GenerationMediaItem,
-} from '#contracts/generation-records'
+} from '#contracts/generation/generation-records'
 import type { JsonRecord } from '#contracts/json'
-import { DELIVERY_STATES } from '#contracts/media-delivery'
-import { normalizeReferenceHistory } from '#contracts/reference-history'
-import { GENERATION_STATES } from '#contracts/generation-rules'
+import { DELIVERY_STATES } from '#contracts/generation/media-delivery'
+import { normalizeReferenceHistory } from '#contracts/generation/reference-history'
+import { GENERATION_STATES } from '#contracts/generation/generation-rules'
 import { taskRequestFingerprint } from './task-fingerprint.ts'
 import type { GenerationTaskRecord, TaskFile, TaskResult } from './task-record.ts'
 import { isFinal, isSettled } from './task-record.ts'

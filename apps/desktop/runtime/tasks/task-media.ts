@@ -1,7 +1,7 @@
-import type { GenerationJob, GenerationMediaItem } from '#contracts/generation-records'
+import type { GenerationJob, GenerationMediaItem } from '#contracts/generation/generation-records'
 import { videoOutputExtension } from '#media-core/video-format'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
-import { LOCAL_USER } from '#adapters/local-store'
+import { LOCAL_USER } from '#adapters/store/local-store'
 import type { GenerationTaskRecord, TaskFile, TaskKind } from './task-record.ts'
 
 const imageExtensions: Record<string, string> = {

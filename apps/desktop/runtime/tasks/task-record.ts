@@ -1,4 +1,8 @@
-import { isUncertain, type GenerationJob, type GenerationStatus } from '#contracts/generation-records'
+import {
+  isUncertain,
+  type GenerationJob,
+  type GenerationStatus,
+} from '#contracts/generation/generation-records'
 
 export type TaskKind = 'image' | 'video'
 

@@ -1,5 +1,5 @@
-import type { LocalStore } from '#adapters/local-store'
-import type { DesktopWorkspaceFiles } from '#adapters/workspace-files'
+import type { LocalStore } from '#adapters/store/local-store'
+import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import type { AccountLifetime } from './account-work.ts'
 import type { TaskTable } from './task-table.ts'

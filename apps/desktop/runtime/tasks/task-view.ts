@@ -1,5 +1,5 @@
-import type { GenerationJob } from '#contracts/generation-records'
-import { normalizeReferenceHistory } from '#contracts/reference-history'
+import type { GenerationJob } from '#contracts/generation/generation-records'
+import { normalizeReferenceHistory } from '#contracts/generation/reference-history'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { localTaskMedia, savedTaskFiles, taskResultItems } from './task-media.ts'
 import type { GenerationTaskRecord } from './task-record.ts'

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
 import { linkSync, openSync, closeSync, fsyncSync, readFileSync, rmSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
-import type { SecretStorage } from '#contracts/secret-storage'
+import type { SecretStorage } from '#contracts/desktop/secret-storage'
 
 /** Where a key lies that secrets are encrypted with. The stored bytes begin with the name of theirs. */
 export type KeyKeeper = { name: 'ring' | 'file'; key(): Promise<Buffer> }

@@ -1,4 +1,4 @@
-import type { ImageModel } from '#contracts/media-models'
+import type { ImageModel } from '#contracts/models/media-models'
 import { pickModelParameters } from '#renderer/canvas/generation/model-controls'
 import { isSizeAllowed } from '#renderer/shell'
 import type { ImageSettings } from './image-settings.ts'

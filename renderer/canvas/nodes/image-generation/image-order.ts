@@ -1,4 +1,4 @@
-import type { ImageModel } from '#contracts/media-models'
+import type { ImageModel } from '#contracts/models/media-models'
 import { pickModelParameters } from '#renderer/canvas/generation/model-controls'
 import { nodeAssetFolder } from '#renderer/canvas/node-kit/node-asset-paths'
 import type { TargetInputValue } from '#renderer/canvas/ports/data-flow'

@@ -1,6 +1,6 @@
 import { crc32, deflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
-import type { ImageModel } from '#contracts/media-models'
+import type { ImageModel } from '#contracts/models/media-models'
 import { fitSettings } from './fit-settings.ts'
 import { imageGenerationData } from './image-settings.ts'
 import { effectiveRatio, orderedRatios, orderedTiers, sizeRows, withRatio, withSize } from './image-sizes.ts'

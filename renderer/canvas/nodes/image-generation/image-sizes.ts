@@ -1,4 +1,4 @@
-import type { ImageModel } from '#contracts/media-models'
+import type { ImageModel } from '#contracts/models/media-models'
 import { aspectRatioOf, modelResolutionLabel } from '#renderer/shell'
 
 /** One size that a model offers, with the shape and the tier by which users choose it. */

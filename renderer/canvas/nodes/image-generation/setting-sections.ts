@@ -1,4 +1,4 @@
-import type { ImageModel, ModelControl } from '#contracts/media-models'
+import type { ImageModel, ModelControl } from '#contracts/models/media-models'
 import type { JsonRecord } from '#contracts/json'
 import { msg } from '#contracts/i18n/message'
 import { controlsForMode } from '#renderer/canvas/generation/model-controls'

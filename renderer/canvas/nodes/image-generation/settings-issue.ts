@@ -1,4 +1,4 @@
-import type { ImageModel } from '#contracts/media-models'
+import type { ImageModel } from '#contracts/models/media-models'
 import type { ImageSettings } from './image-settings.ts'
 
 /** What is known of the pictures that a generation starts from. */

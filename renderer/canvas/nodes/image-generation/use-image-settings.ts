@@ -1,5 +1,5 @@
 import { computed, watch } from 'vue'
-import type { ImageModel } from '#contracts/media-models'
+import type { ImageModel } from '#contracts/models/media-models'
 import { storedModelKey } from '#renderer/canvas/generation/model-key'
 import { useMediaModels } from '#renderer/canvas/generation/use-media-models'
 import type { NodeReferences } from '#renderer/canvas/generation/use-node-references'

@@ -1,0 +1,100 @@
+import { createHash } from 'node:crypto'
+import { constants, createReadStream } from 'node:fs'
+import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { assetDisplayName, safeAssetName } from '#contracts/workspace/asset-name'
+import { failure } from '#contracts/errors'
+import { isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
+import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { statusOf } from '#workspace-core/media-root'
+import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
+
+/** Where other programs find a project file. With `copy` it is a copy that the app keeps for them. */
+type LocalFile = { path: string; copy: boolean; mime: string; size: number }
+
+export type LocalFileLocations = (
+  userId: string,
+  path: string,
+  project?: string,
+  options?: { prepare?: boolean },
+) => Promise<LocalFile>
+
+type Options = {
+  files: DesktopWorkspaceFiles
+  /** The data directory. */
+  directory: string
+  projectName(project: string): string | Promise<string>
+}
+type Located = Awaited<ReturnType<DesktopWorkspaceFiles['locate']>>
+
+/**
+ * Finds a real path for any project file. Most contents have no readable name on disk; they get a copy in a folder
+ * named after their project, made only with `prepare`.
+ */
+export function createLocalFileLocations({ files, directory, projectName }: Options): LocalFileLocations {
+  const running = new Map<string, Promise<LocalFile>>()
+
+  async function locate(userId: string, path: string, project: string | undefined, prepare: boolean) {
+    if (isProtectedWorkspacePath(path)) throw failure('该文件受保护，不能读取或修改', 403)
+    const file = await files.locate(userId, path, project)
+    const { mime, size, storage, diskPath } = file
+    if (mime === FOLDER_MIME) throw failure('请选择实际文件。')
+    if (storage === 'disk' && diskPath) return { path: diskPath, copy: false, mime, size }
+
+    const folder = join(directory, 'files', safeFolderName(await projectName(file.project)))
+    const name = safeAssetName(assetDisplayName(file), mime, path)
+    const mark = (file.blob ?? file.revision).slice(0, 8)
+    const wanted = join(folder, name)
+    const state = await compare(wanted, file, prepare)
+    const target = state === 'other' ? join(folder, name.replace(/(\.[^.]*)?$/, `-${mark}$1`)) : wanted
+    const ready = state === 'other' ? await compare(target, file, prepare) : state
+    if (prepare && ready !== 'same') await writeCopy(folder, target, file)
+    return { path: target, copy: true, mime, size }
+  }
+
+  return async (userId, path, project, { prepare = false } = {}) => {
+    if (!prepare) return locate(userId, path, project, false)
+    const scope = await files.scope(userId, project)
+    const key = JSON.stringify([userId, scope.project, path])
+    const copy =
+      running.get(key) ?? locate(userId, path, scope.project, true).finally(() => running.delete(key))
+    running.set(key, copy)
+    return copy
+  }
+}
+
+/** Another program may have changed the copy, which only its content tells. */
+async function compare(path: string, { size, blob }: Located, exactly: boolean) {
+  const status = await statusOf(path)
+  if (!status) return 'free'
+  if (!status.isFile() || status.size !== size) return 'other'
+  return !exactly || !blob || (await sha256Of(path)) === blob ? 'same' : 'other'
+}
+
+async function writeCopy(folder: string, target: string, { diskPath, bytes }: Located) {
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const temporary = join(folder, `.${crypto.randomUUID()}.tmp`)
+  try {
+    if (diskPath) await copyFile(diskPath, temporary, constants.COPYFILE_FICLONE)
+    else await writeFile(temporary, bytes ?? '', { mode: 0o600 })
+    await rename(temporary, target)
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
+
+async function sha256Of(path: string) {
+  const hash = createHash('sha256')
+  for await (const piece of createReadStream(path, { highWaterMark: 1024 * 1024 }))
+    hash.update(piece as Buffer)
+  return hash.digest('hex')
+}
+
+function safeFolderName(name: string) {
+  const safe = name
+    .replace(/[\\/:*?"<>|\0-\x1f]/g, ' ')
+    .replace(/[. ]+$/, '')
+    .trim()
+    .slice(0, 80)
+  return safe || 'project'
+}

@@ -1,0 +1,151 @@
+import { createReadStream } from 'node:fs'
+import { Readable } from 'node:stream'
+import { failure } from '#contracts/errors'
+import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { inParallel } from '#workspace-core/in-parallel'
+import { messageOf } from '#workspace-core/media-root'
+import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
+import { LOCAL_USER, type LocalStore } from '#adapters/store/local-store'
+import { TrashBackups, type SweepGuard } from './trash-backups.ts'
+import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
+
+type TrashRow = {
+  id: string
+  project_id: string
+  path: string
+  mime: string
+  account: string
+  /** Early versions kept the content in the row, and have no path. */
+  disk_path: string | null
+  bytes: Uint8Array
+  asset_metadata: string
+}
+type KeptFile = { id: string; path: string; mime: string; backup: string }
+
+/** The app's own trash: what was removed from a project by hand or by an agent, with its name and tags. */
+export class DesktopTrash {
+  #store: LocalStore
+  #files: DesktopWorkspaceFiles
+  #backups: TrashBackups
+
+  constructor(store: LocalStore, files: DesktopWorkspaceFiles) {
+    this.#store = store
+    this.#files = files
+    this.#backups = new TrashBackups(store.directory)
+  }
+
+  /** Keeps copies of files that are about to be removed: all of them or none. Gives the function that drops them. */
+  async keep(project: string, files: readonly { path: string; mime: string }[]) {
+    const kept: KeptFile[] = []
+    const releases: (() => void)[] = []
+    try {
+      await inParallel(
+        files.filter(file => file.mime !== FOLDER_MIME),
+        async ({ path, mime }) => {
+          const content = await this.#locate(path, project)
+          if (!content) return
+          const id = crypto.randomUUID()
+          const backup = this.#backups.path(id)
+          releases.push(this.#backups.hold(backup))
+          kept.push({ id, path, mime, backup })
+          await this.#backups.create(id, content)
+        },
+      )
+      await this.#store.transaction(async () => {
+        for (const file of kept) await this.#add(project, file)
+      })
+    } catch (error) {
+      for (const release of releases) release()
+      await this.#sweep(kept.map(file => file.backup))
+      throw error
+    }
+    for (const release of releases) release()
+    return () => this.#drop(kept)
+  }
+
+  /** Puts a file back where it was, under another name when that place is taken. */
+  async restore(id: string, signal?: AbortSignal) {
+    const row = await this.#store.get<TrashRow>('SELECT * FROM desktop_trash WHERE id = ?', id)
+    if (!row) throw failure('文件不存在', 404)
+    const { disk_path: backup } = row
+    const release = backup ? await this.#backups.retain(id, backup) : undefined
+    try {
+      const { id: project } = await this.#store.ensureTrashProject(row.project_id, row.account)
+      const path = await this.#freePath(project, row.path)
+      const metadata: TrashAssetMetadata = JSON.parse(row.asset_metadata)
+      await this.#files.writeStream(LOCAL_USER, {
+        path,
+        project,
+        mime: row.mime,
+        stream: backup ? createReadStream(backup) : Readable.from([row.bytes], { objectMode: false }),
+        signal,
+        onFileCommit: async file => {
+          await this.#files.restoreAssetMetadata(LOCAL_USER, project, file, metadata)
+          await this.#store.run('DELETE FROM desktop_trash WHERE id = ?', id)
+        },
+      })
+      return { project, path }
+    } finally {
+      release?.()
+      if (backup) await this.#sweep([backup])
+    }
+  }
+
+  /** Removes the copies that interrupted work left behind. */
+  sweep() {
+    return this.#sweep()
+  }
+
+  async #drop(kept: readonly KeptFile[]) {
+    await this.#store.transaction(async () => {
+      for (const { id } of kept) await this.#store.run('DELETE FROM desktop_trash WHERE id = ?', id)
+    })
+    await this.#sweep(kept.map(file => file.backup))
+  }
+
+  async #add(project: string, { id, path, mime, backup }: KeptFile) {
+    const metadata = await readAssetMetadata(this.#store, { userId: LOCAL_USER, project }, path)
+    await this.#store.run(
+      `INSERT INTO desktop_trash (id, project_id, path, mime, bytes, deleted_at, account, disk_path, asset_metadata)
+       VALUES (?, ?, ?, ?, x'', ?, coalesce((SELECT account FROM desktop_sync WHERE project_id = ?), ''), ?, ?)`,
+      id,
+      project,
+      path,
+      mime,
+      new Date().toISOString(),
+      project,
+      backup,
+      JSON.stringify(metadata),
+    )
+  }
+
+  /** A file whose bytes are gone can't be kept, and must not be impossible to remove for that. */
+  async #locate(path: string, project: string) {
+    try {
+      return await this.#files.locate(LOCAL_USER, path, project)
+    } catch (error) {
+      if ((error as { status?: number }).status !== 404) throw error
+      console.warn('[desktop-trash] MISSING_SOURCE_SKIPPED', path, messageOf(error))
+      return undefined
+    }
+  }
+
+  async #freePath(project: string, path: string) {
+    const [, stem = path, extension = ''] = /^(.*[^/])(\.[^./]+)$/.exec(path) ?? []
+    const taken =
+      'SELECT 1 FROM workspace_files WHERE user_id = ? AND project_id = ? AND lower(path) = lower(?)'
+    let free = path
+    for (let number = 2; await this.#store.get(taken, LOCAL_USER, project, free); number++)
+      free = `${stem}-${number}${extension}`
+    return free
+  }
+
+  #sweep(paths?: readonly string[]) {
+    const guard: SweepGuard = {
+      referenced: async path =>
+        Boolean(await this.#store.get('SELECT 1 FROM desktop_trash WHERE disk_path = ?', path)),
+      locked: work => this.#store.transaction(work),
+    }
+    return this.#backups.sweep(guard, paths)
+  }
+}

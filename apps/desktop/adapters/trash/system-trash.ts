@@ -1,0 +1,81 @@
+import { constants } from 'node:fs'
+import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { failure } from '#contracts/errors'
+import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
+import { LOCAL_USER, type LocalStore } from '#adapters/store/local-store'
+import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
+
+export type SystemTrashOptions = {
+  store: LocalStore
+  files: DesktopWorkspaceFiles
+  /** Moves something on this device into the operating system's trash. */
+  trashItem(path: string): Promise<void>
+}
+
+type Item = { path: string; mime: string }
+
+/**
+ * Hands removed files over to the operating system's trash. It gets copies, in one folder with a readable name; the
+ * files themselves stay in their project until those have arrived.
+ */
+export class SystemTrash {
+  readonly #root: string
+  readonly #options: SystemTrashOptions
+
+  constructor(options: SystemTrashOptions) {
+    this.#root = join(options.store.directory, 'system-trash')
+    this.#options = options
+  }
+
+  async put(name: string, project: string, items: readonly Item[]) {
+    const holder = join(this.#root, crypto.randomUUID())
+    const target = join(holder, safeItemName(name))
+    try {
+      await this.#stage(target, project, items)
+      await this.#options.trashItem(target).catch(cause => {
+        throw failure('当前环境无法使用系统废纸篓', 503, { cause })
+      })
+    } finally {
+      await rm(holder, { recursive: true, force: true })
+    }
+  }
+
+  /** Removes what a crash left here: copies of files that are still in their projects. */
+  async sweep() {
+    await rm(this.#root, { recursive: true, force: true })
+  }
+
+  async #stage(target: string, project: string, items: readonly Item[]) {
+    const { store, files } = this.#options
+    const metadata: Record<string, TrashAssetMetadata> = {}
+    await mkdir(target, { recursive: true, mode: 0o700 })
+    for (const { path, mime } of items) {
+      const place = join(target, ...path.split('/'))
+      await mkdir(mime === FOLDER_MIME ? place : dirname(place), { recursive: true })
+      if (mime === FOLDER_MIME) continue
+      try {
+        const { diskPath } = await files.locate(LOCAL_USER, path, project)
+        await copyFile(diskPath!, place, constants.COPYFILE_FICLONE)
+        metadata[path] = await readAssetMetadata(store, { userId: LOCAL_USER, project }, path)
+      } catch (error) {
+        const { code, status } = error as { code?: string; status?: number }
+        if (code !== 'ENOENT' && status !== 404) throw error
+        console.warn('[system-trash] MISSING_SOURCE_SKIPPED', path)
+      }
+    }
+    if (!Object.keys(metadata).length) return
+    const file = join(target, `.quorvex-asset-metadata-${crypto.randomUUID()}.json`)
+    await writeFile(file, JSON.stringify({ version: 1, files: metadata }), { flag: 'wx', mode: 0o600 })
+  }
+}
+
+/** A name that every file system takes. */
+function safeItemName(name: string) {
+  const safe = name
+    .replace(/[\\/:*?"<>|\0-\x1f]/g, '_')
+    .slice(0, 80)
+    .replace(/^[.\s]+|[.\s]+$/g, '')
+  return safe || 'Quorvex'
+}

@@ -1,0 +1,73 @@
+import { safeAssetName } from '#contracts/workspace/asset-name'
+import type { AssetTag } from '#contracts/workspace/asset-tags'
+import { isRecord } from '#contracts/json'
+import type { FileScope } from '#workspace-core/file-index'
+import type { AssetNames } from './asset-names.ts'
+import { type AssetTags, readTags } from './asset-tags.ts'
+import type { LocalStore } from '#adapters/store/local-store'
+
+/** A file's name and tags as they go into the trash with it. The texts are the row's own columns. */
+export type TrashAssetMetadata = {
+  display_name?: string
+  original_name?: string
+  name_source?: string
+  asset_tags?: string
+  /** The project's own tags: a restored file may need one that is gone. */
+  tagDefinitions?: AssetTag[]
+}
+
+export async function readAssetMetadata(
+  store: LocalStore,
+  { userId, project }: FileScope,
+  path: string,
+): Promise<TrashAssetMetadata> {
+  const row = await store.get<Omit<TrashAssetMetadata, 'tagDefinitions'>>(
+    `SELECT display_name, original_name, name_source, asset_tags FROM workspace_files
+     WHERE user_id = ? AND project_id = ? AND path = ?`,
+    userId,
+    project,
+    path,
+  )
+  const tagDefinitions = await store.all<AssetTag>(
+    'SELECT id, label FROM workspace_asset_tags WHERE user_id = ? AND project_id = ? ORDER BY rowid',
+    userId,
+    project,
+  )
+  return { ...row, tagDefinitions }
+}
+
+/** Gives a restored file its name and tags back, in the transaction that restores it. */
+export async function restoreAssetMetadata(
+  { names, tags }: { names: AssetNames; tags: AssetTags },
+  scope: FileScope,
+  { path, mime }: { path: string; mime: string },
+  { display_name, original_name = '', name_source, asset_tags, tagDefinitions = [] }: TrashAssetMetadata,
+) {
+  const wanted = display_name || original_name || path.slice(path.lastIndexOf('/') + 1)
+  await names.write(scope, path, {
+    displayName: safeAssetName(wanted, mime, path),
+    originalName: original_name,
+    sourceKind: name_source || 'restored',
+  })
+
+  let ids = readTags(asset_tags ?? '[]')
+  for (const { id, label } of tagDefinitions.filter(isTag)) {
+    if (!ids.includes(id)) continue
+    const catalogue = await tags.catalogue(scope)
+    const present = catalogue.find(tag => tag.id === id) ?? catalogue.find(tag => tag.label === label)
+    if (!present) await tags.create(scope, { id, label })
+    else ids = ids.map(tag => (tag === id ? present.id : tag))
+  }
+  const known = new Set((await tags.catalogue(scope)).map(tag => tag.id))
+  await tags.write(
+    scope,
+    path,
+    [...new Set(ids)].filter(id => known.has(id)),
+  )
+}
+
+function isTag(tag: unknown): tag is AssetTag {
+  return (
+    isRecord(tag) && typeof tag.id === 'string' && typeof tag.label === 'string' && tag.label.trim() !== ''
+  )
+}

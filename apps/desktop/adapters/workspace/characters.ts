@@ -1,0 +1,119 @@
+import { failure } from '#contracts/errors'
+import { isRecord, type JsonRecord } from '#contracts/json'
+import { CHARACTERS_PATH } from '#creative-core/character-references'
+import { LOCAL_USER, type LocalStore, type ProjectRecord } from '#adapters/store/local-store'
+import type { DesktopWorkspaceFiles } from './workspace-files.ts'
+
+/** A saved character with the project it belongs to. */
+export type ProjectCharacter = {
+  id: string
+  name: string
+  description: string
+  createdAt: string
+  updatedAt: string
+  canvasId: string
+  groupId: string
+  projectId: string
+  projectName: string
+  images: { path: string; mime?: string }[]
+}
+
+type CharacterFile = JsonRecord & { items: unknown[] }
+
+/** The characters of all projects. Each project keeps its own in a file that the canvas writes too. */
+export class Characters {
+  #store: LocalStore
+  #files: DesktopWorkspaceFiles
+
+  constructor(store: LocalStore, files: DesktopWorkspaceFiles) {
+    this.#store = store
+    this.#files = files
+  }
+
+  async list(): Promise<ProjectCharacter[]> {
+    const characters = []
+    for (const project of await this.#store.projects()) {
+      try {
+        const { items } = await this.#read(project.id)
+        characters.push(...items.filter(isCharacter).map(item => characterOf(item, project)))
+      } catch (error) {
+        // one project's broken file must not hide the others' characters
+        if ((error as { status?: number }).status !== 404) console.warn('[characters]', project.id, error)
+      }
+    }
+    return characters
+  }
+
+  rename(project: string, id: unknown, value: unknown) {
+    const name = typeof value === 'string' ? value.trim() : ''
+    if (!name || [...name].length > 80) throw failure('名称无效')
+    const updatedAt = new Date().toISOString()
+    return this.#change(project, items =>
+      items.map(item => (isCharacter(item) && item.id === id ? { ...item, name, updatedAt } : item)),
+    )
+  }
+
+  /** Its pictures stay in the project. */
+  remove(project: string, id: unknown) {
+    return this.#change(project, items => items.filter(item => !(isCharacter(item) && item.id === id)))
+  }
+
+  /** Items that we can't read are kept as they are: a newer version may have written them. */
+  async #change(project: string, change: (items: unknown[]) => unknown[]) {
+    for (let attempt = 1; ; attempt++) {
+      const { revision, items, ...file } = await this.#read(project)
+      const changed = change(items)
+      if (changed.length === items.length && changed.every((item, at) => item === items[at]))
+        throw failure('角色不存在', 404)
+      try {
+        const bytes = Buffer.from(JSON.stringify({ ...file, items: changed }))
+        const path = CHARACTERS_PATH
+        await this.#files.writeBytes(LOCAL_USER, { path, mime: 'application/json', bytes, revision, project })
+        return
+      } catch (error) {
+        if ((error as { status?: number }).status !== 409 || attempt === 3) throw error
+      }
+    }
+  }
+
+  async #read(project: string) {
+    const { bytes, revision } = await this.#files.read(LOCAL_USER, CHARACTERS_PATH, project)
+    let file: unknown
+    try {
+      file = JSON.parse(bytes.toString('utf8'))
+    } catch (cause) {
+      throw failure('角色资产文件不是有效的 JSON', 422, { cause })
+    }
+    if (!isRecord(file) || file.version !== 1 || !Array.isArray(file.items))
+      throw failure('角色资产文件格式无法识别')
+    return { ...(file as CharacterFile), revision }
+  }
+}
+
+function isCharacter(item: unknown): item is JsonRecord & { id: string; name: string } {
+  return isRecord(item) && typeof item.id === 'string' && item.id !== '' && typeof item.name === 'string'
+}
+
+function characterOf(
+  item: JsonRecord & { id: string; name: string },
+  project: ProjectRecord,
+): ProjectCharacter {
+  const text = (field: string) => (typeof item[field] === 'string' ? item[field] : '')
+  const images = Array.isArray(item.images) ? item.images.filter(isRecord) : []
+  return {
+    id: item.id,
+    name: item.name,
+    description: text('description'),
+    createdAt: text('createdAt'),
+    updatedAt: text('updatedAt'),
+    canvasId: text('canvasId'),
+    groupId: text('groupId'),
+    projectId: project.id,
+    projectName: project.name,
+    images: images.flatMap(({ path, mime }) =>
+      typeof path === 'string' && path.trim()
+        ? [{ path, ...(typeof mime === 'string' && mime && { mime }) }]
+        : [],
+    ),
+  }
+}

@@ -1,0 +1,136 @@
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { LIMIT_SOURCES, OWN_TEXT_MODELS } from './own-text-models.ts'
+import {
+  PROVIDER_PROTOCOLS,
+  type ProtocolCompat,
+  type ProviderModel,
+  type ProviderProtocol,
+  type TextModelInput,
+  type TextProvider,
+  type ThinkingLevel,
+} from './text-models.ts'
+
+/** A text model with everything settled that a request to it needs. */
+export type TextModelEntry = Omit<ProviderModel, 'maxTokensField'> & {
+  provider: string
+  protocol: ProviderProtocol
+  contextWindow: number
+  maxOutputTokens: number
+  /** Where the values came from. */
+  sources: { protocol: string; contextWindow: string; maxOutputTokens: string }
+  input: TextModelInput[]
+  reasoningEffort?: ThinkingLevel
+  /** Passed on to the model library as they are. */
+  inputLimits?: object
+  promptCache?: object
+  samplingParams?: Record<string, unknown>
+  samplingParamsByThinkingLevel?: object
+  headers?: Record<string, string>
+}
+
+/** A model as a catalogue names it; also an entry that has been settled before, which stays as it is. */
+export type TextModelSource = Partial<TextModelEntry> &
+  Pick<TextModelEntry, 'id' | 'provider' | 'protocol'> &
+  Pick<ProviderModel, 'maxTokensField'> & {
+    protocolSource?: string
+    contextSource?: string
+    maxOutputSource?: string
+  }
+
+export type ConfiguredLimits = {
+  contextWindow?: unknown
+  maxOutputTokens?: unknown
+  contextSource?: string
+  maxOutputSource?: string
+}
+
+export const DEFAULT_CONTEXT_WINDOW = 1_000_000
+export const DEFAULT_MAX_OUTPUT_TOKENS = 32_768
+
+/** What most services with the chat-completions protocol understand. */
+const COMPLETIONS_COMPAT: ProtocolCompat = {
+  maxTokensField: 'max_completion_tokens',
+  supportsDeveloperRole: false,
+  supportsReasoningEffort: true,
+  supportsUsageInStreaming: true,
+  supportsStore: false,
+  supportsStrictMode: false,
+}
+
+/** Settles a model's limits: its own count, then the configured ones, then the defaults. */
+export function resolveTextModel(source: TextModelSource, configured: ConfiguredLimits = {}): TextModelEntry {
+  const { protocolSource, contextSource, maxOutputSource, maxTokensField, ...model } = source
+  if (!model.id || !model.provider || !PROVIDER_PROTOCOLS.includes(model.protocol))
+    throw failure('模型注册信息或协议无效')
+  const contextWindow = chooseLimit('contextWindow', [
+    [model.contextWindow, model.sources?.contextWindow || contextSource || LIMIT_SOURCES.model],
+    [configured.contextWindow, configured.contextSource || LIMIT_SOURCES.configuration],
+    [DEFAULT_CONTEXT_WINDOW, LIMIT_SOURCES.defaultContextWindow],
+  ])
+  const maxOutputTokens = chooseLimit('maxOutputTokens', [
+    [model.maxOutputTokens, model.sources?.maxOutputTokens || maxOutputSource || LIMIT_SOURCES.model],
+    [configured.maxOutputTokens, configured.maxOutputSource || LIMIT_SOURCES.configuration],
+    [DEFAULT_MAX_OUTPUT_TOKENS, LIMIT_SOURCES.defaultMaxOutputTokens],
+  ])
+  const isCompletions = model.protocol === 'openai-completions'
+  return {
+    ...model,
+    label: model.label || model.id,
+    input: model.input ?? ['text', 'image'],
+    contextWindow: contextWindow.value,
+    maxOutputTokens: maxOutputTokens.value,
+    sources: {
+      protocol: model.sources?.protocol || protocolSource || LIMIT_SOURCES.registry,
+      contextWindow: contextWindow.source,
+      maxOutputTokens: maxOutputTokens.source,
+    },
+    ...(isCompletions && {
+      compat: { ...COMPLETIONS_COMPAT, ...model.compat, ...(maxTokensField && { maxTokensField }) },
+    }),
+  }
+}
+
+/** The first limit that was given. All are checked, so that a wrong setting shows at once. */
+function chooseLimit(name: string, candidates: [unknown, string][]) {
+  const given = candidates
+    .filter(([value]) => value !== undefined && value !== null && value !== '')
+    .map(([value, source]) => ({ value: Number(value), source }))
+  if (!given.every(({ value }) => Number.isSafeInteger(value) && value > 0))
+    throw failure(msg`${name} 必须是正整数`)
+  return given[0]!
+}
+
+/** Whether nobody knows how much the model can write; then a request names no limit either. */
+export const hasUnknownOutputLimit = ({ sources }: TextModelEntry) =>
+  sources.maxOutputTokens === LIMIT_SOURCES.defaultMaxOutputTokens
+
+/** One of the app's own models, or null. The environment can limit those that have no limit of their own. */
+export function ownTextModelById(id: string, environment: Record<string, string | undefined> = {}) {
+  const model = OWN_TEXT_MODELS.find(own => own.id === id)
+  if (!model) return null
+  return resolveTextModel(model, {
+    contextWindow: environment.KVT_TEXT_CONTEXT_WINDOW,
+    maxOutputTokens: environment.KVT_TEXT_MAX_OUTPUT_TOKENS,
+    contextSource: 'KVT_TEXT_CONTEXT_WINDOW',
+    maxOutputSource: 'KVT_TEXT_MAX_OUTPUT_TOKENS',
+  })
+}
+
+/** A model of a user's provider. */
+export function customTextModel(
+  provider: Pick<TextProvider, 'id' | 'protocol' | 'compat'>,
+  model: ProviderModel,
+  configured?: ConfiguredLimits,
+) {
+  if (model.available === false) throw failure('当前模型不可用，请刷新模型列表并重新选择。')
+  const source: TextModelSource = {
+    ...model,
+    input: model.input?.length ? model.input : ['text'],
+    provider: provider.id,
+    protocol: model.protocol ?? provider.protocol,
+    protocolSource: LIMIT_SOURCES.provider,
+    compat: { ...provider.compat, ...model.compat },
+  }
+  return resolveTextModel(source, configured)
+}

@@ -1,0 +1,201 @@
+import { globSync, readFileSync } from 'node:fs'
+import { crc32 } from 'node:zlib'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { openCanvasDesk, text, three } from '#tests/support/canvas-desk'
+
+const { desk, page, ask, open, show, press, look, settled, drag } = await openCanvasDesk()
+const browser = await page.createCDPSession()
+afterAll(() => desk[Symbol.asyncDispose]())
+
+const button = (name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`)
+const choose = (name: string) => page.locator(`::-p-aria([name="${name}"][role="menuitem"])`).click()
+const canvases = () =>
+  page.$$eval('[role=tab]', tabs =>
+    tabs.map(tab => `${tab.textContent!.trim()}${tab.ariaSelected === 'true' ? '*' : ''}`),
+  )
+const shown = (...names: string[]) => expect.poll(canvases).toEqual(names)
+
+test('canvases are added under free names, named, switched to and thrown away', async () => {
+  const { project } = await ask<{ project: { id: string } }>('POST', 'projects', { name: 'Film' })
+  const foreign = `files?path=${encodeURIComponent('画布1.json')}&project=${project.id}`
+  await ask('PUT', `${foreign}&exclusive=1`, { mine: true })
+  await open(project.id)
+  await shown('画布2*')
+
+  await button('新增画布').click()
+  await page.waitForSelector('[role=tablist] input')
+  await page.keyboard.type('Second/act')
+  await press('Enter') // no name for a file, so it can be mended
+  await page.waitForFunction(() => document.activeElement?.matches('[role=tablist] input'))
+  await press('Control', 'KeyA')
+  await page.keyboard.type('Second act')
+  await press('Enter')
+  await shown('画布2', 'Second act*')
+  await page.mouse.click(640, 300, { count: 2 })
+  await choose('文本')
+  await expect.poll(look).toHaveLength(2)
+
+  await page.locator('[role=tab]').click()
+  await shown('画布2*', 'Second act')
+  await expect.poll(look).toEqual([0])
+  await page.locator('[role=tab]').click({ button: 'right' })
+  await choose('删除画布')
+  await button('删除').click()
+  await shown('Second act*')
+  await expect.poll(look).toHaveLength(2)
+  expect(await ask('GET', foreign)).toEqual({ mine: true })
+})
+
+test('nodes come by double click, by the rail, and where a wire ends', async () => {
+  await show('nodes.json', { nodes: [text('a', 0, 0)] })
+  await page.mouse.click(640, 150, { count: 2 })
+  await choose('文本')
+  await page.waitForSelector('textarea:focus')
+  await expect.poll(look).toHaveLength(3)
+  await button('添加节点').click()
+  await choose('图片')
+  await expect.poll(look).toHaveLength(4)
+
+  const port = (await (await page.$('[data-id=a] .node-port.source'))!.boundingBox())!
+  await drag([port.x + 3, port.y + 3], [300, 500])
+  await choose('文本')
+  await expect.poll(look).toContain('文本节点 3 200 504 350 162')
+  expect((await look()).at(-1)).toBe(1)
+})
+
+/** The canvas as the user sees it: its nodes, how they are shown, and the tool in hand. */
+const view = async () => [
+  ...(await look()),
+  await page.$eval('.vue-flow__transformationpane', pane => (pane as HTMLElement).style.transform),
+  await page.$eval('.canvas', canvas => canvas.className),
+]
+
+/** What keys do, and what the same command does from a menu or a button. All begin with three selected nodes. */
+const onSelection = (name: string) => async () => {
+  await page.locator('.vue-flow__nodesselection-rect').click({ button: 'right' })
+  await choose(name)
+}
+const inZoomMenu = (name: string) => async () => {
+  await button('缩放选项').click()
+  await choose(name)
+}
+const ways: [Parameters<typeof press>, () => Promise<unknown>][] = [
+  [['Control', 'KeyD'], onSelection('创建副本')],
+  [['Control', 'KeyG'], onSelection('打组')],
+  [['Backspace'], onSelection('删除选中节点（3）')],
+  [['Alt', 'Shift', 'KeyF'], () => button('整理画布').click()],
+  [['Control', 'Equal'], inZoomMenu('放大')],
+  [['Control', 'Minus'], inZoomMenu('缩小')],
+  [['KeyH'], () => button('抓手').click()],
+]
+
+test('a command does the same by its keys and by its entry', async () => {
+  await show('commands.json', three)
+  await button('适合屏幕').click()
+  const all = await settled(view)
+  for (const [keys, byHand] of ways) {
+    const outcomes = []
+    for (const way of [() => press(...keys), byHand]) {
+      await drag([100, 120], [1300, 700])
+      await way()
+      await expect.poll(view, { message: keys.join('+') }).not.toEqual(all)
+      outcomes.push(await settled(view))
+      await press('Control', 'KeyZ')
+      await press('KeyV')
+      await press('Control', 'Digit0')
+      await expect.poll(view, { message: keys.join('+') }).toEqual(all)
+    }
+    expect(outcomes[0], keys.join('+')).toEqual(outcomes[1])
+  }
+})
+
+test('an arrangement can be taken back alone, after other changes', async () => {
+  await show('arranged.json', three)
+  const before = await look()
+  await button('整理画布').click()
+  await expect.poll(look).not.toEqual(before)
+  await press('Tab')
+  await choose('文本')
+  await expect.poll(look).toHaveLength(5)
+  await button('撤销整理').click()
+  await expect.poll(look).toEqual(expect.arrayContaining(before))
+})
+
+/** A turn of the wheel over a node's corner, which stays under the pointer if the canvas zooms. */
+async function turn(deltaY: number, pinch = false) {
+  const at = { x: 200, y: 248 } // the window's own row is 48 high
+  await browser.send('Input.dispatchMouseEvent', {
+    type: 'mouseWheel',
+    ...at,
+    deltaX: 0,
+    deltaY,
+    modifiers: pinch ? 2 : 0,
+  })
+  const [x, y, zoom] = await settled(() =>
+    page.$eval('.vue-flow__transformationpane', pane => {
+      const { e, f, a } = new DOMMatrix((pane as HTMLElement).style.transform)
+      return [Math.round(e), Math.round(f), a]
+    }),
+  )
+  return { x, y, zoom }
+}
+
+test('fingers and wheel move and zoom, and the canvas is found again as it was left', async () => {
+  await show('gestures.json', three)
+  expect(await turn(-50, true)).toEqual({ x: 200, y: 200, zoom: 1 })
+  expect(await turn(30)).toEqual({ x: 200, y: 170, zoom: 1 })
+  await turn(-2000, true)
+  expect((await turn(-2000, true)).zoom).toBe(8)
+  await page.keyboard.down('Control')
+  expect((await turn(500)).zoom).toBe(4)
+  await page.keyboard.up('Control')
+
+  await page.keyboard.down('Space')
+  await drag([700, 300], [740, 320])
+  await page.keyboard.up('Space')
+  const left = await settled(view)
+  await open()
+  await expect.poll(view).toEqual(left)
+})
+
+test('a selection is saved as one archive, in which equal names are told apart', async () => {
+  await show('download.json', { nodes: [text('a/b', 0, 0, 'one'), text('A:b', 500, 0, 'two')] })
+  const downloadPath = join(desk.data, 'downloads')
+  await browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath })
+  await drag([100, 120], [1300, 700])
+  await button('批量下载').click()
+  const saved = () => globSync(join(downloadPath, '*')).map(file => listArchive(readFileSync(file)))
+  await expect.poll(saved).toEqual([
+    [
+      { name: 'a_b.txt', size: 3, checksum: crc32('one') },
+      { name: 'A_b (2).txt', size: 3, checksum: crc32('two') },
+    ],
+  ])
+})
+
+/** The directory at the end of a zip archive. */
+function listArchive(bytes: Buffer) {
+  const entries = []
+  for (let at = bytes.indexOf('PK\x01\x02'); at >= 0; at = bytes.indexOf('PK\x01\x02', at + 4)) {
+    const name = bytes.toString('utf8', at + 46, at + 46 + bytes.readUInt16LE(at + 28))
+    entries.push({ name, size: bytes.readUInt32LE(at + 24), checksum: bytes.readUInt32LE(at + 16) })
+  }
+  return entries
+}
+
+test('the keyboard alone adds a node, finds another and goes to it', async () => {
+  await show('keys.json', three)
+  await press('Tab')
+  await page.waitForSelector('[role=menu]')
+  await press('ArrowDown')
+  await press('ArrowUp')
+  await press('Enter')
+  await expect.poll(look).toHaveLength(5)
+  await press('Control', 'KeyF')
+  await page.waitForSelector('[type=search]:focus')
+  await page.keyboard.type('c')
+  await press('ArrowDown')
+  await press('Enter')
+  await page.waitForSelector('.vue-flow__node.selected[data-id=c]')
+})

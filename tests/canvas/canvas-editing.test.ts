@@ -1,0 +1,249 @@
+import { afterAll, expect, test } from 'vitest'
+import type { CanvasDocument } from '#creative-core/canvas-document'
+import { openCanvasDesk, text, three, wire } from '#tests/support/canvas-desk'
+
+const { desk, page, ask, show, press, look, settled, drag } = await openCanvasDesk()
+afterAll(() => desk[Symbol.asyncDispose]())
+
+const selectAll = () => drag([60, 120], [1300, 800])
+
+/** Changes that are each one step to undo, and how many wires there are then. They begin with all nodes selected. */
+const changes: [string, number, () => Promise<unknown>][] = [
+  ['grouping', 2, () => press('Control', 'KeyG')],
+  ['duplicating, with the wires among the copies', 4, () => press('Control', 'KeyD')],
+  ['deleting', 0, () => press('Backspace')],
+  ['arranging in a grid', 2, () => page.locator('::-p-aria(宫格排列)').click()],
+  ['moving all nodes', 2, () => drag([470, 239], [530, 309])],
+  [
+    'copies dragged off with Alt',
+    2,
+    async () => {
+      await page.keyboard.down('Alt')
+      await drag([470, 239], [530, 409])
+      await page.keyboard.up('Alt')
+    },
+  ],
+  ['arranging the canvas', 2, () => press('Alt', 'Shift', 'KeyF')],
+]
+
+test('each change is one step to undo and to redo', async () => {
+  await show('steps.json', three)
+  const before = await look()
+  for (const [name, wires, change] of changes) {
+    await selectAll()
+    await change()
+    await expect.poll(look, { message: name }).not.toEqual(before)
+    const after = await settled(look)
+    expect(after.at(-1), name).toBe(wires)
+    await press('Control', 'KeyZ')
+    await expect.poll(look, { message: `undo ${name}` }).toEqual(before)
+    await press('Control', 'Shift', 'KeyZ')
+    await expect.poll(look, { message: `redo ${name}` }).toEqual(after)
+    await press('Control', 'KeyZ')
+    await expect.poll(look, { message: `undo ${name}` }).toEqual(before)
+  }
+})
+
+/** As the system's keys do it, the clipboard comes with an event. */
+async function paste([x, y]: [number, number]) {
+  await page.mouse.move(x, y)
+  await page.keyboard.down('Control')
+  await page.keyboard.down('KeyV', { commands: ['Paste'] })
+  await page.keyboard.up('KeyV')
+  await page.keyboard.up('Control')
+}
+
+const copied = () => page.evaluate(() => window.quorDesktop!.readClipboardText())
+async function copyAll() {
+  const before = await copied()
+  await selectAll()
+  await press('Control', 'KeyC')
+  await expect.poll(copied).not.toBe(before)
+}
+
+test('copied nodes go to other canvases, under the pointer, and keep the wires between them', async () => {
+  await show('source.json', three)
+  await copyAll()
+  await show('target.json', { nodes: [text('here', 0, 0)] })
+  await paste([300, 500])
+  await expect
+    .poll(look)
+    .toEqual(['a 200 504 350 162', 'b 700 504 350 162', 'c 1400 604 350 162', 'here 0 0 350 162', 2])
+})
+
+test("who pastes by other keys doesn't by the system's", async () => {
+  await show('keys.json', { nodes: [text('a', 0, 0)] })
+  await copyAll()
+  const setKeys = (canvasShortcuts: object) =>
+    page.evaluate(
+      general => {
+        const settings = JSON.parse(localStorage['quorvex.canvas.settings'] ?? '{}')
+        localStorage['quorvex.canvas.settings'] = JSON.stringify({ ...settings, general })
+        window.dispatchEvent(new StorageEvent('storage', { key: 'quorvex.canvas.settings' })) // as from another window
+      },
+      { canvasShortcuts },
+    )
+  await setKeys({ paste: 'Ctrl+KeyP' })
+  await paste([300, 500])
+  await page.mouse.move(700, 500)
+  await press('Control', 'KeyP')
+  await expect.poll(look).toContain('a 1000 504 350 162')
+  expect(await settled(look)).toHaveLength(3)
+  await setKeys({})
+})
+
+test('plain texts go to another project, and nodes with files of their own stay', async () => {
+  const { project } = await ask<{ project: { id: string } }>('POST', 'projects', { name: 'Other' })
+  await show('texts.json', three)
+  await copyAll()
+  await show('empty.json', { nodes: [text('here', 0, 0)] }, project.id)
+  await paste([300, 500])
+  await expect.poll(look).toHaveLength(5)
+
+  await show('linked.json', { nodes: [text('linked', 0, 0, '![](assets/x.png)')] })
+  await copyAll()
+  await show('refusing.json', { nodes: [text('here', 0, 0)] }, project.id)
+  await paste([300, 500])
+  await page.waitForSelector('.el-message ::-p-text(此节点引用工作区文件，不能跨项目粘贴)')
+  expect(await look()).toHaveLength(2)
+})
+
+/** In which groups nodes lie, as the file has it: a group by what is directly in it. */
+async function groups(path: string) {
+  const { nodes } = await ask<CanvasDocument>('GET', `files?path=${path}`)
+  const inside = (id: string): string =>
+    nodes
+      .filter(({ parentNode }) => (parentNode ?? '') === id)
+      .map(node => (node.type === 'canvasGroup' ? `(${inside(node.id)})` : node.id))
+      .sort()
+      .join('')
+  return inside('')
+}
+
+test('nodes are grouped, groups too, and nodes leave a group when they are dragged out of it', async () => {
+  await show('groups.json', three)
+  const places = await look()
+  await drag([60, 120], [700, 800])
+  await press('Control', 'KeyG')
+  await expect.poll(() => groups('groups.json')).toBe('(ab)c')
+  await selectAll()
+  await press('Control', 'KeyG')
+  await expect.poll(() => groups('groups.json')).toBe('((ab)c)')
+  expect(await look()).toEqual([...places.slice(0, 3), '分组 -24 -40 898 226', '分组 -48 -80 1622 366', 2])
+
+  await page.mouse.click(1300, 800)
+  await drag([470, 239], [470, 639])
+  await expect.poll(() => groups('groups.json')).toBe('((a)c)b')
+  expect(await look()).toContain('分组 -24 -40 398 226') // closes around what is left
+  await press('Control', 'KeyZ')
+  await expect.poll(() => groups('groups.json')).toBe('((ab)c)')
+})
+
+const windowLosesFocus = () => page.evaluate(() => window.dispatchEvent(new Event('blur')))
+
+test('a drag ends with the focus of the window, and is one step to undo', async () => {
+  const group = {
+    id: 'g',
+    type: 'canvasGroup',
+    position: { x: 400, y: 300 },
+    style: { width: '800px', height: '400px' },
+    data: { label: 'g' },
+  }
+  const member = { ...text('m', 200, 100), parentNode: 'g' }
+  await show('blur.json', { nodes: [text('a', 0, 0), group, member] })
+  const before = await look()
+  const gestures = [
+    { what: '.vue-flow__node[data-id=a] .node-title', moved: ['a 90 90 350 162', ...before.slice(1)] },
+    { what: '[aria-label=调整分组左上角]', moved: [before[0], 'g 520 420 680 280', ...before.slice(2)] },
+  ]
+  for (const { what, moved } of gestures) {
+    const { x, y, width, height } = (await (await page.$(what))!.boundingBox())!
+    const [left, top] = [x + Math.min(width, 24) / 2, y + height / 2]
+    await drag([left, top], [left + 60, top + 60], false)
+    await windowLosesFocus()
+    await page.mouse.move(700, 700, { steps: 3 })
+    await page.mouse.up()
+    await expect.poll(look).toEqual(moved)
+    await press('Control', 'KeyZ')
+    await expect.poll(look).toEqual(before)
+  }
+})
+
+test('all selected nodes are joined to another one at once, and to a new one', async () => {
+  await show('joined.json', { nodes: [text('a', 0, 0), text('b', 0, 400), text('c', 1200, 100)] })
+  const before = await look()
+  for (const [x, y, nodes] of [
+    [900, 320, 3],
+    [700, 600, 4],
+  ] as const) {
+    await drag([60, 120], [500, 800])
+    const handle = (await (await page.waitForSelector('[aria-label=连接选中节点]'))!.boundingBox())!
+    await drag([handle.x + 8, handle.y + 8], [x, y])
+    if (nodes === 4) await page.locator('::-p-aria([role="menuitem"][name="文本"])').click()
+    await expect.poll(async () => (await look()).at(-1)).toBe(2)
+    expect(await look()).toHaveLength(nodes + 1)
+    await press('Control', 'KeyZ')
+    await expect.poll(look).toEqual(before)
+  }
+})
+
+test('a collapsed group hides what lies in it until it is expanded, or until that is undone', async () => {
+  const parentNode = 'g'
+  const group = { id: 'g', type: 'canvasGroup', position: { x: 0, y: 0 }, data: { label: 'g' } }
+  const style = { width: '900px', height: '400px' }
+  await show('collapsed.json', {
+    nodes: [{ ...group, style }, { ...text('a', 30, 60), parentNode }, text('b', 1000, 0)],
+  })
+  const all = await look()
+  await page.mouse.click(300, 420)
+  await page.locator('::-p-aria(收起分组)').click()
+  await expect.poll(look).toEqual([all[1], all[2], 0])
+  await press('Control', 'KeyZ')
+  await expect.poll(look).toEqual(all)
+})
+
+test('400 nodes are arranged without touching each other', async () => {
+  const nodes = Array.from({ length: 400 }, (_, index) => text(`n${index}`, index, index))
+  const edges = nodes.slice(0, 300).map(({ id }, index) => wire(id, `n${index + 1 + ((index * 7) % 90)}`))
+  await show('many.json', { nodes, edges })
+  await press('Alt', 'Shift', 'KeyF')
+  const touching = () =>
+    page.$$eval('.vue-flow__node', all => {
+      const boxes = all.map(node => node.getBoundingClientRect())
+      const touches = (one: DOMRect, other: DOMRect) =>
+        one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom
+      return boxes.filter((box, index) => boxes.slice(index + 1).some(other => touches(box, other))).length
+    })
+  await expect.poll(touching).toBe(0)
+})
+
+test('a copied canvas has nodes of its own, wired as before', async () => {
+  await show('original.json', three)
+  await page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
+  await page.locator('::-p-aria([role="menuitem"][name="复制画布"])').click()
+  const tab = () => page.$eval('[role=tab][aria-selected=true]', ({ textContent }) => textContent?.trim())
+  await expect.poll(tab).toBe('original 副本')
+  const path = encodeURIComponent('original 副本.json')
+  const { nodes, edges } = await ask<CanvasDocument>('GET', `files?path=${path}`)
+  const [a, b, c] = nodes.map(({ id }) => id)
+  expect(edges.map(({ source, target }) => [source, target])).toEqual([
+    [a, b],
+    [b, c],
+  ])
+  expect([a, b, c]).not.toContain('a')
+})
+
+test('files of a deleted canvas go with it, but for those that another one uses', async () => {
+  const files = ['assets/used/a.json', 'assets/unused/a.json']
+  for (const path of files) await ask('PUT', `files?exclusive=1&path=${path}`, {})
+  await show('staying.json', { nodes: [text('linking', 0, 0, '[a](../used/a.json)')] })
+  await show('going.json', { nodes: [text('used', 0, 0), text('unused', 500, 0)] })
+  await page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
+  await page.locator('::-p-aria([role="menuitem"][name="删除画布"])').click()
+  await page.locator('::-p-aria([role="button"][name="删除"])').click()
+  const left = async () => {
+    const { entries } = await ask<{ entries: { path: string }[] }>('GET', 'files')
+    return [...files, 'going.json'].filter(path => entries.some(entry => entry.path === path))
+  }
+  await expect.poll(left).toEqual(files.slice(0, 1))
+})

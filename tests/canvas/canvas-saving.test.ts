@@ -1,0 +1,191 @@
+import { launch, type Page } from 'puppeteer-core'
+import { afterAll, expect, test } from 'vitest'
+import type { CanvasDocument } from '#creative-core/canvas-document'
+import { startTestRuntime } from '#runtime/start-test-runtime'
+import { findChromium } from '#shell/chromium/find-chromium'
+import { openCanvasDesk, text } from '#tests/support/canvas-desk'
+
+const { desk, page, ask, show, drag } = await openCanvasDesk()
+afterAll(() => desk[Symbol.asyncDispose]())
+
+const field = (id: string) => `.canvas:not([inert]) [data-id="${id}"] textarea` as const
+const textOf = (on: Page, id: string) => on.$eval(field(id), ({ value }) => value)
+const openTab = (name: string) => page.locator(`::-p-aria([role="tab"][name="${name}"])`).click()
+const notices = (on: Page) => on.$$eval('.fx-notice', all => all.map(({ textContent }) => textContent))
+
+async function type(on: Page, id: string, words: string) {
+  await on.locator(field(id)).click({ count: 3 })
+  await on.keyboard.type(words)
+}
+
+async function addText(on: Page, y: number) {
+  await on.mouse.click(200, y, { count: 2 })
+  await on.locator('::-p-aria([role="menuitem"][name="文本"])').click()
+}
+
+async function stored(path: string) {
+  const { nodes } = await ask<CanvasDocument>('GET', `files?path=${path}`)
+  return nodes.map(({ data }) => (data!.outputs as { text: { value: string } }).text.value)
+}
+
+/** What becomes of the page's next saves. */
+const saves = (how: 'slow' | 'failing' | 'fine') =>
+  page.evaluate(how => {
+    const own = window as { send?: typeof fetch }
+    const send = (own.send ??= window.fetch)
+    window.fetch = async (address, init) => {
+      if (!(await new Response(init?.body).text()).includes('saveCanvas')) return send(address, init)
+      if (how === 'failing') throw new TypeError('Failed to fetch')
+      if (how === 'slow') await new Promise(resolve => setTimeout(resolve, 1000))
+      return send(address, init)
+    }
+  }, how)
+
+test('canvases that are left while they save keep their edits', async () => {
+  await show('one.json', { nodes: [text('a', 0, 0)] })
+  await show('two.json', { nodes: [text('b', 0, 0)] })
+  await saves('slow')
+  await type(page, 'b', 'left at once')
+  await openTab('one')
+  await type(page, 'a', 'left as well')
+  await openTab('two')
+  expect(await textOf(page, 'b')).toBe('left at once')
+  await expect.poll(() => stored('two.json')).toEqual(['left at once'])
+  await expect.poll(() => stored('one.json')).toEqual(['left as well'])
+})
+
+test('a server that fails for a while is told, and then has everything', async () => {
+  await saves('failing')
+  await type(page, 'b', 'kept meanwhile')
+  await expect.poll(() => notices(page)).toEqual([expect.stringContaining('画布同步暂未完成')])
+  await saves('fine')
+  await expect.poll(() => stored('two.json')).toEqual(['kept meanwhile'])
+  await expect.poll(() => notices(page)).toEqual([])
+})
+
+test('the canvas is left only when it is saved, however slowly', async () => {
+  const loaded = page.waitForNavigation()
+  await page.evaluate(() => void (location.search = ''))
+  await loaded
+  const press = (name: string) => page.locator(`::-p-aria([role="button"][name="${name}"])`).click()
+  const openProject = async () => {
+    await page.locator('.project-card__open').click()
+    await page.waitForSelector('.canvas-opening', { hidden: true })
+    await page.waitForSelector('[data-canvas-ready]')
+  }
+  await openProject()
+  await openTab('two')
+  await saves('failing')
+  await type(page, 'b', 'left for home')
+  await press('返回主界面')
+  await press('留在项目')
+  await saves('slow')
+  await press('返回主界面')
+  await openProject()
+  expect(await textOf(page, 'b')).toBe('left for home')
+})
+
+test('a reload in the middle of a drag keeps what was moved', async () => {
+  await show('moved.json', { nodes: [text('c', 0, 0)] })
+  const place = () =>
+    page.$eval('[data-id=c]', node => Math.round(new DOMMatrix(getComputedStyle(node).transform).e))
+  const { x, y } = (await (await page.$('[data-id=c] .node-title'))!.boundingBox())!
+  await drag([x + 5, y + 5], [x + 105, y + 105], false)
+  const moved = await place()
+  expect(moved).toBeGreaterThan(100)
+  const loaded = page.waitForNavigation()
+  await page.evaluate(() => void window.quorDesktop!.reload())
+  await loaded
+  await page.mouse.up()
+  await page.waitForSelector('[data-id=c]')
+  expect(await place()).toBe(moved)
+})
+
+/** The server without its window, and a plain browser. */
+async function openTabs() {
+  await using opened = new AsyncDisposableStack()
+  const runtime = opened.adopt(
+    await startTestRuntime({ webRoot: 'dist/page', requestFetch: async () => Response.json({}) }),
+    ({ stop }) => stop(),
+  )
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const browser = opened.use(await launch({ executablePath: findChromium(), pipe: true, args }))
+  await browser.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
+  const running = opened.move()
+  return {
+    async open() {
+      const tab = await browser.newPage()
+      await tab.goto(`${runtime.address}?canvas`)
+      await tab.waitForSelector('[data-canvas-ready]')
+      return tab
+    },
+    async storedNodes() {
+      const { body } = await runtime.ask('GET', '/api/imagine/workspace/files?path=画布1.json')
+      return (body as CanvasDocument).nodes
+    },
+    [Symbol.asyncDispose]: () => running.disposeAsync(),
+  }
+}
+
+test('two tabs on one canvas: other nodes are joined, and of two edits to one text both are kept', async () => {
+  await using tabs = await openTabs()
+  const one = await tabs.open()
+  await addText(one, 150)
+  await addText(one, 400)
+  await expect.poll(tabs.storedNodes).toHaveLength(2)
+  const [first, second] = (await tabs.storedNodes()).map(({ id }) => id) as [string, string]
+  const two = await tabs.open()
+  const write = (tab: Page, id: string, words: string) =>
+    tab.$eval(
+      field(id),
+      (area, words) => {
+        area.value = words
+        area.dispatchEvent(new Event('input'))
+      },
+      words,
+    )
+  const texts = (tab: Page) => Promise.all([first, second].map(id => textOf(tab, id)))
+
+  await Promise.all([write(one, first, 'one'), write(two, second, 'two')])
+  await expect.poll(async () => [await texts(one), await texts(two)]).toContainEqual(['one', 'two'])
+  await one.bringToFront()
+  await expect.poll(() => texts(one)).toEqual(['one', 'two'])
+  await two.bringToFront()
+  await expect.poll(() => texts(two)).toEqual(['one', 'two'])
+
+  await Promise.all([write(one, first, 'mine'), write(two, first, 'yours')])
+  const told = async () => (await Promise.all([one, two].map(notices))).flat()
+  await expect.poll(told).toEqual([expect.stringContaining('画布已在其他页面更新')])
+  const [refused, accepted] = (await notices(one)).length ? [one, two] : [two, one]
+  const [lost, won] = [(await texts(refused))[0], (await texts(accepted))[0]]
+  await refused.bringToFront()
+  await refused.locator('.fx-notice button').click()
+  await expect.poll(() => texts(refused)).toEqual([won, 'two'])
+  await refused.locator('::-p-text(本页保留)').click()
+  await expect
+    .poll(() => refused.$$eval('.canvas:not([inert]) textarea', all => all.map(({ value }) => value)))
+    .toEqual([lost, 'two'])
+})
+
+test('text is there again when the window closes at once, and when the app crashes two seconds later', async () => {
+  await show('last.json', { nodes: [text('d', 0, 0)] })
+  const start = async () => {
+    const app = await desk.start({ settings: { page: '/?canvas' } })
+    await app.page.waitForSelector(field('d'))
+    return app
+  }
+  await type(page, 'd', 'typed and closed')
+  await page.evaluate(() => void window.quorDesktop!.close())
+  await expect.poll(desk.processes).toEqual([])
+
+  const second = await start()
+  expect(await textOf(second.page, 'd')).toBe('typed and closed')
+  await type(second.page, 'd', 'typed and crashed')
+  await new Promise(resolve => setTimeout(resolve, 2000))
+  second.kill('main')
+  await second.exited
+  await expect.poll(desk.processes).toEqual([])
+
+  const third = await start()
+  expect(await textOf(third.page, 'd')).toBe('typed and crashed')
+})

@@ -1,0 +1,119 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
+
+let desk: TestDesk
+beforeAll(async () => {
+  desk = await openTestDesk()
+})
+afterEach(() => desk.endApps())
+afterAll(() => desk[Symbol.asyncDispose]())
+
+/** The page's unsaved work: a save handler that keeps what it saves where the next start finds it. */
+async function workInPage({ page }: TestApp, save: 'slowly' | 'never' | 'failing') {
+  await page.evaluate(how => {
+    window.quorDesktop!.registerSaveHandler(async () => {
+      if (how === 'failing') throw new Error('Disk full')
+      await new Promise(resolve => how === 'slowly' && setTimeout(resolve, 300))
+      localStorage.savedWork = String(Number(localStorage.savedWork ?? 0) + 1)
+    })
+  }, save)
+}
+
+const savedWork = ({ page }: TestApp) => page.evaluate(() => Number(localStorage.savedWork ?? 0))
+const closeWindow = ({ page }: TestApp) => page.evaluate(() => void window.quorDesktop!.close())
+
+test('a reload saves first, and the next start finds the work', async () => {
+  const app = await desk.start()
+  const before = await savedWork(app)
+  await workInPage(app, 'slowly')
+  const loaded = app.page.waitForNavigation()
+  await app.page.evaluate(() => void window.quorDesktop!.reload())
+  await loaded
+  expect(await savedWork(app)).toBe(before + 1)
+
+  await workInPage(app, 'slowly')
+  await closeWindow(app)
+  expect(await app.exited).toBe(0)
+  expect(desk.processes()).toEqual([])
+
+  const next = await desk.start()
+  expect(await savedWork(next)).toBe(before + 2)
+  expect(await next.quit()).toBe(0)
+})
+
+// Only the page that never answers has little time: one that is still starting can take long to fail.
+test.each([
+  ['failing', 30_000, '请查看当前画布或文档的保存状态，保存完成后重试。'],
+  ['never', 300, '保存等待超时，已取消退出。当前窗口仍可继续使用，请确认画布保存状态后重试。'],
+] as const)('a window whose page saves %s stays open and says so', async (save, saveTimeoutMs, advice) => {
+  const app = await desk.start({ settings: { saveTimeoutMs } })
+  await app.page.evaluate(() => {
+    document.documentElement.lang = 'zh-CN'
+  })
+  await workInPage(app, save)
+  await closeWindow(app)
+  await expect.poll(() => app.asked).toEqual([{ name: 'showError', args: [expect.any(String), advice] }])
+  expect(await app.page.title()).toContain('Quorvex')
+})
+
+test('a second start brings the first window forward and ends', async () => {
+  const app = await desk.start()
+  const session = await app.page.createCDPSession()
+  const state = async () => (await session.send('Browser.getWindowForTarget')).bounds.windowState
+  await app.page.evaluate(() => window.quorDesktop!.minimize())
+  await expect.poll(state).toBe('minimized')
+  const second = await desk.start()
+  expect(await second.exited).toBe(0)
+  expect(second.log()).toBe('')
+  await expect.poll(state).toBe('normal')
+  expect(await app.quit()).toBe(0)
+})
+
+test('another build keeps out of a data directory in use', async () => {
+  const app = await desk.start()
+  const other = await desk.start({ userData: 'other' })
+  expect(await other.exited).toBe(1)
+  expect(other.asked).toMatchObject([{ name: 'showError' }])
+  expect(await savedWork(app)).toBeGreaterThanOrEqual(0)
+  expect(await app.quit()).toBe(0)
+})
+
+test.each(['browser', 'main'] as const)(
+  'when its %s process is killed, nothing of the app stays',
+  async part => {
+    const app = await desk.start()
+    const origin = app.page.url()
+    app.kill(part)
+    await app.exited
+    await expect.poll(() => desk.processes()).toEqual([])
+    const next = await desk.start()
+    expect(next.page.url()).toBe(origin)
+    expect(await next.quit()).toBe(0)
+  },
+)
+
+test('a sign-in saves the page, shows the new account and outlives a crash', async () => {
+  const account = ({ page }: TestApp) =>
+    page.evaluate(async () => (await (await fetch('/api/desktop/status')).json()).cloud.account)
+  const app = await desk.start()
+  const before = await savedWork(app)
+  await workInPage(app, 'slowly')
+  await app.signIn()
+  expect(await savedWork(app)).toBe(before + 1)
+  expect(await app.page.evaluate(() => window.quorDesktop!.getSessionTransition())).toBeNull()
+  const signedIn = await account(app)
+  expect(signedIn).toMatchObject({ email: 'ann@example.test' })
+
+  app.kill('main')
+  await app.exited
+  const next = await desk.start()
+  expect(await account(next)).toEqual(signedIn)
+  expect(await next.quit()).toBe(0)
+})
+
+test('a server that can not start gives an error box and no window', async () => {
+  const app = await desk.start({ settings: { cloudOrigin: 'http://cloud.example' } })
+  expect(await app.exited).toBe(1)
+  expect(app.asked).toMatchObject([{ name: 'showError' }])
+  expect(app.log()).toContain('Quorvex启动失败')
+})

@@ -1,0 +1,121 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page, Target } from 'puppeteer-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { openTestDesk, type TestDesk } from '#tests/support/app'
+
+let desk: TestDesk
+beforeAll(async () => {
+  desk = await openTestDesk()
+})
+afterEach(() => desk.endApps())
+afterAll(() => desk[Symbol.asyncDispose]())
+
+/** On the page that shows appearance and language at once. */
+const start = () => desk.start({ settings: { page: '/?library=1' } })
+
+const scheme = (page: Page) => page.evaluate(() => document.documentElement.dataset.clientScheme)
+const direction = (page: Page) => page.evaluate(() => document.documentElement.dir)
+/** The look as the main process keeps it. */
+const keptLook = (page: Page) =>
+  page.evaluate(async () => {
+    const reply = await fetch('/api/imagine/app-settings', { headers: { 'x-quorvex-workspace': '1' } })
+    return (await reply.json()).settings?.ui
+  })
+const choose = (page: Page, role: string, text: string) =>
+  page.locator(`::-p-aria([role="${role}"][name="${text}"])`).click()
+
+async function chooseLanguage(page: Page, name: string) {
+  await page.locator('.fx-select').click()
+  await choose(page, 'option', name)
+}
+
+/** A second window on the same address, as links into the app open it. */
+async function openPreview(page: Page) {
+  await page.evaluate(() => void open(location.href))
+  const opened = (other: Target) =>
+    other.type() === 'page' && other !== page.target() && other.url() === page.url()
+  const target = await page.browser().waitForTarget(opened)
+  const preview = (await target.page())!
+  await preview.locator('.fx-select').wait()
+  return preview
+}
+
+/** Every background that the page shows while it loads. */
+function watchPaint(page: Page) {
+  return page.evaluateOnNewDocument(() => {
+    const painted = new Set<string>()
+    const look = () => {
+      if (document.body) painted.add(getComputedStyle(document.body).backgroundColor)
+      requestAnimationFrame(look)
+    }
+    look()
+    Object.assign(window, { painted })
+  })
+}
+
+test('a theme chosen just before the window closes is there at the next start, from the first paint', async () => {
+  const app = await start()
+  await chooseLanguage(app.page, 'English')
+  await choose(app.page, 'radio', 'Light')
+  await expect.poll(() => scheme(app.page)).toBe('light')
+  await expect.poll(() => keptLook(app.page)).toMatchObject({ theme: 'light' })
+  await app.page.evaluate(() => {
+    document.querySelector<HTMLElement>('[role=radio]:last-child')!.click()
+    void window.quorDesktop!.close()
+  })
+  expect(await app.exited).toBe(0)
+
+  const next = await start()
+  expect(await scheme(next.page)).toBe('dark')
+  await watchPaint(next.page)
+  await next.page.evaluate(() => void window.quorDesktop!.reload())
+  await next.page.waitForNavigation()
+  await next.page.locator('::-p-text(Dark)').wait()
+  const painted = await next.page.evaluate(() => [...(window as unknown as { painted: Set<string> }).painted])
+  expect(painted.length).toBeGreaterThan(0)
+  for (const color of painted) expect(color).toMatch(/^rgb\(\d\d?, \d\d?, \d\d?\)$/)
+  expect(await next.quit()).toBe(0)
+})
+
+test('a setting changed in one window shows in the other, and is written once', async () => {
+  const app = await start()
+  const other = await openPreview(app.page)
+  await chooseLanguage(app.page, 'العربية')
+  await expect.poll(() => direction(other)).toBe('rtl')
+  await expect.poll(() => keptLook(app.page)).toMatchObject({ language: 'ar' })
+  await chooseLanguage(app.page, 'English')
+  await expect.poll(() => direction(other)).toBe('ltr')
+  await expect.poll(() => keptLook(app.page)).toMatchObject({ language: 'en' })
+
+  const writes: string[] = []
+  for (const page of [app.page, other]) {
+    page.on('request', request => {
+      if (request.method() === 'PUT') writes.push(request.postData()!)
+    })
+  }
+  await app.page.evaluate(() => {
+    for (const theme of document.querySelectorAll<HTMLElement>('[role=radio]')) theme.click()
+  })
+  await expect.poll(() => scheme(other)).toBe('dark')
+  await expect.poll(() => writes).not.toEqual([])
+  await sleep(600) // in which the other window would echo it
+  expect(writes.map(body => JSON.parse(body).settings.ui)).toMatchObject([{ language: 'en', theme: 'dark' }])
+  expect(await app.quit()).toBe(0)
+})
+
+test('the page shows the account that the window signs in to, and the window goes on', async () => {
+  const app = await start()
+  const signedIn = await app.page.evaluate(async () => {
+    const reply = await fetch('/api/imagine/email/verify-code', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ email: 'ann@example.com', code: '123456' }),
+    })
+    return { status: reply.status, pending: window.quorDesktop!.getSessionTransition() }
+  })
+  expect(signedIn.status).toBe(200)
+  await expect.poll(() => app.page.evaluate(() => window.quorDesktop!.getSessionTransition())).toBeNull()
+  await choose(app.page, 'radio', 'Light')
+  expect(await scheme(app.page)).toBe('light')
+  expect(await app.quit()).toBe(0)
+})

@@ -1,0 +1,191 @@
+import type { ElementHandle, Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
+
+let desk: TestDesk
+let app: TestApp
+let page: Page
+
+async function start() {
+  app = await desk.start({ settings: { page: '/?canvas&lang=en' } })
+  page = app.page
+  await page.setViewport({ width: 1440, height: 900 })
+}
+const canvasReady = () => page.waitForSelector('[data-canvas-ready]')
+async function reload() {
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])
+  await canvasReady()
+}
+
+beforeEach(async () => {
+  desk = await openTestDesk()
+  await start()
+  await canvasReady()
+  await app.signIn()
+  await reload()
+})
+afterEach(() => desk[Symbol.asyncDispose]())
+
+async function disconnect() {
+  await desk.cloud.stop()
+  desk.cloud.stop = async () => {}
+}
+
+const button = (name: string) => page.locator(`::-p-aria([role="button"][name="${name}"])`)
+const addGeneration = () => page.locator('::-p-aria([role="menuitem"][name="Image"])').click()
+const caret = () => page.waitForSelector('.promptInput [contenteditable=true]:focus')
+const press = () => page.locator('.image-composer .send:enabled').click()
+const price = () => page.$eval('.price > :last-child', shown => shown.textContent)
+const prompt = () =>
+  page.$eval('.promptInput [contenteditable=true]', shown => (shown as HTMLElement).innerText.trim())
+const pollPrice = () => expect.poll(price)
+const get = (address: string) => page.evaluate(path => fetch(path).then(reply => reply.json()), address)
+const credits = async () => (await get('/api/imagine/session?fresh=1')).session.user.points as number
+
+async function addNode(x = 150, y = 150) {
+  await page.mouse.click(x, y, { count: 2 })
+  await addGeneration()
+  await caret()
+}
+
+/** Names of the nodes that show a picture. */
+const pictures = () =>
+  page.$$eval('.vue-flow__node', nodes =>
+    nodes.flatMap(node => {
+      const shown = node.querySelector<HTMLImageElement>('.content-card img')?.naturalWidth
+      return shown ? [node.querySelector('.node-title')!.textContent!.trim()] : []
+    }),
+  )
+const pollPictures = () => expect.poll(pictures)
+
+test('a picture is described, priced, made, and kept', async () => {
+  await button('Generate image').click()
+  await caret()
+  await page.keyboard.type('A fox in the snow')
+  await pollPrice().toBe('2')
+  await press()
+  await pollPictures().toEqual(['Image generation 1'])
+
+  expect(await credits()).toBe(1998)
+  const { items } = await get('/api/imagine/history?project=default')
+  expect(items[0]).toMatchObject({ prompt: 'A fox in the snow', status: 'succeeded' })
+  const path = items[0].images[0].path as string
+  expect(path).toMatch(/^assets\//)
+  expect(await page.evaluate(url => fetch(url).then(reply => reply.status), items[0].images[0].url)).toBe(200)
+})
+
+test('a picture is the reference of the next, by wire and by name, and tags follow their order', async () => {
+  for (const x of [120, 560]) {
+    await addNode(x, 130)
+    await page.keyboard.type(x === 120 ? 'A fox' : 'A hill')
+    await press()
+    await pollPictures().toHaveLength(x === 120 ? 1 : 2)
+  }
+  const output = await page.$('.vue-flow__node:first-child .source')
+  await drawWire(output!, 1000, 200)
+  await addGeneration()
+  await caret()
+  await expect.poll(prompt).toBe('Image 1')
+  await page.keyboard.press('End')
+  await page.keyboard.type(' on @2')
+  await page.waitForSelector('.textNodeMentions ::-p-text(Image generation 2)')
+  await page.keyboard.press('Enter')
+  await expect.poll(prompt).toMatch(/^Image 1 on\sImage 2$/)
+  expect(await page.$$('.vue-flow__edge')).toHaveLength(2)
+
+  await page.focus('.referenceItem')
+  for (const key of ['Alt', 'ArrowRight'] as const) await page.keyboard.down(key)
+  for (const key of ['ArrowRight', 'Alt'] as const) await page.keyboard.up(key)
+  await expect.poll(prompt).toMatch(/^Image 2 on\sImage 1$/)
+  await press()
+  await pollPictures().toHaveLength(3)
+  const { items } = await get('/api/imagine/history?project=default')
+  expect(items[0]).toMatchObject({ prompt: expect.stringMatching(/^{{ref 2}} on\s+{{ref 1}}/) })
+
+  const file = `${desk.data}/view.png`
+  await page.screenshot({ path: file })
+  const [chooser] = await Promise.all([page.waitForFileChooser(), button('Add reference images').click()])
+  await chooser.accept([file])
+  await expect.poll(prompt).toMatch(/Image 3$/)
+})
+
+async function drawWire(from: ElementHandle, x: number, y: number) {
+  await from.hover()
+  await page.mouse.down()
+  await page.mouse.move(x, y, { steps: 8 })
+  await page.mouse.up()
+}
+
+test('four results come at once, and each can take the place of the first', async () => {
+  await addNode()
+  await page.keyboard.type('A fox')
+  await page.click('.settings-button')
+  await page.locator('.settings-panel ::-p-text(4 images)').click()
+  await page.keyboard.press('Escape')
+  await pollPrice().toBe('8')
+  await press()
+  await page.locator('.others').click()
+  await pollPictures().toEqual(['', ' · 2', ' · 3', ' · 4'].map(end => `Image generation 1${end}`))
+
+  const shown = () => page.$eval('.content-card img', image => (image as HTMLImageElement).src)
+  const first = await shown()
+  await button('Earlier results').click()
+  await page.locator('.output-history li:nth-child(3) > button').click()
+  await button('Use this one').click()
+  await expect.poll(shown).not.toBe(first)
+})
+
+test('whoever reloads, or loses the app in the middle, gets the picture and pays once', async () => {
+  const shown = () =>
+    page.$eval('.content-card img', image =>
+      new URL((image as HTMLImageElement).src).searchParams.get('path'),
+    )
+  await addNode()
+  await page.keyboard.type('!slow 4\n')
+  await page.keyboard.type('A fox')
+  await press()
+  await page.waitForSelector('::-p-text(Generating)')
+  await reload()
+  await pollPictures().toHaveLength(1)
+  expect(await credits()).toBe(1998)
+
+  const first = await shown()
+  await page.locator('.picture').click()
+  await press()
+  await page.waitForSelector('::-p-text(Generating)')
+  app.kill('main')
+  await app.exited
+  await start()
+  await canvasReady()
+  await expect.poll(() => shown().catch(() => first)).not.toBe(first)
+  expect(await credits()).toBe(1996)
+})
+
+test('what goes wrong is told in plain words, with what it cost', async () => {
+  await addNode()
+  const told = () =>
+    page.$eval('.generation-progress', shown => (shown as HTMLElement).innerText.replace(/\n+/g, ' '))
+  const ends = {
+    '!price': 'The price has just changed. Look at the new one, then press again No credits were charged.',
+    '!poor': 'Not enough credits. Add credits before generating No credits were charged.',
+    '!moderated': "The content didn't pass the safety review No credits were charged",
+    '!fail': 'Generation failed. Please try again later No credits were charged',
+    '!wait 20': 'Cancelled The generation was cancelled · No credits were charged',
+    '!slow 20': 'Cancelled The generation was cancelled · 3 credits were charged.',
+    '': "The generation service can't be reached, so nothing was sent.",
+  }
+  for (const [fault, words] of Object.entries(ends)) {
+    await page.locator('.promptInput [contenteditable=true]').click()
+    for (const key of ['Control', 'KeyA'] as const) await page.keyboard.down(key)
+    for (const key of ['KeyA', 'Control'] as const) await page.keyboard.up(key)
+    await page.keyboard.type(`${fault}\nA fox`)
+    await pollPrice().toMatch(/\d/)
+    if (!fault) await disconnect()
+    await press()
+    if (/wait|slow/.test(fault)) {
+      await page.waitForSelector(`::-p-text(${fault.startsWith('!wait') ? 'Waiting in line' : 'Generating'})`)
+      await button('Cancel').click()
+    }
+    await expect.poll(told).toContain(words)
+  }
+})

@@ -1,0 +1,147 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openTestDesk, type TestDesk } from '#tests/support/app'
+
+let desk: TestDesk
+let page: Page
+beforeAll(async () => {
+  desk = await openTestDesk()
+  page = (await desk.start({ settings: { page: '/?lang=en' } })).page
+  await page.setViewport({ width: 1280, height: 800 })
+})
+afterAll(() => desk[Symbol.asyncDispose]())
+
+const press = (role: string, name: string) =>
+  page.locator(`::-p-aria([role="${role}"][name="${name}"])`).click()
+const fill = (name: string, text: string) => page.locator(`input[name=${name}]`).fill(text)
+const shown = (text: string) =>
+  expect.poll(() => page.evaluate(() => document.body.innerText)).toContain(text)
+const names = () => page.$$eval('.project-card strong', all => all.map(({ textContent }) => textContent))
+const signedInAs = () =>
+  page.evaluate(async () => (await (await fetch('/api/desktop/status')).json()).cloud.account?.email)
+
+async function signOut() {
+  await page.waitForSelector('.account-panel', { hidden: true })
+  await page.evaluate(() => void dispatchEvent(new Event('quor-desktop-account')))
+  await press('button', 'Sign out')
+  await shown('Sign in')
+}
+
+async function canvasOpens() {
+  await page.locator('[data-canvas-ready=true]').wait()
+  await page.waitForSelector('.canvas-opening', { hidden: true })
+}
+
+test('an account changes only for the right code, and after the open work is saved', async () => {
+  await press('button', 'Sign in')
+  await page.evaluate(() => {
+    window.quorDesktop!.registerSaveHandler(async () => {
+      await new Promise(resolve => setTimeout(resolve, 300))
+      const { cloud } = await (await fetch('/api/desktop/status')).json()
+      localStorage.savedAs = cloud.account?.email ?? 'nobody'
+    })
+  })
+  const savedAs = () => page.evaluate(() => localStorage.savedAs)
+
+  const clip = () => page.$eval('.account-panel video', video => video.readyState)
+  await expect.poll(clip).toBeGreaterThan(0) // the local cloud draws it first
+  await fill('email', 'ann@example.test')
+  await press('button', 'Send code')
+  await shown('Send again in')
+  await fill('code', '654321')
+  await page.keyboard.press('Enter')
+  await page.locator('.el-message--error').wait()
+  expect(await signedInAs()).toBeUndefined()
+  await fill('code', '12a34 567')
+  await page.keyboard.press('Enter')
+  await shown('2000 credits')
+  expect(await savedAs()).toBe('nobody')
+
+  await signOut()
+  expect(await savedAs()).toBe('ann@example.test')
+})
+
+test('a code also sets a new password, which then works alone', async () => {
+  await press('button', 'Sign in')
+  await press('button', 'Password')
+  await press('button', 'Forgot your password?')
+  await fill('email', 'ann@example.test')
+  await fill('code', '123456')
+  await fill('password', 'correct horse')
+  await page.keyboard.press('Enter')
+  await shown('2000 credits')
+  await signOut()
+  await press('button', 'Sign in')
+  await press('button', 'Password')
+  await fill('email', 'ann@example.test')
+  await fill('password', 'correct horse')
+  await page.keyboard.press('Enter')
+  await shown('2000 credits')
+  expect(await signedInAs()).toBe('ann@example.test')
+})
+
+test('a project is made, left only when it is saved, renamed, found, sorted and deleted', async () => {
+  await press('button', 'New canvas Start a fresh project')
+  await canvasOpens()
+  await page.evaluate(() => {
+    const failing = window.quorDesktop!.registerSaveHandler(() => Promise.reject(new Error('Disk full')))
+    Object.assign(window, { failing })
+  })
+  await press('button', 'Home')
+  await shown("couldn't be saved")
+  expect(await page.$('[data-canvas-ready=true]')).not.toBeNull()
+  await page.evaluate(() => (window as unknown as { failing: () => void }).failing())
+  await press('button', 'Home')
+  await press('button', 'Projects')
+  await expect.poll(names).toEqual(['Untitled'])
+
+  await press('button', 'More actions for Untitled')
+  await press('menuitem', 'Rename')
+  await page.keyboard.type('Zebra')
+  await page.keyboard.press('Enter')
+  await expect.poll(names).toEqual(['Zebra'])
+  await press('button', 'New canvas')
+  await canvasOpens()
+  await press('button', 'Home')
+  await press('button', 'Projects')
+  await expect.poll(names).toEqual(['Untitled', 'Zebra'])
+  await page.locator('.project-card__open ::-p-text(Zebra)').click()
+  await canvasOpens()
+  await press('button', 'Home')
+  await press('button', 'Projects')
+  await expect.poll(names).toEqual(['Zebra', 'Untitled'])
+  await press('button', 'Sort: Last opened')
+  await press('option', 'Name')
+  await expect.poll(names).toEqual(['Untitled', 'Zebra'])
+  await page.locator('input[placeholder="Search projects"]').fill('zeb')
+  await expect.poll(names).toEqual(['Zebra'])
+
+  await press('button', 'More actions for Zebra')
+  await press('menuitem', 'Delete project')
+  await press('button', 'Delete project')
+  await shown('No matching projects')
+  const lastOpened = await page.evaluate(() =>
+    Object.keys(localStorage).flatMap(key => (key.startsWith('quorvex.project.') ? localStorage[key] : [])),
+  )
+  expect(lastOpened).toEqual(['default'])
+})
+
+test('a ready start puts its prompt on a canvas of its own, once', async () => {
+  await press('button', 'Home')
+  await press('button', 'Change outfits Dress a person in any reference outfit')
+  await canvasOpens()
+  await shown('Starting point')
+  await press('button', 'Home')
+  await press('button', 'Projects')
+  await page.locator('.project-card__open ::-p-text(Change outfits)').click()
+  await canvasOpens()
+  await shown('Starting point')
+  expect(await page.$$('.vue-flow__node')).toHaveLength(1)
+
+  await press('button', 'Settings')
+  await page.locator('.settings').wait()
+  const shinesThrough = await page.$eval('.vue-flow__node', node =>
+    node.checkVisibility({ opacityProperty: true }),
+  )
+  expect(shinesThrough).toBe(false)
+})
