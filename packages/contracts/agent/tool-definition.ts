@@ -1,0 +1,117 @@
+import type { JsonRecord } from '#contracts/json'
+
+/** The JSON Schema of a tool's arguments: always an object, as a rule a closed one. */
+export type ToolParameters = {
+  type: 'object'
+  properties?: JsonRecord
+  required?: string[]
+  additionalProperties?: boolean
+  [keyword: string]: unknown
+}
+
+/**
+ * One operation that an agent may call, whoever runs it. A catalogue whose calls are carried out elsewhere has no
+ * `execute`.
+ */
+export type AgentToolDefinition = {
+  name: string
+  /** What the model reads. */
+  description: string
+  parameters: ToolParameters
+  label?: string
+  /** One line for the list of tools in the agent's instructions. */
+  promptSnippet?: string
+  promptGuidelines?: string[]
+  /** Handed unchanged to the agent loop, as `executionMode` is. */
+  prepareArguments?: (args: unknown) => unknown
+  executionMode?: 'sequential' | 'parallel'
+  /** Whether a call that was interrupted may run again. */
+  replay?: 'safe' | 'unsafe'
+  /** Checks the arguments that it reads, whatever its caller validated. See `toolOutput` for what it may answer. */
+  execute?: (args: JsonRecord, context: AgentToolContext) => Promise<unknown>
+}
+
+export type ExecutableAgentTool = AgentToolDefinition & Required<Pick<AgentToolDefinition, 'execute'>>
+
+/** A tool reads the fields that it needs; callers may add their own. */
+export type AgentToolContext = {
+  signal?: AbortSignal
+  userId?: string
+  toolCallId?: string
+  /** Takes a partial result while the call runs. */
+  onUpdate?: (update: { content: ToolContentPart[] }) => void
+  /** Takes progress; its `result` is shown as the step's summary meanwhile. */
+  emit?: (progress: { status?: string; result?: unknown; [detail: string]: unknown }) => void
+  /** Posts an event into the stream of the running turn. */
+  send?: (event: JsonRecord) => void
+  blockId?: string
+  sessionId?: string
+  [field: string]: unknown
+}
+
+export type ToolContentPart =
+  { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string }
+
+/** Under this key a result carries content parts that the model gets in place of the result's JSON. */
+export const VIDEO_REVIEW_CONTENT = Symbol('quorvex.videoReviewContent')
+
+/** Under this key a result hands the turn what the tool itself spent on models. */
+export const AGENT_TOOL_USAGE = Symbol('quorvex.agentToolUsage')
+
+export type ToolOutput<Usage = unknown> = {
+  content: ToolContentPart[]
+  usage?: Usage
+  /** `publicSummary` is the short text that the chat shows for the step. */
+  details: { publicSummary?: string }
+}
+
+type MarkedResult<Usage> = {
+  [VIDEO_REVIEW_CONTENT]?: ToolContentPart[]
+  [AGENT_TOOL_USAGE]?: Usage
+  summary?: unknown
+}
+
+/** What a model is told of a tool's result. */
+export function toolOutput<Usage = unknown>(result: unknown): ToolOutput<Usage> {
+  const marked: MarkedResult<Usage> = typeof result === 'object' && result !== null ? result : {}
+  const { [VIDEO_REVIEW_CONTENT]: parts, [AGENT_TOOL_USAGE]: usage, summary } = marked
+  return {
+    content: parts ?? [{ type: 'text', text: asText(result) }],
+    ...(usage !== undefined && { usage }),
+    details: summary === undefined || summary === null ? {} : { publicSummary: asText(summary) },
+  }
+}
+
+/** The tools that change nothing, so that a call cut off by an interruption may run again. */
+export const REPLAY_SAFE_TOOLS: ReadonlySet<string> = new Set([
+  'listWorkspaceFiles',
+  'readWorkspaceFile',
+  'listWorkspaceProjects',
+  'listProjectCanvases',
+  'readProjectCanvas',
+  'webFetch',
+  'webSearch',
+  'probeMedia',
+  'ffprobe',
+  'analyzeAudioSilence',
+  'inspectImage',
+  'inspectCanvasImages',
+  'inspectVideo',
+  'read',
+  'ls',
+  'find',
+  'grep',
+  'localToolInfo',
+  'getCanvas',
+  'quoteGeneration',
+  'listGenerationModels',
+  'findCanvasNodes',
+  'getCanvasNodes',
+  'getCanvasEdges',
+  'getNodeTools',
+  'teamResources',
+])
+
+function asText(value: unknown) {
+  return typeof value === 'string' ? value : JSON.stringify(value ?? null)
+}
