@@ -1,14 +1,24 @@
+import { globSync, readFileSync } from 'node:fs'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
+import { unsteadyTests } from './tools/setup/unsteady-tests.ts'
+
+const TESTS = '{packages,apps,renderer,tools,tests}/**/*.test.ts'
+const STARTS_A_BROWSER = /\b(open\w*Desk|openTestPage|launchBrowser|createChromiumShell|findChromium)\(/
+const inBrowser = globSync(TESTS).filter(file => STARTS_A_BROWSER.test(readFileSync(file, 'utf8')))
 
 export default defineConfig({
   plugins: [vue()],
   test: {
     globalSetup: 'tools/i18n/vitest-setup.ts',
-    include: ['{packages,apps,renderer,tools}/**/*.test.ts', 'tests/**/*.test.ts'],
+    reporters: ['default', unsteadyTests],
     // limits for what hangs, not for what a busy machine makes slow
     testTimeout: 120_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
+    projects: [
+      { extends: true, test: { name: 'browser', include: inBrowser, retry: process.env.CI ? 1 : 0 } },
+      { extends: true, test: { name: 'node', include: [TESTS], exclude: inBrowser } },
+    ],
   },
 })

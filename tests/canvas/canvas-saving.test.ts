@@ -1,9 +1,10 @@
-import { launch, type Page } from 'puppeteer-core'
+import type { Page } from 'puppeteer-core'
 import { afterAll, expect, test } from 'vitest'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import { findChromium } from '#shell/chromium/find-chromium'
+import { launchBrowser } from '#tests/support/browser'
 import { openCanvasDesk, text } from '#tests/support/canvas-desk'
+import { builtPage } from '#tools/setup/page-build'
 
 const { desk, page, ask, show, drag } = await openCanvasDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
@@ -105,11 +106,10 @@ test('a reload in the middle of a drag keeps what was moved', async () => {
 async function openTabs() {
   await using opened = new AsyncDisposableStack()
   const runtime = opened.adopt(
-    await startTestRuntime({ webRoot: 'dist/page', requestFetch: async () => Response.json({}) }),
+    await startTestRuntime({ webRoot: builtPage(), requestFetch: async () => Response.json({}) }),
     ({ stop }) => stop(),
   )
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  const browser = opened.use(await launch({ executablePath: findChromium(), pipe: true, args }))
+  const browser = opened.use(await launchBrowser())
   await browser.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
   const running = opened.move()
   return {

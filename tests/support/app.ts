@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -8,6 +8,7 @@ import { connect, type ConnectionTransport, type Page } from 'puppeteer-core'
 import type { HostSettings } from '#host/settings'
 import type { Shell } from '#shell/shell'
 import { startCloud } from '#tools/local-cloud/cloud'
+import { builtPage } from '#tools/setup/page-build'
 
 /** What a test can answer in the desktop's place. Unanswered, dialogs are cancelled and programs do nothing. */
 export type DesktopAnswers = Pick<
@@ -40,6 +41,9 @@ export type TestApp = Awaited<ReturnType<TestDesk['start']>>
 export async function openTestDesk() {
   const folder = mkdtempSync(join(tmpdir(), 'quorvex-desk-'))
   const cloud = await startCloud({ directory: join(folder, 'cloud'), port: 0 })
+  const home = join(folder, 'home')
+  const downloads = join(home, 'Downloads')
+  mkdirSync(downloads, { recursive: true })
   const env = {
     ...process.env,
     QUOR_DESKTOP_DATA_DIR: join(folder, 'data'),
@@ -47,7 +51,13 @@ export async function openTestDesk() {
     QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1',
     DISPLAY: '',
     WAYLAND_DISPLAY: '',
-    LANG: 'en_US.UTF-8',
+    HOME: home,
+    XDG_CONFIG_HOME: join(home, '.config'),
+    XDG_DATA_HOME: join(home, '.local/share'), // and in it the trash
+    XDG_CACHE_HOME: join(home, '.cache'),
+    LANG: 'C.UTF-8',
+    LC_ALL: '',
+    LANGUAGE: 'en_US',
   }
   /** Every process that the app has started here, and that still runs. */
   const processes = () =>
@@ -65,6 +75,8 @@ export async function openTestDesk() {
 
   return {
     data: env.QUOR_DESKTOP_DATA_DIR,
+    home,
+    downloads,
     cloud,
     processes,
     endApps,
@@ -90,11 +102,15 @@ async function startApp(
   env: NodeJS.ProcessEnv,
   { settings = {}, answers = {} }: Omit<StartOptions, 'userData'>,
 ) {
-  const app = fork(join(import.meta.dirname, 'app-process.ts'), [JSON.stringify(settings)], {
-    env,
-    execArgv: [],
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-  })
+  const app = fork(
+    join(import.meta.dirname, 'app-process.ts'),
+    [JSON.stringify({ webRoot: builtPage(), ...settings })],
+    {
+      env,
+      execArgv: [],
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    },
+  )
   const exited = once(app, 'exit').then(([code]) => code as number | null)
   const output: string[] = []
   for (const stream of [app.stdout, app.stderr]) stream?.on('data', text => output.push(String(text)))

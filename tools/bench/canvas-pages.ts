@@ -7,6 +7,7 @@ import { launch, type Browser, type Page } from 'puppeteer-core'
 import { build, preview } from 'vite'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import { findChromium } from '#shell/chromium/find-chromium'
+import { builtPage } from '#tools/setup/page-build'
 import { benchCanvas } from './bare-graph/bench-canvas.ts'
 
 /** Frames come as fast as they are done, so that their distance is the work in them. */
@@ -25,7 +26,7 @@ export const openBrowser = () =>
 
 /** The app with canvases of so many nodes each, whose pictures are those of a real project. */
 export async function serveCanvas(browser: Browser, count: number, files = ['bench.json']) {
-  const runtime = await startTestRuntime({ webRoot: 'dist/page' })
+  const runtime = await startTestRuntime({ webRoot: builtPage() })
   const { body } = await runtime.ask('GET', '/api/imagine/session')
   const store = async (path: string, type: string, data: BodyInit) => {
     const reply = await runtime.request(`/api/imagine/workspace/files?path=${path}&exclusive=1`, {

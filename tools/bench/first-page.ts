@@ -1,13 +1,14 @@
 import { gzipSync } from 'node:zlib'
-import { launch, type Browser } from 'puppeteer-core'
+import type { Browser } from 'puppeteer-core'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import { findChromium } from '#shell/chromium/find-chromium'
+import { launchBrowser } from '#tests/support/browser'
+import { builtPage } from '#tools/setup/page-build'
 import type { Comparison } from './main.ts'
 
 /** What the page loads before its first screen, against what we allow it. */
 export async function compareFirstScript(): Promise<Comparison> {
-  await using browser = await openBrowser()
-  const { scriptBytes } = await openPage(browser, 'dist/page')
+  await using browser = await launchBrowser()
+  const { scriptBytes } = await openPage(browser, builtPage())
   return {
     name: 'First script, compressed',
     unit: 'KB',
@@ -19,11 +20,11 @@ export async function compareFirstScript(): Promise<Comparison> {
 
 /** From navigation to a page that takes clicks, in a fresh browser profile, against an empty page. */
 export async function compareFirstPage(): Promise<Comparison> {
-  await using browser = await openBrowser()
+  await using browser = await launchBrowser()
   const ours: number[] = []
   const bare: number[] = []
   for (let round = 0; round < 5; round++) {
-    ours.push((await openPage(browser, 'dist/page')).milliseconds)
+    ours.push((await openPage(browser, builtPage())).milliseconds)
     bare.push((await openPage(browser)).milliseconds)
   }
   return {
@@ -34,13 +35,6 @@ export async function compareFirstPage(): Promise<Comparison> {
     goal: 'under 1000 ms',
   }
 }
-
-const openBrowser = () =>
-  launch({
-    executablePath: findChromium(),
-    pipe: true,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  })
 
 async function openPage(browser: Browser, webRoot?: string) {
   const runtime = await startTestRuntime(webRoot ? { webRoot } : {})

@@ -7,6 +7,7 @@ import { installSystemTools } from './system-tools.ts'
 /** A program with its arguments, or a function of ours. */
 type Step = string[] | ((args: string[]) => void | Promise<void>)
 
+const [name = '', ...rest] = process.argv.slice(2)
 const joinTexts = () => joinTranslations(process.cwd())
 const checks: Step[] = [
   ['node', 'tools/i18n/run.ts', 'check'],
@@ -24,10 +25,10 @@ const commands: Record<string, Step[]> = {
   build: [joinTexts, buildPage],
   bench: [installSystemTools, joinTexts, buildPage, ['node', 'tools/bench/main.ts']],
   check: checks,
-  test: [installSystemTools, ...checks, buildPage, ['vitest', 'run']],
+  // whoever names files wants their result soon, and may share the tree with others' unfinished work
+  test: [installSystemTools, ...(rest.length ? [joinTexts] : checks), buildPage, ['vitest', 'run']],
 }
 
-const [name = '', ...rest] = process.argv.slice(2)
 const steps = commands[name]
 if (!steps) throw new Error(`There is no command "${name}".`)
 for (const step of steps) {

@@ -1,35 +1,61 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, globSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, renameSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs'
+import { resolve } from 'node:path'
 
 /** Everything that the built page is made from. */
 const SOURCES = [
-  '{renderer,packages/contracts,packages/creative-core,packages/director-document,resources/locales}/**/*',
+  '{renderer,packages/contracts,packages/creative-core,packages/director-document,resources/locales}/**/*.*',
   'vite.config.ts',
   'package-lock.json',
 ]
+/** A link to the newest build. */
 const PAGE = 'dist/page'
-const STAMP = 'dist/page-sources'
+const BUILDS = 'dist/pages'
+/** Longer than any run of tests or benchmarks. */
+const KEEP_MILLISECONDS = 40 * 60_000
 
-/** Builds the page unless it was built from these very sources. */
+/**
+ * Builds the page unless it was built from these very sources. Each build has a folder of its own, so that a test
+ * keeps the page that it began with while somebody else builds the next.
+ */
 export function buildPage() {
-  const sources = fingerprint()
-  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === sources) return
-  // built beside its place, so that neither another build nor an open window meets half a page
-  const fresh = `${PAGE}-${process.pid}`
-  const args = ['build', '--outDir', `../${fresh}`, '--emptyOutDir', '--bypass-lock', '--logLevel', 'error']
+  const folder = resolve(BUILDS, fingerprint())
+  if (!existsSync(folder)) build(folder)
+  utimesSync(folder, new Date(), new Date())
+  link(folder)
+  process.env.QUOR_BUILT_PAGE = folder
+  for (const other of globSync(`${BUILDS}/*`)) {
+    const used = statSync(other, { throwIfNoEntry: false })?.mtimeMs ?? 0
+    if (Date.now() - used > KEEP_MILLISECONDS) rmSync(other, { recursive: true, force: true })
+  }
+}
+
+/** The folder of the page that was built for this run, else of the newest. */
+export const builtPage = () => process.env.QUOR_BUILT_PAGE ?? resolve(PAGE)
+
+function build(folder: string) {
+  const fresh = `${folder}-${process.pid}`
+  const args = ['build', '--outDir', fresh, '--emptyOutDir', '--bypass-lock', '--logLevel', 'error']
   const { status } = spawnSync('vite', args, { stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)
+  // another run may have built the same sources meanwhile
+  if (existsSync(folder)) rmSync(fresh, { recursive: true })
+  else renameSync(fresh, folder)
+}
+
+function link(folder: string) {
+  const fresh = `${PAGE}-${process.pid}`
+  symlinkSync(folder, fresh, 'junction')
   rmSync(PAGE, { recursive: true, force: true })
   renameSync(fresh, PAGE)
-  writeFileSync(STAMP, sources)
 }
 
 function fingerprint() {
   const hash = createHash('sha256')
-  for (const file of globSync(SOURCES).sort()) {
-    const { size, mtimeMs } = statSync(file)
+  for (const file of globSync(SOURCES, { exclude: ['**/*.test.ts'] }).sort()) {
+    const { size, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}
     hash.update(`${file}\0${size}\0${mtimeMs}\n`)
   }
-  return hash.digest('hex')
+  return hash.digest('hex').slice(0, 16)
 }

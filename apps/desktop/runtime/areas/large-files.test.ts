@@ -3,8 +3,8 @@ import { createReadStream, writeFileSync } from 'node:fs'
 import { type IncomingMessage, request } from 'node:http'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { launch } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { launchBrowser } from '#tests/support/browser'
 import { makeMedia } from '#media-core/testing/media'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 
@@ -59,7 +59,7 @@ test('the browser jumps to the end of a film without loading the middle', async 
   expect(stored.resume().statusCode).toBe(200)
   writeFileSync(join(runtime.webRoot, 'film.html'), `<video muted src="${address('film.mp4')}"></video>`)
 
-  const browser = await launch({ executablePath: '/usr/bin/chromium', pipe: true, args: ['--no-sandbox'] })
+  const browser = await launchBrowser()
   try {
     await browser.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
     const page = await browser.newPage()

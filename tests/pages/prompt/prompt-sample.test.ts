@@ -1,42 +1,26 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { launch, type Browser, type KeyInput, type Page } from 'puppeteer-core'
-import { build, preview, type PreviewServer } from 'vite'
+import type { KeyInput, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { PromptModel } from '#creative-core/prompt-model'
-import { findChromium } from '#shell/chromium/find-chromium'
+import { openTestPage, type TestPage } from '#tests/support/test-page'
 import { hostileMarkup } from './hostile-markup.ts'
 
-const outDir = mkdtempSync(join(tmpdir(), 'quorvex-prompt-'))
-let server: PreviewServer
-let browser: Browser
+let sample: TestPage
 let page: Page
 
 beforeAll(async () => {
-  const input = join(import.meta.dirname, 'index.html')
-  await build({ logLevel: 'error', build: { outDir, emptyOutDir: true, rolldownOptions: { input } } })
-  server = await preview({ build: { outDir }, preview: { port: 0, host: '127.0.0.1' } })
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  browser = await launch({ executablePath: findChromium(), pipe: true, args })
-  const { origin } = new URL(server.resolvedUrls!.local[0]!)
-  await browser
+  sample = await openTestPage('prompt')
+  await sample.browser
     .defaultBrowserContext()
     .setPermission(
-      origin,
+      sample.origin,
       { permission: { name: 'clipboard-read' }, state: 'granted' },
       { permission: { name: 'clipboard-write' }, state: 'granted' },
     )
 })
-afterAll(async () => {
-  await browser?.close()
-  await server?.close()
-  rmSync(outDir, { recursive: true, force: true })
-})
+afterAll(() => sample?.[Symbol.asyncDispose]())
 beforeEach(async () => {
   await page?.close()
-  page = await browser.newPage()
-  await page.goto(new URL('/prompt-sample/?lang=en', server.resolvedUrls!.local[0]).href)
+  page = await sample.visit('?lang=en')
   await page.locator('.richInput .imageReference').wait()
   await page.focus('.richInput')
   await press('Control+End')

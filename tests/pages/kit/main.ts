@@ -1,5 +1,5 @@
 import '#renderer/frame/page-policy'
 import { startPage } from '#renderer/frame/start-page'
 
-/** Every control of the kit on one page, to look at while developing: /kit-sample/ on the development server. */
+/** Every control of the kit on one page. */
 startPage({ load: () => import('./kit-sample.vue') })

@@ -1,32 +1,17 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { launch, type Browser, type Page } from 'puppeteer-core'
-import { build, preview, type PreviewServer } from 'vite'
+import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { findChromium } from '#shell/chromium/find-chromium'
+import { openTestPage, type TestPage } from '#tests/support/test-page'
 
-const outDir = mkdtempSync(join(tmpdir(), 'quorvex-kit-'))
-let server: PreviewServer
-let browser: Browser
+let sample: TestPage
 let page: Page
 
 beforeAll(async () => {
-  const input = join(import.meta.dirname, 'index.html')
-  await build({ logLevel: 'error', build: { outDir, emptyOutDir: true, rolldownOptions: { input } } })
-  server = await preview({ build: { outDir }, preview: { port: 0, host: '127.0.0.1' } })
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  browser = await launch({ executablePath: findChromium(), pipe: true, args })
+  sample = await openTestPage('kit')
 })
-afterAll(async () => {
-  await browser?.close()
-  await server?.close()
-  rmSync(outDir, { recursive: true, force: true })
-})
+afterAll(() => sample?.[Symbol.asyncDispose]())
 beforeEach(async () => {
   await page?.close()
-  page = await browser.newPage()
-  await page.goto(new URL('/kit-sample/?lang=en', server.resolvedUrls!.local[0]).href)
+  page = await sample.visit('?lang=en')
   await page.locator('.fx-select').wait()
 })
 
