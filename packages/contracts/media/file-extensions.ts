@@ -1,0 +1,67 @@
+export type FileDataType = 'IMAGE' | 'VIDEO' | 'AUDIO' | 'STRING' | 'FILE'
+
+/** What a file is, told by its name alone. */
+export function mimeTypeForExtension(name: string): { mimeType: string; dataType: FileDataType } {
+  const mimeType = knownMimeType(name)
+  if (!mimeType) return { mimeType: 'application/octet-stream', dataType: 'FILE' }
+  return { mimeType, dataType: mediaDataType(mimeType) ?? 'STRING' }
+}
+
+/** What a stored file is: its stored type goes before its name. */
+export function assetMediaKind(name: string, storedMime = ''): { mimeType: string; dataType: FileDataType } {
+  const mimeType = storedMime || mimeTypeForExtension(name).mimeType
+  return { mimeType, dataType: mediaDataType(mimeType) ?? (knownMimeType(name) ? 'STRING' : 'FILE') }
+}
+
+export const knownMimeType = (name: string) =>
+  mimeTypes.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase())
+
+const mediaDataType = (mimeType: string) =>
+  (['IMAGE', 'VIDEO', 'AUDIO'] as const).find(kind => mimeType.toUpperCase().startsWith(`${kind}/`))
+
+const mimeTypes = new Map(
+  Object.entries({
+    png: 'image/png',
+    jpg: 'image/jpeg',
+    jpeg: 'image/jpeg',
+    webp: 'image/webp',
+    gif: 'image/gif',
+    avif: 'image/avif',
+    apng: 'image/apng',
+    bmp: 'image/bmp',
+    svg: 'image/svg+xml',
+    ico: 'image/x-icon',
+    mp4: 'video/mp4',
+    m4v: 'video/mp4',
+    webm: 'video/webm',
+    mov: 'video/quicktime',
+    mkv: 'video/x-matroska',
+    avi: 'video/x-msvideo',
+    ogv: 'video/ogg',
+    mp3: 'audio/mpeg',
+    wav: 'audio/wav',
+    ogg: 'audio/ogg',
+    opus: 'audio/ogg',
+    flac: 'audio/flac',
+    m4a: 'audio/mp4',
+    aac: 'audio/aac',
+    weba: 'audio/webm',
+    aif: 'audio/aiff',
+    aiff: 'audio/aiff',
+    caf: 'audio/x-caf',
+    wma: 'audio/x-ms-wma',
+    amr: 'audio/amr',
+    mka: 'audio/x-matroska',
+    txt: 'text/plain',
+    log: 'text/plain',
+    md: 'text/markdown',
+    markdown: 'text/markdown',
+    csv: 'text/csv',
+    json: 'application/json',
+    xml: 'application/xml',
+    html: 'text/html',
+    css: 'text/css',
+    js: 'text/javascript',
+    ndjson: 'application/x-ndjson',
+  }),
+)
