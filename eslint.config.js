@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs'
 import tseslint from 'typescript-eslint'
 import vue from 'eslint-plugin-vue'
 
@@ -68,7 +69,7 @@ const pageAreas = [
 
 const graphLibrary = {
   regex: '^@vue-flow/',
-  message: 'Only renderer/canvas/graph knows the graph library; import what it gives.',
+  message: 'Only renderer/canvas/core/graph knows the graph library; import what it gives.',
 }
 
 function areaRules(area, refused = [graphLibrary]) {
@@ -84,6 +85,27 @@ function areaRules(area, refused = [graphLibrary]) {
   ]
   return { 'no-restricted-imports': ['error', { patterns }] }
 }
+
+/** The canvas's floors, from the ground up. Each imports only from itself and from below. */
+const canvasFloors = ['core', 'editing', 'node-kit', 'nodes', 'workbench', 'app']
+
+function floorRefusals(floor) {
+  const above = canvasFloors.slice(canvasFloors.indexOf(floor) + 1)
+  return [
+    { regex: '^#renderer/canvas$', message: "The canvas doesn't come in by its own door." },
+    ...above.map(other => ({
+      regex: `^#renderer/canvas/${other}/`,
+      message: `The floor "${floor}" doesn't import "${other}", which lies above it.`,
+    })),
+  ]
+}
+
+/** A kind of node imports no other kind. */
+const nodeKinds = readdirSync(new URL('renderer/canvas/nodes', import.meta.url))
+const otherKinds = kind => ({
+  regex: `^#renderer/canvas/nodes/(?!${kind}/)`,
+  message: 'What two kinds share lives in node-kit.',
+})
 
 export default tseslint.config(
   { ignores: ['node_modules', 'dist', '.build', 'resources/locales'] },
@@ -116,7 +138,15 @@ export default tseslint.config(
     rules: importRules(room),
   })),
   ...pageAreas.map(area => ({ files: [`renderer/${area}/**/*.{ts,vue}`], rules: areaRules(area) })),
-  { files: ['renderer/canvas/graph/**/*.{ts,vue}'], rules: areaRules('canvas', []) },
+  ...canvasFloors.map(floor => ({
+    files: [`renderer/canvas/${floor}/**/*.{ts,vue}`],
+    rules: areaRules('canvas', [graphLibrary, ...floorRefusals(floor)]),
+  })),
+  ...nodeKinds.map(kind => ({
+    files: [`renderer/canvas/nodes/${kind}/**/*.{ts,vue}`],
+    rules: areaRules('canvas', [graphLibrary, ...floorRefusals('nodes'), otherKinds(kind)]),
+  })),
+  { files: ['renderer/canvas/core/graph/**/*.{ts,vue}'], rules: areaRules('canvas', floorRefusals('core')) },
   {
     files: ['packages/{contracts,creative-core,director-document}/**/*.ts'],
     ignores: ['**/*.test.ts'],

@@ -7,7 +7,7 @@ const firstScreen = () => import('#renderer/frame/first-screen.vue')
 const pages: ({ applies: (query: URLSearchParams) => boolean } & Page)[] = [
   { applies: query => Boolean(query.get('directorShare')), load: firstScreen },
   { applies: query => query.has('library'), load: firstScreen },
-  { applies: query => query.has('canvas'), load: () => import('#renderer/canvas/canvas-page.vue') },
+  { applies: query => query.has('canvas'), load: () => import('#renderer/canvas/app/canvas-page.vue') },
   { applies: () => true, load: () => import('#renderer/studio/studio-page.vue') },
 ]
 

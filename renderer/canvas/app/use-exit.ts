@@ -1,8 +1,8 @@
 import { ElMessage } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
-import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
+import { showErrorToast } from '#renderer/kit'
 import { onPageSave, translateUi, userErrorText } from '#renderer/shell'
-import type { OpenCanvases } from './use-open-canvases.ts'
+import type { OpenCanvases } from '#renderer/canvas/workbench/canvas-list/open-canvases'
 
 /** Nobody leaves before the canvases are saved, unless the user decides to lose what can't be. */
 export function useExit({ saveAll, isBusy, discardAll, notice }: OpenCanvases) {

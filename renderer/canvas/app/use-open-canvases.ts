@@ -16,8 +16,6 @@ export type CanvasViewHandle = {
   cancelSave: () => void
 }
 
-export type OpenCanvases = ReturnType<typeof useOpenCanvases>
-
 /**
  * The project's open canvases. One is in front; the others stay alive behind it, with their undo and the work that
  * runs on them. `views` are those of `open`, in any order.

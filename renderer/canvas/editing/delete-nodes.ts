@@ -1,11 +1,11 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { canvasTree } from '#creative-core/canvas-groups'
-import type { CanvasCommand } from '#renderer/canvas/commands/canvas-command'
-import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
-import { beginCanvasWork } from '#renderer/canvas/node-kit/canvas-work'
-import { nodeEventsOf } from '#renderer/canvas/node-kit/node-events'
-import { runNodeDeletionGuards } from './deletion-guards.ts'
+import type { CanvasCommand } from '#renderer/canvas/core/commands/canvas-command'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { beginCanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { runNodeDeletionGuards } from '#renderer/canvas/core/node/deletion-guards'
 
 /**
  * Takes nodes off the canvas, with all that lies in them, once all who have a say agree. Until then it stays as it is,

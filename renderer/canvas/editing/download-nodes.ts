@@ -1,8 +1,8 @@
 import { ElMessage } from 'element-plus'
 import { workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import { canvasTree } from '#creative-core/canvas-groups'
-import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
-import { isTypedValue } from '#renderer/canvas/ports/typed-values'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
 import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
 
 /** Saves all texts and media of nodes, and of what lies in them, as one archive. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTestGraph, textNode } from '#renderer/canvas/testing/test-graph'
+import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
 import { useLinkedNodes } from './use-linked-nodes.ts'
 
 test('new nodes stand beside the one that they are joined to, in its group', async () => {

@@ -1,11 +1,11 @@
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/graph/canvas-graph'
-import type { CanvasHistory } from '#renderer/canvas/history/use-canvas-history'
-import { canJoin, nextNumberedLabel } from '#renderer/canvas/nodes/add-node'
-import { canAddNode, findNodeKind } from '#renderer/canvas/nodes/node-kinds'
-import { connectPorts, possibleConnections } from '#renderer/canvas/ports/connection-rules'
-import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
+import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
+import { canJoin, nextNumberedLabel } from './add-node.ts'
+import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/connection-rules'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { translateUi } from '#renderer/shell'
 
 const GAP = 120

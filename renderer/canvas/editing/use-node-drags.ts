@@ -1,8 +1,8 @@
 import { onScopeDispose, watch, type Ref } from 'vue'
-import type { OpenCanvas } from '#renderer/canvas/commands/canvas-command'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { generalSettings, matchesHeldShortcut, type CanvasShortcutId } from '#renderer/shell'
-import { startDragCopy, type DragCopy } from './drag-copy.ts'
-import { dropIntoGroups } from './drop-into-groups.ts'
+import { startDragCopy, type DragCopy } from './copying/drag-copy.ts'
+import { dropIntoGroups } from './groups/drop-into-groups.ts'
 import { endGesture, watchGestureEnd, type Gesture } from './pointer-gestures.ts'
 
 /** What follows when nodes are dragged: they change groups, or copies of them do. Every drag ends, and once. */

@@ -1,9 +1,9 @@
 import { ElMessage } from 'element-plus'
 import { safeAssetName } from '#contracts/workspace/asset-name'
-import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/commands/canvas-command'
-import { copyNodes } from '#renderer/canvas/editing/copy-nodes'
-import { copyPicture } from '#renderer/canvas/media/copy-picture'
-import { isTypedValue, type MediaValue } from '#renderer/canvas/ports/typed-values'
+import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { copyNodes } from '#renderer/canvas/editing/copying/copy-nodes'
+import { copyPicture } from '#renderer/canvas/node-kit/media/copy-picture'
+import { isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { copyText } from '#renderer/kit'
 import {
   copyLocalPath,

@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { perCanvas } from '#renderer/canvas/graph/per-canvas'
+import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 
 /** A node that can be chosen; one that is already can be let go. */
 export type ReferenceChoice = { chosen: boolean; toggle: () => void }

@@ -1,10 +1,10 @@
 import { onScopeDispose, ref, watch } from 'vue'
-import { resizeGroup } from '#renderer/canvas/editing/group-frames'
+import { resizeGroup } from '#renderer/canvas/core/groups/group-frames'
 import { watchGestureEnd } from '#renderer/canvas/editing/pointer-gestures'
-import type { CanvasGraph, GraphNode } from '#renderer/canvas/graph/canvas-graph'
-import { showErrorToast } from '#renderer/canvas/node-kit/error-toast'
-import type { Box } from '#renderer/canvas/placing/place-beside'
-import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import type { Box } from '#renderer/canvas/core/graph/box'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { showErrorToast } from '#renderer/kit'
 
 /** Where a corner lies: -1 is left or top, 1 is right or bottom. */
 export type Corner = { x: -1 | 1; y: -1 | 1 }

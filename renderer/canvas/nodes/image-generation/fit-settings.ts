@@ -1,5 +1,5 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import { pickModelParameters } from '#renderer/canvas/generation/model-controls'
+import { pickModelParameters } from '#renderer/canvas/node-kit/generation/model-controls'
 import { isSizeAllowed } from '#renderer/shell'
 import type { ImageSettings } from './image-settings.ts'
 import { parseSizeDimensions, ratioValue } from './image-sizes.ts'

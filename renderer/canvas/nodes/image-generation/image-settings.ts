@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#contracts/json'
 import type { PromptModel } from '#creative-core/prompt-model'
-import type { NodeData } from '#renderer/canvas/nodes/node-data'
+import type { NodeData } from '#renderer/canvas/core/node/node-data'
 
 /** How a picture is to be made. An empty text leaves the choice to the model. */
 export type ImageSettings = {

@@ -1,5 +1,5 @@
 // i18n-ignore-file: models read it
-import type { TargetInputValue } from '#renderer/canvas/ports/data-flow'
+import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 
 /** The prompt as it is sent: the node's own, then the texts that are connected, under the numbers of their markers. */
 export const promptWithTexts = (prompt: string, references: readonly TargetInputValue[]) =>

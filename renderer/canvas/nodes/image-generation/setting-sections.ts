@@ -1,8 +1,8 @@
 import type { ImageModel, ModelControl } from '#contracts/models/media-models'
 import type { JsonRecord } from '#contracts/json'
 import { msg } from '#contracts/i18n/message'
-import { controlsForMode } from '#renderer/canvas/generation/model-controls'
-import type { SettingOption } from '#renderer/canvas/generation/setting-options.vue'
+import { controlsForMode } from '#renderer/canvas/node-kit/generation/model-controls'
+import type { SettingOption } from '#renderer/canvas/node-kit/generation/setting-options.vue'
 import { translateUi } from '#renderer/shell'
 import type { ImageSettings } from './image-settings.ts'
 import {

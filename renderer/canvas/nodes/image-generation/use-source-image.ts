@@ -1,6 +1,6 @@
 import { ref, shallowRef, watch } from 'vue'
-import type { MediaValue } from '#renderer/canvas/ports/typed-values'
-import { useCanvasService } from '#renderer/canvas/services/use-canvas-service'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { readPngChunks } from './read-png-chunks.ts'
 import type { SourceImage } from './settings-issue.ts'
 

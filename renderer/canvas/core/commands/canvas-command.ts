@@ -1,0 +1,66 @@
+import type { CanvasPoint } from '#creative-core/canvas-document'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
+import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
+import type { CanvasShortcutId } from '#renderer/shell'
+
+/** What can be done to an open canvas. Menus, buttons, shortcuts and agents all read the one list of these. */
+export type CanvasCommand = {
+  /** Where the user can bind keys to it, the shortcut's id. */
+  id: CanvasShortcutId | (string & {})
+  /** A translation key. */
+  label: string
+  /** Absent: always. */
+  applies?: (canvas: OpenCanvas) => boolean
+  run: (canvas: OpenCanvas) => unknown
+  /** Its keys also count while a button on the canvas has the focus. */
+  fromButtons?: true
+  /** Told when it fails without words of its own. A translation key. */
+  failed?: string
+}
+
+/** The canvas in front, as commands see it. */
+export type OpenCanvas = {
+  /** The project's path of the canvas file; empty while none is open. */
+  id: () => string
+  /** The directory key of its project. */
+  directory: () => string
+  graph: CanvasGraph
+  history: CanvasHistory
+  signal: () => AbortSignal
+  settings: ViewSettings
+  /** Where the user points, or else the middle of the view, on the canvas itself. */
+  pointer: () => CanvasPoint
+  /** Puts there what the system's clipboard holds: nodes, files or text. */
+  paste: (at: CanvasPoint) => Promise<unknown>
+}
+
+/** How this view shows its canvas; nothing of it is saved. Commands change it, and what is on the screen follows. */
+export type ViewSettings = {
+  snapToGrid: boolean
+  showEdges: boolean
+  showMap: boolean
+  tool: 'move' | 'hand'
+  menu: CanvasMenu | undefined
+  /** What the last arrangement of the whole canvas moved, while the user can take it back by itself. */
+  arranged?: { id: string; before: CanvasPoint; after: CanvasPoint }[]
+  /** Open to search, it takes the keyboard. */
+  nodeList: 'closed' | 'open' | 'search'
+  /** What a panel beside the canvas takes of its width, in pixels. */
+  sideWidth: number
+}
+
+/** The open menu: what can be done here, to one node or to all that are selected, or which node to add. */
+export type CanvasMenu = {
+  page: 'actions' | 'node' | 'selection' | 'nodes'
+  /** The user has come to this page from another. */
+  turned?: boolean
+  /** On the screen. */
+  at: CanvasPoint
+  /** On the canvas, where a new node goes; under the menu if absent. */
+  place?: CanvasPoint
+  /** The port from which a wire was drawn into the void: a new node joins it. */
+  wire?: { nodeId: string; port: NodePort }
+  /** Nodes that all lead into a new one. */
+  sources?: string[]
+}

@@ -1,0 +1,37 @@
+import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
+import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
+import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
+import { sameRecords, toRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
+
+/** A state to go back to. It shares its records with the other steps and with saving, so it costs next to nothing. */
+export type HistoryStep = CanvasLook
+
+/** Fields of a node's data that undo brings back. All others stay as they are: undo rolls back the graph, not prompts. */
+export const undoneData = ({ type }: { type?: string }) =>
+  type === GROUP_TYPE ? ['label', 'color', 'collapsed'] : ['label', 'rating']
+
+/** Whether undo sees no difference between two steps. */
+export const sameStep = (one: HistoryStep, other: HistoryStep) =>
+  sameRecords(one.nodes, other.nodes, sameStructure) && sameRecords(one.edges, other.edges, sameStructure)
+
+export const sameStructure = (one: StoredRecord, other: StoredRecord | undefined) =>
+  one.text === other?.text || (other !== undefined && structureOf(one).text === structureOf(other).text)
+
+const structures = new WeakMap<StoredRecord, StoredRecord>()
+
+/** What undo sees of a record; worked out only for those that have changed. */
+export function structureOf<T extends CanvasNode | CanvasEdge>(record: StoredRecord<T>) {
+  const structure = structures.get(record) ?? toRecord({ ...record.value, data: undoneOf(record.value) })
+  structures.set(record, structure)
+  return structure as StoredRecord<T>
+}
+
+function undoneOf(record: CanvasNode | CanvasEdge) {
+  if (!('position' in record)) return {}
+  const { data = {} } = record as CanvasNode
+  const fields = undoneData(record as CanvasNode).filter(field => field !== 'rating' || isRating(data.rating))
+  return Object.fromEntries(fields.map(field => [field, data[field]]))
+}
+
+const isRating = (value: unknown) =>
+  Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 5

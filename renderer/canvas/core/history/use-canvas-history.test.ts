@@ -1,0 +1,95 @@
+import { nextTick, ref } from 'vue'
+import { expect, test } from 'vitest'
+import { addNodeDeletionGuard } from '#renderer/canvas/core/node/deletion-guards'
+import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { openTestGraph, textNode, wire } from '#renderer/canvas/core/testing/test-graph'
+import { useCanvasHistory } from './use-canvas-history.ts'
+
+function openHistory(...nodes: object[]) {
+  const key = ref('canvas')
+  return openTestGraph(nodes, graph => ({
+    key,
+    history: useCanvasHistory(graph, useCanvasRecords(graph), () => key.value),
+  }))
+}
+
+test('undo brings back the graph, not what was written meanwhile', async () => {
+  using canvas = openHistory(textNode('a', 0, { label: 'old' }))
+  const { graph, history } = canvas
+  const node = graph.findNode('a')!
+  await history.batch(() => {
+    node.position = { x: 50, y: 0 }
+    node.data.label = 'new'
+  })
+  node.data.prompt = 'a fox'
+  history.commit()
+
+  await history.undo()
+  expect(graph.findNode('a')).toBe(node)
+  expect([node.position.x, node.data.label, node.data.prompt]).toEqual([0, 'old', 'a fox'])
+  await history.redo()
+  expect([node.position.x, node.data.label]).toEqual([50, 'new'])
+  expect(history.canRedo.value).toBe(false)
+})
+
+test('a deleted node comes back with its wires and the data that it had last', async () => {
+  using canvas = openHistory(textNode('a'), textNode('b', 400))
+  const { graph, history } = canvas
+  await history.batch(() => graph.addEdges(wire('a', 'b')))
+  graph.findNode('a')!.data.prompt = 'written after the step'
+  await history.batch(() => graph.removeNodes('a'))
+  expect(graph.edges.value).toEqual([])
+
+  await history.undo()
+  expect(graph.findNode('a')!.data.prompt).toBe('written after the step')
+  expect(graph.edges.value.map(({ id }) => id)).toEqual(['a-b'])
+})
+
+test('work that fails, and works that overlap, make one step each time', async () => {
+  using canvas = openHistory()
+  const { graph, history } = canvas
+  const failed = history.batch(async () => {
+    graph.addNodes(textNode('a'))
+    await nextTick()
+    throw new Error('halfway')
+  })
+  const other = history.batch(async () => {
+    await nextTick()
+    graph.addNodes(textNode('b'))
+  })
+  await expect(failed).rejects.toThrow('halfway')
+  await other
+  await history.undo()
+  expect(graph.nodes.value).toEqual([])
+  expect(history.canUndo.value).toBe(false)
+})
+
+test('a node that is busy keeps undo from taking it away', async () => {
+  using canvas = openHistory()
+  const { graph, history } = canvas
+  await history.batch(() => graph.addNodes(textNode('a')))
+  const off = nodeEventsOf(graph, 'a').on('save', () => {
+    throw new Error('busy')
+  })
+  await expect(history.undo()).rejects.toThrow('busy')
+  expect(graph.nodes.value).toHaveLength(1)
+  off()
+
+  addNodeDeletionGuard(graph, () => void (graph.findNode('a')!.position = { x: 9, y: 9 }))
+  await expect(history.undo()).rejects.toThrow('画布已发生变化')
+  expect(graph.nodes.value).toHaveLength(1)
+})
+
+test('100 steps are kept, and another canvas starts without any', async () => {
+  using canvas = openHistory(textNode('a'))
+  const { graph, history, key } = canvas
+  for (let x = 1; x <= 102; x++) {
+    graph.findNode('a')!.position = { x, y: 0 }
+    history.commit()
+  }
+  while (history.canUndo.value) await history.undo()
+  expect(graph.findNode('a')!.position.x).toBe(2)
+  key.value = 'other'
+  expect([history.canUndo.value, history.canRedo.value]).toEqual([false, false])
+})

@@ -1,0 +1,239 @@
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
+import { runNodeDeletionGuards } from '#renderer/canvas/core/node/deletion-guards'
+import {
+  setGraphEdges,
+  setGraphNodes,
+  type CanvasGraph,
+  type GraphEdge,
+  type GraphNode,
+} from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { sameStep, sameStructure, structureOf, undoneData, type HistoryStep } from './history-step.ts'
+
+/** The present state, and 100 to go back to. */
+const MOST_STEPS = 101
+
+export type CanvasHistory = ReturnType<typeof useCanvasHistory>
+
+/**
+ * Undo and redo for one canvas. Steps bring back its structure, not the nodes' data; nodes that are gone keep theirs here
+ * until no step knows them. The key names the canvas: another one starts anew, an empty one records nothing.
+ */
+export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key: () => string) {
+  const steps = shallowRef<HistoryStep[]>([])
+  const present = ref(-1)
+  const restoring = ref(false)
+  /** Batches and drags under way; what happens meanwhile joins their step. */
+  const open = ref(0)
+  const idle = computed(() => key() !== '' && !restoring.value && open.value === 0)
+  const canUndo = computed(() => idle.value && present.value > 0)
+  const canRedo = computed(() => idle.value && present.value < steps.value.length - 1)
+
+  const kept = { nodes: new Map<string, GraphNode>(), edges: new Map<string, GraphEdge>() }
+  let recording: ReturnType<typeof setTimeout> | undefined
+  let generation = 0
+  let dragging = false
+
+  function look(): HistoryStep {
+    for (const node of graph.nodes.value) kept.nodes.set(node.id, node)
+    for (const edge of graph.edges.value) kept.edges.set(edge.id, edge)
+    return records.read()
+  }
+
+  /** Several requests at once make one step. */
+  function record() {
+    recording ??= setTimeout(commit)
+  }
+
+  function commit() {
+    clearTimeout(recording)
+    recording = undefined
+    if (!idle.value) return
+    const now = look()
+    const before = steps.value[present.value]
+    if (before && sameStep(now, before)) return
+    steps.value = [...steps.value.slice(0, present.value + 1), now].slice(-MOST_STEPS)
+    present.value = steps.value.length - 1
+    forget(kept.nodes, 'nodes')
+    forget(kept.edges, 'edges')
+  }
+
+  function forget(map: Map<string, unknown>, list: keyof HistoryStep) {
+    if (map.size === steps.value[present.value]![list].length) return
+    const known = new Set(steps.value.flatMap(step => step[list].map(({ id }) => id)))
+    for (const id of map.keys()) if (!known.has(id)) map.delete(id)
+  }
+
+  /** Starts a stretch that becomes one step; the answer ends it. */
+  function hold() {
+    commit()
+    open.value++
+    const started = generation
+    return async () => {
+      await nextTick()
+      if (generation !== started) return
+      open.value--
+      commit()
+    }
+  }
+
+  /** Makes one step of all that the work changes, also when it fails. */
+  async function batch<T>(work: () => T | Promise<T>): Promise<T> {
+    if (!key() || restoring.value) throw failure('画布尚未就绪', 409)
+    const end = hold()
+    try {
+      return await work()
+    } finally {
+      await end()
+    }
+  }
+
+  async function restore(target: number) {
+    const step = steps.value[target]
+    if (!step || !idle.value) return
+    const started = generation
+    const before = look()
+    const ids = new Set(step.nodes.map(({ id }) => id))
+    const leaving = graph.nodes.value.filter(({ id }) => !ids.has(id))
+    restoring.value = true
+    try {
+      await askToLeave(graph, leaving)
+      if (generation !== started) return
+      const replaced = leaving.some(node => graph.findNode(node.id) !== node)
+      if (replaced || !sameStep(look(), before)) throw failure('画布已发生变化，请重新撤销或重做', 409)
+      show(step, before)
+      await nextTick()
+      if (generation !== started) return
+      steps.value = steps.value.with(target, look())
+      present.value = target
+    } finally {
+      if (generation === started) {
+        restoring.value = false
+        commit()
+      }
+    }
+  }
+
+  /** Leaves alone what is as it was. */
+  function show(step: HistoryStep, now: HistoryStep) {
+    const shown = { nodes: byId(now.nodes), edges: byId(now.edges) }
+    const nodes = step.nodes.map(record => {
+      const live = graph.findNode(record.id)
+      if (live && sameStructure(record, shown.nodes.get(record.id))) return live
+      return restoreNode(structureOf(record).value, live, kept.nodes.get(record.id))
+    })
+    const edges = step.edges.map(record => {
+      const live = graph.findEdge(record.id)
+      if (live && !sameStructure(record, shown.edges.get(record.id)))
+        restoreRecord('edge', live, record.value)
+      return live ?? restoreEdge(record.value, kept.edges.get(record.id))
+    })
+    setGraphNodes(graph, nodes)
+    setGraphEdges(graph, edges)
+  }
+
+  /** Forgets all steps: the canvas as it is now can't be undone. */
+  function adoptRemote() {
+    generation++
+    clearTimeout(recording)
+    recording = undefined
+    steps.value = []
+    present.value = -1
+    kept.nodes.clear()
+    kept.edges.clear()
+    restoring.value = false
+    open.value = 0
+    dragging = false
+    commit()
+  }
+
+  /**
+   * Shows a canvas that others have stored. What they have only added, such as finished pictures, becomes a step like
+   * any other; after other changes, the earlier steps don't fit any more.
+   */
+  async function showRemote(show: () => void) {
+    commit()
+    const before = look()
+    show()
+    await nextTick()
+    const after = look()
+    const stays = (['nodes', 'edges'] as const).every(list => {
+      const now = byId<StoredRecord>(after[list])
+      return before[list].every(record => sameStructure(record, now.get(record.id)))
+    })
+    if (stays) commit()
+    else adoptRemote()
+  }
+
+  watch(key, adoptRemote, { flush: 'sync', immediate: true })
+  onScopeDispose(() => {
+    generation++
+    clearTimeout(recording)
+  })
+
+  let endDrag: (() => Promise<void>) | undefined
+  const startDrag = () => {
+    if (!key() || restoring.value || dragging) return
+    endDrag = hold()
+    dragging = true
+  }
+  const stopDrag = () => {
+    if (!dragging) return
+    dragging = false
+    void endDrag?.()
+  }
+  graph.onNodeDragStart(startDrag)
+  graph.onSelectionDragStart(startDrag)
+  graph.onNodeDragStop(stopDrag)
+  graph.onSelectionDragStop(stopDrag)
+
+  return {
+    canUndo,
+    canRedo,
+    record,
+    commit,
+    async undo() {
+      commit()
+      if (canUndo.value) await restore(present.value - 1)
+    },
+    async redo() {
+      commit()
+      if (canRedo.value) await restore(present.value + 1)
+    },
+    batch,
+    showRemote,
+    /** Every node that an undo could bring back, and those on the canvas: their files are in use. */
+    getRetainedNodes: () => [...new Set([...kept.nodes.values(), ...graph.nodes.value])],
+  }
+}
+
+/** Nodes that leave put away what they hold, or refuse. */
+async function askToLeave(graph: CanvasGraph, nodes: GraphNode[]) {
+  const ids = nodes.map(({ id }) => id)
+  await runNodeDeletionGuards(graph, ids)
+  for (const id of ids) await nodeEventsOf(graph, id).emit('delete')
+  await runNodeDeletionGuards(graph, ids)
+}
+
+function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
+  const node = live ?? ({ ...copyData(stored), data: copyData(last?.data ?? {}) } as GraphNode)
+  if (live) restoreRecord('node', live, stored)
+  const data: JsonRecord = node.data
+  for (const field of undoneData(node)) {
+    const value = stored.data?.[field]
+    if (value === undefined) delete data[field]
+    else if (data[field] !== value) data[field] = value
+  }
+  return node
+}
+
+const restoreEdge = (stored: CanvasEdge, last?: GraphEdge) =>
+  copyData({ ...stored, data: last?.data ?? {} }) as object as GraphEdge
+
+const byId = <T extends { id: string }>(records: readonly T[]) =>
+  new Map(records.map(each => [each.id, each]))

@@ -1,0 +1,42 @@
+import { until } from '@vueuse/core'
+import { onMounted, onScopeDispose, shallowReactive, watchEffect } from 'vue'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+
+/** For each node whose body has loaded or failed: its error, empty when there is none. */
+const bodies = perCanvas('nodeBodies', () => shallowReactive(new Map<string, string>()))
+
+/** In a node's body: others may count on it from now on. */
+export function announceNodeBody(graph: CanvasGraph, nodeId: string) {
+  const states = bodies(graph)
+  onMounted(() => states.set(nodeId, ''))
+  onScopeDispose(() => states.get(nodeId) === '' && states.delete(nodeId))
+}
+
+/** In a node's host: tells those who wait that there will be no body. */
+export function useNodeBodyError(graph: CanvasGraph, nodeId: string, error: () => string) {
+  watchEffect(() => error() && bodies(graph).set(nodeId, error()))
+  onScopeDispose(() => bodies(graph).delete(nodeId))
+}
+
+/** Waits until a node's body is there, and with it the node's functions and events. Groups have none. */
+export async function waitForNodeBody(graph: CanvasGraph, nodeId: string, signal?: AbortSignal) {
+  const type = graph.findNode(nodeId)?.type
+  if (!type?.startsWith('remote-')) return
+  const aborted = Promise.withResolvers<never>()
+  const abort = () => aborted.reject(signal!.reason)
+  signal?.throwIfAborted()
+  signal?.addEventListener('abort', abort)
+  const settled = () => !graph.findNode(nodeId) || bodies(graph).has(nodeId)
+  try {
+    await Promise.race([until(settled).toBe(true, { timeout: 120_000 }), aborted.promise])
+  } finally {
+    signal?.removeEventListener('abort', abort)
+  }
+  if (!graph.findNode(nodeId)) throw failure(msg`节点已移除：${nodeId}`, 409)
+  const error = bodies(graph).get(nodeId)
+  if (error === undefined) throw failure('画布初始化超时', 504)
+  if (error) throw failure(msg`节点加载失败：${error}`, 409)
+}

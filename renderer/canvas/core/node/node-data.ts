@@ -1,0 +1,13 @@
+import type { JsonRecord } from '#contracts/json'
+import type { NodePort, TypedValue } from '#renderer/canvas/core/ports/typed-values'
+
+/** What the file keeps of a node beside its place. Each kind adds its own fields. */
+export type NodeData = JsonRecord & {
+  label?: string
+  /** The node's ports, as its body declares them. */
+  handles?: NodePort[]
+  /** What the node has made, by the id of the output port. */
+  outputs?: NodeOutputs
+}
+
+export type NodeOutputs = Record<string, TypedValue | undefined>

@@ -1,0 +1,127 @@
+import type { Ref } from 'vue'
+import type { JsonRecord } from '#contracts/json'
+import type { CanvasPoint } from '#creative-core/canvas-document'
+import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
+import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
+import type { PathRevision, PendingCanvasInsert, WorkspaceFileClient } from '#renderer/shell'
+
+/**
+ * What the components around a node offer to it, under the text keys by which plug-ins find it too. Each row has one
+ * provider, named above its group. Add a row here, provide it there, and ask for it by `useCanvasService`.
+ */
+export type CanvasServices = ViewServices & HostServices & WorkspaceServices & MountServices
+
+/** From the canvas view: they follow the canvas that the node is on. */
+type ViewServices = EditingServices & FileServices & LibraryServices & DocumentServices
+
+type EditingServices = {
+  /** Makes one undo step of all that the work changes. */
+  batchCanvasHistory: CanvasHistory['batch']
+  canvasCanAddNode: (type: string) => boolean
+  canvasNodeExists: (id: string) => boolean
+  /** Aborts when the canvas is loaded anew, switched or closed. Take it when the work begins. */
+  canvasOperationSignal: () => AbortSignal
+  /** The user works on this canvas now: it is in front, and no dialog covers it. */
+  canvasUiActive: Readonly<Ref<boolean>>
+  /** A node is being dragged, or the view moved: nothing should animate. */
+  canvasInteracting: Readonly<Ref<boolean>>
+  copyNodeToClipboard: (node: GraphNode, signal?: AbortSignal) => Promise<void>
+  /** Whether anything was pasted. Reads the clipboard when no text is given. */
+  pasteCanvasClipboard: (at: CanvasPoint, text?: string) => Promise<boolean>
+  /** The connection that is being drawn from all selected nodes at once. */
+  selectionConnection: Ref<SelectionConnection | undefined>
+  selectionConnectors: Set<unknown>
+  /** Builds the bodies of a plug-in's nodes anew. */
+  reloadRemoteNode: (type: string) => Promise<void>
+  /** The settings of a plug-in's kind. */
+  nodeConfig: (type: string) => JsonRecord
+}
+
+type FileServices = {
+  /** Fails while no project is open. */
+  workspaceFiles: () => WorkspaceFileClient
+  /** The directory key of the open project; fails while there is none. */
+  workspaceDirectory: () => string
+  /** A node's files stay when it goes: undo may bring it back. */
+  retainNodeFiles: true
+  /** Saves the canvas now: a job that was noted in a node's data is then in the file. Await it before the job starts. */
+  persistCanvasTaskBinding: () => Promise<void>
+  /** Brings what others have stored onto the screen, such as results that the main process has put on the canvas. */
+  takeStoredCanvas: () => Promise<void>
+}
+
+type LibraryServices = {
+  openCanvasAssets: () => void
+  openCharacterAssets: () => void
+  saveNodeToAssets: (name: string, outputs: readonly SavableOutput[]) => void
+  registerCanvasCharacters: (nodes: readonly GraphNode[]) => void
+}
+
+type DocumentServices = {
+  nodeDocument: NodeDocuments
+}
+
+/** From the canvas host, for all open canvases of the project. */
+type HostServices = {
+  canvasList: Ref<CanvasListEntry[]>
+  /** The nodes that a canvas shows or could bring back by undo; none while it is closed. */
+  canvasAssetNodes: (canvasId: string) => GraphNode[]
+  /** Puts in the revisions that open canvases have written themselves meanwhile. */
+  adoptCanvasMutationEntries: (directory: string, entries: readonly PathRevision[]) => PathRevision[]
+  /** Moves a file or folder, or removes it where no target is given. */
+  mutateWorkspaceFiles: (directory: string, mutation: FileMutation, signal?: AbortSignal) => Promise<void>
+}
+
+/** From the workspace app, which holds the canvases and the documents. */
+type WorkspaceServices = {
+  copyWorkspaceFiles: (
+    directory: string,
+    path: string,
+    target: string,
+    signal?: AbortSignal,
+    seen?: readonly PathRevision[],
+  ) => Promise<void>
+  flushCanvasNodeDocuments: (
+    directory: string,
+    canvasId: string,
+    nodeIds: readonly string[],
+    signal?: AbortSignal,
+  ) => Promise<void>
+  coordinateWorkspaceFiles: (
+    directory: string,
+    mutation: FileMutation,
+    run: () => Promise<void>,
+    signal?: AbortSignal,
+  ) => Promise<void>
+  activateCanvasPanel: () => Promise<boolean>
+  /** Saves the project, and leaves it. */
+  exitWorkspace: () => Promise<void>
+}
+
+/** From the mount, which knows the studio around the canvas. */
+type MountServices = {
+  /** What another page of the studio hands to this project's canvas. */
+  pendingCanvasInsert: Readonly<Ref<PendingCanvasInsert | undefined>>
+  /** Something from another page of the studio is on a canvas now, and saved. */
+  pendingCanvasInsertAck: (id: string, kind: string) => void
+  workspaceProjectControl: { current: () => string; switch: (projectId: string) => void }
+}
+
+export type CanvasListEntry = { id: string; name: string }
+export type FileMutation = { path: string; target?: string }
+export type SavableOutput = { label: string; output: TypedValue; sourcePath?: string }
+export type SelectionConnection = {
+  /** Nodes and ports under the pointer that would take it. */
+  nodeId: string
+  portIds: readonly string[]
+  status: 'valid' | 'invalid'
+}
+
+export type NodeDocuments = {
+  /** Where a node's body is shown while it isn't on the canvas. */
+  targets: Map<string, HTMLElement>
+  /** Shows a node in another element, until the answer is called. */
+  mounts: Map<string, (element: HTMLElement) => () => void>
+  states: Map<string, { dirty: boolean; error: string }>
+}

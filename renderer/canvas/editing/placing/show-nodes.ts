@@ -1,0 +1,91 @@
+import { nextTick } from 'vue'
+import type { CanvasViewport } from '#creative-core/canvas-document'
+import { boundingBox } from '#renderer/canvas/core/groups/group-frames'
+import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
+import type { Box } from '#renderer/canvas/core/graph/box'
+
+/** What stays free around nodes, in pixels: for the canvas's own bars, and above them for their tools as well. */
+const BESIDE = 80
+const ABOVE = 64
+const BELOW = 80
+/** A node's title, in its own units. */
+const TITLE = 36
+
+export type ShowOptions = {
+  /** Moves the view no more than it takes to see all; else they come into its middle, as large as they fit. */
+  gently?: boolean
+  duration?: number
+}
+
+/**
+ * Selects just these nodes and brings them into view, with the tools that open around a single one. Gives whether
+ * they are there to be seen.
+ */
+export async function showNodes(
+  graph: CanvasGraph,
+  nodeIds: readonly string[],
+  { gently = false, duration = 300 }: ShowOptions = {},
+) {
+  selectOnly(
+    graph,
+    nodeIds.map(graph.findNode).filter(node => node !== undefined),
+  )
+  graph.nodesSelectionActive.value = false
+  await Promise.allSettled(nodeIds.map(id => waitForNodeBody(graph, id))) // one that can't be drawn is shown too
+  await nextTick()
+  const elements = nodeIds.map(id => nodeElement(graph, id))
+  if (!elements.length || !elements.every(element => element?.offsetWidth)) return false
+
+  const boxes = elements.map((element, index) => {
+    const { offsetWidth: width, offsetHeight: height } = element!
+    return { ...graph.findNode(nodeIds[index])!.computedPosition, width, height }
+  })
+  const { x, y, width, height } = boundingBox(boxes)
+  const panel = graph.vueFlowRef.value!.querySelector('.node-panel')?.getBoundingClientRect().height ?? 0
+  const view = graph.dimensions.value
+  const room = {
+    ...freeLane(graph.vueFlowRef.value!),
+    y: ABOVE,
+    height: Math.max(view.height / 3, view.height - ABOVE - BELOW - panel),
+  }
+  const box = { x, y: y - TITLE, width, height: height + TITLE }
+  const target = viewOn(box, room, graph.viewport.value, { gently, minZoom: graph.minZoom.value })
+  if (target) await graph.setViewport(target, { duration })
+  return true
+}
+
+/** The view that shows a box in a part of the screen, never enlarged; nothing where it may stay as it is. */
+export function viewOn(
+  box: Box,
+  room: Box,
+  viewport: CanvasViewport,
+  { gently, minZoom }: { gently: boolean; minZoom: number },
+): CanvasViewport | undefined {
+  const fitting = Math.min(gently ? viewport.zoom : 1, room.width / box.width, room.height / box.height)
+  const zoom = Math.max(minZoom, fitting)
+  const place = (axis: 'x' | 'y', side: 'width' | 'height') => {
+    const free = room[side] - box[side] * zoom
+    const now = box[axis] * viewport.zoom + viewport[axis] - room[axis]
+    const within = gently ? Math.max(0, Math.min(now, free)) : free / 2
+    return room[axis] + within - box[axis] * zoom
+  }
+  const target = { x: place('x', 'width'), y: place('y', 'height'), zoom }
+  const stays = target.x === viewport.x && target.y === viewport.y && zoom === viewport.zoom
+  return stays ? undefined : target
+}
+
+/** The wider part of the view beside the node list, where that floats over the canvas. */
+function freeLane(view: HTMLElement) {
+  const { left, width } = view.getBoundingClientRect()
+  const list = view
+    .closest('.canvas')
+    ?.querySelector('.canvas-sidebar:not(.is-docked)')
+    ?.getBoundingClientRect()
+  const before = { x: BESIDE, width: (list ? list.left - left : width - BESIDE) - BESIDE }
+  const after = list && { x: list.right - left, width: left + width - list.right - BESIDE }
+  return after && after.width > before.width ? after : before
+}
+
+export const nodeElement = (graph: CanvasGraph, nodeId: string) =>
+  graph.vueFlowRef.value?.querySelector<HTMLElement>(`.vue-flow__node[data-id="${CSS.escape(nodeId)}"]`)

@@ -1,0 +1,75 @@
+import { nextTick, watch, type ComputedRef } from 'vue'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { selectOnly } from '#renderer/canvas/core/graph/canvas-graph'
+import type { NodeData } from '#renderer/canvas/core/node/node-data'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { showErrorToast } from '#renderer/kit'
+import { translateUi, type PendingCanvasInsert } from '#renderer/shell'
+
+type InsertOptions = {
+  canvas: OpenCanvas
+  element: Readonly<{ value: HTMLElement | null }>
+  active: ComputedRef<boolean>
+  save: () => Promise<unknown>
+}
+
+/** Places what another page of the studio has handed over, saves, and says so. A node that is there already stays alone. */
+export function usePendingInsert({ canvas, element, active, save }: InsertOptions) {
+  const pending = useCanvasService('pendingCanvasInsert')
+  const acknowledge = useCanvasService('pendingCanvasInsertAck')
+
+  async function place(insert: PendingCanvasInsert) {
+    const { graph, history } = canvas
+    const signal = canvas.signal()
+    const placed = () => graph.nodes.value.some(({ data }) => data.quorvexInsertId === insert.id)
+    try {
+      await nextTick() // the canvas's own nodes come first
+      signal.throwIfAborted()
+      if (!placed()) {
+        await history.batch(() => {
+          const id = crypto.randomUUID()
+          graph.addNodes({ id, position: upperMiddle(), ...nodeFor(insert) })
+          selectOnly(graph, [graph.findNode(id)!])
+        })
+      }
+      await save()
+      acknowledge?.(insert.id, insert.kind)
+    } catch (error) {
+      if (!signal.aborted) showErrorToast(error, '画布尚未就绪')
+    }
+  }
+
+  /** Of what is seen, left by half a node. */
+  function upperMiddle() {
+    const { left, top, width, height } = element.value!.getBoundingClientRect()
+    return canvas.graph.screenToFlowCoordinate({
+      x: left + width / 2 - 160,
+      y: top + Math.min(height / 2, 280),
+    })
+  }
+
+  watch([() => pending?.value, active], ([insert, ready]) => insert && ready && void place(insert), {
+    immediate: true,
+    flush: 'post',
+  })
+}
+
+function nodeFor(insert: PendingCanvasInsert): { type: string; data: NodeData } {
+  const label = (fallback: string) => translateUi(insert.label ?? fallback)
+  const data = { quorvexInsertId: insert.id }
+  if (insert.kind === 'text') {
+    const text = { dataType: 'STRING' as const, value: insert.text }
+    return { type: 'remote-textNode', data: { ...data, label: label('案例提示词'), outputs: { text } } }
+  }
+  const { path: url, mimeType } = insert
+  if (insert.kind === 'image') {
+    const image = { dataType: 'IMAGE' as const, value: { url, mimeType } }
+    return { type: 'remote-imageNode', data: { ...data, label: label('案例参考图'), outputs: { image } } }
+  }
+  const { width, height, duration } = insert
+  const video = { dataType: 'VIDEO' as const, value: { url, mimeType, duration } }
+  return {
+    type: 'remote-videoNode',
+    data: { ...data, label: label('视频'), mediaPixels: { width, height }, outputs: { video } },
+  }
+}

@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { CanvasDocument } from '#creative-core/canvas-document'
+import { mergeCanvasState } from '#creative-core/canvas-merge'
+import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
+import { showCanvas } from '#renderer/canvas/editing/placing/show-canvas'
+import type { WorkspaceFileClient } from '#renderer/shell'
+import { useCanvasSaving } from './use-canvas-saving.ts'
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
+afterEach(() => void vi.useRealTimers())
+
+const document = (...nodes: object[]) =>
+  ({ quorvexCanvas: true, schemaVersion: 1, nodes, edges: [], viewport: { x: 0, y: 0, zoom: 1 } }) as never
+
+/** A file as the server keeps it, which others write to as well. */
+function openSaving(stored: CanvasDocument) {
+  const file = { canvas: stored, revision: 1, saves: 0, answer: Promise.resolve() }
+  const files = {
+    async saveCanvas(_path: string, canvas: CanvasDocument, base: CanvasDocument, revision: string) {
+      file.saves++
+      const merged = revision !== String(file.revision)
+      const joined = merged ? mergeCanvasState(base, canvas, file.canvas) : { canvas, conflicts: [] }
+      if (joined.conflicts.length) throw Object.assign(new Error('conflict'), { status: 409 })
+      file.canvas = structuredClone(joined.canvas)
+      const answer = { canvas: structuredClone(file.canvas), revision: String(++file.revision), merged }
+      await file.answer
+      return answer
+    },
+    readSnapshot: async (_path: string, known?: string) =>
+      known === String(file.revision)
+        ? null
+        : { canvas: structuredClone(file.canvas), revision: String(file.revision) },
+  } as Partial<WorkspaceFileClient> as WorkspaceFileClient
+  const canvas = openTestGraph([], graph => {
+    const saving = useCanvasSaving({
+      graph,
+      records: useCanvasRecords(graph),
+      path: () => 'a.json',
+      files: () => files,
+      show: async merged => showCanvas(graph, merged),
+      signal: () => new AbortController().signal,
+    })
+    saving.take({ canvas: stored, revision: '1' })
+    showCanvas(graph, stored)
+    return { saving }
+  })
+  const writeElsewhere = (change: (nodes: CanvasDocument['nodes']) => unknown) => {
+    file.canvas = structuredClone(file.canvas)
+    change(file.canvas.nodes)
+    file.revision++
+  }
+  return { ...canvas, file, writeElsewhere, prompts: () => file.canvas.nodes.map(({ data }) => data?.prompt) }
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(600)
+
+test('opening and looking around write nothing; many edits are written once', async () => {
+  using canvas = openSaving(document(textNode('a'), textNode('b')))
+  canvas.graph.viewport.value = { x: 9, y: 9, zoom: 2 }
+  canvas.graph.findNode('a')!.selected = true
+  await settle()
+  expect(canvas.file.saves).toBe(0)
+  for (const prompt of ['a', 'a f', 'a fox']) canvas.graph.findNode('a')!.data.prompt = prompt
+  await settle()
+  expect(canvas.file.saves).toBe(1)
+  expect(canvas.prompts()).toEqual(['a fox', undefined])
+})
+
+test('what is typed while a save is under way is saved next', async () => {
+  using canvas = openSaving(document(textNode('a')))
+  const { graph, file, prompts } = canvas
+  const answer = Promise.withResolvers<void>()
+  file.answer = answer.promise
+  graph.findNode('a')!.data.prompt = 'first'
+  await settle()
+  graph.findNode('a')!.data.prompt = 'second'
+  answer.resolve()
+  await settle()
+  expect(graph.findNode('a')!.data.prompt).toBe('second')
+  expect(prompts()).toEqual(['second'])
+})
+
+test('others’ changes join in without new node objects, on a save and on coming back', async () => {
+  using canvas = openSaving(document(textNode('a'), textNode('b')))
+  const { graph, saving, writeElsewhere, prompts } = canvas
+  const nodes = ['a', 'b'].map(graph.findNode)
+  writeElsewhere(stored => (stored[1]!.data!.prompt = 'theirs'))
+  nodes[0]!.data.prompt = 'mine'
+  await settle()
+  expect(prompts()).toEqual(['mine', 'theirs'])
+  expect(nodes.map(node => node!.data.prompt)).toEqual(['mine', 'theirs'])
+
+  writeElsewhere(stored => (stored[0]!.data!.label = 'renamed'))
+  await saving.checkFile()
+  expect(nodes[0]!.data.label).toBe('renamed')
+  expect(['a', 'b'].map(graph.findNode)).toEqual(nodes)
+  expect(graph.findNode('a')).toBe(nodes[0])
+})
+
+test('where both changed the same thing, the edits stay and the user is told', async () => {
+  using canvas = openSaving(document(textNode('a')))
+  const { graph, saving, writeElsewhere, prompts } = canvas
+  writeElsewhere(stored => (stored[0]!.data!.prompt = 'theirs'))
+  graph.findNode('a')!.data.prompt = 'mine'
+  await settle()
+  expect(saving.notice.value).toContain('画布已在其他页面更新')
+  expect([graph.findNode('a')!.data.prompt, prompts()]).toEqual(['mine', ['theirs']])
+  await expect(saving.flushSave()).rejects.toMatchObject({ status: 409 })
+})
+
+test('a flush waits for what nodes still hold, and names the one that refuses or never rests', async () => {
+  using canvas = openSaving(document(textNode('a', 0, { label: 'Clock' })))
+  const { graph, saving, prompts } = canvas
+  const { on } = nodeEventsOf(graph, 'a')
+  const off = on('save', () => void (graph.findNode('a')!.data.prompt = 'put away'))
+  let inFile: unknown
+  await saving.flushSave(() => (inFile = prompts()))
+  expect(inFile).toEqual(['put away'])
+  off()
+
+  const allow = on('save', () => Promise.reject(new Error('上传中')))
+  await expect(saving.flushSave()).rejects.toThrow(/Clock.*上传中/)
+  allow()
+
+  let ticks = 0
+  on('save', () => void (graph.findNode('a')!.data.prompt = String(ticks++)))
+  await expect(saving.flushSave()).rejects.toThrow('Clock')
+  saving.cancelSave()
+  await expect(saving.flushSave()).rejects.toThrow('画布保存已取消')
+})

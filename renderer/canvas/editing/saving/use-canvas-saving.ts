@@ -1,0 +1,260 @@
+import { nextTick, onScopeDispose, ref } from 'vue'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { isRecord } from '#contracts/json'
+import type { CanvasDocument } from '#creative-core/canvas-document'
+import { mergeCanvasState } from '#creative-core/canvas-merge'
+import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import { sameRecords, storedEdge, storedNode, toRecord } from '#renderer/canvas/core/graph/stored-records'
+import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { userErrorText, type CanvasSnapshot, type WorkspaceFileClient } from '#renderer/shell'
+import { writeConflictCopy } from './conflict-copy.ts'
+import { createTaskQueue } from './task-queue.ts'
+
+/** After the last change, so that typing doesn't save every letter. */
+const SETTLE_MS = 500
+/** After a failure of the server or the disk. */
+const RETRY_MS = 3000
+const LONGEST_CHECK_MS = 25_000
+/** A node that changes its data at every save would keep a flush going for ever. */
+const MOST_PASSES = 20
+const CHANGED_ELSEWHERE = '画布已在其他页面更新，请刷新页面后继续'
+
+export type CanvasSavingOptions = {
+  graph: CanvasGraph
+  records: CanvasRecords
+  /** The file of the open canvas; empty while there is none. */
+  path: () => string
+  files: () => WorkspaceFileClient
+  /** Puts a canvas that others have changed on the screen. */
+  show: (canvas: CanvasDocument) => Promise<void>
+  /** Aborts when the canvas closes. */
+  signal: () => AbortSignal
+}
+
+type Base = { document: CanvasDocument; records: CanvasLook; revision: string }
+
+export type CanvasSaving = ReturnType<typeof useCanvasSaving>
+
+/**
+ * Writes the canvas back to its file by itself. What others have stored meanwhile is joined in, here or at the
+ * server; where both changed the same thing, the user's edits stay on the screen and `notice` tells of it.
+ */
+export function useCanvasSaving({ graph, records, path, files, show, signal }: CanvasSavingOptions) {
+  /** The canvas as it last was on disk. */
+  let base: Base | undefined
+  let error: unknown
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let cancelled = false
+  let adopting = false
+  const paused = ref(false)
+  const refreshing = ref(false)
+  const notice = ref('')
+  const inTurn = createTaskQueue()
+  const flushInTurn = createTaskQueue()
+
+  const isSaved = () => base !== undefined && sameLook(records.read(), base.records)
+  /** False as soon as the answer to a request belongs to a canvas that isn't open any more. */
+  const sameCanvas = (asked: string, from: Base) => !cancelled && path() === asked && base === from
+
+  function currentDocument(from: Base): CanvasDocument {
+    const { nodes, edges } = records.read()
+    const { x, y, zoom } = graph.viewport.value
+    return {
+      ...from.document,
+      nodes: nodes.map(({ value }) => value),
+      edges: edges.map(({ value }) => value),
+      viewport: { x, y, zoom },
+    }
+  }
+
+  /** The canvas as it was read from the file. From here on, what differs from it is saved. */
+  function take({ canvas, revision }: CanvasSnapshot) {
+    base = { document: canvas, records: recordsOf(canvas), revision }
+    settle()
+    schedule()
+  }
+
+  function settle(failed?: unknown) {
+    error = failed
+    notice.value = failed === undefined ? '' : noticeFor(failed)
+  }
+
+  function schedule(delay = SETTLE_MS) {
+    clearTimeout(timer)
+    timer = undefined
+    if (!cancelled && !adopting && !paused.value && base) timer = setTimeout(saveNow, delay)
+  }
+  records.onChange(schedule)
+
+  function saveNow() {
+    clearTimeout(timer)
+    timer = undefined
+    return inTurn(async () => {
+      const asked = path()
+      const from = base
+      if (cancelled || !from || (isSaved() && error === undefined)) return
+      const sent = { document: currentDocument(from), records: records.read() }
+      try {
+        const answer = await files().saveCanvas(asked, sent.document, from.document, from.revision)
+        if (!sameCanvas(asked, from)) return
+        if (answer.merged) await adopt(answer, sent.document)
+        else base = { ...sent, revision: answer.revision }
+        settle()
+        if (!isSaved()) schedule()
+      } catch (failed) {
+        if (sameCanvas(asked, from)) tellAndRetry(failed)
+      }
+    })
+  }
+
+  function tellAndRetry(failed: unknown) {
+    settle(failed)
+    if (statusOf(failed) !== 409) schedule(RETRY_MS) // others' edits don't go away by themselves
+  }
+
+  /** Joins what others stored with what was edited here since `known`, which both sides started from. */
+  async function adopt({ canvas, revision }: CanvasSnapshot, known: CanvasDocument) {
+    const { canvas: merged, conflicts } = mergeCanvasState(known, currentDocument(base!), canvas)
+    if (conflicts.length) throw failure(CHANGED_ELSEWHERE, 409)
+    base = { document: canvas, records: recordsOf(canvas), revision }
+    if (!sameLook(recordsOf(merged), records.read())) await showStored(merged)
+  }
+
+  async function showStored(canvas: CanvasDocument) {
+    adopting = true
+    try {
+      await show(canvas)
+    } finally {
+      adopting = false
+    }
+  }
+
+  /** Takes over what others have stored, when the user comes back to this canvas. */
+  const checkFile = () =>
+    inTurn(async () => {
+      const asked = path()
+      const from = base
+      if (cancelled || paused.value || !from) return
+      try {
+        const limit = AbortSignal.any([signal(), AbortSignal.timeout(LONGEST_CHECK_MS)])
+        const found = await files().readSnapshot(asked, from.revision, limit)
+        if (!sameCanvas(asked, from)) return
+        if (found) await adopt(found, from.document)
+        settle()
+        if (!isSaved()) schedule()
+      } catch (failed) {
+        if (!signal().aborted && sameCanvas(asked, from)) tellAndRetry(failed)
+      }
+    })
+
+  /** Keeps the edits that were made here in a canvas of their own, and shows what others have stored in this one. */
+  async function keepEditsAndReload() {
+    if (refreshing.value || cancelled || !base) return
+    refreshing.value = paused.value = true
+    clearTimeout(timer)
+    try {
+      await inTurn(async () => {
+        const asked = path()
+        const from = base!
+        const kept = records.read()
+        const copy = await copyWholeCanvas(graph, signal())
+        if (!sameCanvas(asked, from)) throw failure('工作目录或画布已切换，请重新操作', 409)
+        if (!sameLook(kept, records.read())) throw failure('画布已变化，请重新复制', 409)
+        await writeConflictCopy(files(), asked, { ...from.document, ...copy })
+        const found = await files()
+          .readSnapshot(asked, undefined, signal())
+          .catch(cause => {
+            throw failure('当前改动已保留，原画布暂时无法读取，请从画布列表打开保留的版本', 409, { cause })
+          })
+        if (!sameLook(kept, records.read()))
+          throw failure('当前改动已保留，但又有新的编辑，请再次刷新画布', 409)
+        take(found!)
+        await showStored(found!.canvas)
+      })
+    } finally {
+      refreshing.value = false
+      paused.value = cancelled
+      schedule()
+    }
+  }
+
+  /** Nodes put away what they hold; one that is busy refuses, and with it the save. */
+  async function askNodes() {
+    for (const node of [...graph.nodes.value]) {
+      try {
+        await nodeEventsOf(graph, node.id).emit('save')
+      } catch (cause) {
+        const reason = userErrorText(cause)
+        throw failure(msg`节点“${nodeDisplayLabel(node)}”还不能保存：${reason}`, 409, { cause })
+      }
+    }
+    await nextTick()
+  }
+
+  /** Brings the file up to date, then runs `whilePaused` before anything else is saved. */
+  function flushSave(whilePaused?: () => unknown): Promise<void> {
+    return flushInTurn(async () => {
+      assertSaving()
+      paused.value = whilePaused !== undefined
+      try {
+        await askNodes()
+        for (let pass = 1; ; pass++) {
+          assertSaving()
+          await saveNow()
+          if (error !== undefined) throw error
+          await askNodes()
+          if (!base || isSaved()) break
+          if (pass === MOST_PASSES) throw failure(restlessNode(graph, records.read(), base.records), 409)
+        }
+        assertSaving()
+        await whilePaused?.()
+      } finally {
+        if (!cancelled) paused.value = false
+        if (base && !isSaved()) schedule()
+      }
+    })
+  }
+
+  function assertSaving() {
+    if (cancelled) throw failure('画布保存已取消', 409)
+  }
+
+  /** For good: the file is gone, or the user leaves without saving. */
+  function cancelSave() {
+    cancelled = true
+    paused.value = true
+    clearTimeout(timer)
+  }
+
+  onScopeDispose(() => {
+    if (timer !== undefined) void saveNow()
+  })
+
+  return { take, notice, saveBusy: paused, refreshing, checkFile, keepEditsAndReload, flushSave, cancelSave }
+}
+
+const recordsOf = ({ nodes, edges }: CanvasDocument): CanvasLook => ({
+  nodes: nodes.map(node => toRecord(storedNode(node))),
+  edges: edges.map(edge => toRecord(storedEdge(edge))),
+})
+
+const sameLook = (one: CanvasLook, other: CanvasLook) =>
+  sameRecords(one.nodes, other.nodes) && sameRecords(one.edges, other.edges)
+
+const statusOf = (failed: unknown) => (isRecord(failed) ? failed.status : undefined)
+
+function noticeFor(failed: unknown) {
+  const status = statusOf(failed)
+  if (status === 409) return CHANGED_ELSEWHERE
+  return status === 401 ? '登录已失效，请重新登录后继续' : '画布同步暂未完成，本页改动已保留，请刷新后重试'
+}
+
+function restlessNode(graph: CanvasGraph, now: CanvasLook, saved: CanvasLook) {
+  const texts = new Set(saved.nodes.map(({ text }) => text))
+  const node = graph.findNode(now.nodes.find(({ text }) => !texts.has(text))?.id)
+  return msg`画布同步暂未完成，本页改动已保留：节点“${node ? nodeDisplayLabel(node) : ''}”仍在变化`
+}

@@ -1,9 +1,0 @@
-import { computed } from 'vue'
-import type { GraphNode } from '#renderer/canvas/graph/canvas-graph'
-import { useNodeInSight } from '#renderer/canvas/graph/use-in-sight'
-
-/** Turns true, for good, once the node has come near the view or was selected: its media may load then. */
-export function usePreviewReady(node: GraphNode) {
-  const inSight = useNodeInSight(node)
-  return computed<boolean>(ready => ready || node.selected || inSight.value)
-}

@@ -1,0 +1,39 @@
+import { failure } from '#contracts/errors'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { saveOutputAsFile } from '#renderer/canvas/node-kit/media/save-output'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { findPort } from '#renderer/canvas/core/ports/node-ports'
+import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
+import type { WorkspaceFileClient } from '#renderer/shell'
+import { focusNodeTool, saveOutputTool } from './frame-tools.ts'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { useNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
+
+/** The functions that every node offers, whatever its kind. */
+export function useFrameTools(graph: CanvasGraph, node: GraphNode, files: () => WorkspaceFileClient) {
+  const { register } = useNodeTools(node.id, graph)
+
+  register({
+    ...focusNodeTool,
+    async execute(_, { signal }) {
+      const shown = await showNodes(graph, [node.id], { duration: 0 })
+      if (!shown) throw failure('请先切回画布并等待节点显示', 409)
+      signal.throwIfAborted()
+      const { x, y, zoom } = graph.viewport.value
+      return { nodeId: node.id, viewport: { x, y, zoom } }
+    },
+  })
+
+  register({
+    ...saveOutputTool,
+    async execute({ handleId, path }, { signal }) {
+      await nodeEventsOf(graph, node.id).emit('save')
+      signal.throwIfAborted()
+      const output = findPort(node, 'source', handleId) && node.data.outputs?.[handleId]
+      const holds = isTypedValue(output) && !(output.dataType === 'STRING' && !output.value.trim())
+      if (!holds) throw failure('没有可保存的输出，请先读取节点 outputs/ports')
+      await saveOutputAsFile(files(), output, path, signal)
+      return { path, dataType: output.dataType }
+    },
+  })
+}

@@ -1,0 +1,94 @@
+import { onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import type { GenerationEstimate, GenerationQuote } from '#contracts/generation/generation-records'
+import { describeError } from '#renderer/kit'
+
+const FRESH_MS = 30_000
+/** So that a price isn't asked for at every letter. */
+const SETTLE_MS = 600
+const MOST_PRICES = 24
+
+type Price = { points: number; quote?: GenerationQuote; at: number }
+
+export type HeldQuoteOptions = {
+  /** All that the price depends on, as one text; empty while there is nothing to price. */
+  key: () => string
+  /** Whether anybody wants to know it now; a price that is known stays. */
+  wanted?: () => boolean
+  estimate: (signal: AbortSignal) => Promise<GenerationEstimate>
+}
+
+/**
+ * The price that a node shows, and that the user agrees to by pressing the button. A fresh one is used again for the
+ * same settings.
+ */
+export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOptions) {
+  const held = shallowRef<Price>()
+  const estimating = ref(false)
+  const error = ref('')
+  const known = new Map<string, Price>()
+  const freshOnly = (price?: Price) => (price && Date.now() - price.at < FRESH_MS ? price : undefined)
+
+  async function ask(signal: AbortSignal) {
+    const asked = key()
+    const { points, quote } = await estimate(signal)
+    signal.throwIfAborted()
+    if (!points || !(points > 0 && points < Infinity)) throw failure('预计积分暂不可用，请稍后重试', 503)
+    const price = { points, quote, at: Date.now() }
+    known.delete(asked)
+    known.set(asked, price)
+    if (known.size > MOST_PRICES) known.delete(known.keys().next().value!)
+    return price
+  }
+
+  let current = new AbortController()
+  onScopeDispose(() => current.abort())
+
+  /** Asks for the price of the settings as they are now, once they have settled. */
+  async function refresh() {
+    current.abort()
+    const { signal } = (current = new AbortController())
+    estimating.value = key() !== '' && wanted() && !freshOnly(held.value)
+    if (!estimating.value) return
+    await new Promise(resolve => setTimeout(resolve, SETTLE_MS))
+    if (signal.aborted) return
+    try {
+      held.value = await ask(signal)
+    } catch (cause) {
+      if (!signal.aborted) error.value = describeError(cause, '当前素材或参数不符合模型要求')?.message ?? ''
+    } finally {
+      if (!signal.aborted) estimating.value = false
+    }
+  }
+  function forget() {
+    error.value = ''
+    held.value = freshOnly(known.get(key()))
+  }
+  watch(key, forget, { immediate: true })
+  watch([key, wanted], refresh, { immediate: true })
+
+  /** The quote to send along. Fails when the price isn't the one that the user saw. */
+  async function confirm(signal: AbortSignal) {
+    const seen = held.value
+    if (freshOnly(seen)) return seen?.quote
+    const now = await ask(signal)
+    held.value = now
+    error.value = ''
+    if (seen && (seen.points !== now.points || quoteChanged(seen.quote, now.quote)))
+      throw failure('模型价格刚刚发生变化，请重新询价后再提交', 409)
+    return now.quote
+  }
+
+  /** The price that was known doesn't hold any more. */
+  function renew() {
+    known.delete(key())
+    held.value = undefined
+    void refresh()
+  }
+
+  return { held, estimating, error, renew, confirm }
+}
+
+const quoteChanged = (before?: GenerationQuote, now?: GenerationQuote) =>
+  before !== undefined &&
+  (['points', 'currency', 'version'] as const).some(field => before[field] !== now?.[field])

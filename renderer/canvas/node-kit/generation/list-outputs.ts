@@ -1,0 +1,19 @@
+import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
+import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+
+/** Everything that a node has ever held, and what it shows now, wherever that lies. Numbers in names sort by value. */
+export function listOutputs(
+  paths: readonly string[],
+  { nodeId, mediaType, current }: { nodeId: string; mediaType: 'image' | 'video'; current?: MediaValue },
+): MediaValue[] {
+  const own = paths
+    .filter(path => path.startsWith(`${nodeAssetFolder(nodeId)}/`))
+    .map(path => ({ url: path, ...classifyMediaFile({ name: path, type: '' }) }))
+    .filter(({ kind }) => kind === mediaType)
+    .map(({ url, mimeType }) => ({ url, mimeType }))
+  const isListed = !current || own.some(({ url }) => url === current.url)
+  return (isListed ? own : [...own, current]).toSorted((one, other) =>
+    one.url.localeCompare(other.url, 'zh-CN', { numeric: true }),
+  )
+}

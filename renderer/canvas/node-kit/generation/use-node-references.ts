@@ -1,0 +1,162 @@
+import { computed, shallowReactive } from 'vue'
+import { failure } from '#contracts/errors'
+import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
+import {
+  isPromptModel,
+  promptModelFromText,
+  promptModelToText,
+  type PromptModel,
+} from '#creative-core/prompt-model'
+import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
+import { nodeDataFlow, type TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
+import { findPort, nodePorts } from '#renderer/canvas/core/ports/node-ports'
+import { encodeReferenceKey, sortByReferenceOrder } from '#renderer/canvas/core/ports/reference-keys'
+import { isDataTypeCompatible, isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { isPlaceholderLabel } from '#renderer/canvas/node-kit/prompt/media-labels'
+import {
+  assertPromptReferencesConnected,
+  promptModelWithReferences,
+  promptReferenceItems,
+  referenceKindLabel,
+  referenceKinds,
+} from '#renderer/canvas/core/ports/prompt-references'
+import type { MentionItem, ReferenceMention } from '#renderer/canvas/node-kit/prompt/reference-menu-rows'
+
+/** An output elsewhere on the canvas that could be connected. */
+type Candidate = MentionItem & Pick<TargetInputValue, 'source' | 'sourceHandle'>
+
+export type NodeReferences = ReturnType<typeof useNodeReferences>
+
+/** What a node's prompt can speak of: all that is wired into its input, in the user's own order. */
+export function useNodeReferences({ node, nodeEvent }: NodeContext, port = 'in') {
+  const graph = useCanvasGraph()
+  const { getTargetValues } = nodeDataFlow(graph)
+  const pictures = shallowReactive(new Map<string, string>())
+
+  const references = computed<readonly TargetInputValue[]>({
+    get: () => sortByReferenceOrder(getTargetValues(node.id, port), storedOrder()[port]),
+    set: ordered =>
+      (node.data.referenceOrder = { ...storedOrder(), [port]: ordered.map(encodeReferenceKey) }),
+  })
+  const storedOrder = () => (node.data.referenceOrder ?? {}) as Record<string, string[] | undefined>
+
+  const mentions = computed(() =>
+    promptReferenceItems(references.value, key => pictures.get(key)).map((item): ReferenceMention => {
+      const { source } = references.value.find(value => encodeReferenceKey(value) === item.id)!
+      return { ...item, label: ownLabel(graph.findNode(source)) || item.name }
+    }),
+  )
+
+  const input = () => findPort(node, 'target', port)
+  const kinds = computed(() => referenceKinds.filter(kind => isDataTypeCompatible(input()?.dataType, kind)))
+
+  const candidates = computed(() => {
+    const connected = new Set(references.value.map(encodeReferenceKey))
+    return graph.nodes.value
+      .filter(({ id, connectable }) => id !== node.id && connectable !== false)
+      .flatMap(outputsOf)
+      .filter(({ id, kind }) => kinds.value.includes(kind) && !connected.has(id))
+  })
+
+  /** Wires an output into the node, and gives it as the prompt knows it. */
+  function connect(key: string) {
+    const mentioned = () => mentions.value.find(({ id }) => id === key)
+    const candidate = mentioned() ? undefined : candidates.value.find(({ id }) => id === key)
+    if (candidate) {
+      const { source, sourceHandle } = candidate
+      if (!connectPorts(graph, { source, sourceHandle, target: node.id, targetHandle: port }))
+        throw failure('当前节点不支持引用这个素材')
+    }
+    const reference = mentioned()
+    if (!reference) throw failure('素材已变化，请重新选择', 409)
+    return reference
+  }
+
+  function remove({ source, sourceHandle }: TargetInputValue) {
+    const isMeant = (edge: {
+      source: string
+      target: string
+      sourceHandle?: string | null
+      targetHandle?: string | null
+    }) =>
+      edge.source === source &&
+      edge.sourceHandle === sourceHandle &&
+      edge.target === node.id &&
+      edge.targetHandle === port
+    graph.removeEdges(graph.edges.value.filter(isMeant))
+  }
+
+  function setPrompt(model: PromptModel) {
+    node.data.promptModel = model
+    node.data.prompt = promptModelToText(model)
+  }
+
+  /** Brings the prompt's tags up to date with the references. Comes before a generation, and fails where one is gone. */
+  function preparePrompt() {
+    const model = storedPrompt(node)
+    assertPromptReferencesConnected(model, mentions.value)
+    setPrompt(promptModelWithReferences(model, mentions.value))
+  }
+
+  /** Speaks of a reference on a line of its own, unless the prompt has it already. */
+  function mention(key: string) {
+    const reference = mentions.value.find(({ id }) => id === key)
+    const model = storedPrompt(node)
+    if (!reference || JSON.stringify(model).includes(reference.id)) return
+    const line = [{ type: 'Mention' as const, id: reference.id, name: reference.name }]
+    const written = promptModelToText(model).trim() ? model : []
+    setPrompt(promptModelWithReferences([...written, line], mentions.value))
+  }
+
+  nodeEvent.on('copy', () => {
+    const order = { ...storedOrder(), [port]: references.value.map(encodeReferenceKey) }
+    const promptModel = promptModelWithReferences(storedPrompt(node), mentions.value)
+    return { referenceOrder: order, promptModel, prompt: promptModelToText(promptModel) }
+  })
+
+  return {
+    references,
+    mentions,
+    candidates,
+    kinds,
+    connect,
+    remove,
+    mention,
+    preparePrompt,
+    /** For the history of generations: what the prompt's markers stood for. */
+    history: (): ReferenceHistoryEntry[] =>
+      mentions.value.map(({ id, kind }) => {
+        const index = references.value.findIndex(value => encodeReferenceKey(value) === id)
+        return { index: index + 1, name: ownLabel(graph.findNode(references.value[index]!.source)), kind }
+      }),
+    /** A small picture for the reference's tag. */
+    setPicture: (reference: TargetInputValue, url: string) =>
+      void pictures.set(encodeReferenceKey(reference), url),
+  }
+}
+
+function storedPrompt({ data: { promptModel, prompt } }: GraphNode) {
+  if (isPromptModel(promptModel) && promptModel.length) return promptModel
+  return typeof prompt === 'string' && prompt ? promptModelFromText(prompt) : []
+}
+
+/** Empty for names that tell a reader nothing. */
+function ownLabel(node: GraphNode | undefined) {
+  const label = node?.data.label ?? ''
+  return isPlaceholderLabel(label) ? '' : label
+}
+
+function outputsOf(node: GraphNode): Candidate[] {
+  return nodePorts(node, 'source').flatMap(({ id: sourceHandle }) => {
+    const output = node.data.outputs?.[sourceHandle]
+    const kind = referenceKinds.find(known => known === output?.dataType)
+    if (!kind || !isTypedValue(output) || output.value === '') return []
+    const from = { source: node.id, sourceHandle }
+    const kindLabel = referenceKindLabel(kind)
+    const label = ownLabel(node) || kindLabel
+    const media = typeof output.value === 'object' ? (output.value as MediaValue) : undefined
+    return [{ ...from, id: encodeReferenceKey(from), name: `${kindLabel} · ${label}`, label, kind, media }]
+  })
+}

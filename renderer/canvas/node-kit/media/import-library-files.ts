@@ -1,0 +1,63 @@
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import type { CanvasPoint } from '#creative-core/canvas-document'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import type { NodeData } from '#renderer/canvas/core/node/node-data'
+import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
+import type { WorkspaceFileClient } from '#renderer/shell'
+import { CASCADE, nodeTypeOf } from './import-files.ts'
+import { copyIntoNode, retainedPath, statCanvasAsset, type CanvasAsset } from './library-files.ts'
+
+/** Makes a node of each of the project's own files: all of them, or none when one can't be taken. */
+export async function importWorkspaceFilesAsNodes(
+  { graph, signal: canvasSignal }: OpenCanvas,
+  files: WorkspaceFileClient,
+  paths: readonly string[],
+  at: CanvasPoint,
+) {
+  const signal = canvasSignal()
+  const plans = await Promise.all(paths.map(path => planNode(files, path, signal)))
+  signal.throwIfAborted()
+
+  const copies = plans
+    .filter(({ asset, target }) => target !== asset.path)
+    .map(({ asset: { path, revision }, target }) => ({ path, revision, target }))
+  if (copies.length === 1) await copyIntoNode(files, copies[0]!, signal)
+  else if (copies.length) await files.copyBatch(copies, signal)
+  signal.throwIfAborted()
+
+  graph.addNodes(
+    plans.map(({ id, asset: { kind }, data }, index) => ({
+      id,
+      type: nodeTypeOf(kind),
+      position: { x: at.x + CASCADE * index, y: at.y + CASCADE * index },
+      data,
+    })),
+  )
+  return plans.map(({ id }) => id)
+}
+
+async function planNode(files: WorkspaceFileClient, path: string, signal: AbortSignal) {
+  const asset = await statCanvasAsset(files, path, signal)
+  const type = nodeTypeOf(asset.kind)
+  if (!canAddNode(type)) throw failure(msg`节点类型未启用：${type}`)
+  const id = crypto.randomUUID()
+  if (asset.kind === 'text') return { id, asset, target: path, data: await textData(files, asset, signal) }
+  const target = retainedPath(id, path)
+  return { id, asset, target, data: mediaData(asset, target) }
+}
+
+async function textData(
+  files: WorkspaceFileClient,
+  { path, name, revision }: CanvasAsset,
+  signal: AbortSignal,
+) {
+  const { text, revision: read } = await files.readTextSnapshot(path, signal)
+  if (read !== revision) throw failure('素材读取期间已更新，请重新导入', 409)
+  return { label: name, textSnapshot: text, textSnapshotPath: path } satisfies NodeData
+}
+
+function mediaData({ kind, name, mimeType }: CanvasAsset, url: string): NodeData {
+  const dataType = kind.toUpperCase() as 'IMAGE' | 'VIDEO' | 'AUDIO'
+  return { label: name, outputs: { [kind]: { dataType, value: { url, mimeType } } } }
+}

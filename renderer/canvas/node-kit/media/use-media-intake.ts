@@ -1,0 +1,152 @@
+import { useEventListener } from '@vueuse/core'
+import type { Ref } from 'vue'
+import { failure } from '#contracts/errors'
+import type { CanvasPoint } from '#creative-core/canvas-document'
+import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { findPort } from '#renderer/canvas/core/ports/node-ports'
+import { showErrorToast } from '#renderer/kit'
+import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
+import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
+import {
+  connectReferences,
+  importFilesAsNodes,
+  importReferenceFiles,
+  type ImportedNode,
+  type ReferenceType,
+} from './import-files.ts'
+import { importWorkspaceFilesAsNodes } from './import-library-files.ts'
+import { pickFiles } from './pick-files.ts'
+
+/** What dragging a file of the asset library carries: its path. */
+export const ASSET_DRAG_TYPE = 'application/quorvex-asset'
+
+/** Requests from elsewhere on the page, as events of the window. */
+type IntakeRequests = {
+  /** A file of the project goes to the middle of the view. */
+  'quor-canvas-add-asset': { path: string }
+  /** The user picks files that become inputs of a node. */
+  'quor-canvas-add-reference': { nodeId: string; accept?: ReferenceType[] }
+  /** The same without wires; the caller does something else with the new nodes. */
+  'quor-canvas-import-beside': {
+    nodeId: string
+    accept: ReferenceType[]
+    done?: (nodeIds: string[]) => void
+  }
+}
+
+export type MediaIntakeOptions = {
+  canvas: OpenCanvas
+  element: Readonly<Ref<HTMLElement | null>>
+  /** The user works on this canvas now. */
+  active: Readonly<Ref<boolean>>
+  files: () => WorkspaceFileClient
+}
+
+/** Every way in which files come onto the canvas: dropped, pasted, picked, or sent from elsewhere on the page. */
+export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOptions) {
+  /** One import is one step to undo. */
+  async function importing(work: () => Promise<unknown>) {
+    const signal = canvas.signal()
+    try {
+      await canvas.history.batch(work)
+    } catch (error) {
+      if (!signal.aborted) showErrorToast(error, '文件导入失败')
+    }
+  }
+  const importFiles = (chosen: readonly File[], at: CanvasPoint) =>
+    importing(() => importFilesAsNodes(canvas, chosen, at))
+  const importAsset = (path: string, at: CanvasPoint) =>
+    importing(() => importWorkspaceFilesAsNodes(canvas, files(), [path], at))
+
+  const isDropHere = ({ dataTransfer, target }: DragEvent) =>
+    active.value &&
+    (target as Element).closest('.vue-flow__pane, .empty-canvas') !== null &&
+    dataTransfer?.types.some(type => type === 'Files' || type === ASSET_DRAG_TYPE)
+
+  useEventListener(element, ['dragenter', 'dragover'], event => {
+    if (!isDropHere(event)) return
+    event.preventDefault()
+    event.dataTransfer!.dropEffect = 'copy'
+  })
+  useEventListener(element, 'drop', event => {
+    if (!isDropHere(event)) return
+    event.preventDefault()
+    const at = canvas.graph.screenToFlowCoordinate({ x: event.clientX, y: event.clientY })
+    const asset = event.dataTransfer!.getData(ASSET_DRAG_TYPE)
+    void (asset ? importAsset(asset, at) : importFiles([...event.dataTransfer!.files], at))
+  })
+
+  const isForCanvas = (event: Event) => active.value && isAimedAtCanvas(event, element.value)
+  useEventListener(document, 'beforepaste' as 'paste', event => isForCanvas(event) && event.preventDefault())
+  useEventListener(document, 'paste', event => {
+    if (!isForCanvas(event)) return
+    const pasted = filesOrText(pastedMediaFiles(event), event.clipboardData?.getData('text/plain'))
+    if (!pasted.length) return
+    event.preventDefault()
+    void importFiles(pasted, canvas.pointer())
+  })
+
+  on('quor-canvas-add-asset', ({ path }) => {
+    const { left, top, width, height } = element.value!.getBoundingClientRect()
+    const middle = { x: left + width / 2 - 160, y: top + height / 2 - 120 }
+    if (path) void importAsset(path, canvas.graph.screenToFlowCoordinate(middle))
+  })
+  on('quor-canvas-add-reference', ({ nodeId, accept }) => {
+    const taken = inputTypes(canvas, nodeId).filter(type => !accept?.length || accept.includes(type))
+    void importBeside(nodeId, taken, made => {
+      connectReferences(canvas, made, nodeId)
+      void showNodes(canvas.graph, [nodeId], { gently: true }) // its panel has grown
+    })
+  })
+  on('quor-canvas-import-beside', ({ nodeId, accept, done }) =>
+    importBeside(nodeId, accept, made => done?.(made.map(({ id }) => id))),
+  )
+
+  function on<Name extends keyof IntakeRequests>(name: Name, answer: (detail: IntakeRequests[Name]) => void) {
+    useEventListener(window, name as 'message', (event: Event) => {
+      if (active.value) answer((event as CustomEvent<IntakeRequests[Name]>).detail)
+    })
+  }
+
+  async function importBeside(
+    nodeId: string,
+    accepts: ReferenceType[],
+    made: (nodes: ImportedNode[]) => unknown,
+  ) {
+    const target = canvas.graph.findNode(nodeId)
+    if (!target || !accepts.length) return
+    const signal = canvas.signal()
+    const chosen = await pickFiles({ accept: accepts.map(type => `${type.toLowerCase()}/*`).join() })
+    if (!chosen.length || signal.aborted) return
+    await importing(async () => made(await importReferenceFiles(canvas, chosen, { target, accepts })))
+  }
+
+  return {
+    /** Takes what the system's clipboard holds, with its text, where no paste event brings it. */
+    async pasteFiles(at: CanvasPoint, text: string) {
+      const media = await readClipboardMediaFiles().catch(error => {
+        if (!text.trim()) throw error
+        return []
+      })
+      const pasted = filesOrText(media, text)
+      if (!pasted.length) throw failure('剪贴板中没有可粘贴的内容')
+      await importFiles(pasted, at)
+    },
+  }
+}
+
+/** Plain text becomes a file too, and so a text node. */
+function filesOrText(media: File[], text = '') {
+  if (media.length || !text.trim()) return media
+  return [new File([text], `${translateUi('粘贴文本')}.txt`, { type: 'text/plain' })]
+}
+
+const referenceTypes: ReferenceType[] = ['IMAGE', 'VIDEO', 'AUDIO']
+
+function inputTypes({ graph }: OpenCanvas, nodeId: string) {
+  const port = findPort(graph.findNode(nodeId), 'target', 'in')
+  return referenceTypes.filter(type => isDataTypeCompatible(port?.dataType, type))
+}

@@ -1,0 +1,50 @@
+import { shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { isPlainWorkspacePath, previewUrl } from '#renderer/shell'
+
+export type MediaUrlOptions = {
+  /** A small picture with at most this many pixels to a side, in place of the file itself. */
+  preview?: 320 | 1024
+  /** Nothing is asked for until then. */
+  ready?: MaybeRefOrGetter<boolean>
+  onError?: (error: unknown) => void
+}
+
+/** The address at which the page can show a node's media; empty until it is known. Follows changes of the file. */
+export function useMediaUrl(
+  media: MaybeRefOrGetter<MediaValue | undefined>,
+  { preview, ready = true, onError = () => {} }: MediaUrlOptions = {},
+) {
+  const workspaceFiles = useCanvasService('workspaceFiles')
+  const url = shallowRef('')
+  const fileChanges = shallowRef(0)
+
+  watch(
+    () => [toValue(ready) ? toValue(media)?.url : '', toValue(media)?.mimeType, fileChanges.value] as const,
+    async ([address, mimeType], before, onCleanup) => {
+      if (address !== before?.[0]) url.value = ''
+      if (!address) return
+      if (!workspaceFiles || !isPlainWorkspacePath(address)) {
+        url.value = preview ? previewUrl(address, preview) : address
+        return
+      }
+      let current = true
+      onCleanup(() => (current = false))
+      try {
+        const files = workspaceFiles()
+        onCleanup(files.watchUrl(address, () => fileChanges.value++))
+        const acquired = preview
+          ? files.acquirePreviewUrl(address, mimeType, preview)
+          : files.acquireUrl(address)
+        onCleanup(acquired.release)
+        const known = await acquired.url
+        if (current) url.value = known
+      } catch (error) {
+        if (current) onError(error)
+      }
+    },
+    { immediate: true },
+  )
+  return url
+}

@@ -1,5 +1,0 @@
-import type { CanvasCommand } from '#renderer/canvas/commands/canvas-command'
-
-export const sidebarCommands: CanvasCommand[] = [
-  { id: 'search', label: '画布节点搜索', run: ({ settings }) => (settings.nodeList = 'search') },
-]

@@ -1,0 +1,76 @@
+import { msg } from '#contracts/i18n/message'
+import { isRecord } from '#contracts/json'
+import { hasCanvasHeader } from '#creative-core/canvas-document'
+import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
+import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import { canvasPath, isCanvasFolder } from './canvas-names.ts'
+
+/** The project's canvases, by name as people count: 2 comes before 10. And the folders that can hold some. */
+export async function listCanvasFiles(files: WorkspaceFileClient) {
+  const { entries } = await files.list()
+  const paths = entries
+    .filter(({ type, path }) => type === 'file' && /\.json$/i.test(path) && !/^(agent|assets)\//.test(path))
+    .map(({ path }) => path)
+  const found = await Promise.all(paths.map(async path => ((await isCanvasFile(files, path)) ? [path] : [])))
+  return {
+    canvases: found
+      .flat()
+      .map(canvasEntry)
+      .sort((one, other) => byName.compare(one.name, other.name)),
+    folders: entries
+      .filter(({ type, path }) => type === 'directory' && isCanvasFolder(path))
+      .map(({ path }) => path),
+  }
+}
+
+const byName = new Intl.Collator('zh-CN', { numeric: true })
+const canvasEntry = (path: string): CanvasListEntry => ({
+  id: path,
+  name: path.split('/').pop()!.slice(0, -'.json'.length),
+})
+
+/** By its first bytes. A file that went away meanwhile is none. */
+async function isCanvasFile(files: WorkspaceFileClient, path: string) {
+  try {
+    return hasCanvasHeader(await files.readText(path, 4096))
+  } catch (error) {
+    if (isRecord(error) && (error.status === 400 || error.status === 404)) return false
+    throw error
+  }
+}
+
+type NewCanvas = {
+  folder?: string
+  /** The project has none yet. Another page may make its first at the same moment, and that one will do. */
+  first?: boolean
+}
+
+/** Makes an empty canvas under the next free number: another file may have its name already. */
+export async function createCanvasFile(
+  files: WorkspaceFileClient,
+  { folder = '', first = false }: NewCanvas = {},
+): Promise<CanvasListEntry> {
+  const { entries } = await files.list()
+  const taken = new Set(entries.map(({ path }) => path.toLowerCase()))
+  const empty = {
+    quorvexCanvas: true,
+    schemaVersion: 1,
+    nodes: [],
+    edges: [],
+    viewport: { x: 0, y: 0, zoom: 1 },
+  }
+  const write = async (path: string) => {
+    if (taken.has(path.toLowerCase())) return false
+    try {
+      await files.writeJson(path, empty, true)
+      return true
+    } catch (error) {
+      if (isRecord(error) && error.status === 409) return false
+      throw error
+    }
+  }
+  for (let number = 1; ; number++) {
+    const path = canvasPath(folder, translateUi(msg`画布${number}`))
+    if ((await write(path)) || (first && (await isCanvasFile(files, path)))) return canvasEntry(path)
+  }
+}

@@ -1,0 +1,18 @@
+import type { Ref } from 'vue'
+import type { CleanupCanvas } from '#creative-core/canvas-cleanup'
+
+/** A project's open canvases: one is in front, the others stay alive behind it. */
+export type OpenCanvases = {
+  /** The path of the one in front. */
+  shown: Readonly<Ref<string>>
+  show: (path: string) => Promise<void>
+  flushSave: (whilePaused: () => unknown) => Promise<void>
+  saveAll: () => Promise<void>
+  isOpen: (path: string) => boolean
+  notice: () => string | undefined
+  isBusy: () => boolean
+  moved: (path: string, target: string) => void
+  discardAll: () => void
+  close: (path: string) => void
+  retainedNodes: () => CleanupCanvas[]
+}

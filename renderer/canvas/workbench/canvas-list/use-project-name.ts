@@ -1,0 +1,36 @@
+import { ref } from 'vue'
+import { showErrorToast } from '#renderer/kit'
+import { currentScopeProject, requestJson } from '#renderer/shell'
+
+const ROUTE = '/api/imagine/workspace/projects'
+
+/** The name of the open project; empty until it is known. */
+export function useProjectName() {
+  const name = ref('')
+  const project = currentScopeProject()
+
+  async function load() {
+    const { projects } = await requestJson(ROUTE)
+    const own = (projects as { id: string; name: string }[]).find(({ id }) => id === project)
+    name.value = own?.name ?? ''
+  }
+  load().catch(() => undefined) // the canvas works without it
+
+  /** Shows the new name at once, and the old one again when it can't be kept. */
+  async function rename(text: string) {
+    const before = name.value
+    const wanted = text.trim()
+    if (!wanted || wanted === before) return
+    name.value = wanted
+    try {
+      await requestJson(`${ROUTE}/rename`, {
+        method: 'POST',
+        body: JSON.stringify({ id: project, name: wanted }),
+      })
+    } catch (error) {
+      name.value = before
+      showErrorToast(error, '操作失败')
+    }
+  }
+  return { name, rename }
+}

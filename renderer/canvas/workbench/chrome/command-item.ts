@@ -1,0 +1,112 @@
+import {
+  PhArrowUUpLeft,
+  PhArrowUUpRight,
+  PhClipboard,
+  PhClipboardText,
+  PhColumns,
+  PhCopy,
+  PhCopySimple,
+  PhCornersOut,
+  PhCursor,
+  PhDownloadSimple,
+  PhFolderOpen,
+  PhFrameCorners,
+  PhGridFour,
+  PhHand,
+  PhMagnifyingGlassMinus,
+  PhMagnifyingGlassPlus,
+  PhPath,
+  PhRows,
+  PhSelectionSlash,
+  PhTrash,
+  PhTreeStructure,
+  PhUnite,
+  PhUploadSimple,
+} from '@phosphor-icons/vue'
+import type { Component } from 'vue'
+import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { findCommand, runCommand } from '#renderer/canvas/workbench/commands/canvas-commands'
+import type { MenuItem } from '#renderer/kit'
+import {
+  formatShortcut,
+  generalSettings,
+  splitShortcutAlternatives,
+  translateUi,
+  type CanvasShortcutId,
+} from '#renderer/shell'
+
+const icons: Record<string, Component> = {
+  undo: PhArrowUUpLeft,
+  redo: PhArrowUUpRight,
+  moveTool: PhCursor,
+  handTool: PhHand,
+  zoomIn: PhMagnifyingGlassPlus,
+  zoomOut: PhMagnifyingGlassMinus,
+  fitView: PhCornersOut,
+  arrange: PhTreeStructure,
+  undoArrange: PhArrowUUpLeft,
+  arrangeHorizontal: PhColumns,
+  arrangeVertical: PhRows,
+  arrangeGrid: PhGridFour,
+  mergeGroup: PhUnite,
+  copy: PhCopy,
+  paste: PhClipboardText,
+  duplicate: PhCopySimple,
+  group: PhFrameCorners,
+  ungroup: PhSelectionSlash,
+  upload: PhUploadSimple,
+  delete: PhTrash,
+  download: PhDownloadSimple,
+  reveal: PhFolderOpen,
+  copyLocalPath: PhPath,
+  copyNode: PhCopy,
+  copyContent: PhClipboard,
+}
+
+/** What a button or a menu shows of a command. */
+export type ShownCommand = {
+  id: string
+  name: string
+  icon?: Component
+  /** As on the keyboard; empty where no key is bound. */
+  keys: string
+  enabled: boolean
+  run: () => void
+}
+
+/** Nothing where the command doesn't exist. */
+export function showCommand(canvas: OpenCanvas, which: string | CanvasCommand): ShownCommand | undefined {
+  const command = typeof which === 'string' ? findCommand(which) : which
+  if (!command) return
+  return {
+    id: command.id,
+    name: translateUi(command.label),
+    icon: icons[command.id],
+    keys: commandKeys(command.id === 'copyNode' ? 'copy' : command.id),
+    enabled: command.applies?.(canvas) ?? true,
+    run: () => void runCommand(canvas, command),
+  }
+}
+
+export function commandItems(canvas: OpenCanvas, ids: readonly string[]): MenuItem[] {
+  return ids
+    .map(id => showCommand(canvas, id))
+    .filter(command => command !== undefined)
+    .map(({ id, name, icon, keys, enabled, run }) => ({
+      key: id,
+      label: name,
+      icon,
+      keys,
+      disabled: !enabled,
+      onSelect: run,
+    }))
+}
+
+/** The first of the user's shortcuts, signs written together as on a Mac's menus. */
+function commandKeys(id: string) {
+  const [first = ''] = splitShortcutAlternatives(
+    generalSettings.value.canvasShortcuts[id as CanvasShortcutId] ?? '',
+  )
+  const text = formatShortcut(first)
+  return /[⌘⌥⌃]/.test(text) ? text.replace('Shift', '⇧').replace(/([⌘⌥⇧⌃]) \+ /g, '$1') : text
+}

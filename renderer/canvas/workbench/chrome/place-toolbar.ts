@@ -1,0 +1,31 @@
+import type { CanvasViewport } from '#creative-core/canvas-document'
+import type { Box, Size } from '#renderer/canvas/core/graph/box'
+
+export type ToolbarPlace = {
+  viewport: CanvasViewport
+  /** The part of the window that shows the canvas. */
+  view: Size
+  width: number
+  /** Groups have their names above them. */
+  labelled: boolean
+}
+
+const HEIGHT = 42
+const GAP = 12
+/** Of the canvas list at the top, and the controls at the bottom. */
+const EDGE = 64
+
+/** The middle of its top edge: over the middle of the boxes, and where it can be seen. */
+export function placeToolbar(boxes: readonly Box[], { viewport, view, width, labelled }: ToolbarPlace) {
+  const left = Math.min(...boxes.map(box => box.x))
+  const right = Math.max(...boxes.map(box => box.x + box.width))
+  const top = Math.min(...boxes.map(box => box.y))
+  const { x, y, zoom } = viewport
+  const middle = x + ((left + right) / 2) * zoom
+  const above = y + top * zoom - GAP - HEIGHT - (labelled ? 28 : 20) * Math.max(1, zoom)
+  const least = GAP + width / 2
+  return {
+    left: Math.round(Math.max(least, Math.min(middle, view.width - least))),
+    top: Math.round(Math.max(EDGE, Math.min(above, view.height - EDGE - HEIGHT))),
+  }
+}

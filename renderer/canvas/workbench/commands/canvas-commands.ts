@@ -1,0 +1,40 @@
+import { deleteCommand } from '#renderer/canvas/editing/delete-nodes'
+import { editingCommands } from '#renderer/canvas/editing/editing-commands'
+import { historyCommands } from '#renderer/canvas/core/history/history-commands'
+import { uploadCommand } from '#renderer/canvas/node-kit/media/upload-command'
+import { nodeCommands } from '#renderer/canvas/node-kit/node-commands'
+import { sidebarCommands } from '#renderer/canvas/workbench/sidebar/sidebar-commands'
+import { viewCommands } from '#renderer/canvas/workbench/view/view-commands'
+import { showErrorToast } from '#renderer/kit'
+import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shell'
+import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+
+/** In the order in which keys are matched. */
+export const canvasCommands: readonly CanvasCommand[] = [
+  deleteCommand,
+  ...editingCommands,
+  ...historyCommands,
+  ...viewCommands,
+  ...sidebarCommands,
+  uploadCommand,
+  ...nodeCommands,
+]
+
+export const findCommand = (id: CanvasCommand['id']) => canvasCommands.find(command => command.id === id)
+
+export const commandForKeys = (event: KeyboardEvent, shortcuts: CanvasShortcuts) =>
+  canvasCommands.find(({ id }) => {
+    const keys = shortcuts[id as CanvasShortcutId]
+    return keys ? matchesShortcut(event, keys) : false
+  })
+
+/** Tells the user when it fails. */
+export async function runCommand(canvas: OpenCanvas, command: CanvasCommand) {
+  if (command.applies && !command.applies(canvas)) return
+  const signal = canvas.signal()
+  try {
+    await command.run(canvas)
+  } catch (error) {
+    if (!signal.aborted) showErrorToast(error, command.failed ?? '画布操作失败')
+  }
+}

@@ -1,0 +1,43 @@
+import { useEventListener } from '@vueuse/core'
+import type { Ref } from 'vue'
+import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
+import { generalSettings, matchesShortcut } from '#renderer/shell'
+import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
+
+/** What the system itself selects, copies and pastes by. */
+const SYSTEM_SELECT_ALL = 'Ctrl+KeyA / Meta+KeyA'
+const SYSTEM_COPY = 'Ctrl+KeyC / Meta+KeyC'
+const SYSTEM_PASTE = 'Ctrl+KeyV / Meta+KeyV'
+
+/** Runs commands by the user's own shortcuts, while nothing else has a claim on the keys. */
+export function useCommandKeys(
+  canvas: OpenCanvas,
+  element: Ref<HTMLElement | null>,
+  active: Readonly<Ref<boolean>>,
+) {
+  useEventListener(window, 'keydown', event => {
+    if (!active.value || event.isComposing) return
+    const command = commandForKeys(event, generalSettings.value.canvasShortcuts)
+    if (!isAimedAtCanvas(event, element.value, command?.fromButtons)) return
+    const pastes = matchesShortcut(event, SYSTEM_PASTE)
+    const copies = matchesShortcut(event, SYSTEM_COPY) && findCommand('copy')!.applies!(canvas)
+    if (!command && matchesShortcut(event, SYSTEM_SELECT_ALL)) {
+      event.preventDefault()
+      const { graph } = canvas
+      const all = graph.nodes.value.filter(({ hidden }) => !hidden)
+      return void selectNodes(
+        graph,
+        all.map(({ id }) => id),
+      )
+    }
+    // who has other keys for these doesn't want the system's
+    if (!command) return pastes || copies ? event.preventDefault() : undefined
+    // the system's own keys bring the clipboard with them, as an event; and copy whatever text is selected
+    if (command.id === 'paste' && pastes) return
+    if (command.id === 'copy' && !command.applies?.(canvas)) return
+    event.preventDefault()
+    if (!event.repeat) void runCommand(canvas, command)
+  })
+}

@@ -1,0 +1,79 @@
+import { useEventListener } from '@vueuse/core'
+import type { Ref } from 'vue'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { isRecord } from '#contracts/json'
+import type { CanvasPoint } from '#creative-core/canvas-document'
+import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { findCommand, runCommand } from './canvas-commands.ts'
+import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
+import { readPageClipboardText, showErrorToast } from '#renderer/kit'
+import { formatShortcut, generalSettings, splitShortcutAlternatives } from '#renderer/shell'
+import { isNodeMarker } from '#renderer/canvas/editing/copying/clipboard-record'
+import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
+
+export type NodeClipboardOptions = {
+  canvas: OpenCanvas
+  element: Readonly<Ref<HTMLElement | null>>
+  /** The user works on this canvas now. */
+  active: Readonly<Ref<boolean>>
+  /** Takes what is on the clipboard and isn't nodes. */
+  pasteFiles: (at: CanvasPoint, text: string) => Promise<unknown>
+}
+
+/**
+ * Copied nodes travel as a short text on the system's clipboard, by the keys and menus of the system as well. Comes
+ * before whoever takes pasted texts.
+ */
+export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeClipboardOptions) {
+  const isForCanvas = (event: Event) => active.value && isAimedAtCanvas(event, element.value)
+  const copy = findCommand('copy')!
+  const copies = (event: Event) => isForCanvas(event) && copy.applies!(canvas)
+
+  useEventListener(document, 'beforecopy' as 'copy', event => copies(event) && event.preventDefault())
+  useEventListener(document, 'copy', event => {
+    if (!copies(event)) return
+    event.preventDefault()
+    void runCommand(canvas, copy)
+  })
+  useEventListener(document, 'paste', event => {
+    const text = event.clipboardData?.getData('text/plain') ?? ''
+    if (!isForCanvas(event) || !isNodeMarker(text)) return
+    event.preventDefault()
+    void pasteOrTell(canvas.pointer(), text)
+  })
+
+  async function paste(at: CanvasPoint, text?: string) {
+    const marker = text ?? (await readPageClipboardText())
+    if (!isNodeMarker(marker)) return pasteFiles(at, marker).catch(explainRefusal)
+    const signal = canvas.signal()
+    const target = { directory: canvas.directory(), at, canAddNode, signal }
+    await canvas.history.batch(() => pasteNodes(canvas.graph, marker, target))
+  }
+
+  /** Whether anything was pasted. */
+  async function pasteOrTell(at: CanvasPoint, text?: string) {
+    const signal = canvas.signal()
+    if (!active.value) return false
+    try {
+      await paste(at, text)
+      return !signal.aborted
+    } catch (error) {
+      if (!signal.aborted) showErrorToast(error, '节点粘贴失败')
+      return false
+    }
+  }
+
+  return { paste, pasteOrTell }
+}
+
+/** The keys bring their own leave to read the clipboard; a menu needs the user's. */
+function explainRefusal(error: unknown): never {
+  if (!isRecord(error) || error.name !== 'NotAllowedError') throw error
+  const keys = generalSettings.value.canvasShortcuts.paste
+  const own = splitShortcutAlternatives(keys).some(key => /^(Ctrl|Meta)\+KeyV$/.test(key))
+  throw own
+    ? failure(msg`无法读取剪贴板，请在画布上按 ${formatShortcut(keys)} 粘贴`, 403)
+    : failure('无法读取剪贴板，请允许浏览器访问剪贴板', 403)
+}

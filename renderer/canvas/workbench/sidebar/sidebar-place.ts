@@ -1,0 +1,57 @@
+import { isRecord } from '#contracts/json'
+import type { Box, Size } from '#renderer/canvas/core/graph/box'
+
+/** How the user has the sidebar of a canvas. `x` counts from the side where reading begins. */
+export type SidebarPlace = Box & { docked: boolean; view: 'list' | 'grid' }
+
+/** The canvas, and how much of its lower edge the controls take. */
+export type Room = Size & { bottom: number }
+
+const LEAST = { width: 240, height: 320 }
+const WIDEST = 480
+/** What the rail and the canvas list take at the other edges. */
+const EDGE = { start: 80, end: 16, top: 64 }
+
+const within = (least: number, most: number, value: number) => Math.max(least, Math.min(most, value))
+
+/** From what was stored, which may be old or damaged. */
+export function readSidebarPlace(text: string | null): SidebarPlace {
+  let stored: unknown
+  try {
+    stored = JSON.parse(text ?? '')
+  } catch {
+    stored = undefined
+  }
+  const kept = isRecord(stored) ? stored : {}
+  const number = (name: string, otherwise: number) =>
+    typeof kept[name] === 'number' && Number.isFinite(kept[name]) ? kept[name] : otherwise
+  return {
+    view: kept.view === 'list' ? 'list' : 'grid',
+    docked: kept.docked === true,
+    width: within(LEAST.width, WIDEST, number('width', 320)),
+    height: Math.max(LEAST.height, number('height', 640)),
+    x: number('x', 16),
+    y: number('y', 64),
+  }
+}
+
+/** Where the sidebar stands now. A smaller window doesn't change what the user chose for a larger one. */
+export function fitSidebar(place: Box, room: Room): Box {
+  const width = Math.min(place.width, Math.max(LEAST.width, room.width - EDGE.start - EDGE.end))
+  const height = Math.min(place.height, Math.max(240, room.height - EDGE.top - room.bottom))
+  return {
+    width,
+    height,
+    x: Math.max(EDGE.start, Math.min(place.x, room.width - width - EDGE.end)),
+    y: Math.max(EDGE.top, Math.min(place.y, room.height - height - room.bottom)),
+  }
+}
+
+/** The size that the user drags it to; it stays in the room. */
+export function resizeSidebar(from: Box, by: { x: number; y: number }, room: Room): Size {
+  const free = { width: room.width - from.x - EDGE.end, height: room.height - from.y - room.bottom }
+  return {
+    width: within(LEAST.width, Math.min(WIDEST, free.width), from.width + by.x),
+    height: within(Math.min(LEAST.height, free.height), free.height, from.height + by.y),
+  }
+}

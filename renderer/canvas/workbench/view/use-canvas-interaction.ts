@@ -1,0 +1,27 @@
+import { useEventListener } from '@vueuse/core'
+import { computed, ref, type Ref } from 'vue'
+import type { CanvasPoint } from '#creative-core/canvas-document'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+
+/** What the user's hand does on the canvas now. */
+export function useCanvasInteraction(graph: CanvasGraph, element: Ref<HTMLElement | null>) {
+  const dragging = ref(false)
+  const moving = ref(false)
+  graph.onNodeDragStart(() => (dragging.value = true))
+  graph.onSelectionDragStart(() => (dragging.value = true))
+  graph.onNodeDragStop(() => (dragging.value = false))
+  graph.onSelectionDragStop(() => (dragging.value = false))
+  graph.onMoveStart(() => (moving.value = true))
+  graph.onMoveEnd(() => (moving.value = false))
+
+  let last: CanvasPoint | undefined
+  useEventListener(element, 'pointermove', ({ clientX, clientY }) => (last = { x: clientX, y: clientY }))
+  useEventListener(element, 'pointerleave', () => (last = undefined))
+
+  function pointer() {
+    const { left, top, width, height } = element.value!.getBoundingClientRect()
+    return graph.screenToFlowCoordinate(last ?? { x: left + width / 2, y: top + height / 2 })
+  }
+
+  return { interacting: computed(() => dragging.value || moving.value), pointer }
+}
