@@ -5,6 +5,7 @@ export type HostSettings = {
   /** Folder of the built page. */
   webRoot: string
   cloudOrigin: string
+  webSearch: { endpoint?: string; key?: string }
   /** Where the user wants the data; otherwise it lies in the home folder. */
   dataDirectory?: string
   /** A local archive whose pages this window previews; "" for none. */
@@ -26,6 +27,7 @@ export function readHostSettings(
     version,
     webRoot,
     cloudOrigin: env.QUOR_CLOUD_ORIGIN || 'https://quorvex.example',
+    webSearch: { endpoint: env.QUOR_WEB_SEARCH_URL, key: env.QUOR_WEB_SEARCH_KEY },
     dataDirectory: env.QUOR_DESKTOP_DATA_DIR && resolve(env.QUOR_DESKTOP_DATA_DIR),
     previewArchiveOrigin: /^http:\/\/127\.0\.0\.1:\d+$/.test(archive) ? archive : '',
     page: !packaged && env.QUOR_DESKTOP_PREVIEW_LIBRARY === '1' ? '/?library=1' : '/',

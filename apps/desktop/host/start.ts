@@ -57,6 +57,7 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
       webRoot: settings.webRoot,
       origin: settings.cloudOrigin,
       previewArchiveOrigin: settings.previewArchiveOrigin,
+      webSearch: settings.webSearch,
       requestFetch: createDesktopFetch(),
       native: createNativeActions(shell, () => main),
     })

@@ -16,6 +16,8 @@ export type DesktopRuntimeOptions = {
   previewArchiveOrigin?: string
   /** Carries the requests to the cloud service and to model vendors. */
   requestFetch: CloudFetch
+  /** The search service, where it isn't the usual one, and its key. */
+  webSearch?: { endpoint?: string; key?: string }
   native: NativeActions
 }
 

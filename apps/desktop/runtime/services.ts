@@ -3,6 +3,7 @@ import { type DesktopMedia, openDesktopMedia } from '#adapters/media/desktop-med
 import { LocalStore } from '#adapters/store/local-store'
 import { createProviderFile } from '#adapters/credentials/provider-file'
 import { SessionStorage } from '#adapters/credentials/session-storage'
+import { createWebTools, type WebTools } from '#agent-core/web/web-tools'
 import { CloudGateway } from '#cloud-client/cloud-gateway'
 import { TextModels } from '#cloud-client/text-models'
 import { TextProviders } from '#cloud-client/text-providers'
@@ -33,6 +34,8 @@ export type RuntimeServices = FrameServices &
     textModels: TextModels
     media: DesktopMedia
     tasks: LocalTasks
+    /** The client of the public web: pages, reference pictures, search. */
+    web: WebTools
   }
 
 /**
@@ -82,5 +85,12 @@ export async function openServices(
   closing.defer(() => tasks.stop())
   files.hooks.canvasCleanupReferences = (_, project) => tasks.canvasCleanupReferences(project)
 
-  return { ...frame, ...workspace, store, cloud, textProviders, textModels, media, tasks }
+  // pages get no fetch of ours: they need a connection that is pinned to the address that was checked
+  const web = createWebTools({
+    searchEndpoint: options.webSearch?.endpoint,
+    searchFetch: options.requestFetch,
+    apiKey: () => options.webSearch?.key ?? '',
+  })
+
+  return { ...frame, ...workspace, store, cloud, textProviders, textModels, media, tasks, web }
 }
