@@ -1,4 +1,4 @@
-import type { CanvasNode, CanvasPoint } from './canvas-document.ts'
+import type { CanvasNode, CanvasPoint } from './canvas-records.ts'
 
 type TreeNode = Pick<CanvasNode, 'id' | 'position' | 'parentNode'>
 

@@ -6,9 +6,7 @@ import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import type { WorkspaceHooks } from './file-types.ts'
 import { projectId } from './projects.ts'
 import { ProviderAccess } from './provider-access.ts'
-
-/** Whose files an operation works on. */
-export type FileScope = { userId: string; project: string }
+import type { FileScope } from './file-scope.ts'
 
 export type FileRow = {
   path: string

@@ -4,7 +4,8 @@ import { copyFile, readFile } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import type { FileContents } from './file-contents.ts'
-import type { FileIndex, FileRow, FileScope } from './file-index.ts'
+import type { FileIndex, FileRow } from './file-index.ts'
+import type { FileScope } from './file-scope.ts'
 import { isFolder } from './file-index.ts'
 import type {
   LoadedWorkspaceFile,

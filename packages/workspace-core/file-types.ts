@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream'
 import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
-import type { FileScope } from './file-index.ts'
+import type { FileScope } from './file-scope.ts'
 
 /** The largest content that is written from memory; streamed files have their callers' limits. */
 export const WORKSPACE_FILE_MAX_BYTES = 200 * 1024 * 1024

@@ -2,7 +2,8 @@ import { realpath, rmdir } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { failure } from '#contracts/errors'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
-import type { FileIndex, FileScope } from './file-index.ts'
+import type { FileIndex } from './file-index.ts'
+import type { FileScope } from './file-scope.ts'
 import { ensureMediaDirectory, mediaRoot, statusOf, validMediaOwner } from './media-root.ts'
 
 /** Where a project's files lie on disk under their own names. */

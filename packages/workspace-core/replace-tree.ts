@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { isWithin } from '#contracts/workspace/workspace-path'
-import type { FileScope } from './file-index.ts'
+import type { FileScope } from './file-scope.ts'
 import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'
 import type { PathRevision } from './file-types.ts'

@@ -2,7 +2,7 @@ import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { BLOB_GC_GRACE_MS, mediaOwners } from './blob-store.ts'
-import type { FileScope } from './file-index.ts'
+import type { FileScope } from './file-scope.ts'
 import type { FileStore } from './file-store.ts'
 import { mediaRoot, messageOf, statusOf } from './media-root.ts'
 

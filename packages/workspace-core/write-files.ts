@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
-import type { FileRow, FileScope } from './file-index.ts'
+import type { FileRow } from './file-index.ts'
+import type { FileScope } from './file-scope.ts'
 import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'
 import { WORKSPACE_FILE_MAX_BYTES } from './file-types.ts'

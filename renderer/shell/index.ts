@@ -71,6 +71,7 @@ export {
   type PendingCanvasInsert,
   type WorkspaceStore,
 } from './scope/workspace-store.ts'
+export type * from './files/file-client-types.ts'
 export * from './files/workspace-file-client.ts'
 export { guardWorkspaceFileClient } from './files/guarded-file-client.ts'
 export { workspaceFileError } from './files/file-error.ts'
@@ -91,6 +92,7 @@ export {
   type LocalFile,
 } from './files/local-files.ts'
 export { previewUrl, videoPlaybackUrl } from './files/media-urls.ts'
+export { attachVideoSource, vVideoSource } from './files/video-source.ts'
 export { announceNameChange, onNameChange, type NameChange } from './files/name-changes.ts'
 export { createRevisionTracker } from './files/revision-tracker.ts'
 export { requireConfirmedRevisions, revisionOf } from './files/tree-revisions.ts'

@@ -4,7 +4,7 @@ import { createServer, get, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import type { Comparison } from './main.ts'
+import type { Comparison } from './comparison.ts'
 
 const MEGABYTES = 512
 const ROUNDS = 5

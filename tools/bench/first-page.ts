@@ -3,7 +3,7 @@ import type { Browser } from 'puppeteer-core'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import { launchBrowser } from '#tests/support/browser'
 import { builtPage } from '#tools/setup/page-build'
-import type { Comparison } from './main.ts'
+import type { Comparison } from './comparison.ts'
 
 /** What the page loads before its first screen, against what we allow it. */
 export async function compareFirstScript(): Promise<Comparison> {

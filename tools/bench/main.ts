@@ -6,9 +6,7 @@ import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
 import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
 import { compareServer } from './server.ts'
 import { compareWarmStart } from './warm-start.ts'
-
-/** Each compares our way with the bare one, both measured in this run. */
-export type Comparison = { name: string; unit: string; ours: number; bare: number; goal: string }
+import type { Comparison } from './comparison.ts'
 
 const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareFileList,

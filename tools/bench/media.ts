@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { openDesktopMedia } from '#adapters/media/desktop-media'
 import type { FfmpegCallRecord } from '#contracts/media/ffmpeg'
 import { runFfmpegTask } from '#media-core/ffmpeg-task'
-import type { Comparison } from './main.ts'
+import type { Comparison } from './comparison.ts'
 import { fastest, inProject } from './project-files.ts'
 
 const run = promisify(execFile)

@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { flushFile } from '#runtime-core/atomic-file'
 import { LocalStore } from '#adapters/store/local-store'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace/workspace-files'
-import type { Comparison } from './main.ts'
+import type { Comparison } from './comparison.ts'
 
 type Project = { folder: string; database: LocalStore; files: DesktopWorkspaceFiles }
 

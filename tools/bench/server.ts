@@ -5,7 +5,7 @@ import { Worker } from 'node:worker_threads'
 import type { Area } from '#runtime-core/routes'
 import { areas } from '#runtime/areas'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import type { Comparison } from './main.ts'
+import type { Comparison } from './comparison.ts'
 import type { Load } from './load.ts'
 
 const ROUNDS = 5

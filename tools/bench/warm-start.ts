@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launch } from 'puppeteer-core'
 import { findChromium } from '#shell/chromium/find-chromium'
-import type { Comparison } from './main.ts'
+import type { Comparison } from './comparison.ts'
 
 /** From the command to a usable page, against the browser alone with a blank window. */
 export async function compareWarmStart(): Promise<Comparison> {

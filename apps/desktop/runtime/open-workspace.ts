@@ -5,7 +5,7 @@ import { SystemTrash } from '#adapters/trash/system-trash'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace/workspace-files'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
-import type { FrameServices } from './services.ts'
+import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
 import { workspaceOwner } from './workspace-owner.ts'
 
 /** The projects' files and what happens to removed ones. */
@@ -21,7 +21,7 @@ const DAY = 24 * 3_600_000
 
 /** Opens the projects' files, tells them whom they serve, and tidies up now and once a day. */
 export function openWorkspace(
-  { options, address }: FrameServices,
+  { options, address }: { options: DesktopRuntimeOptions; address: string },
   store: LocalStore,
   cloud: CloudGateway,
   closing: AsyncDisposableStack,

@@ -1,5 +1,5 @@
 // i18n-ignore-file: every text stands here in all its languages
-import type { ModelDescription } from './model-profiles.ts'
+import type { ModelDescription } from './model-profile-locales.ts'
 
 const preciseImages: ModelDescription = {
   'zh-CN': '图片：精确遵循描述，擅长文字排版和局部重绘',

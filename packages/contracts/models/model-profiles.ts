@@ -1,37 +1,7 @@
 import { MODEL_DESCRIPTIONS } from './model-descriptions.ts'
+import { MODEL_PROFILE_LOCALES, type ModelProfileLocale } from './model-profile-locales.ts'
 
 export { MODEL_DESCRIPTIONS }
-
-export const MODEL_PROFILE_LOCALES = [
-  'zh-CN',
-  'zh-TW',
-  'en',
-  'ja',
-  'ko',
-  'ar',
-  'bn',
-  'fa',
-  'fil',
-  'hi',
-  'id',
-  'mr',
-  'ms',
-  'pa',
-  'ru',
-  'ta',
-  'te',
-  'th',
-  'tr',
-  'ur',
-  'vi',
-  'de',
-  'es',
-  'fr',
-  'pt-BR',
-] as const
-
-export type ModelProfileLocale = (typeof MODEL_PROFILE_LOCALES)[number]
-export type ModelDescription = Record<ModelProfileLocale, string>
 
 /** Where a public name's description stands. */
 const ALIASES: Record<string, string> = {

@@ -1,5 +1,5 @@
 // i18n-ignore-file: where a model's limits come from is noted for the log
-import type { TextModelSource } from './text-model-registry.ts'
+import type { TextModelSource } from './text-model-entry.ts'
 
 /** The app's own text models, which the cloud service answers. */
 export const OWN_TEXT_MODELS: readonly TextModelSource[] = [

@@ -5,38 +5,11 @@ import {
   PROVIDER_PROTOCOLS,
   type ProtocolCompat,
   type ProviderModel,
-  type ProviderProtocol,
-  type TextModelInput,
   type TextProvider,
-  type ThinkingLevel,
 } from './text-models.ts'
+import type { TextModelEntry, TextModelSource } from './text-model-entry.ts'
 
-/** A text model with everything settled that a request to it needs. */
-export type TextModelEntry = Omit<ProviderModel, 'maxTokensField'> & {
-  provider: string
-  protocol: ProviderProtocol
-  contextWindow: number
-  maxOutputTokens: number
-  /** Where the values came from. */
-  sources: { protocol: string; contextWindow: string; maxOutputTokens: string }
-  input: TextModelInput[]
-  reasoningEffort?: ThinkingLevel
-  /** Passed on to the model library as they are. */
-  inputLimits?: object
-  promptCache?: object
-  samplingParams?: Record<string, unknown>
-  samplingParamsByThinkingLevel?: object
-  headers?: Record<string, string>
-}
-
-/** A model as a catalogue names it; also an entry that has been settled before, which stays as it is. */
-export type TextModelSource = Partial<TextModelEntry> &
-  Pick<TextModelEntry, 'id' | 'provider' | 'protocol'> &
-  Pick<ProviderModel, 'maxTokensField'> & {
-    protocolSource?: string
-    contextSource?: string
-    maxOutputSource?: string
-  }
+export type * from './text-model-entry.ts'
 
 export type ConfiguredLimits = {
   contextWindow?: unknown

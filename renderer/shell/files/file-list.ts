@@ -1,6 +1,6 @@
 import { isRecord } from '#contracts/json'
 import { isFilled } from './file-reply.ts'
-import type { FileNames, PathRevision } from './workspace-file-client.ts'
+import type { FileNames, PathRevision } from './file-client-types.ts'
 
 /** A row of the server's list. */
 export type ListedFile = FileNames & PathRevision & { mime: string; size: number }

@@ -6,7 +6,7 @@ import {
   normalizeWorkspaceOwner,
 } from '#renderer/shell/scope/workspace-scope'
 import { workspaceFileError } from './file-error.ts'
-import type { WorkspaceFileClient } from './workspace-file-client.ts'
+import type { WorkspaceFileClient } from './file-client-types.ts'
 
 /** Keeps a client to its own project and away from the file that holds the user's keys: nodes and plug-ins use it. */
 export function guardWorkspaceFileClient(

@@ -1,5 +1,5 @@
 import { createWatchedMap } from './watched-map.ts'
-import type { FileNames } from './workspace-file-client.ts'
+import type { FileNames } from './file-client-types.ts'
 
 /** What this page has seen of one project's files. A revision that one client learns serves all later ones. */
 type KnownFiles = ReturnType<typeof createKnownFiles>

@@ -7,7 +7,7 @@ import { hasDistinctPaths, isFilesRevision, isPathRevision } from './file-list.t
 import { unconfirmed } from './file-reply.ts'
 import { mutate } from './mutation.ts'
 import { requireConfirmedRevisions, revisionOf } from './tree-revisions.ts'
-import type { PathRevision, WorkspaceFileClient } from './workspace-file-client.ts'
+import type { PathRevision, WorkspaceFileClient } from './file-client-types.ts'
 
 type MoveOperations = Pick<WorkspaceFileClient, 'rename' | 'copy' | 'copyBatch' | 'remove' | 'removeCanvas'>
 

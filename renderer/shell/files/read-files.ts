@@ -10,7 +10,7 @@ import { namesIn } from './known-files.ts'
 import { loadImage } from './load-image.ts'
 import { previewUrl } from './media-urls.ts'
 import { announceNameChange } from './name-changes.ts'
-import type { AcquiredUrl, FileNames, WorkspaceFileClient } from './workspace-file-client.ts'
+import type { AcquiredUrl, FileNames, WorkspaceFileClient } from './file-client-types.ts'
 
 type ReadOperations = Pick<
   WorkspaceFileClient,

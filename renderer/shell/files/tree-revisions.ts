@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import { isPathRevision } from './file-list.ts'
-import type { PathRevision } from './workspace-file-client.ts'
+import type { PathRevision } from './file-client-types.ts'
 
 type SeenFile = { path: string; revision?: string | null }
 

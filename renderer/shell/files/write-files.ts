@@ -6,7 +6,7 @@ import { isFilled, readReply, unconfirmed } from './file-reply.ts'
 import { namesIn } from './known-files.ts'
 import { mutate } from './mutation.ts'
 import { uploadWithProgress } from './upload.ts'
-import type { WorkspaceFileClient, WrittenFile } from './workspace-file-client.ts'
+import type { WorkspaceFileClient, WrittenFile } from './file-client-types.ts'
 
 type WriteOperations = Pick<WorkspaceFileClient, 'write' | 'writeText' | 'writeJson' | 'mkdir' | 'saveCanvas'>
 

@@ -1,5 +1,5 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import type { WorkspaceFileClient } from '#renderer/shell/files/workspace-file-client'
+import type { WorkspaceFileClient } from '#renderer/shell/files/file-client-types'
 import { loadMediaModels } from '#renderer/shell/models/model-lists'
 import type { ImageRequest } from './generation-requests.ts'
 import { prepareImageReferences } from './image-references.ts'

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { loadImage } from '#renderer/shell/files/load-image'
-import type { WorkspaceFileClient } from '#renderer/shell/files/workspace-file-client'
+import type { WorkspaceFileClient } from '#renderer/shell/files/file-client-types'
 import type { ImageRequest } from './generation-requests.ts'
 
 type ImageReferences =

@@ -1,5 +1,5 @@
 import { failure, type StatusError } from '#contracts/errors'
-import type { WorkspaceFileClient } from '#renderer/shell/files/workspace-file-client'
+import type { WorkspaceFileClient } from '#renderer/shell/files/file-client-types'
 import { pause } from './pause.ts'
 
 const extensions: Record<string, string> = {

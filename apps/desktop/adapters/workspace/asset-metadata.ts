@@ -1,7 +1,7 @@
 import { safeAssetName } from '#contracts/workspace/asset-name'
 import type { AssetTag } from '#contracts/workspace/asset-tags'
 import { isRecord } from '#contracts/json'
-import type { FileScope } from '#workspace-core/file-index'
+import type { FileScope } from '#workspace-core/file-scope'
 import type { AssetNames } from './asset-names.ts'
 import { type AssetTags, readTags } from './asset-tags.ts'
 import type { LocalStore } from '#adapters/store/local-store'

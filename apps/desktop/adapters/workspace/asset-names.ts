@@ -3,7 +3,7 @@ import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { translate } from '#runtime-core/translation'
-import type { FileScope } from '#workspace-core/file-index'
+import type { FileScope } from '#workspace-core/file-scope'
 import type {
   AssetNaming,
   IndexChange,

@@ -1,7 +1,7 @@
 import { assetTagIds, BUILTIN_ASSET_TAGS, type AssetTag } from '#contracts/workspace/asset-tags'
 import { failure } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
-import type { FileScope } from '#workspace-core/file-index'
+import type { FileScope } from '#workspace-core/file-scope'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { isSystemPath } from './asset-names.ts'
 import type { LocalStore } from '#adapters/store/local-store'

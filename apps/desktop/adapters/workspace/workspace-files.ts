@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import type { AssetTag } from '#contracts/workspace/asset-tags'
-import type { FileScope } from '#workspace-core/file-index'
+import type { FileScope } from '#workspace-core/file-scope'
 import type {
   CommittedFile,
   StreamedWrite,

@@ -1,0 +1,30 @@
+export const MODEL_PROFILE_LOCALES = [
+  'zh-CN',
+  'zh-TW',
+  'en',
+  'ja',
+  'ko',
+  'ar',
+  'bn',
+  'fa',
+  'fil',
+  'hi',
+  'id',
+  'mr',
+  'ms',
+  'pa',
+  'ru',
+  'ta',
+  'te',
+  'th',
+  'tr',
+  'ur',
+  'vi',
+  'de',
+  'es',
+  'fr',
+  'pt-BR',
+] as const
+
+export type ModelProfileLocale = (typeof MODEL_PROFILE_LOCALES)[number]
+export type ModelDescription = Record<ModelProfileLocale, string>

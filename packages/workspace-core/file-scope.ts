@@ -1,0 +1,2 @@
+/** Whose files an operation works on. */
+export type FileScope = { userId: string; project: string }
