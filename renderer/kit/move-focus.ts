@@ -1,13 +1,16 @@
-/** Moves the focus through a list by arrow keys, Home and End. */
-export function moveFocus(event: KeyboardEvent, items: HTMLElement[]) {
+/** Moves the focus through a list by arrow keys, Home and End. Tells whether the key was one of those. */
+export function moveFocus(event: KeyboardEvent, items: HTMLElement[], along: 'column' | 'row' = 'column') {
   const current = items.indexOf(document.activeElement as HTMLElement)
+  const sideways = document.dir === 'rtl' ? ['ArrowRight', 'ArrowLeft'] : ['ArrowLeft', 'ArrowRight']
+  const [back, onward] = along === 'row' ? sideways : ['ArrowUp', 'ArrowDown']
   const target = {
-    ArrowDown: (current + 1) % items.length,
-    ArrowUp: current > 0 ? current - 1 : items.length - 1,
+    [onward!]: (current + 1) % items.length,
+    [back!]: current > 0 ? current - 1 : items.length - 1,
     Home: 0,
     End: items.length - 1,
   }[event.key]
-  if (target === undefined) return
+  if (target === undefined) return false
   event.preventDefault()
   items[target]?.focus()
+  return true
 }

@@ -1,6 +1,8 @@
-import { nextTick, onBeforeUnmount, onMounted, useTemplateRef, watch } from 'vue'
+import { useEventListener } from '@vueuse/core'
+import { nextTick, onBeforeUnmount, onMounted, shallowReactive, useTemplateRef, watch } from 'vue'
 
-const CONTROLS = 'button:enabled, input:enabled, textarea:enabled, a[href]'
+const CONTROLS =
+  ':is(button, input, textarea, select):enabled, a[href], summary, [tabindex], [contenteditable=true], [controls]'
 
 type ModalOptions = {
   busy: () => boolean
@@ -9,24 +11,49 @@ type ModalOptions = {
   focusFirst: string[]
 }
 
-/** Keeps the focus in the dialog whose panel has the template ref "panel", and gives it back at the end. */
+/** The open dialogs, each by its outermost element; the last one is in front. */
+const modals = shallowReactive<HTMLElement[]>([])
+
+/** For whoever listens to keys on the whole window: behind a dialog, they do nothing. */
+export const isModalOpen = () => modals.length > 0
+
+/**
+ * Keeps the focus in the dialog whose panel has the template ref "panel", and gives it back at the end. The dialog
+ * is teleported to the body; the page behind it is inert.
+ */
 export function useModal({ busy, close, focusFirst }: ModalOptions) {
   const panel = useTemplateRef<HTMLElement>('panel')
   const before = document.activeElement
+  let layer: HTMLElement | undefined
 
   onMounted(() => {
+    layer = panel.value!.closest<HTMLElement>('body > *')!
+    modals.push(layer)
+    lockBehind()
     const first = focusFirst.map(selector => panel.value!.querySelector<HTMLElement>(selector)).find(Boolean)
     ;(first ?? panel.value!).focus({ preventScroll: true })
   })
-  onBeforeUnmount(
-    () => before instanceof HTMLElement && before.isConnected && before.focus({ preventScroll: true }),
-  )
+  onBeforeUnmount(() => {
+    if (layer) modals.splice(modals.indexOf(layer), 1)
+    lockBehind()
+    if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+  })
 
   // A button that is disabled while it works loses the focus, and with it the keyboard.
   watch(busy, async () => {
     await nextTick()
     if (!panel.value?.contains(document.activeElement)) panel.value?.focus({ preventScroll: true })
   })
+
+  // So does a control that is disabled or goes away for another reason: then the keys arrive at the body.
+  useEventListener(window, 'keydown', takeStrayKey, { capture: true })
+
+  function takeStrayKey(event: KeyboardEvent) {
+    if (event.target !== document.body || modals.at(-1) !== layer) return
+    event.stopImmediatePropagation()
+    panel.value!.focus({ preventScroll: true })
+    onKeydown(event)
+  }
 
   const dismiss = () => !busy() && close()
 
@@ -40,7 +67,7 @@ export function useModal({ busy, close, focusFirst }: ModalOptions) {
 
   function cycle(event: KeyboardEvent) {
     const shown = [...panel.value!.querySelectorAll<HTMLElement>(CONTROLS)].filter(
-      control => control.getClientRects().length && control.tabIndex >= 0,
+      control => control.getClientRects().length && (control.tabIndex >= 0 || control.isContentEditable),
     )
     const edge = event.shiftKey ? shown[0] : shown.at(-1)
     if (shown.length && document.activeElement !== edge && document.activeElement !== panel.value) return
@@ -49,4 +76,11 @@ export function useModal({ busy, close, focusFirst }: ModalOptions) {
   }
 
   return { dismiss, onKeydown }
+}
+
+/** Notices and the lists of selects lie beside the page in the body, and stay in reach. */
+function lockBehind() {
+  const page = document.getElementById('root')
+  for (const layer of page ? [page, ...modals] : modals)
+    layer.inert = isModalOpen() && layer !== modals.at(-1)
 }

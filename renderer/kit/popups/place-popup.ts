@@ -1,0 +1,102 @@
+import { offset, shift, size, type Middleware, type Placement } from '@floating-ui/vue'
+
+/** What a popup stands at: the element that opened it, a box such as a line of text, or the point of a click. */
+export type PopupAnchor =
+  Element | { rect: Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'> } | { x: number; y: number }
+
+/** The free height above and below the anchor, and the popup's own. */
+type Room = { above: number; below: number; height: number }
+
+export type PopupRules = {
+  /** Which of its sides lines up with the anchor's. */
+  align: 'start' | 'end'
+  gap: number
+  /** What it keeps from the window's top and from its starting side, where that is more than from the other edges. */
+  clear?: { top?: number; start?: number }
+  upwards: (room: Room) => boolean
+  /** Its greatest height in the room of its side. Without one, it is pushed into the window. */
+  maxHeight?: (room: number) => number
+  width?: (anchorWidth: number) => number
+}
+
+const EDGE = 12
+/** The window's own buttons, and the studio's rail. */
+const TITLE_BAR = 56
+const RAIL = 64
+
+/** Where each kind of popup opens. */
+export const popupRules = {
+  /** Below its button, or above where it doesn't fit. */
+  menu: {
+    align: 'end',
+    gap: 6,
+    clear: { top: TITLE_BAR, start: RAIL },
+    upwards: ({ below, height }) => height > below,
+  },
+  contextMenu: { align: 'start', gap: 0, clear: { top: TITLE_BAR, start: RAIL }, upwards: () => false },
+  /** As wide as its select; below it, unless there is little room and more above. */
+  list: (leastWidth: number): PopupRules => ({
+    align: 'start',
+    gap: 6,
+    upwards: ({ above, below }) => below < 240 && above > below,
+    maxHeight: room => Math.max(0, Math.min(360, room)),
+    width: anchorWidth => Math.max(anchorWidth, leastWidth),
+  }),
+  /** Below the line that is being written, or above it where only that has room. */
+  suggestions: {
+    align: 'start',
+    gap: 6,
+    upwards: ({ above, below, height }) => height > below && height <= above,
+  },
+  /** On the side of its button that has more room, and as high as fits there. */
+  panel: (width: number): PopupRules => ({
+    align: 'start',
+    gap: 8,
+    clear: { top: TITLE_BAR },
+    upwards: ({ above, below }) => above >= below,
+    maxHeight: room => Math.max(160, Math.min(600, room)),
+    width: () => width,
+  }),
+} satisfies Record<string, PopupRules | ((pixels: number) => PopupRules)>
+
+/** The rules as the positioning library takes them. */
+export function popupPlacement(rules: PopupRules, rtl: boolean) {
+  const { align, gap, clear, maxHeight, width } = rules
+  const start = clear?.start ?? EDGE
+  const padding = {
+    top: clear?.top ?? EDGE,
+    bottom: EDGE,
+    left: rtl ? EDGE : start,
+    right: rtl ? start : EDGE,
+  }
+  const chooseSide: Middleware = {
+    name: 'chooseSide',
+    async fn(state) {
+      const { top, bottom } = await state.platform.detectOverflow(state, {
+        elementContext: 'reference',
+        padding,
+      })
+      const room = { above: -top - gap, below: -bottom - gap, height: state.rects.floating.height }
+      const placement: Placement = `${rules.upwards(room) ? 'top' : 'bottom'}-${align}`
+      return placement === state.placement ? {} : { reset: { placement } }
+    },
+  }
+  const fit = size({
+    padding,
+    apply({ elements: { floating }, rects, availableHeight, availableWidth }) {
+      if (width) floating.style.width = `${Math.min(width(rects.reference.width), availableWidth)}px`
+      if (maxHeight) floating.style.maxHeight = `${maxHeight(availableHeight)}px`
+    },
+  })
+  return {
+    placement: `bottom-${align}` as Placement,
+    middleware: [offset(gap), chooseSide, shift({ padding, crossAxis: !maxHeight }), fit],
+  }
+}
+
+export function anchorBox(anchor: PopupAnchor) {
+  if ('getBoundingClientRect' in anchor) return anchor.getBoundingClientRect()
+  const { left, right, top, bottom } =
+    'rect' in anchor ? anchor.rect : { left: anchor.x, right: anchor.x, top: anchor.y, bottom: anchor.y }
+  return { x: left, y: top, left, right, top, bottom, width: right - left, height: bottom - top }
+}
