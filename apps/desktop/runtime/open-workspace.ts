@@ -5,12 +5,15 @@ import { SystemTrash } from '#adapters/trash/system-trash'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace/workspace-files'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { type ToolWorkspaceFiles, toolWorkspaceFiles } from '#workspace-core/tools/tool-workspace-files'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
 import { workspaceOwner } from './workspace-owner.ts'
 
 /** The projects' files and what happens to removed ones. */
 export type Workspace = {
   files: DesktopWorkspaceFiles
+  /** The same files behind their guard: all that a tool of an agent ever gets. */
+  toolFiles: ToolWorkspaceFiles<DesktopWorkspaceFiles>
   trash: DesktopTrash
   systemTrash: SystemTrash
   /** Real paths of project files, for other programs. */
@@ -60,5 +63,5 @@ export function openWorkspace(
 
   const { directory } = options
   const localFiles = createLocalFileLocations({ files, directory, projectName: id => store.projectLabel(id) })
-  return { files, trash, systemTrash, localFiles }
+  return { files, toolFiles: toolWorkspaceFiles(files), trash, systemTrash, localFiles }
 }

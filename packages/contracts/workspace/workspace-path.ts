@@ -1,3 +1,5 @@
+import { failure } from '#contracts/errors'
+
 /** Project files are named relative to the project root, segments separated by "/". */
 export function isWorkspacePath(value: unknown): value is string {
   return (
@@ -20,6 +22,19 @@ export function isProtectedWorkspaceTree(value: unknown) {
   const path = lowerText(value)
   return path !== '' && protectedPaths.some(entry => isWithin(entry, path) || isWithin(path, entry))
 }
+
+/** The page runs the scripts of plug-ins with all its rights, so agents may read these folders and change nothing. */
+export function isPluginPath(path: string) {
+  return ['nodes', 'ext'].some(folder => isWithin(path.toLowerCase(), folder))
+}
+
+/** Refuses a path that no tool of an agent may write to. */
+export function assertAgentMayWrite(path: string) {
+  const holdsKeys = protectedPaths.some(entry => isWithin(path.toLowerCase(), entry))
+  if (holdsKeys || isPluginPath(path)) throw protectedPathFailure()
+}
+
+export const protectedPathFailure = () => failure('该路径受保护，不能修改或移动', 403)
 
 /** Nodes keep their files in `assets/<node id>`. */
 export function isInternalAssetPath(path: string) {

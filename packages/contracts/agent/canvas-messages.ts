@@ -1,0 +1,75 @@
+import { isRecord, type JsonRecord } from '#contracts/json'
+import { isWorkspacePath } from '#contracts/workspace/workspace-path'
+
+/** One line of the stream from the main process to the page. */
+export type CanvasControlMessage =
+  CanvasCallMessage | { type: 'cancel'; callId: string } | { type: 'heartbeat' }
+
+export type CanvasCallMessage = {
+  type: 'call'
+  callId: string
+  name: string
+  args: JsonRecord
+  /** The canvas that the conversation is bound to. */
+  canvasId?: string
+  /** The conversation; its calls run one after another. */
+  file?: string
+}
+
+/** What the page says of itself, so that agents' file operations keep out of its way. */
+export type CanvasPageState = {
+  /** It shows this project and can run calls. */
+  ready: boolean
+  executingCalls: string[]
+  /** Files in use besides its canvas and its document. */
+  retainedPaths?: string[]
+  canvasId?: string | null
+  document?: DocumentPanelState | null
+  [detail: string]: unknown
+}
+
+export type DocumentPanelState = {
+  selection?: { filePath?: string | null; canvasPath?: string | null; nodeId?: string | null } | null
+  handleId?: string | null
+  [detail: string]: unknown
+}
+
+/** `revision` counts the posts of one connection from 1, so that a late state never replaces a newer one. */
+export type CanvasStatePost = {
+  connectionId: string
+  viewId: string
+  revision: number
+  state: CanvasPageState
+}
+
+export type CanvasResultPost = CanvasStatePost & {
+  callId: string
+  canvasId?: string | null
+} & CanvasCallOutcome
+export type CanvasCallOutcome = { result: unknown } | { error: string }
+
+export function isCanvasPageState(state: unknown): state is CanvasPageState {
+  if (!isRecord(state)) return false
+  const { ready, executingCalls, retainedPaths = [] } = state
+  return (
+    typeof ready === 'boolean' &&
+    Array.isArray(executingCalls) &&
+    executingCalls.every(id => typeof id === 'string' && id !== '') &&
+    Array.isArray(retainedPaths) &&
+    retainedPaths.every(isWorkspacePath)
+  )
+}
+
+/** A page's hold on project files. While it is `uncertain` or `busy` it may be changing any of them. */
+export type CanvasFileView = { paths: readonly string[]; uncertain: boolean; busy?: boolean }
+
+/** The project files that a page holds. */
+export function toolWorkspaceStatePaths(
+  state?: Pick<CanvasPageState, 'canvasId' | 'document' | 'retainedPaths'> | null,
+): string[] {
+  const { filePath, canvasPath, nodeId } = state?.document?.selection ?? {}
+  const nodeText = nodeId && state?.document?.handleId === 'text' ? `assets/${nodeId}/content.md` : undefined
+  return [state?.canvasId, filePath, canvasPath, ...(state?.retainedPaths ?? []), nodeText].filter(
+    isWorkspacePath,
+  )
+}

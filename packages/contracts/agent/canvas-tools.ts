@@ -1,0 +1,24 @@
+import { canvasSchemas, isPanelTool, projectSchemas, type CanvasToolName } from './canvas-schemas.ts'
+import { canvasToolTexts, projectToolTexts } from './canvas-tool-texts.ts'
+import type { AgentToolDefinition } from './tool-definition.ts'
+import { toolParameters } from './tool-parameters.ts'
+
+/** Everything that an agent may ask of the open page. The main process only hands it on; the page does it. */
+export const canvasOperations = (Object.keys(canvasSchemas) as CanvasToolName[]).map(name => {
+  const [label, description] = canvasToolTexts[name]
+  return { name, label, description, parameters: canvasSchemas[name] }
+})
+
+export const CANVAS_TOOLS: readonly AgentToolDefinition[] = canvasOperations.map(
+  ({ name, description, parameters }) => ({ name, description, parameters: toolParameters(parameters) }),
+)
+
+export const PANEL_TOOLS = CANVAS_TOOLS.filter(tool => isPanelTool(tool.name))
+
+/** For outside agents only. */
+export const PROJECT_TOOLS: readonly AgentToolDefinition[] = (['listProjects', 'switchProject'] as const).map(
+  name => {
+    const [label, description] = projectToolTexts[name]
+    return { name, label, description, parameters: toolParameters(projectSchemas[name]) }
+  },
+)
