@@ -8,8 +8,10 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
 import { isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace/workspace-path'
-import { assertAllowedOptions, assertConfined } from './ffmpeg-guard.ts'
 import { FFMPEG_LIMITS } from './ffmpeg-limits.ts'
+import { assertAllowedRun } from './ffmpeg-rules/command.ts'
+import { isGlob } from './ffmpeg-rules/formats.ts'
+import { assertConfined } from './ffmpeg-rules/outside-names.ts'
 import { localMediaInputOptions } from './media-input.ts'
 
 /** An ffmpeg option with its values, or a bare argument. */
@@ -40,7 +42,7 @@ function projectPath(value: unknown, name: string) {
   const path = value.trim()
   if (isProtectedWorkspacePath(path)) throw failure('该文件受保护，不能读取或修改', 403)
   // a line end would start a new line in a list of files
-  if (!isWorkspacePath(path) || /[\0-\x1f]/.test(path))
+  if (!isWorkspacePath(path) || /[\0-\x1f]/.test(path) || isGlob(path))
     throw failure('FFmpeg 只能读写当前工作区内的相对路径文件', 403)
   return path
 }
@@ -246,37 +248,33 @@ export function concatList({ inputs }: FfmpegCommandPlan) {
 
 /** The arguments for ffmpeg, which runs in the folder that holds the project's files. */
 export function commandLine(plan: FfmpegCommandPlan, listFile = '') {
-  if (!plan.concat)
-    return [
-      ...plan.inputs.flatMap(({ source, options }) => [
-        ...optionArguments(options),
-        ...inputArguments(source),
-      ]),
-      ...plan.outputs.flatMap(outputArguments),
-    ]
-  const output = outputOf(plan)
+  const inputs = plan.concat
+    ? []
+    : plan.inputs.map(({ source, options }) => ({ source, args: flat(options) }))
+  const outputs = plan.outputs
+    .slice(plan.concat ? -1 : 0)
+    .filter(({ target }) => target)
+    .map(({ target, options, squarePixels }) => ({
+      target,
+      args: flat(squarePixels ? withSquarePixels(options) : options),
+    }))
+  assertAllowedRun([...inputs, ...outputs])
+  return [
+    ...(plan.concat ? joinedInput(plan, listFile) : []),
+    ...inputs.flatMap(({ source, args }) => [...args, ...localMediaInputOptions('any'), '-i', source]),
+    // "./" keeps a name such as "-y" or "tcp:host" a file
+    ...outputs.flatMap(({ target, args }) => [...args, `./${target}`]),
+  ]
+}
+
+function joinedInput(plan: FfmpegCommandPlan, listFile: string) {
   const codecs = ['-c', '-codec', '-vcodec', '-acodec']
-  const encodes = output.options.some(({ key, values }) =>
-    [key, ...values].some(text => codecs.includes(text)),
-  )
+  const encodes = flat(outputOf(plan).options).some(text => codecs.includes(text))
   const [whitelist, protocols, formats, list] = localMediaInputOptions('any')
   return [
     ...[whitelist!, protocols!, formats!, `concat,${list}`, '-f', 'concat', '-safe', '0', '-i', listFile],
     ...(encodes ? [] : ['-c', 'copy']),
-    ...outputArguments(output),
   ]
-}
-
-/** `-y`, which is set anyway, stands where an option without its value would take the first limit for one. */
-function inputArguments(source: string) {
-  return ['-y', ...localMediaInputOptions('any'), '-i', source]
-}
-
-function outputArguments({ target, options, squarePixels }: PlannedOutput) {
-  if (!target) return []
-  const args = optionArguments(squarePixels ? withSquarePixels(options) : options)
-  // "./" keeps a name such as "-y" or "tcp:host" a file
-  return [...args, `./${target}`]
 }
 
 function withSquarePixels(options: Option[]) {
@@ -285,8 +283,4 @@ function withSquarePixels(options: Option[]) {
   return present ? options.map(option => (option === present ? filter : option)) : [...options, filter]
 }
 
-function optionArguments(options: Option[]) {
-  const args = options.flatMap(({ key, values }) => [key, ...values])
-  assertAllowedOptions(args)
-  return args
-}
+const flat = (options: Option[]) => options.flatMap(({ key, values }) => [key, ...values])

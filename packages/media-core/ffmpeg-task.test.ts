@@ -186,6 +186,32 @@ const hostile: Record<string, (outside: string) => [FfmpegCallRecord[], FfmpegCa
     [call('input', 'a.mp4'), call('inputOptions', ['-enable_drefs', '1', '-use_absolute_path', '1'])],
     call('save', 'b.mp4'),
   ],
+  'a climb hidden by quotes': () => [
+    [call('input', 'a.mp4'), call('videoFilters', "metadata=print:file=.''./.''./outside/written.txt")],
+    call('save', 'b.mp4'),
+  ],
+  'a climb after a protocol': () => [
+    [
+      call('input', 'a.mp4'),
+      call('videoFilters', "metadata=print:file='file:.''./.''./outside/written.txt'"),
+    ],
+    call('save', 'b.mp4'),
+  ],
+  'an absolute name hidden by quotes': secret => [
+    [call('input', 'a.mp4'), call('videoFilters', `drawtext=textfile=''${secret}`)],
+    call('save', 'b.mp4'),
+  ],
+  'names that a muxer puts together': () => [
+    [
+      call('input', 'a.mp4'),
+      call('outputOptions', '-f hls -var_stream_map v:0,name:. .%v/.%v/outside/x.m3u8'.split(' ')),
+    ],
+    call('save', 'b.mp4'),
+  ],
+  'an input whose name is a wildcard': () => [
+    [call('input', '%{.%}./%{.%}./outside/a.png')],
+    call('save', 'b.mp4'),
+  ],
   'a query with a file to write': secret => [
     [call('input', 'a.mp4')],
     call('ffprobe', ['-o', `${secret}.txt`]),
@@ -207,6 +233,14 @@ test.each(Object.keys(hostile))('keeps inside the project: %s', async name => {
   )
   expect(await project.paths()).toEqual(before)
   expect(readdirSync(outside)).toEqual(['secret.mp4'])
+})
+
+test('files that options name are read and written in the project, and a missing one is explained', async () => {
+  await project.put('words/a.srt', '1\n00:00:00,000 --> 00:00:01,000\nHello\n')
+  const filters = call('videoFilters', 'subtitles=words/a.srt,signalstats,metadata=print:file=stats.txt')
+  await run([call('input', 'a.mp4'), call('noAudio', 'words/a.srt'), filters], call('save', 'b.mp4'))
+  expect(await project.text('stats.txt')).toContain('YAVG')
+  await expect(run([call('input', 'a.mp4'), filters], call('save', 'c.mp4'))).rejects.toThrow('沙箱只会放入')
 })
 
 test('an output without its option is a file of the project, not an address', async () => {

@@ -1,3 +1,4 @@
+import { link } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { assetDisplayName, isOpaqueAssetName, type NamedAsset } from '#contracts/workspace/asset-name'
 import {
@@ -13,7 +14,6 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isInternalAssetPath, isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
 import { translate } from '#runtime-core/translation'
-import { assertAllowedOptions, assertConfined, textsIn } from './ffmpeg-guard.ts'
 import { FFMPEG_LIMITS } from './ffmpeg-limits.ts'
 import { codecSummary, progressReader } from './ffmpeg-output.ts'
 import {
@@ -27,6 +27,8 @@ import {
   screenshotOutputs,
 } from './ffmpeg-recipe.ts'
 import type { FfmpegRequest } from './ffmpeg-request.ts'
+import { assertAllowedListing, assertAllowedProbe } from './ffmpeg-rules/command.ts'
+import { assertConfined, textsIn } from './ffmpeg-rules/outside-names.ts'
 import { FfmpegSandbox } from './ffmpeg-sandbox.ts'
 import { watchFreeSpace } from './free-space.ts'
 import { lineReader } from './line-reader.ts'
@@ -38,6 +40,7 @@ import { ffmpegPath, ffprobePath, lastLines, runTool } from './run-tool.ts'
 type FfmpegFiles = {
   stat(userId: string, path: string): Promise<NamedAsset>
   list(userId: string): Promise<{ path: string; mime: string; revision: string }[]>
+  locate(userId: string, path: string): Promise<{ diskPath: string | null }>
   copyTo(userId: string, path: string, destination: string): Promise<void>
   importFiles(
     userId: string,
@@ -88,12 +91,14 @@ async function runTask({ workspaceFiles, userId, request, signal, emit }: Ffmpeg
   const stored = new Map((await workspaceFiles.list(userId)).map(file => [file.path, file]))
 
   await using sandbox = await FfmpegSandbox.create()
+  // no option that a probe may have writes anything
+  const bring = method === 'ffprobe' ? lendFile : copyFile
   const named = new Set(textsIn([calls.map(call => call.args), operation.args, options.source]).map(trimmed))
   for (const path of named) {
     const file = stored.get(path)
     if (!file || file.mime === 'inode/directory' || isProtectedWorkspacePath(path)) continue
     signal?.throwIfAborted()
-    const usable = await sandbox.bring(path, copy => workspaceFiles.copyTo(userId, path, copy))
+    const usable = await sandbox.bring(path, place => bring(workspaceFiles, userId, path, place))
     if (!usable) named.delete(path)
   }
   for (const { source } of plan.inputs) {
@@ -154,6 +159,16 @@ const kindWords: Record<string, string> = { image: '图片', video: '视频', au
 const isScreenshot = (method: string) => screenshotMethods.includes(method)
 const trimmed = (text: string) => text.trim()
 
+const copyFile = (files: FfmpegFiles, userId: string, path: string, place: string) =>
+  files.copyTo(userId, path, place)
+
+/** A second name for the project's own file, which costs the same for a film of any size. */
+async function lendFile(files: FfmpegFiles, userId: string, path: string, place: string) {
+  const { diskPath } = await files.locate(userId, path)
+  // another volume, or one that knows no links, still takes a copy
+  await link(diskPath ?? '', place).catch(() => files.copyTo(userId, path, place))
+}
+
 const taskCancelled = () => Object.assign(new Error('FFmpeg 任务已取消'), { name: 'AbortError' })
 
 function planOf({ options, calls, operation }: FfmpegTask['request']) {
@@ -184,8 +199,11 @@ async function answerQuery(
   place: ToolPlace,
 ): Promise<unknown> {
   const extra = Array.isArray(args[0]) ? args[0].map(String) : []
-  assertAllowedOptions(extra)
-  if (method !== 'ffprobe') return query(ffmpegPath(), [listingOf(method), ...extra], place)
+  if (method !== 'ffprobe') {
+    assertAllowedListing(extra)
+    return query(ffmpegPath(), [listingOf(method), ...extra], place)
+  }
+  assertAllowedProbe(extra)
   const [input] = plan.inputs
   if (!input) throw failure('FFmpeg ffprobe 需要先用 input 指定工作区文件')
   return JSON.parse(await probe(input.source, ['-show_format', '-show_streams', ...extra], place))
@@ -198,9 +216,8 @@ const listings: [RegExp, string][] = [
 ]
 const listingOf = (method: string) => listings.find(([name]) => name.test(method))?.[1] ?? '-filters'
 
-/** `-hide_banner`, which changes nothing here, is there to be taken by an option without its value. */
 function probe(path: string, options: string[], place: ToolPlace) {
-  const input = ['-hide_banner', ...localMediaInputOptions('any'), '-i', path]
+  const input = [...localMediaInputOptions('any'), '-i', path]
   return query(ffprobePath(), ['-v', 'error', '-print_format', 'json', ...options, ...input], place)
 }
 

@@ -19,6 +19,8 @@ const inputFormats = {
   any: [IMAGES, 'image2', LOCAL_VIDEO_FORMATS, AUDIO, SUBTITLES].join(','),
 }
 
+export const readableFormats = inputFormats.any.split(',')
+
 /**
  * Goes before every input. Playlists and other formats that name further files or addresses stay closed: what a
  * user has imported would lead ffmpeg to any file of the machine.

@@ -101,6 +101,8 @@ export type FfmpegStreamEvent =
   | { event: 'result'; args: [unknown] }
   | { event: 'error'; args: [{ name: string; message: string; code?: string }] }
 
+export const isLastEvent = ({ event }: FfmpegStreamEvent) => ['end', 'result', 'error'].includes(event)
+
 export type FfmpegProgress = {
   frames: number
   currentFps: number

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import type { FfmpegStreamEvent } from '#contracts/media/ffmpeg'
+import { isLastEvent, type FfmpegStreamEvent } from '#contracts/media/ffmpeg'
 import { failure } from '#contracts/errors'
 import { FFMPEG_LIMITS } from '#media-core/ffmpeg-limits'
 import { type FfmpegRequest, readFfmpegRequest } from '#media-core/ffmpeg-request'
@@ -17,7 +17,7 @@ import { workspaceOwner } from '#runtime/workspace-owner'
 /** ffmpeg for the page's media nodes: one request is one run, and its reply tells what the run does. */
 export function createMediaArea({ cloud, files, media }: RuntimeServices): Area {
   /** The running tasks, by whose they are. */
-  const tasks = new Map<string, AbortController>()
+  const tasks = new Map<string, { cancel(): Promise<void> }>()
 
   async function execute(call: RouteCall) {
     const { request, response, context, helpers } = call
@@ -30,7 +30,7 @@ export function createMediaArea({ cloud, files, media }: RuntimeServices): Area 
       assertOwnDirectory(task.directory, workspaceOwner(cloud), project)
       key = [context.userId, project, task.requestId].join('\0')
       const { method } = task.operation
-      if (method === 'cancel') tasks.get(key)?.abort()
+      if (method === 'cancel') await tasks.get(key)?.cancel()
       if (method === 'cancel' || method === 'prepare') return { code: 200, message: '', data: null }
       if (tasks.has(key)) throw failure('FFmpeg 请求已在执行', 409)
       if (tasks.size >= FFMPEG_LIMITS.maxConcurrentTasks)
@@ -40,25 +40,34 @@ export function createMediaArea({ cloud, files, media }: RuntimeServices): Area 
     }
 
     const controller = new AbortController()
-    tasks.set(key, controller)
+    const ended = Promise.withResolvers<void>()
+    const running = {
+      /** Answers once nothing runs any more: the page then removes what is left, and begins the next task. */
+      cancel() {
+        controller.abort()
+        return ended.promise
+      },
+    }
+    tasks.set(key, running)
+    const free = () => tasks.get(key) === running && tasks.delete(key)
     const stream = openEventStream(response)
+    const emit = (event: FfmpegStreamEvent) => {
+      // whoever hears of the end may begin the next task at once, while this one's folder is still being removed
+      if (isLastEvent(event)) free()
+      stream.send(event)
+    }
     try {
       const server = incomingRequestSignal(request, controller.signal)
       await withRequestSignal(request, response, server, async signal => {
         await untilAborted(media.ensureTools(), signal)
-        await runFfmpegTask({
-          workspaceFiles: files,
-          userId: context.userId,
-          request: task,
-          signal,
-          emit: stream.send,
-        })
+        await runFfmpegTask({ workspaceFiles: files, userId: context.userId, request: task, signal, emit })
       })
     } catch (error) {
-      stream.send({ event: 'error', args: [errorRecord(error)] })
+      emit({ event: 'error', args: [errorRecord(error)] })
     } finally {
-      tasks.delete(key)
+      free()
       stream.end()
+      ended.resolve()
     }
   }
 
