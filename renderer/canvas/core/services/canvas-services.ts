@@ -5,6 +5,7 @@ import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
 import type { PathRevision, PendingCanvasInsert, WorkspaceFileClient } from '#renderer/shell'
+import type { CanvasToolActionRegistry, VideoActionRegistry } from './node-actions.ts'
 
 /**
  * What the components around a node offer to it, under the text keys by which plug-ins find it too. Each row has one
@@ -16,6 +17,11 @@ export type CanvasServices = ViewServices & HostServices & WorkspaceServices & M
 type ViewServices = EditingServices & FileServices & LibraryServices & DocumentServices
 
 type EditingServices = {
+  /**
+   * Does what agents do, in turn with them; nothing before the canvas is open. A node's function can't wait for a call
+   * here: its own call has the turn. Around the views, the service stands for the canvas in front.
+   */
+  canvas: () => AgentCanvasContext | undefined
   /** Makes one undo step of all that the work changes. */
   batchCanvasHistory: CanvasHistory['batch']
   canvasCanAddNode: (type: string) => boolean
@@ -32,6 +38,8 @@ type EditingServices = {
   /** The connection that is being drawn from all selected nodes at once. */
   selectionConnection: Ref<SelectionConnection | undefined>
   selectionConnectors: Set<unknown>
+  canvasToolActions: CanvasToolActionRegistry
+  canvasVideoActions: VideoActionRegistry
   /** Builds the bodies of a plug-in's nodes anew. */
   reloadRemoteNode: (type: string) => Promise<void>
   /** The settings of a plug-in's kind. */
@@ -64,7 +72,15 @@ type DocumentServices = {
 
 /** From the canvas host, for all open canvases of the project. */
 type HostServices = {
+  /** A context on an open canvas. */
+  resolveCanvasContext: (canvasId: string) => AgentCanvasContext | undefined
   canvasList: Ref<CanvasListEntry[]>
+  /** What mentions need of the open canvases. One that is closed has no list of nodes. */
+  mentionCanvas: {
+    currentCanvasId: () => string
+    canvases: () => readonly CanvasListEntry[]
+    getMentionNodes: (canvasId: string) => readonly GraphNode[] | undefined
+  }
   /** The nodes that a canvas shows or could bring back by undo; none while it is closed. */
   canvasAssetNodes: (canvasId: string) => GraphNode[]
   /** Puts in the revisions that open canvases have written themselves meanwhile. */
@@ -106,6 +122,18 @@ type MountServices = {
   /** Something from another page of the studio is on a canvas now, and saved. */
   pendingCanvasInsertAck: (id: string, kind: string) => void
   workspaceProjectControl: { current: () => string; switch: (projectId: string) => void }
+}
+
+/** A call of one of the canvas tools of agents. */
+export type CanvasToolCall = { name: string; args?: JsonRecord }
+
+/** Runs canvas tools on one canvas, and follows those that lead to another. */
+export type AgentCanvasContext = {
+  readonly id: string
+  call: (call: CanvasToolCall, signal?: AbortSignal) => Promise<unknown>
+  /** Another one, which goes its own way from here. */
+  fork: () => AgentCanvasContext
+  getNodeLabel: (nodeId: string) => string | undefined
 }
 
 export type CanvasListEntry = { id: string; name: string }

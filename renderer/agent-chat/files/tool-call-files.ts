@@ -1,0 +1,34 @@
+import type { AgentToolCall } from '#contracts/agent/chat-message'
+import { asText, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
+import { nodeFunction } from '#renderer/agent-chat/tools/tool-call-texts'
+import { hasKnownExtension, type AgentFileReference } from './file-references.ts'
+
+const WRITERS = ['write', 'edit', 'writeWorkspaceFile', 'exportWorkspaceFile', 'importLocalFile']
+
+const onDevice = (path: string) => (path && path !== '.' ? { path, scope: 'device' as const } : undefined)
+const inProject = (path: string) =>
+  path ? { path: path.replace(/^\.\//, ''), scope: 'project' as const } : undefined
+
+/** The file that a call reads or writes. */
+export function toolCallFileReference(tool: AgentToolCall): AgentFileReference | undefined {
+  const { args, payload } = readToolCall(tool)
+  const [asked, answered] = [asText(args.path), asText(payload.path)]
+  if (['read', 'write', 'edit', 'ls'].includes(tool.name)) return onDevice(asked)
+  if (['readWorkspaceFile', 'writeWorkspaceFile'].includes(tool.name)) return inProject(asked)
+  if (tool.name === 'exportWorkspaceFile') return onDevice(answered) ?? inProject(asked)
+  if (tool.name === 'importLocalFile') return inProject(answered)
+}
+
+/** The files that these calls have written, each once. */
+export function collectTurnFileReferences(tools: readonly AgentToolCall[], limit = 50) {
+  const written = tools.filter(({ status }) => status === 'success').flatMap(writtenFiles)
+  return [...new Map(written.map(file => [`${file.scope}:${file.path}`, file])).values()].slice(0, limit)
+}
+
+function writtenFiles(tool: AgentToolCall): AgentFileReference[] {
+  if (WRITERS.includes(tool.name)) return [toolCallFileReference(tool)].filter(file => file !== undefined)
+  if (!/^(generate|process|export|save|create)/.test(nodeFunction(tool))) return []
+  const { text, result } = readToolCall(tool)
+  const paths = (text || JSON.stringify(result)).match(/assets\/[^\s"'\\<>|?*]+/g) ?? []
+  return paths.filter(hasKnownExtension).map(path => ({ path, scope: 'project' }))
+}

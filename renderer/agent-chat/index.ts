@@ -1,0 +1,11 @@
+import { defineAsyncComponent } from 'vue'
+
+// Nothing large is named here: the chat, its rows and its markdown load when they are first shown.
+export { default as MessageMarkdown } from './markdown/lazy-message-markdown.vue'
+export { prefetchMessageMarkdown } from './markdown/load-markdown.ts'
+export const ToolMessage = defineAsyncComponent(() => import('./tools/tool-message.vue'))
+export type { ToolStepPresentation } from './tools/tool-step.ts'
+export type * from './mentions/mention-picker.ts'
+
+/** Opens the chat on a new conversation, with this in its input. */
+export { addAgentContext, onAgentContext, type AgentContext } from './agent-context.ts'

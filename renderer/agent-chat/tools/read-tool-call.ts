@@ -1,0 +1,50 @@
+import type { AgentToolCall } from '#contracts/agent/chat-message'
+import { isRecord, type JsonRecord } from '#contracts/json'
+
+export type ToolCallContents = {
+  args: JsonRecord
+  result: JsonRecord
+  /** The result, or the summary that it wraps. */
+  payload: JsonRecord
+  /** The result as a person reads it. */
+  text: string
+}
+
+const known = new WeakMap<AgentToolCall, ToolCallContents>()
+
+/** What a call was given and gave back. A call that changes is a new object, so each is parsed once. */
+export function readToolCall(tool: AgentToolCall) {
+  let contents = known.get(tool)
+  if (!contents) {
+    const text = typeof tool.result === 'string' ? withoutHarness(tool.result) : ''
+    const result = asRecord(text || tool.result)
+    const summary = isRecord(result.summary) && result.summary.content
+    const payload = typeof summary === 'string' ? asRecord(summary) : result
+    known.set(tool, (contents = { args: asRecord(tool.args), result, payload, text }))
+  }
+  return contents
+}
+
+/** The runtime tells the model why a call failed in a pair of tags at the end. */
+const withoutHarness = (text: string) =>
+  text.replace(/<harness>\s*(?:\[error\])?([^]*)<\/harness>\s*$/i, (_, inner: string) => inner.trim())
+
+export function asRecord(given: unknown): JsonRecord {
+  if (typeof given !== 'string') return isRecord(given) ? given : {}
+  try {
+    const parsed: unknown = JSON.parse(given)
+    return isRecord(parsed) ? parsed : {}
+  } catch {
+    return {} // plain words, or a result that was cut short
+  }
+}
+
+export const asText = (given: unknown) => (typeof given === 'string' ? given.trim() : '')
+
+/** Why a call failed, where its result says so in words. */
+export function failureWords(tool: AgentToolCall) {
+  const { result, text } = readToolCall(tool)
+  return asText(result.message) || asText(result.error) || plainWords(text).trim()
+}
+
+export const plainWords = (text: string) => (/^\s*[[{]/.test(text) ? '' : text)
