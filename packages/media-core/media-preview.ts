@@ -19,17 +19,22 @@ export async function createMediaPreview(
 ) {
   const turns = video ? [] : orientationFilters(await imageOrientation(path).catch(() => 1))
   const filter = [...turns, fitInto(maxDimension)].join(',')
-  const args = [
-    ...['-v', 'error', '-threads', '1', ...localMediaInputOptions('image')],
-    ...(video ? ['-i', path] : ['-noautorotate', '-i', 'pipe:0']),
-    ...['-vf', filter, '-frames:v', '1', '-f', 'image2pipe', '-c:v', 'mjpeg', '-q:v', '7', 'pipe:1'],
-  ]
-  const { code, timedOut, stdout, stderr } = await runTool(ffmpegPath(), args, {
-    signal,
-    timeout: TIMEOUT,
-    // from a pipe, the bytes alone tell the format, whatever the file is called
-    input: video ? undefined : createReadStream(path),
-  })
+  const render = (piped: boolean) => {
+    const args = [
+      ...['-v', 'error', '-threads', '1', ...localMediaInputOptions('image')],
+      ...[...(video ? [] : ['-noautorotate']), '-i', piped ? 'pipe:0' : path],
+      ...['-vf', filter, '-frames:v', '1', '-f', 'image2pipe', '-c:v', 'mjpeg', '-q:v', '7', 'pipe:1'],
+    ]
+    return runTool(ffmpegPath(), args, {
+      signal,
+      timeout: TIMEOUT,
+      input: piped ? createReadStream(path) : undefined,
+    })
+  }
+  // from a pipe, the bytes alone tell the format, whatever the file is called; but a GIF's reader has to seek
+  let result = await render(!video)
+  if (!video && !result.timedOut && (result.code !== 0 || !result.stdout.length)) result = await render(false)
+  const { code, timedOut, stdout, stderr } = result
   if (timedOut) throw failure(video ? '生成视频首帧超时' : '生成图片缩略图超时', 504)
   if (code === 0 && stdout.length) return stdout
   const reason = stderr.trim().slice(0, 240)

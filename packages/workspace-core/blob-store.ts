@@ -1,4 +1,4 @@
-import { readdir, rename, rm, utimes } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
@@ -12,7 +12,7 @@ import type { StagedFile } from './streamed-media.ts'
 /** How long a content that no file names is kept: a reader may just have looked up its place. */
 export const BLOB_GC_GRACE_MS = 5 * 60_000
 
-const BLOB_DIRECTORY = '_blobs'
+export const BLOB_DIRECTORY = '_blobs'
 
 export function isBlobHash(text: unknown): text is string {
   return typeof text === 'string' && /^[\da-f]{64}$/.test(text)
@@ -47,7 +47,8 @@ export class BlobStore {
     await inParallel(contents, async ({ path, size, sha256 }) => {
       const blob = this.path(userId, sha256)
       const present = await statusOf(blob)
-      if (!present) await rename(path, blob)
+      // what no file names may have been changed since, through its second name in the system's trash
+      if (!present || !(await this.#isNamed(userId, sha256))) await rename(path, blob)
       else if (present.isFile() && present.size === size) await utimes(blob, new Date(), new Date())
       else throw failure(msg`blob 已存在但长度不符：${blob}（${present.size} / ${size}）`, 500)
     })
@@ -55,30 +56,43 @@ export class BlobStore {
   }
 
   /** Removes a content that no file names any more, unless it is younger than the grace period. */
-  async release(userId: string, hash: string, graceMs = BLOB_GC_GRACE_MS) {
-    return this.#database.transaction(async () => {
-      const named = 'SELECT 1 FROM workspace_files WHERE blob = ? AND user_id = ? LIMIT 1'
-      if (await this.#database.get(named, hash, userId)) return false
-      const status = await this.stat(userId, hash)
-      if (!status || Date.now() - status.mtimeMs < graceMs) return false
-      await rm(this.path(userId, hash))
-      return true
-    })
+  release(userId: string, hash: string) {
+    return this.#ifUnnamed(userId, hash, rm)
   }
 
-  /** Removes every content that no file names, and what interrupted writes left behind. */
-  async sweep(graceMs = BLOB_GC_GRACE_MS) {
+  /**
+   * Moves every content that no file names into the folder `kept`, since a database that has lost its last changes
+   * names too few. Removes what interrupted writes left behind.
+   */
+  async sweep(kept: string) {
     for (const userId of await mediaOwners()) {
       const folder = blobDirectory(userId)
       for (const name of await readdir(folder).catch(() => [])) {
+        const setAside = async (path: string) => {
+          await mkdir(kept, { recursive: true, mode: 0o700 })
+          await rename(path, join(kept, name))
+        }
         try {
-          if (isBlobHash(name)) await this.release(userId, name, graceMs)
+          if (isBlobHash(name)) await this.#ifUnnamed(userId, name, setAside)
           else if (STAGED_FILE.test(name)) await removeStale(join(folder, name))
         } catch (error) {
           console.warn('[blob] 删除失败，留给对账回收：', join(folder, name), messageOf(error))
         }
       }
     }
+  }
+
+  #ifUnnamed(userId: string, hash: string, takeAway: (path: string) => Promise<void>) {
+    return this.#database.transaction(async () => {
+      if (await this.#isNamed(userId, hash)) return
+      const status = await this.stat(userId, hash)
+      if (status && Date.now() - status.mtimeMs >= BLOB_GC_GRACE_MS) await takeAway(this.path(userId, hash))
+    })
+  }
+
+  async #isNamed(userId: string, hash: string) {
+    const named = 'SELECT 1 FROM workspace_files WHERE blob = ? AND user_id = ? LIMIT 1'
+    return Boolean(await this.#database.get(named, hash, userId))
   }
 }
 

@@ -13,8 +13,8 @@ import type { StagedFile } from './streamed-media.ts'
 type Freed = Pick<FileRow, 'path' | 'blob'>
 
 /**
- * The bytes behind the index. A file's first content lies in the project's folder under its own name, every later
- * one is a blob: nothing is ever rewritten in place, so a reader and a failed change both keep what they had.
+ * The bytes behind the index. The first content of a written text lies in the project's folder under its own name; later
+ * ones and all that is streamed are blobs: nothing is ever rewritten in place, so a reader and a failed change both keep what they had.
  */
 export class FileContents {
   readonly blobs: BlobStore
@@ -28,9 +28,9 @@ export class FileContents {
   }
 
   /** Puts a staged content where its row will look for it: null for its own name on disk, else its hash. */
-  async place(scope: FileScope, path: string, content: StagedFile, present: FileRow | undefined) {
+  async place(scope: FileScope, path: string, content: StagedFile, asBlob: boolean) {
     await this.folders.assertProject(scope)
-    if (!present && (await this.#placeOnDisk(scope, path, content))) return null
+    if (!asBlob && (await this.#placeOnDisk(scope, path, content))) return null
     await this.blobs.adopt(scope.userId, [content])
     return content.sha256
   }

@@ -16,11 +16,16 @@ export type FileRow = {
   size: number
   /** Null for folders and for files that lie on disk under their own path. */
   blob: string | null
+  /** 1 where an early version's content couldn't be moved out of its row yet. */
+  inRow?: number
 }
 
 export const isFolder = (row: { mime: string }) => row.mime === FOLDER_MIME
 
-const COLUMNS = 'path, mime, revision, updated_at, size, blob'
+/** No file system takes a longer name. */
+const fitsDisk = (name: string) => Buffer.byteLength(name) <= 255
+
+const COLUMNS = 'path, mime, revision, updated_at, size, blob, bytes NOT NULL AS inRow'
 const IN_SCOPE = 'user_id = ? AND project_id = ?'
 /** "0" follows "/", so this is exactly what lies below a folder, read from the primary key. */
 const IN_TREE = `${IN_SCOPE} AND (path = ? OR (path > ? || '/' AND path < ? || '0'))`
@@ -44,7 +49,7 @@ export class FileIndex {
   }
 
   path(path: unknown): string {
-    if (!isWorkspacePath(path)) throw failure('文件路径无效')
+    if (!isWorkspacePath(path) || !path.split('/').every(fitsDisk)) throw failure('文件路径无效')
     this.assertVisible(path)
     return path
   }
@@ -65,6 +70,12 @@ export class FileIndex {
       project,
       path,
     )
+  }
+
+  async bytesInRow({ userId, project }: FileScope, path: string) {
+    const sql = `SELECT bytes FROM workspace_files WHERE ${IN_SCOPE} AND path = ?`
+    const row = await this.database.get<{ bytes: Uint8Array | null }>(sql, userId, project, path)
+    return row?.bytes ? Buffer.from(row.bytes) : undefined
   }
 
   rows({ userId, project }: FileScope) {
@@ -101,7 +112,7 @@ export class FileIndex {
   /** Gives a row another path; its names and tags go with it. */
   async move({ userId, project }: FileScope, from: string, row: Omit<FileRow, 'updated_at'>) {
     await this.database.run(
-      `UPDATE workspace_files SET path = ?, revision = ?, updated_at = ?, storage = ?, size = ?, blob = ?
+      `UPDATE workspace_files SET bytes = NULL, path = ?, revision = ?, updated_at = ?, storage = ?, size = ?, blob = ?
        WHERE ${IN_SCOPE} AND path = ?`,
       row.path,
       row.revision,

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, readFile } from 'node:fs/promises'
+import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import type { FileContents } from './file-contents.ts'
@@ -37,6 +37,8 @@ export class FileReader {
     const { mime, revision, updated_at, blob } = row
     const entry = { project: scope.project, path, mime, revision, updated_at }
     if (isFolder(row)) return { ...entry, size: 0, storage: 'disk', diskPath: null, bytes: Buffer.alloc(0) }
+    const bytes = row.inRow && (await this.#index.bytesInRow(scope, path))
+    if (bytes) return { ...entry, size: bytes.length, storage: 'db', diskPath: null, bytes }
     const found = await this.#contents.find(scope, row)
     if (!found) {
       const place = `user=${scope.userId} project=${scope.project} path=${path} blob=${blob ?? ''}`
@@ -66,9 +68,10 @@ export class FileReader {
   }
 
   async copyTo(scope: FileScope, path: string, destination: string) {
-    const { diskPath } = await this.locate(scope, path)
-    if (!diskPath) throw failure('文件不存在', 404)
-    await copyFile(diskPath, destination, constants.COPYFILE_FICLONE)
+    const file = await this.locate(scope, path)
+    if (isFolder(file)) throw failure('文件不存在', 404)
+    if (file.diskPath) await copyFile(file.diskPath, destination, constants.COPYFILE_FICLONE)
+    else await writeFile(destination, file.bytes!)
   }
 
   async list(scope: FileScope): Promise<WorkspaceListEntry[]> {

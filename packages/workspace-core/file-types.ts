@@ -14,10 +14,10 @@ export type WorkspaceFileEntry = {
   revision: string
   updated_at: string
   size: number
-  storage: 'disk' | 'blob'
+  storage: 'disk' | 'blob' | 'db'
   /** SHA-256 of the content, for blob storage. */
   blob?: string
-  /** Null for folders. */
+  /** Null for folders, and for an early version's content that still lies in the database. */
   diskPath: string | null
   /** Empty for folders; null until `read` loads them. */
   bytes: Buffer | null

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { resolveMarkdownPath } from '#creative-core/markdown-path'
 import { Staging } from './staging.ts'
@@ -102,6 +102,14 @@ test('a move is refused into itself, onto others and from an old view', async ()
     project.files.mutate(USER, { operation: 'rename', ...old, target: 'c' }),
   ).rejects.toMatchObject(refusal(409))
   expect(await paths()).toEqual(['a/x.txt', 'b/x.txt'])
+})
+
+test('a file that a kill left without its row is in nobody’s way', async () => {
+  await put('a.txt')
+  for (const name of ['b.txt', 'c.txt']) writeFileSync(onDisk(name), 'stray')
+  await copy('a.txt', 'b.txt')
+  await move('a.txt', 'c.txt')
+  expect([await text('b.txt'), await text('c.txt')]).toEqual(['a.txt', 'a.txt'])
 })
 
 test('a batch of copies is made whole or not at all', async () => {

@@ -1,5 +1,6 @@
-import { failure } from '#contracts/errors'
+import { failure, type StatusError } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { isRecord } from '#contracts/json'
 import { isMarkdownFile, isWithin } from '#contracts/workspace/workspace-path'
 import { assertWorkspaceTreeSnapshot } from '#contracts/workspace/workspace-tree'
 import { prepareCanvasCopies } from '#creative-core/canvas-copies'
@@ -53,7 +54,7 @@ export async function copyTrees(
   scope: FileScope,
   mutation: WorkspaceMutation,
 ): Promise<MutationReply> {
-  const routes = mutation.copies === undefined ? [mutation as Route] : readBatch(mutation.copies)
+  const routes = mutation.copies === undefined ? [mutation as Route] : readBatch(store, mutation.copies)
   for (const route of routes) store.index.path(route.target)
   const plan = async () => {
     const moves: Move[] = []
@@ -106,7 +107,7 @@ async function relocate(
     await store.contents.blobs.adopt(scope.userId, contents.values())
     const entries = []
     for (const move of moves) {
-      if (isFolder(move.row)) await store.contents.placeFolder(scope, move.next)
+      if (isFolder(move.row)) await store.contents.placeFolder(scope, move.next).catch(passOverStray)
       entries.push({ path: move.next, revision: await change(move, contents.get(move.next)) })
     }
     const files = moves.map(({ row, next }) => ({
@@ -119,6 +120,11 @@ async function relocate(
     await store.hooks.indexed?.(scope.userId, scope.project, files, { kind, mutation })
     return { revision: null, entries }
   })
+}
+
+/** A file without a row may stand where a folder would be made; the folder's row and its blobs need none. */
+function passOverStray(error: StatusError) {
+  if (error.status !== 409 && error.status !== 422) throw error
 }
 
 /** New contents by new path: documents with other links, independent canvases, and disk files as blobs. */
@@ -140,6 +146,11 @@ async function prepareContents(
     const mime = canvas ? 'application/json' : row.mime
     if (rewritten) {
       contents.set(next, { ...(await staging.bytes(rewritten)), rewritten: true, mime })
+      return
+    }
+    if (row.inRow) {
+      const { bytes } = await store.reader.read(scope, row.path)
+      contents.set(next, { ...(await staging.bytes(bytes)), rewritten: false, mime })
       return
     }
     const source = await store.contents.find(scope, row)
@@ -211,35 +222,45 @@ async function routeRows(
   return moves.sort((one, other) => one.row.path.length - other.row.path.length)
 }
 
-/** On disks that ignore case, two names can be one file: fine only for a file that changes its own name's case. */
+/**
+ * On disks that ignore case, two names can be one file: fine only for a file that changes its own name's case. What
+ * no row names is passed over, since the new row gets a blob, and the sweep sets it aside.
+ */
 async function assertFreeOnDisk(
-  { contents }: FileStore,
+  { contents, index }: FileStore,
   scope: FileScope,
   { row, next }: Move,
   rename: boolean,
 ) {
   const present = await statusOf(await contents.folders.file(scope, next))
-  if (!present || (isFolder(row) && present.isDirectory())) return
-  if (rename && !row.blob && next.toLowerCase() === row.path.toLowerCase()) {
-    const own = await statusOf(await contents.folders.file(scope, row.path))
-    if (own?.ino === present.ino && own.dev === present.dev) return
-  }
-  throw failure('目标文件已存在', 409)
+  if (!present?.isFile()) return
+  const owner = (await index.rows(scope)).find(
+    other => !other.blob && other.path.toLowerCase() === next.toLowerCase(),
+  )
+  if (!owner || (rename && owner.path === row.path)) return
+  const owned = await statusOf(await contents.folders.file(scope, owner.path))
+  if (owned?.ino === present.ino) throw failure('目标文件已存在', 409)
 }
 
 function placeOf(row: FileRow, content: NewContent | undefined) {
   return content ? { blob: content.sha256, size: content.size } : { blob: row.blob, size: row.size }
 }
 
-function readBatch(copies: unknown): Route[] {
-  if (!Array.isArray(copies) || !copies.length || copies.length > 100) throw failure('素材复制数据无效')
+function readBatch({ index }: FileStore, copies: unknown): Route[] {
+  if (!Array.isArray(copies) || !copies.length || copies.length > 100 || !copies.every(isRecord))
+    throw failure('素材复制数据无效')
   const targets: string[] = []
-  for (const { target, revision } of copies as Route[]) {
+  const routes = copies.map(({ path, target, revision }) => ({
+    path: index.path(path),
+    target: index.path(target),
+    revision,
+  }))
+  for (const { target, revision } of routes) {
     if (typeof revision !== 'string' || !revision || targets.includes(target))
       throw failure('素材复制路径或版本无效')
     if (targets.some(other => isWithin(target, other) || isWithin(other, target)))
       throw failure('目标文件已存在', 409)
     targets.push(target)
   }
-  return copies.map(({ path, target, revision }) => ({ path, target, revision }))
+  return routes as Route[]
 }

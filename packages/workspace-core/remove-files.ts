@@ -98,6 +98,11 @@ export async function removeProject(store: FileStore, scope: FileScope, { preser
       ? 'UPDATE projects SET last_opened_at = NULL WHERE user_id = ? AND id = ?'
       : 'DELETE FROM projects WHERE user_id = ? AND id = ?'
     await store.database.run(sql, userId, project)
+    await store.database.run(
+      'DELETE FROM workspace_state WHERE user_id = ? AND project_id = ?',
+      userId,
+      project,
+    )
     if (isDefault) await store.contents.release(scope, rows)
     else await store.contents.releaseProject(scope, rows)
     return { rows: rows.length, bytes: rows.reduce((sum, row) => sum + row.size, 0) }

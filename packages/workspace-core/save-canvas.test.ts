@@ -50,9 +50,13 @@ test('the same field changed twice is refused, and nothing is overwritten', asyn
 
 test('many pages that save at the same moment are all joined', async () => {
   const { save } = await openTwice()
-  const ids = Array.from({ length: 8 }, (_, number) => `new${number}`)
+  const ids = Array.from({ length: 30 }, (_, number) => `new${number}`)
   await Promise.all(ids.map(id => save(canvas(...start.nodes, node(id)))))
-  expect((await stored()).nodes.map((item: { id: string }) => item.id).sort()).toEqual(['a', 'b', ...ids])
+  expect((await stored()).nodes.map((item: { id: string }) => item.id).sort()).toEqual([
+    'a',
+    'b',
+    ...ids.toSorted(),
+  ])
 })
 
 test('saving what is stored writes nothing; what is no canvas is refused', async () => {

@@ -8,7 +8,6 @@ import type { MutationReply, WorkspaceMutation } from './file-types.ts'
 import { fileOfBytes, writeFiles } from './write-files.ts'
 
 const CHANGED_ELSEWHERE = '画布已在其他页面更新，请刷新页面后继续'
-const MOST_ATTEMPTS = 10
 
 /** Stores a canvas, joined with what other writers stored since the page read it. */
 export async function saveCanvas(
@@ -18,9 +17,10 @@ export async function saveCanvas(
 ): Promise<MutationReply> {
   const { path } = mutation
   const page = readPage(mutation)
-  for (let attempt = 1; ; attempt++) {
-    if (!(await store.index.row(scope, path)))
-      throw failure('画布已在其他页面删除或改名，本页改动尚未保存', 409)
+  const currentRevision = async () => (await store.index.row(scope, path))?.revision
+
+  async function save() {
+    if (!(await currentRevision())) throw failure('画布已在其他页面删除或改名，本页改动尚未保存', 409)
     const { revision, bytes } = await store.reader.read(scope, path)
     const storedText = bytes.toString('utf8')
     const stored = readStored(storedText)
@@ -28,17 +28,20 @@ export async function saveCanvas(
     const canvas = merged ? merge(page.base, page.canvas, stored) : page.canvas
     const text = JSON.stringify(canvas)
     if (text === storedText) return { revision, canvas, merged }
-
     const file = fileOfBytes(path, 'application/json', revision, Buffer.from(text))
+    const [saved] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE, mutation })
+    return { revision: saved!.revision, canvas, merged }
+  }
+
+  // A writer that is alone, as nearly all are, doesn't hold the database while its canvas is written and flushed.
+  if (mutation.revision === (await currentRevision())) {
     try {
-      const [saved] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE, mutation })
-      return { revision: saved!.revision, canvas, merged }
+      return await save()
     } catch (error) {
-      // Another writer was faster: join with what that one stored.
-      const current = await store.index.row(scope, path)
-      if (current?.revision === revision || attempt === MOST_ATTEMPTS) throw error
+      if (mutation.revision === (await currentRevision())) throw error
     }
   }
+  return store.database.transaction(save)
 }
 
 function merge(base: CanvasDocument, incoming: CanvasDocument, stored: CanvasDocument) {

@@ -1,11 +1,11 @@
-import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { chmod, copyFile, link, lstat, open, rm } from 'node:fs/promises'
+import { chmod, copyFile, link, lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { failure } from '#contracts/errors'
 import { flushFile } from '#runtime-core/atomic-file'
-import { alignMediaOwner, mediaPermissions, READ_PLAIN_FILE } from './media-root.ts'
+import { hashFile } from './file-hash.ts'
+import { alignMediaOwner, mediaPermissions } from './media-root.ts'
 import { receiveFile, type StagedFile, type StreamOptions } from './streamed-media.ts'
 
 /** Names of files on their way into the store. */
@@ -63,21 +63,10 @@ export class Staging implements AsyncDisposable {
     await chmod(path, mediaPermissions().file)
     await alignMediaOwner(path)
     await flushFile(path)
-    const file = await open(path, READ_PLAIN_FILE)
-    const staged = await hashFile(file.createReadStream({ highWaterMark: 1024 * 1024 }))
+    const staged = await hashFile(path)
     const after = await lstat(source)
     const same = before.ino === after.ino && before.mtimeMs === after.mtimeMs && before.size === after.size
     if (!same || staged.size !== before.size) throw failure('来源文件已改变，请重新操作', 409)
     return { path, ...staged }
   }
-}
-
-async function hashFile(stream: Readable) {
-  const hash = createHash('sha256')
-  let size = 0
-  for await (const chunk of stream as AsyncIterable<Buffer>) {
-    hash.update(chunk)
-    size += chunk.length
-  }
-  return { size, sha256: hash.digest('hex') }
 }

@@ -1,7 +1,7 @@
-import { globSync, mkdirSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { globSync, mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { useProject } from './testing/project.ts'
+import { useProject, USER } from './testing/project.ts'
 
 const project = useProject()
 const DAY = 24 * 3_600_000
@@ -25,4 +25,28 @@ test('a file that the user put into a project’s folder is moved aside, and kep
   expect(await sweepAfter(1)).toEqual([aside, listed])
   expect(await sweepAfter(29)).toEqual([aside, listed])
   expect(await sweepAfter(32)).toEqual([listed])
+})
+
+test('contents that the database has forgotten are kept aside, the newest first while there is room', async () => {
+  for (const [age, name] of ['new', 'large', 'old and large'].entries()) {
+    await project.put(name, 'first')
+    await project.put(name)
+    const { diskPath } = await project.files.locate(USER, name)
+    if (age) truncateSync(diskPath!, 1.25 * 1024 ** 3) // a hole, which takes no room
+    const written = new Date(Date.now() - (age + 1) * DAY)
+    utimesSync(diskPath!, written, written)
+  }
+  const hashes = await Promise.all(
+    ['new', 'large'].map(async name => (await project.files.locate(USER, name)).blob),
+  )
+  await project.database.exec('DELETE FROM workspace_files')
+  await project.files.sweep()
+  const kept = globSync(join(project.folder, 'projects-unlisted/*/_blobs/*'))
+  expect([project.blobs(), kept.map(path => path.slice(-64)).sort()]).toEqual([0, hashes.toSorted()])
+  expect(
+    readFileSync(
+      kept.find(path => path.endsWith(hashes[0]!))!,
+      'utf8',
+    ),
+  ).toBe('new')
 })

@@ -1,23 +1,26 @@
-import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { glob, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
-import { BLOB_GC_GRACE_MS, mediaOwners } from './blob-store.ts'
+import { BLOB_DIRECTORY, BLOB_GC_GRACE_MS, mediaOwners } from './blob-store.ts'
 import type { FileScope } from './file-scope.ts'
 import type { FileStore } from './file-store.ts'
 import { mediaRoot, messageOf, statusOf } from './media-root.ts'
 
 /** How long files that no row names are kept beside the projects. */
 const KEPT_MS = 30 * 24 * 3_600_000
+/** Every superseded canvas is a content that no row names, so these would grow with every save. */
+const KEPT_BLOB_BYTES = 2 * 1024 ** 3
 
 /** Clears away what crashes and failed clean-ups left: contents and disk files that no row names, half-removed projects. */
 export async function sweepFiles(store: FileStore) {
-  await store.contents.blobs.sweep()
   const unlisted = `${mediaRoot()}-unlisted`
   for (const name of await readdir(unlisted).catch(() => [])) {
     const status = await statusOf(join(unlisted, name))
     if (status && Date.now() - status.mtimeMs > KEPT_MS) await rm(join(unlisted, name), { recursive: true })
   }
   const kept = join(unlisted, new Date().toISOString().slice(0, 19).replaceAll(':', '-'))
+  await store.contents.blobs.sweep(join(kept, BLOB_DIRECTORY))
+  await boundKeptBlobs(unlisted)
   for (const userId of await mediaOwners()) {
     for (const entry of await readdir(join(mediaRoot(), userId), { withFileTypes: true })) {
       const folder = join(mediaRoot(), userId, entry.name)
@@ -29,6 +32,20 @@ export async function sweepFiles(store: FileStore) {
         console.warn('[workspace] 处理待回收字节时出错，交给对账回收：', folder, messageOf(error))
       }
     }
+  }
+}
+
+/** The oldest go first. */
+async function boundKeptBlobs(unlisted: string) {
+  const blobs = []
+  for await (const name of glob(`*/${BLOB_DIRECTORY}/*`, { cwd: unlisted })) {
+    const status = await statusOf(join(unlisted, name))
+    if (status) blobs.push({ name, size: status.size, written: status.mtimeMs })
+  }
+  let room = KEPT_BLOB_BYTES
+  for (const { name, size } of blobs.sort((one, other) => other.written - one.written)) {
+    if (size <= room) room -= size
+    else await rm(join(unlisted, name))
   }
 }
 

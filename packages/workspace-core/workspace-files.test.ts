@@ -21,6 +21,61 @@ test('a file begins under its own name and is never rewritten in place', async (
   expect(await text('notes/a.md')).toBe('two')
 })
 
+test('what is streamed or imported has no name on disk, and equal contents are there once', async () => {
+  const source = join(project.folder, 'out.bin')
+  writeFileSync(source, 'same')
+  await project.files.writeStream(USER, {
+    path: 'a.png',
+    mime: 'image/png',
+    stream: Readable.from([Buffer.from('same')]),
+  })
+  await project.files.importFiles(USER, [{ path: 'b.png', mime: 'image/png', source }])
+  expect([existsSync(onDisk('a.png')), existsSync(onDisk('b.png')), blobs()]).toEqual([false, false, 1])
+  expect([await text('a.png'), await text('b.png')]).toEqual(['same', 'same'])
+})
+
+test('a content that was changed while no file named it isn’t taken for the new one', async () => {
+  const upload = () =>
+    project.files.writeStream(USER, {
+      path: 'a.png',
+      mime: 'image/png',
+      stream: Readable.from([Buffer.from('good')]),
+    })
+  await upload()
+  const { diskPath } = await project.files.locate(USER, 'a.png')
+  await project.files.removeTree(USER, 'a.png')
+  writeFileSync(diskPath!, 'evil')
+  await upload()
+  expect(await text('a.png')).toBe('good')
+})
+
+test('an early version’s content is read, copied and moved from its row', async () => {
+  await project.database
+    .exec(`INSERT INTO workspace_files (user_id, project_id, path, mime, bytes, revision, updated_at, storage)
+    VALUES ('local', 'default', 'a.txt', 'text/plain', CAST('work' AS BLOB), 'r', '', 'db')`)
+  expect(await text('a.txt')).toBe('work')
+  await project.files.mutate(USER, { operation: 'copy', ...(await seen('a.txt')), target: 'b.txt' })
+  await project.files.mutate(USER, { operation: 'rename', ...(await seen('a.txt')), target: 'c.txt' })
+  expect([await text('b.txt'), await text('c.txt')]).toEqual(['work', 'work'])
+})
+
+test('a change with fields of any type is done or refused in words', async () => {
+  const fields =
+    'path target copies sourceEntries canvasCopies canvasCleanup base canvas content mime project'.split(' ')
+  const copies = [1, 2].map(target => ({ path: 'a.txt', revision: 'r', target }))
+  for (const operation of ['saveCanvas', 'write', 'copy', 'rename', 'remove'])
+    for (const field of fields)
+      for (const value of [null, 1, [null], {}, copies, [{ path: 1 }]]) {
+        await put('a.txt')
+        const mutation = { operation, ...(await seen('a.txt')), target: crypto.randomUUID(), [field]: value }
+        const { status = 500 } = await project.files.mutate(USER, mutation as never).then(
+          () => ({ status: 200 }),
+          error => error,
+        )
+        expect(status, JSON.stringify(mutation)).toBeLessThan(500)
+      }
+})
+
 test('a writer presents the revision it read', async () => {
   const write = (revision: string | null) =>
     project.files.writeBytes(USER, { path: 'a.txt', mime: 'text/plain', bytes: Buffer.from('x'), revision })
@@ -31,25 +86,35 @@ test('a writer presents the revision it read', async () => {
   expect(both.map(result => result.status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
-test.each(['../a', 'a/../b', '/a', 'a//b', 'a/.', '_blobs/x', '.x', 'a\\b', 'a\0b', '', 'x'.repeat(501)])(
-  'refuses the path %j everywhere',
-  async path => {
-    for (const use of [
-      () => put(path),
-      () => project.files.locate(USER, path),
-      () =>
-        project.files.mutate(USER, {
-          operation: 'write',
-          path,
-          revision: null,
-          content: '',
-          encoding: 'text',
-        }),
-      () => project.files.removeTree(USER, path),
-    ])
-      await expect(use()).rejects.toMatchObject(refusal(422, '文件路径无效'))
-  },
-)
+test.each([
+  '../a',
+  'a/../b',
+  '/a',
+  'a//b',
+  'a/.',
+  '_blobs/x',
+  '.x',
+  'a\\b',
+  'a\0b',
+  '',
+  'x'.repeat(501),
+  '长'.repeat(86),
+])('refuses the path %j everywhere', async path => {
+  for (const use of [
+    () => put(path),
+    () => project.files.locate(USER, path),
+    () =>
+      project.files.mutate(USER, {
+        operation: 'write',
+        path,
+        revision: null,
+        content: '',
+        encoding: 'text',
+      }),
+    () => project.files.removeTree(USER, path),
+  ])
+    await expect(use()).rejects.toMatchObject(refusal(422, '文件路径无效'))
+})
 
 test('links on disk lead nowhere', async () => {
   await put('real/a.txt')

@@ -77,6 +77,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
           mime,
           revision: overwrite ? undefined : revision,
           stage: staging => staging.stream(stream, { signal, maxBytes }),
+          asBlob: true,
           naming: write,
         }
         const [written] = await writeFiles(store, await scopeOf(userId, write.project), [file], {
@@ -111,6 +112,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
           mime,
           revision,
           stage: staging => staging.stream(createReadStream(source.source), { signal, maxBytes }),
+          asBlob: true,
           naming: source,
           source,
         } satisfies IncomingFile & { source: typeof source })
@@ -124,7 +126,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
     },
 
     async mutate(userId, mutation) {
-      index.path(mutation.path)
+      index.path(mutation?.path)
       const change = Object.hasOwn(changes, mutation.operation) ? changes[mutation.operation] : undefined
       if (!change) throw failure('文件操作无效')
       return change(store, await scopeOf(userId, mutation.project), mutation)

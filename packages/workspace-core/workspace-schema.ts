@@ -1,5 +1,6 @@
 /** Projects, the index of their files and the asset library's tags. Run at every start. */
 export const WORKSPACE_SCHEMA = `
+  CREATE TABLE IF NOT EXISTS users (id TEXT PRIMARY KEY);
   CREATE TABLE IF NOT EXISTS projects (
     user_id TEXT NOT NULL,
     id TEXT NOT NULL,
@@ -29,6 +30,16 @@ export const WORKSPACE_SCHEMA = `
     PRIMARY KEY (user_id, project_id, path)
   );
   CREATE INDEX IF NOT EXISTS workspace_files_blob ON workspace_files (blob) WHERE blob IS NOT NULL;
+  -- What early versions kept for each project.
+  CREATE TABLE IF NOT EXISTS workspace_state (
+    user_id TEXT NOT NULL,
+    project_id TEXT NOT NULL,
+    workspace TEXT NOT NULL DEFAULT '{}',
+    assets TEXT NOT NULL DEFAULT '[]',
+    canvas_files TEXT NOT NULL DEFAULT '{}',
+    updated_at TEXT,
+    PRIMARY KEY (user_id, project_id)
+  );
   CREATE TABLE IF NOT EXISTS workspace_asset_tags (
     user_id TEXT NOT NULL,
     project_id TEXT NOT NULL,

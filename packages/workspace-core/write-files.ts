@@ -17,6 +17,8 @@ export type IncomingFile = {
   revision: string | null | undefined
   /** Copies, hashes and flushes the content; not called for folders. */
   stage(staging: Staging): Promise<StagedFile>
+  /** Media never lie under their own name, where another program could change the project's only copy. */
+  asBlob?: boolean
   naming?: AssetNaming
 }
 
@@ -121,12 +123,12 @@ async function assertWriteTarget(
 async function putFile(
   { index, contents, hooks }: FileStore,
   scope: FileScope,
-  { path, mime, naming }: IncomingFile,
+  { path, mime, naming, asBlob }: IncomingFile,
   content: StagedFile | undefined,
   row: FileRow | undefined,
 ) {
   if (!content) await contents.placeFolder(scope, path)
-  const blob = content ? await contents.place(scope, path, content, row) : null
+  const blob = content ? await contents.place(scope, path, content, asBlob || Boolean(row)) : null
   const revision = crypto.randomUUID()
   const size = content?.size ?? 0
   await index.put(scope, { path, mime, revision, size, blob })

@@ -2,7 +2,9 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { StatusError } from '#contracts/errors'
 import { type DesktopRuntime, setRuntimeEnvironment, startDesktopRuntime } from '#runtime/index'
+import { DISK_FULL, isDiskFull } from '#runtime-core/disk-full'
 import { resolveRequestLocale, setLocaleFallback, translate } from '#runtime-core/translation'
 import { holdProcessLock } from '#shell/process-lock'
 import type { Shell, ShellWindow } from '#shell/shell'
@@ -102,10 +104,17 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
     console.log(`Quorvex：${server.address}`)
   } catch (error) {
     console.error(`Quorvex启动失败：${(error as Error).message}`)
-    await shell.showError(translate('Quorvex启动失败'), translate('请重新打开Quorvex后重试。'))
+    const detail = [translate('请重新打开Quorvex后重试。'), causeOf(error)].filter(Boolean).join('\n\n')
+    await shell.showError(translate('Quorvex启动失败'), detail)
     await runtime?.stop().catch(() => console.error('Quorvex启动清理未能完成'))
     shell.exit(1)
   }
+}
+
+/** What opening the app again can't mend, and the user can. */
+function causeOf(error: unknown) {
+  if (isDiskFull(error)) return translate(DISK_FULL)
+  return error instanceof StatusError ? translate(error.message) : ''
 }
 
 /** Chooses the data directory and makes it ready for everything else; null when another build is in it. */

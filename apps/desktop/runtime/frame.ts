@@ -1,11 +1,13 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { BOOT_PAGE, TOKEN_COOKIE } from '#contracts/desktop/boot-page'
 import { failure } from '#contracts/errors'
+import { DISK_FULL, isDiskFull } from '#runtime-core/disk-full'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import { json } from '#runtime-core/json-reply'
 import { readJsonRequest } from '#runtime-core/request-body'
 import { currentProject, withRequestProject } from '#runtime-core/request-project'
 import type { Area, RouteContext, RouteHelpers } from '#runtime-core/routes'
+import { resolveRequestLocale, runWithLocale } from '#runtime-core/translation'
 import { requiresDesktopProject } from './project-requirement.ts'
 import type { RendererLifecycle } from './renderer-lifecycle.ts'
 import { createWebFiles } from './web-files.ts'
@@ -36,7 +38,8 @@ export function createFrame(options: FrameOptions): RequestListener {
     let registration
     try {
       registration = requests.begin(request, response)
-      await answer(request, response)
+      const locale = resolveRequestLocale(request.headers['accept-language'])
+      await runWithLocale(locale, () => answer(request, response))
     } catch (error) {
       replyWithError(request, response, error)
     } finally {
@@ -87,18 +90,11 @@ function serveBootPage(response: ServerResponse) {
     .end('<!doctype html><title>Quorvex</title>')
 }
 
-/** The user can mend a full disk, but not "database or disk is full". */
-function withDiskFullTold(error: unknown) {
-  const { code, errcode } = (error ?? {}) as { code?: string; errcode?: number }
-  const full = code === 'ENOSPC' || code === 'EDQUOT' || errcode === 13 // SQLITE_FULL
-  return full ? failure('此设备空间不足，请释放空间后重试', 507, { cause: error }) : error
-}
-
 /** What reading from or writing to a client fails with once it has left. */
 const LEFT = ['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE', 'ERR_STREAM_UNABLE_TO_PIPE']
 
 function replyWithError(request: IncomingMessage, response: ServerResponse, thrown: unknown) {
-  const error = withDiskFullTold(thrown)
+  const error = isDiskFull(thrown) ? failure(DISK_FULL, 507, { cause: thrown }) : thrown
   const { status, message, errorExplanation, activeRequestId, name, code } = (error ?? {}) as Record<
     string,
     unknown

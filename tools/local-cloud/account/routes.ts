@@ -35,6 +35,7 @@ export function accountRoutes(
         return signIn(call, account)
       },
     },
+    { at: 'GET /api/imagine/email/config', open: true, answer: () => ({ enabled: true, cooldown: 60 }) },
     {
       at: 'POST /api/imagine/email/request-code',
       open: true,

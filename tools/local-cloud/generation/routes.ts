@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { explainUserError } from '#contracts/error-copy/error-explanation'
 import { failure } from '#contracts/errors'
 import type { Accounts } from '#tools/local-cloud/account/accounts'
 import { commandsIn } from '#tools/local-cloud/frame/commands'
@@ -73,6 +74,19 @@ export function generationRoutes({ accounts, control, jobs, prices, references }
   const show = (call: Call) => jobs.describe(findJob(call))
 
   return [
+    {
+      at: 'GET /api/imagine/error-explanation',
+      answer({ account, url }) {
+        const requestId = url.searchParams.get('requestId') ?? ''
+        const job = jobs.find(account, requestId)
+        if (!job) throw failure('没有找到这条生成任务', 404)
+        return {
+          errorExplanation: job.error
+            ? explainUserError(job.error, { requestId, generationStatus: job.status })
+            : null,
+        }
+      },
+    },
     {
       at: 'POST /api/imagine/estimate',
       answer: async ({ request }) =>

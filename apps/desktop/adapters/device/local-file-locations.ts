@@ -1,11 +1,11 @@
-import { createHash } from 'node:crypto'
-import { constants, createReadStream } from 'node:fs'
+import { constants } from 'node:fs'
 import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { assetDisplayName, safeAssetName } from '#contracts/workspace/asset-name'
 import { failure } from '#contracts/errors'
 import { isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { hashFile } from '#workspace-core/file-hash'
 import { statusOf } from '#workspace-core/media-root'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 
@@ -68,7 +68,7 @@ async function compare(path: string, { size, blob }: Located, exactly: boolean) 
   const status = await statusOf(path)
   if (!status) return 'free'
   if (!status.isFile() || status.size !== size) return 'other'
-  return !exactly || !blob || (await sha256Of(path)) === blob ? 'same' : 'other'
+  return !exactly || !blob || (await hashFile(path)).sha256 === blob ? 'same' : 'other'
 }
 
 async function writeCopy(folder: string, target: string, { diskPath, bytes }: Located) {
@@ -81,13 +81,6 @@ async function writeCopy(folder: string, target: string, { diskPath, bytes }: Lo
   } finally {
     await rm(temporary, { force: true })
   }
-}
-
-async function sha256Of(path: string) {
-  const hash = createHash('sha256')
-  for await (const piece of createReadStream(path, { highWaterMark: 1024 * 1024 }))
-    hash.update(piece as Buffer)
-  return hash.digest('hex')
 }
 
 function safeFolderName(name: string) {

@@ -81,6 +81,12 @@ test('nobody gets a preview of a file that has changed meanwhile', async () => {
   expect(readdirSync(folder)).not.toContain('cache')
 })
 
+test('an animated GIF has a preview, also where it is stored without its name', async () => {
+  const file = made('content', 'testsrc2=s=640x480:d=2:r=10', ['-f', 'gif'])
+  const { diskPath } = await media.preview({ ...file, mime: 'image/gif' }, { size: 320 })
+  expect(sizeOf(diskPath)).toBe('320x240')
+})
+
 test('a drawing is its own preview', async () => {
   const path = join(folder, 'a.svg')
   writeFileSync(path, '<svg/>')

@@ -59,12 +59,14 @@ export function sweepRegularly(sweep: () => Promise<void>, label: string) {
     running ??= sweep()
       .catch(error => console.warn(`${label} 缓存回收待重试`, error?.code ?? 'unknown'))
       .finally(() => (running = undefined))
+    return running
   }
   const timer = setInterval(run, 15 * 60_000).unref()
-  run()
+  void run()
   return {
+    now: run,
     soon() {
-      if (Date.now() - began >= 60_000) run()
+      if (Date.now() - began >= 60_000) void run()
     },
     async stop() {
       clearInterval(timer)

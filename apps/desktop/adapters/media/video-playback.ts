@@ -52,6 +52,7 @@ export function createVideoPlayback(ensureTools: () => Promise<void>) {
         try {
           if (await usableCopy(path, file, quality)) return true
           await untilAborted(ensureTools(), signal)
+          await sweeps.now() // old copies make room
           await convert(diskPath, path, quality, signal, confirm)
           sweeps.soon()
           return true

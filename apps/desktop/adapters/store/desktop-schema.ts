@@ -5,6 +5,7 @@ export const DESKTOP_SCHEMA = `
   PRAGMA journal_mode = WAL;
   PRAGMA foreign_keys = ON;
   ${WORKSPACE_SCHEMA}
+  INSERT OR IGNORE INTO users (id) VALUES ('local');
   CREATE TABLE IF NOT EXISTS desktop_tasks (
     request_id TEXT PRIMARY KEY,
     project_id TEXT NOT NULL,

@@ -38,6 +38,13 @@ test('opening again keeps everything, the device id too', async () => {
   expect(await store.openProject(id)).toMatchObject({ lastOpenedAt: expect.stringMatching(/Z$/) })
 })
 
+test('a damaged database is named', async () => {
+  const other = join(directory, 'other')
+  mkdirSync(other)
+  writeFileSync(join(other, 'desktop.sqlite'), 'no database'.repeat(100))
+  await expect(LocalStore.open(other)).rejects.toThrow(`数据库文件已损坏：${join(other, 'desktop.sqlite')}`)
+})
+
 test('files outlive their database', async () => {
   const root = join(directory, 'projects')
   vi.stubEnv('KVT_MEDIA_ROOT', root)
@@ -61,6 +68,19 @@ test('the default project is listed once it holds a file of the user, named in t
   await addFile('default', 'a.txt')
   expect(await names()).toEqual(['项目'])
   expect(await runWithLocale('en', names)).toEqual(['Project'])
+})
+
+test('an early version’s state is read, and keeps the default project in the list', async () => {
+  expect(await store.workspaceForUser('local')).toMatchObject({
+    workspace: null,
+    assets: [],
+    updatedAt: null,
+  })
+  await store.run(
+    "INSERT INTO workspace_state (user_id, project_id, assets) VALUES ('local', 'default', '[1]')",
+  )
+  expect(await store.workspaceForUser('local')).toMatchObject({ workspace: {}, assets: [1], canvasFiles: {} })
+  expect(await names()).toEqual(['项目'])
 })
 
 test('names are one rule and unique, also against hidden projects', async () => {

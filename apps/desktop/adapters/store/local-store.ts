@@ -1,9 +1,12 @@
+import { createHash } from 'node:crypto'
 import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { failure } from '#contracts/errors'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
-import { translate } from '#runtime-core/translation'
+import { t, translate } from '#runtime-core/translation'
+import { MIGRATION_COMMAND } from '#workspace-core/layout/layout-report'
+import { ensureWorkspaceBlobColumn, tableColumns } from '#workspace-core/layout/table-forms'
 import { mediaRoot } from '#workspace-core/media-root'
 import { cleanProjectName } from '#workspace-core/projects'
 import { DESKTOP_SCHEMA } from './desktop-schema.ts'
@@ -11,6 +14,8 @@ import { addMissingColumns, upgradeData } from './upgrade-database.ts'
 
 /** The one user of this machine's stores. The signed-in cloud account is no user here, only an account key. */
 export const LOCAL_USER = 'local'
+
+export const DATABASE_FILE = 'desktop.sqlite'
 
 export type ProjectRecord = {
   id: string
@@ -47,7 +52,7 @@ export class LocalStore extends SqliteDatabase {
   activeAccount = ''
 
   private constructor(directory: string) {
-    super(join(directory, 'desktop.sqlite'))
+    super(join(directory, DATABASE_FILE))
     this.directory = directory
   }
 
@@ -56,6 +61,8 @@ export class LocalStore extends SqliteDatabase {
     const store = new LocalStore(directory)
     try {
       if (!(await store.get('SELECT 1 FROM sqlite_master'))) await keepFilesOfLostDatabase()
+      await assertProjectLayout(store, directory)
+      await ensureWorkspaceBlobColumn(store)
       await addMissingColumns(store)
       await store.exec(DESKTOP_SCHEMA)
       await upgradeData(store)
@@ -65,7 +72,9 @@ export class LocalStore extends SqliteDatabase {
       return store
     } catch (error) {
       await store.close()
-      throw error
+      throw isDamage(error)
+        ? failure(t`数据库文件已损坏：${join(directory, DATABASE_FILE)}`, 500, { cause: error })
+        : error
     }
   }
 
@@ -73,7 +82,7 @@ export class LocalStore extends SqliteDatabase {
     const row = await this.get<ProjectRow>(`${PROJECTS} AND id = ?`, id)
     if (row && !this.#isListed(row)) throw failure('账号项目不存在', 404)
     if (!row) throw failure('这个项目已经不在了，请回到首页重新选择项目', 404)
-    return recordOf(row)
+    return inReadersLanguage(recordOf(row))
   }
 
   /** Oldest first. The default project shows up once it holds a file. */
@@ -81,16 +90,16 @@ export class LocalStore extends SqliteDatabase {
     const rows = await this.all<ProjectRow>(`${PROJECTS} ORDER BY created_at`)
     const defaultIsEmpty = !(await this.get(
       `SELECT 1 FROM workspace_files WHERE user_id = 'local' AND project_id = ?
-         AND mime <> 'inode/directory' AND lower(path) <> 'settings/providers.json' LIMIT 1`,
+         AND mime <> 'inode/directory' AND lower(path) <> 'settings/providers.json'
+       UNION ALL SELECT 1 FROM workspace_state WHERE user_id = 'local' AND project_id = ?
+         AND (workspace <> '{}' OR assets <> '[]' OR canvas_files <> '{}') LIMIT 1`,
+      DEFAULT_PROJECT_ID,
       DEFAULT_PROJECT_ID,
     ))
     return rows
       .filter(row => this.#isListed(row) && !(defaultIsEmpty && row.id === DEFAULT_PROJECT_ID))
       .map(recordOf)
-      .map(project => {
-        const isUnnamed = project.id === DEFAULT_PROJECT_ID && project.name === FIRST_NAME
-        return isUnnamed ? { ...project, name: translate(FIRST_NAME) } : project
-      })
+      .map(inReadersLanguage)
   }
 
   async createProject(name: unknown, id: string = crypto.randomUUID()) {
@@ -151,6 +160,23 @@ export class LocalStore extends SqliteDatabase {
     return row ? recordOf(row).name : ['项目', id.slice(0, 8)].join('-')
   }
 
+  /** What an early version kept for a project. Canvases have always been files on the desktop. */
+  async workspaceForUser(userId: string, project = DEFAULT_PROJECT_ID) {
+    const row = await this.get<{ workspace: string; assets: string; updated_at: string | null }>(
+      'SELECT workspace, assets, updated_at FROM workspace_state WHERE user_id = ? AND project_id = ?',
+      userId,
+      project,
+    )
+    const workspace: unknown = JSON.parse(row?.workspace ?? 'null')
+    return {
+      workspace,
+      assets: JSON.parse(row?.assets ?? '[]') as unknown[],
+      canvasFiles: {},
+      updatedAt: row?.updated_at ?? null,
+      workspaceRevision: createHash('sha256').update(JSON.stringify(workspace)).digest('hex'),
+    }
+  }
+
   #isListed({ account, removed }: ProjectRow) {
     return account === null || (account === this.activeAccount && !removed)
   }
@@ -180,6 +206,24 @@ function recordOf({
     lastOpenedAt: last_opened_at,
   }
 }
+
+function inReadersLanguage(project: ProjectRecord) {
+  const isUnnamed = project.id === DEFAULT_PROJECT_ID && project.name === FIRST_NAME
+  return isUnnamed ? { ...project, name: translate(FIRST_NAME) } : project
+}
+
+/** In a database from before projects, or one that is halfway, the sweep would take every file for a leftover. */
+async function assertProjectLayout(store: LocalStore, directory: string) {
+  for (const table of ['workspace_files', 'workspace_state']) {
+    const columns = await tableColumns(store, table)
+    if (!columns.length || columns.includes('project_id')) continue
+    const command = `${MIGRATION_COMMAND} "${directory}" --apply`
+    throw failure(t`工作区还没有迁移到多项目，请先运行 ${command}`, 409)
+  }
+}
+
+/** SQLITE_CORRUPT and SQLITE_NOTADB, in all their kinds. */
+const isDamage = (error: unknown) => [11, 26].includes(((error as { errcode?: number }).errcode ?? 0) & 0xff)
 
 /** Names are unique also among projects that the list hides. */
 async function refuseTakenName(change: Promise<unknown>) {

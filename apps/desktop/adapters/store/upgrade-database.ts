@@ -3,13 +3,13 @@ import { join } from 'node:path'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { BlobStore } from '#workspace-core/blob-store'
+import { tableColumns } from '#workspace-core/layout/table-forms'
 import { mediaRoot, messageOf, statusOf } from '#workspace-core/media-root'
 
 const text = "TEXT NOT NULL DEFAULT ''"
 const ADDED_COLUMNS = {
   desktop_trash: { account: text, disk_path: 'TEXT', asset_metadata: "TEXT NOT NULL DEFAULT '{}'" },
   workspace_files: {
-    blob: 'TEXT',
     asset_tags: "TEXT NOT NULL DEFAULT '[]'",
     asset_tags_revision: text,
     display_name: text,
@@ -22,8 +22,7 @@ const ADDED_COLUMNS = {
 /** Gives an earlier version's tables what they lack; before anything else looks at them. */
 export async function addMissingColumns(database: SqliteDatabase) {
   for (const [table, columns] of Object.entries(ADDED_COLUMNS)) {
-    const rows = await database.all<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
-    const present = rows.map(({ name }) => name)
+    const present = await tableColumns(database, table)
     const missing = Object.entries(columns).filter(([name]) => present.length && !present.includes(name))
     for (const [name, definition] of missing)
       await database.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${definition}`)
@@ -34,6 +33,7 @@ export async function addMissingColumns(database: SqliteDatabase) {
 export async function upgradeData(database: SqliteDatabase) {
   await database.exec(`
     UPDATE OR IGNORE projects SET name = '项目' WHERE id = 'default' AND name = '本机项目';
+    UPDATE workspace_files SET size = length(bytes) WHERE bytes NOT NULL AND size = 0;
     DELETE FROM desktop_meta WHERE key LIKE 'local-media-accounts:%';
     UPDATE workspace_files SET bytes = NULL, storage = 'disk' WHERE mime = 'inode/directory' AND bytes NOT NULL`)
   for (const step of [moveContentsToDisk, nameSavedResults])

@@ -51,6 +51,7 @@ export class DesktopTrash {
           await this.#backups.create(id, content)
         },
       )
+      await this.#backups.flush(kept.map(file => file.backup))
       await this.#store.transaction(async () => {
         for (const file of kept) await this.#add(project, file)
       })

@@ -1,8 +1,8 @@
-import { constants } from 'node:fs'
-import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
+import { link, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { failure } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { isDiskFull } from '#runtime-core/disk-full'
 import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
 import { LOCAL_USER, type LocalStore } from '#adapters/store/local-store'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
@@ -47,6 +47,19 @@ export class SystemTrash {
     await rm(this.#root, { recursive: true, force: true })
   }
 
+  /** Without room for a copy a second name has to do. The user can edit that, so nothing else may share its content. */
+  async #lend(path: string, place: string, project: string) {
+    const { store, files } = this.#options
+    const { diskPath, blob = null } = await files.locate(LOCAL_USER, path, project)
+    const sharing = await store.all('SELECT 1 FROM workspace_files WHERE blob = ? LIMIT 2', blob)
+    if (!diskPath || sharing.length > 1 || (await stat(diskPath)).nlink > 1) return false
+    await rm(place, { force: true })
+    return link(diskPath, place).then(
+      () => true,
+      () => false,
+    )
+  }
+
   async #stage(target: string, project: string, items: readonly Item[]) {
     const { store, files } = this.#options
     const metadata: Record<string, TrashAssetMetadata> = {}
@@ -56,8 +69,9 @@ export class SystemTrash {
       await mkdir(mime === FOLDER_MIME ? place : dirname(place), { recursive: true })
       if (mime === FOLDER_MIME) continue
       try {
-        const { diskPath } = await files.locate(LOCAL_USER, path, project)
-        await copyFile(diskPath!, place, constants.COPYFILE_FICLONE)
+        await files.copyTo(LOCAL_USER, path, place, project).catch(async error => {
+          if (!isDiskFull(error) || !(await this.#lend(path, place, project))) throw error
+        })
         metadata[path] = await readAssetMetadata(store, { userId: LOCAL_USER, project }, path)
       } catch (error) {
         const { code, status } = error as { code?: string; status?: number }

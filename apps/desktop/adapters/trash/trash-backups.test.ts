@@ -1,13 +1,17 @@
 import {
+  constants,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   rmSync,
+  statSync,
   symlinkSync,
   unlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { copyFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -71,6 +75,22 @@ test('a backup of an early version is left alone until it has been read once', a
   release()
   expect(await backups.sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
   expect(readdirSync(dirname(path))).toEqual([])
+})
+
+test('a backup takes no room of its own, and outlives the name that it shares its content with', async () => {
+  const diskPath = join(directory, 'content')
+  writeFileSync(diskPath, 'kept')
+  const path = await backups.create(ID, { diskPath })
+  const clones = await copyFile(diskPath, `${diskPath}2`, constants.COPYFILE_FICLONE_FORCE).then(
+    () => true,
+    () => false,
+  )
+  expect(statSync(path).nlink).toBe(clones ? 1 : 2)
+  utimesSync(diskPath, 1, 1)
+  unlinkSync(diskPath)
+  const release = await backups.retain(ID, path)
+  release()
+  expect(await backups.sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
 })
 
 test('only our own names lead into the trash', async () => {

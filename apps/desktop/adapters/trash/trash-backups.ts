@@ -1,9 +1,10 @@
 import { constants, type Stats } from 'node:fs'
-import { chmod, copyFile, mkdir, open, readdir, rm, rmdir, writeFile } from 'node:fs/promises'
+import { chmod, copyFile, link, mkdir, open, readdir, rm, rmdir, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { flushFile, flushFolder } from '#runtime-core/atomic-file'
+import { inParallel } from '#workspace-core/in-parallel'
 import { READ_PLAIN_FILE, statusOf } from '#workspace-core/media-root'
 
 /** A file on this device, or its bytes. */
@@ -54,31 +55,35 @@ export class TrashBackups {
     }
   }
 
-  /** `hold` its path before, until a row names it. */
-  async create(id: string, { diskPath, bytes }: BackupContent) {
+  /** `hold` its path before, until a row names it; `flush` it before that row is written. */
+  async create(id: string, content: BackupContent) {
     const { path, marker } = this.#backup(id, 'directory')
     const folder = dirname(path)
     await mkdir(this.#root, { recursive: true, mode: 0o700 })
     await this.#rootStatus()
     await mkdir(folder, { mode: 0o700 })
-    const record = { version: 1, id, kind: 'directory', directory: nodeOf((await statusOf(folder))!) }
     try {
-      await writeMarker(marker, record)
-      await flushFolder(this.#root)
+      const record = { version: 1, id, kind: 'directory', directory: nodeOf((await statusOf(folder))!) }
+      await writeFile(marker, JSON.stringify(record), { flag: 'wx', mode: 0o600 })
+      const linked = await putContent(path, content)
+      const file = fileIdentity((await statusOf(path))!, linked)
+      await writeFile(marker, JSON.stringify({ ...record, ...(linked && { link: true }), file }), {
+        flag: 'r+',
+      })
     } catch (error) {
       await rm(folder, { recursive: true, force: true })
       throw error
     }
-
-    const { COPYFILE_EXCL, COPYFILE_FICLONE } = constants
-    if (diskPath) await copyFile(diskPath, path, COPYFILE_EXCL | COPYFILE_FICLONE)
-    else await writeFile(path, bytes ?? '', { flag: 'wx' })
-    await chmod(path, 0o600)
-    await flushFile(path)
-    const file = identityOf((await statusOf(path))!)
-    await writeFile(marker, JSON.stringify({ ...record, file }), { flag: 'r+', flush: true })
-    await flushFolder(folder)
     return path
+  }
+
+  /** Forces new backups to the disk. After all of them are made, one pass of the disk's journal serves many. */
+  async flush(paths: readonly string[]) {
+    if (!paths.length) return
+    await flushFolder(this.#root)
+    await inParallel(paths, async path => {
+      await Promise.all([flushFile(this.#find(path).marker), flushFolder(dirname(path))])
+    })
   }
 
   /** Checks a backup that is about to be read, and holds it. */
@@ -187,12 +192,33 @@ export class TrashBackups {
     if (names.some(name => name !== 'content' && name !== 'cleanup.json'))
       throw refused('TRASH_BACKUP_UNKNOWN_CONTENT')
     const content = await statusOf(path)
-    const file = content && identityOf(content)
+    const file = content && fileIdentity(content, record.link === true)
     if (content && !content.isFile()) throw refused('TRASH_BACKUP_FILE_INVALID')
     if (file && !same(record.file, file)) throw refused('TRASH_BACKUP_CHANGED')
     const state = JSON.stringify([nodeOf(root), nodeOf(folder), marker, file])
     return { state, hasFile: Boolean(file) }
   }
+}
+
+/**
+ * A clone, else a second name, since contents never change in place, else a copy: a full disk must let go of its
+ * files. Gives true for a second name.
+ */
+async function putContent(path: string, { diskPath, bytes }: BackupContent) {
+  const { COPYFILE_EXCL, COPYFILE_FICLONE_FORCE } = constants
+  const works = (attempt: Promise<void>) =>
+    attempt.then(
+      () => true,
+      () => false,
+    )
+  if (!diskPath) await writeFile(path, bytes ?? '', { flag: 'wx' })
+  else if (!(await works(copyFile(diskPath, path, COPYFILE_EXCL | COPYFILE_FICLONE_FORCE)))) {
+    if (await works(link(diskPath, path))) return true
+    await copyFile(diskPath, path, COPYFILE_EXCL)
+  }
+  await chmod(path, 0o600)
+  await flushFile(path)
+  return false
 }
 
 async function writeMarker(path: string, record: object) {
@@ -214,4 +240,7 @@ const refused = (code: string) => failure('回收站备份已变化或暂时不�
 
 const nodeOf = ({ dev, ino }: Stats) => ({ dev, ino })
 const identityOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => ({ dev, ino, size, mtimeMs, ctimeMs })
+/** A second name shares its times with the first, and removing that one changes them. */
+const fileIdentity = (status: Stats, linked: boolean) =>
+  linked ? { ...nodeOf(status), size: status.size } : identityOf(status)
 const same = (stored: unknown, current: object) => JSON.stringify(stored) === JSON.stringify(current)

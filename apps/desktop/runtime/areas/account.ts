@@ -47,6 +47,7 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
           return { session: present() }
         },
         'POST /api/imagine/logout': signOut,
+        'GET /api/imagine/email/config': forwardPublic,
         'POST /api/imagine/email/request-code': forwardPublic,
         'POST /api/imagine/email/verify-code': signIn('loginWithEmailCode'),
         'POST /api/imagine/password/reset': signIn('resetPassword'),
@@ -59,6 +60,7 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
           session: cloud.session,
         }),
         'GET /api/imagine/announcements': forwardPublic,
+        'GET /api/imagine/error-explanation': forward,
         'GET /api/imagine/ledger': forward,
         'GET /api/imagine/feedback': forward,
         'POST /api/imagine/feedback': forward,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { writeFile } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { GenerationJob } from '#contracts/generation/generation-records'
@@ -210,6 +211,25 @@ test('three pictures land on a canvas that is closed, and landing again changes 
   await services.store.run('INSERT INTO desktop_meta VALUES (?, ?)', key, JSON.stringify(record))
   await confirmed()
   expect(await read()).toBe(delivered)
+})
+
+test('the cloud keeps its copy of a result whose bytes aren’t on the disk as they came', async () => {
+  const { hooks, locate } = services.files
+  const { indexed } = hooks
+  hooks.indexed = async (userId, project, files, change) => {
+    hooks.indexed = indexed
+    await indexed?.(userId, project, files, change)
+    const { diskPath, size } = await locate(userId, files[0]!.path, project)
+    await writeFile(diskPath!, Buffer.alloc(size))
+  }
+  const [damaged, sound] = [order({ prompt: '坏' }), order({ prompt: '好' })]
+  for (const request of [damaged, sound]) {
+    await submit(request)
+    await until(request.requestId, 'succeeded')
+  }
+  await expect
+    .poll(() => requests.filter(sent => sent.endsWith('/delivered')))
+    .toEqual([expect.stringContaining(sound.requestId)])
 })
 
 test('an account that leaves in the middle of its order finds the job when it returns', async () => {

@@ -200,3 +200,13 @@ test('other programs get a readable copy of what has no name of its own on disk'
   for (const refused of ['', '//server/share', '\\\\server', 'file:///etc', 'a\nb'])
     expect((await device(refused)).status).toBe(422)
 })
+
+test('a route speaks the language of its request', async () => {
+  const headers = { 'accept-language': 'en', origin: runtime.address }
+  const reply = await runtime.request(`${PROJECTS}/open`, {
+    method: 'POST',
+    headers,
+    body: '{"id":"default"}',
+  })
+  expect(await reply.json()).toMatchObject({ project: { name: 'Project' } })
+})

@@ -5,7 +5,7 @@ import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import { patchCanvasMediaFiles } from '#creative-core/canvas-media-delivery'
 import { canvasText } from './canvas-text.ts'
 import { SingleFlight } from './single-flight.ts'
-import { isUntouched } from './task-media.ts'
+import { holdsItsBytes, isUntouched } from './task-media.ts'
 import type { GenerationTaskRecord, TaskFile } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 import { NEWEST_FIRST } from './task-table.ts'
@@ -79,6 +79,8 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
       if (!task || !(await store.transaction(() => patchCanvas(task)))) return false
       await write(requestId, { ...record, canvasSaved: true })
     }
+    // the cloud's copies are the only others
+    for (const file of savedFiles) if (!(await holdsItsBytes(files, project, file))) return false
     assertDeliveryResults(results)
     const path = `/api/imagine/desktop/tasks/${encodeURIComponent(requestId)}/delivered`
     const signal = work.within(120_000)

@@ -1,5 +1,6 @@
 import type { GenerationJob, GenerationMediaItem } from '#contracts/generation/generation-records'
 import { videoOutputExtension } from '#media-core/video-format'
+import { hashFile } from '#workspace-core/file-hash'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { LOCAL_USER } from '#adapters/store/local-store'
 import type { GenerationTaskRecord, TaskFile, TaskKind } from './task-record.ts'
@@ -55,6 +56,16 @@ export async function isUntouched(
     if ((error as { status?: number }).status === 404) return false
     throw error
   }
+}
+
+/** Reads the whole file: only its bytes tell that nothing beside the store has changed it. */
+export async function holdsItsBytes(
+  files: WorkspaceFiles,
+  project: string,
+  { path, sha256 }: Pick<TaskFile, 'path' | 'sha256'>,
+) {
+  const { diskPath } = await files.locate(LOCAL_USER, path, project)
+  return diskPath !== null && (await hashFile(diskPath)).sha256 === sha256
 }
 
 /** Where a result came from, and whether it must then be free of watermarks. */
