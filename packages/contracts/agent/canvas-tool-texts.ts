@@ -59,7 +59,7 @@ export const canvasToolTexts: Record<CanvasToolName, [label: string, description
   ],
   createAssetFolder: [
     '新建素材文件夹',
-    '新建素材文件夹，可以位于 assets 之内；agent、settings、skills 是保留目录，不能使用。已有素材和画布保持不变。',
+    '在素材库新建文件夹，可用 / 表示多级；顶层的 agent、assets、settings、skills 是保留目录，不能使用。已有素材和画布保持不变。',
   ],
 
   addNode: [

@@ -1,5 +1,6 @@
 /** The outside sites on which works of the library appeared, by host without "www." or "mobile.". */
 const socialHosts = ['x.com', 'twitter.com']
+const shortenerHost = 't.co'
 const articleHost = 'mp.weixin.qq.com'
 const workflowHost = 'comfyworkflows.com'
 
@@ -28,6 +29,15 @@ export function authorProfileLink(url: URL | null | undefined) {
   const handle = /^\/(\w{1,15})\/?$/.exec(url?.pathname ?? '')?.[1]
   return socialHosts.includes(host) && handle && !sitePages.test(handle) ? `https://${host}/${handle}` : ''
 }
+
+/** Whose post the address leads to; empty for any other address. */
+export function postAuthor(url: URL | null | undefined) {
+  return (socialHosts.includes(plainHost(url)) && /^\/(\w{1,15})\/status\//.exec(url!.pathname)?.[1]) || ''
+}
+
+/** Whether a link in a text leads to the social network. */
+export const isSocialLink = ({ hostname }: URL) =>
+  [...socialHosts, shortenerHost].some(host => `.${hostname}`.endsWith(`.${host}`))
 
 function plainHost(url: URL | null | undefined) {
   const trusted = url?.protocol === 'https:' && !url.username && !url.password && !url.port

@@ -8,6 +8,7 @@ function openCanvases() {
     if (path === name) throw new Error(name)
   }
   const viewOf = (runtimeKey: string, path: string): CanvasViewHandle => ({
+    ...({} as Pick<CanvasViewHandle, 'canvas' | 'look' | 'changes'>),
     runtimeKey,
     opened: failing(path, 'unreadable'),
     retainedNodes: () => [{ id: path }],
@@ -19,6 +20,7 @@ function openCanvases() {
       await whilePaused?.()
       events.push(`${path} goes on`)
     },
+    latestRevision: seen => seen,
     cancelSave: () => void events.push(`${path} dropped`),
   })
   const canvases = useOpenCanvases(() => canvases.open.value.map(({ key, path }) => viewOf(key, path)))

@@ -1,11 +1,18 @@
 import { computed, nextTick, ref } from 'vue'
 import type { CleanupCanvas } from '#creative-core/canvas-cleanup'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
 
 /** The view of one open canvas. */
 export type CanvasViewHandle = {
   runtimeKey: string
   /** Settles once all of the canvas is there, or can't be read. */
   opened: Promise<void>
+  /** Its id is empty until all of it is there. */
+  canvas: OpenCanvas
+  /** What its file would hold now, and how often that has changed. */
+  look: () => CanvasLook
+  changes: number
   /** All nodes that it shows or could bring back. */
   retainedNodes: () => CleanupCanvas['nodes']
   /** Told to the user already; empty while all is well. */
@@ -14,6 +21,7 @@ export type CanvasViewHandle = {
   saveBusy: boolean
   flushSave: (whilePaused?: () => unknown) => Promise<void>
   cancelSave: () => void
+  latestRevision: (seen: string) => string
 }
 
 /**
@@ -27,12 +35,12 @@ export function useOpenCanvases(views: () => readonly CanvasViewHandle[]) {
   const viewOf = (wanted: string) => views().find(({ runtimeKey }) => runtimeKey === wanted)
 
   /** Resolves once the canvas can be worked on. One that can't be read leaves what was shown before. */
-  async function show(path: string) {
+  async function openCanvas(path: string, { inFront }: { inFront: boolean }) {
     const before = front.value
     let canvas = open.value.find(candidate => candidate.path === path)
     if (!canvas) open.value.push((canvas = { key: crypto.randomUUID(), path }))
     const { key } = canvas
-    front.value = key
+    if (inFront) front.value = key
     try {
       await nextTick()
       await viewOf(key)?.opened
@@ -64,7 +72,10 @@ export function useOpenCanvases(views: () => readonly CanvasViewHandle[]) {
     open,
     front,
     shown,
-    show,
+    views,
+    show: (path: string) => openCanvas(path, { inFront: true }),
+    /** For work that the user needn't watch. */
+    openBehind: (path: string) => openCanvas(path, { inFront: false }),
     flushSave,
     saveAll,
     isOpen: (path: string) => open.value.some(canvas => canvas.path === path),
@@ -72,6 +83,7 @@ export function useOpenCanvases(views: () => readonly CanvasViewHandle[]) {
     notice: () => viewOf(front.value)?.notice,
     isBusy: () => views().some(({ saveBusy }) => saveBusy),
     discardAll: () => views().forEach(view => view.cancelSave()),
+    latestRevision: (seen: string) => views().reduce((revision, view) => view.latestRevision(revision), seen),
     /** Its file has another name now. */
     moved(path: string, target: string) {
       for (const canvas of open.value) if (canvas.path === path) canvas.path = target

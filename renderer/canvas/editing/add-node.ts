@@ -22,27 +22,33 @@ export const addNodeCommand = (
   id: `add:${kind.type}`,
   label: kind.label,
   async run({ graph, history }) {
-    const id = crypto.randomUUID()
-    const stays = await history.batch(() => {
-      const data = {
-        label: nextNumberedLabel(graph.nodes.value, translateUi(kind.name)),
-        handles: kind.ports,
-      }
-      graph.addNodes({ id, type: kind.type, position, data })
-      const node = graph.findNode(id)!
+    const added = await history.batch(() => {
+      const node = addNode(
+        graph,
+        kind,
+        position,
+        nextNumberedLabel(graph.nodes.value, translateUi(kind.name)),
+      )
       if (sources && !joinAll(graph, sources, node)) {
         graph.removeNodes([node])
         warn('该节点的接收规则不允许整组选中节点连接')
-        return false
+        return
       }
       if (wire && !joinWire(graph, wire, node, kind)) warn('节点已创建，但没有兼容的端口可连接')
       selectOnly(graph, [node])
-      return true
+      return node
     })
-    if (stays) await showNodes(graph, [id], { gently: true })
+    if (added) await showNodes(graph, [added.id], { gently: true })
   },
 })
 const warn = (text: string) => ElMessage.warning(translateUi(text))
+
+/** Only puts it there: selection and view stay as they are. */
+export function addNode(graph: CanvasGraph, { type, ports }: NodeKind, position: CanvasPoint, label: string) {
+  const id = crypto.randomUUID()
+  graph.addNodes({ id, type, position, data: { label, handles: ports } })
+  return graph.findNode(id)!
+}
 
 /** Whether the kind has ports for all that a new node is to be joined to. */
 export const canJoin = (graph: CanvasGraph, kind: NodeKind, { wire, sources = [] }: Joins) =>

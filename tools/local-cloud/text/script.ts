@@ -18,12 +18,12 @@ export type Answer = {
 type Line = { word: string; rest: string }
 
 /** These end a turn; the others add to the turn that they stand before. */
-const speeches: Record<string, (rest: string) => Part> = {
+const speeches: Record<string, (rest: string, results: string[]) => Part> = {
   say: rest => ({ type: 'text', text: rest.replaceAll('\\n', '\n') }),
   long: rest => ({ type: 'text', text: countWords(Number(rest) || 100) }),
-  call: rest => {
+  call: (rest, results) => {
     const [, name = '', input = ''] = /^(\S+)\s*(.*)$/.exec(rest) ?? []
-    return { type: 'call', name, arguments: input || '{}' }
+    return { type: 'call', name, arguments: withResults(input || '{}', results) }
   },
 }
 const modifiers = new Set(['think', 'slow', 'fail', 'cut'])
@@ -38,10 +38,11 @@ export function scriptAnswer(turns: Turn[]): Answer {
   const since = turns.slice(asked + 1)
   const lines = scriptedTurns(request)[countReplies(since)] ?? []
 
+  const results = since.filter(({ who }) => who === 'tool').map(({ text }) => text)
   const line = (word: string) => lines.find(entry => entry.word === word)
   const spoken = lines.find(({ word }) => word in speeches)
   const speech = spoken
-    ? speeches[spoken.word]!(spoken.rest)
+    ? speeches[spoken.word]!(spoken.rest, results)
     : { type: 'text' as const, text: smallTalk(request, since) }
   const [status = '', once] = line('fail')?.rest.split(/\s+/) ?? []
   const thought = line('think')?.rest
@@ -51,6 +52,19 @@ export function scriptAnswer(turns: Turn[]): Answer {
     fail: line('fail') ? { status: Number(status) || 500, once: once === 'once' } : null,
     cut: line('cut') !== undefined,
   }
+}
+
+/** The text "$2.node.id" stands for that member of what the second call has answered. */
+function withResults(input: string, results: string[]) {
+  return input.replace(/"\$(\d+)((?:\.[\w-]+)+)"/g, (written, call: string, path: string) => {
+    try {
+      const members = path.slice(1).split('.')
+      const value = members.reduce((holder, member) => holder[member], JSON.parse(results[Number(call) - 1]!))
+      return JSON.stringify(value) ?? written
+    } catch {
+      return written // that call has failed, or answered something else
+    }
+  })
 }
 
 function scriptedTurns(request: string) {

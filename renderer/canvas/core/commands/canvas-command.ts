@@ -13,6 +13,10 @@ export type CanvasCommand = {
   /** Absent: always. */
   applies?: (canvas: OpenCanvas) => boolean
   run: (canvas: OpenCanvas) => unknown
+  /** It doesn't start while another of its sort is at work. */
+  alone?: true
+  /** What it is called while it is at work. A translation key. */
+  busyLabel?: string
   /** Its keys also count while a button on the canvas has the focus. */
   fromButtons?: true
   /** Told when it fails without words of its own. A translation key. */
@@ -40,8 +44,12 @@ export type ViewSettings = {
   snapToGrid: boolean
   showEdges: boolean
   showMap: boolean
+  /** Absent in a view without an asset library. */
+  showAssets?: boolean
   tool: 'move' | 'hand'
   menu: CanvasMenu | undefined
+  /** The id of the change to many nodes that is under way. */
+  busyWith?: string
   /** What the last arrangement of the whole canvas moved, while the user can take it back by itself. */
   arranged?: { id: string; before: CanvasPoint; after: CanvasPoint }[]
   /** Open to search, it takes the keyboard. */

@@ -42,8 +42,13 @@ export function connectPorts(graph: CanvasGraph, connection: GraphConnection) {
 }
 
 const ends = ['source', 'target', 'sourceHandle', 'targetHandle'] as const
+/** The edge that joins these very ports. */
+export const findJoint = <Edge extends GraphConnection>(
+  edges: readonly Edge[],
+  connection: GraphConnection,
+) => edges.find(edge => ends.every(end => edge[end] === connection[end]))
 const isJoined = (edges: readonly GraphConnection[], connection: GraphConnection) =>
-  edges.some(edge => ends.every(end => edge[end] === connection[end]))
+  findJoint(edges, connection) !== undefined
 
 /** The ways to join two nodes by ports whose types fit, in the order of their ports. */
 export const possibleConnections = (source: GraphNode, target: GraphNode, inputId?: string) =>

@@ -3,7 +3,7 @@ import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { assertArrangeable } from './arrange-nodes.ts'
+import { assertArrangeable, assertNewPlace, assertPlace } from './arrange-nodes.ts'
 import type { LayoutRequest } from './layout-worker.ts'
 
 /** Lays out the whole canvas along its edges and shows all of it. Groups move as one. */
@@ -20,7 +20,10 @@ export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
   const nodes = graph.nodes.value.filter(node => !groupsAround(node).length)
   const snapshot = nodes.map(({ id, position: { x, y } }) => ({ id, position: { x, y } }))
   if (nodes.length) {
-    nodes.forEach(assertArrangeable)
+    for (const node of nodes) {
+      assertArrangeable(node)
+      assertPlace(node)
+    }
     const edges = graph.edges.value.flatMap(({ source, target }) => {
       const [from, to] = [outermost(source), outermost(target)]
       return from && to && from !== to ? [{ source: from.id, target: to.id }] : []
@@ -60,8 +63,10 @@ const layoutNode = ({ id, dimensions: { width, height } }: GraphNode) => ({ id, 
 function move(nodes: readonly GraphNode[], places: ReadonlyMap<string, CanvasPoint>) {
   const left = Math.min(...nodes.map(({ position }) => position.x))
   const top = Math.min(...nodes.map(({ position }) => position.y))
-  for (const node of nodes) {
+  const moves = nodes.map(node => {
     const { x, y } = places.get(node.id)!
-    node.position = { x: left + x, y: top + y }
-  }
+    return { node, to: { x: left + x, y: top + y } }
+  })
+  for (const { node, to } of moves) assertNewPlace(node, to)
+  for (const { node, to } of moves) node.position = to
 }

@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import type { CanvasCommand } from '#renderer/canvas/core/commands/canvas-command'
+import { isMeasured } from '#renderer/canvas/core/groups/group-frames'
 import { arrangeCanvas } from './arrange-canvas.ts'
 
 /** Arranging the whole canvas, and taking just that back while everything it moved is still there. */
@@ -7,7 +8,9 @@ export const arrangeCommands: CanvasCommand[] = [
   {
     id: 'arrange',
     label: '整理画布',
-    applies: ({ graph }) => graph.nodes.value.length > 0,
+    alone: true,
+    applies: ({ graph: { nodes } }) =>
+      nodes.value.length > 0 && nodes.value.every(node => node.parentNode || isMeasured(node)),
     async run({ graph, history, signal, settings }) {
       settings.arranged = undefined
       const { snapshot } = await history.batch(() => arrangeCanvas(graph, signal()))
@@ -22,6 +25,7 @@ export const arrangeCommands: CanvasCommand[] = [
   {
     id: 'undoArrange',
     label: '撤销整理',
+    alone: true,
     applies: ({ settings }) => settings.arranged !== undefined,
     run: ({ graph, history, settings }) =>
       history.batch(() => {

@@ -3,6 +3,7 @@ import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { Box } from '#renderer/canvas/core/graph/box'
+import { absoluteNodePosition } from '#renderer/canvas/core/groups/absolute-position'
 import { canvasBoxes, fitGroups, isGroup, isMeasured } from '#renderer/canvas/core/groups/group-frames'
 
 export type ArrangeMode = 'horizontal' | 'vertical' | 'grid'
@@ -17,8 +18,10 @@ export function arrangeNodes(graph: CanvasGraph, nodes: readonly GraphNode[], mo
   for (const node of chosen) {
     if (graph.findNode(node.id) !== node) throw failure('节点已变化，请重新选择后整理', 409)
     assertArrangeable(node)
+    assertPlace(node, absoluteNodePosition(graph, node))
   }
   const places = arrangeBoxes(chosen.map(boxOf), mode)
+  chosen.forEach((node, index) => assertNewPlace(node, places[index]!))
   chosen.forEach((node, index) => {
     const [group] = groupsAround(node)
     const origin = group ? positionOf(group) : { x: 0, y: 0 }
@@ -27,10 +30,22 @@ export function arrangeNodes(graph: CanvasGraph, nodes: readonly GraphNode[], mo
   fitGroups(graph.nodes.value, chosen.flatMap(groupsAround).filter(isGroup))
 }
 
+export const isArrangeable = (node: GraphNode) => node.draggable !== false && isMeasured(node)
+
 export function assertArrangeable(node: GraphNode) {
   if (node.draggable === false) throw failure(msg`节点 ${node.id} 不允许移动`, 409)
   if (!isMeasured(node)) throw failure(msg`节点 ${node.id} 尚未完成尺寸测量，请等待节点显示后重试`, 409)
 }
+
+export function assertPlace(node: GraphNode, place = node.position) {
+  if (!isFinitePoint(place)) throw failure(msg`节点 ${node.id} 的位置无效`, 409)
+}
+
+export function assertNewPlace(node: GraphNode, place: CanvasPoint) {
+  if (!isFinitePoint(place)) throw failure(msg`节点 ${node.id} 的排列位置无效`, 409)
+}
+
+const isFinitePoint = ({ x, y }: CanvasPoint) => Number.isFinite(x) && Number.isFinite(y)
 
 /** New places for boxes, in their order, in rows and columns as wide and high as what stands in them. */
 export function arrangeBoxes(boxes: readonly Box[], mode: ArrangeMode): CanvasPoint[] {

@@ -3,6 +3,7 @@ import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { canvasTree } from '#creative-core/canvas-groups'
 import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import type { Box } from '#renderer/canvas/core/graph/box'
 import { translateUi } from '#renderer/shell'
 import {
   boundingBox,
@@ -51,25 +52,34 @@ export function groupNodes(graph: CanvasGraph, nodes: readonly GraphNode[], labe
   if (!members.length) return []
   if (!members.every(isMeasured)) throw failure('节点尺寸尚未就绪，请稍后重试', 409)
 
-  const id = crypto.randomUUID()
   const frame = frameAround(boundingBox(members.map(boxOf)))
   const around = commonGroup(graph, members)
   const origin = around ? positionOf(around) : { x: 0, y: 0 }
-  const group = {
-    id,
-    type: GROUP_TYPE,
-    parentNode: around?.id,
-    position: { x: frame.x - origin.x, y: frame.y - origin.y },
-    style: frameStyle(frame),
-    connectable: false,
-    expandParent: false,
-    data: { label },
-  }
+  const group = newGroup({ ...frame, x: frame.x - origin.x, y: frame.y - origin.y }, label, around?.id)
+  const { id } = group
   for (const node of members) moveInto(node, positionOf(node), { id, at: frame })
   const first = graph.nodes.value.findIndex(({ parentNode }) => parentNode === id)
   setGraphNodes(graph, graph.nodes.value.toSpliced(first, 0, group as unknown as GraphNode))
   return [id]
 }
+
+/** A group that waits for its members. */
+export function addEmptyGroup(graph: CanvasGraph, at: CanvasPoint, label = translateUi('分组')) {
+  const group = newGroup({ ...at, width: 400, height: 300 }, label)
+  graph.addNodes(group)
+  return graph.findNode(group.id)!
+}
+
+const newGroup = (frame: Box, label: string, parentNode?: string) => ({
+  id: crypto.randomUUID() as string,
+  type: GROUP_TYPE,
+  parentNode,
+  position: { x: frame.x, y: frame.y },
+  style: frameStyle(frame),
+  connectable: false,
+  expandParent: false,
+  data: { label },
+})
 
 /** Takes groups away and leaves their members where they are. */
 export function ungroupNodes(graph: CanvasGraph, nodes: readonly GraphNode[]) {

@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { saveOutputAsFile } from '#renderer/canvas/node-kit/media/save-output'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
@@ -27,6 +28,7 @@ export function useFrameTools(graph: CanvasGraph, node: GraphNode, files: () => 
   register({
     ...saveOutputTool,
     async execute({ handleId, path }, { signal }) {
+      assertAgentMayWrite(path)
       await nodeEventsOf(graph, node.id).emit('save')
       signal.throwIfAborted()
       const output = findPort(node, 'source', handleId) && node.data.outputs?.[handleId]

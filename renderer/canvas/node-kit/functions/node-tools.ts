@@ -55,7 +55,7 @@ export function useNodeTools(nodeId = useGraphNodeId(), graph = useCanvasGraph()
         description: description.trim(),
         schema: parameters,
         async execute(args, signal) {
-          const parsed = await parseToolArguments(fullName, parameters, args)
+          const parsed = await parseToolArguments(fullName, parameters, args, { onlyRejected: true })
           signal.throwIfAborted()
           return execute(parsed, { signal })
         },

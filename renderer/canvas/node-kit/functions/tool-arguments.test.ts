@@ -10,7 +10,7 @@ const schema = z.strictObject({
   at: z.union([z.number(), z.strictObject({ x: z.number() })]).optional(),
   list: z.array(z.strictObject({ size: z.number().max(9) })).optional(),
 })
-const parse = (args: unknown) => parseToolArguments('node:show', schema, args)
+const parse = (args: unknown) => parseToolArguments('node:show', schema, args, { onlyRejected: true })
 
 test.each([
   [{}, '- path: required, expected string'],
@@ -41,4 +41,5 @@ test('of many faults, the first twelve are told', async () => {
 test('empty values count as left out where they can’t be meant', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   expect(await parse({ path: '', name: '', note: '' })).toEqual({ path: '', note: '' })
+  expect(await parseToolArguments('show', schema, { path: '', note: '' })).toEqual({ path: '' })
 })

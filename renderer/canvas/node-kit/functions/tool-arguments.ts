@@ -3,6 +3,13 @@ import { isRecord, type JsonRecord } from '#contracts/json'
 
 type Issue = z.core.$ZodIssue
 
+export type ToolArgumentOptions = {
+  /** Keeps empty values that the schema takes as they are: an empty text may be meant. */
+  onlyRejected?: boolean
+  /** False doesn't warn of what was left out. */
+  log?: boolean
+}
+
 const MOST_ISSUES = 12
 
 /** Arguments that a function of the canvas can't take, worded so that an agent can mend its call. */
@@ -30,23 +37,29 @@ export async function parseToolArguments<Schema extends z.ZodObject>(
   tool: string,
   schema: Schema,
   args: unknown,
+  options: ToolArgumentOptions = {},
 ): Promise<z.output<Schema>> {
-  const given = isRecord(args) ? withoutEmpty(tool, schema, args) : args
+  const given = isRecord(args) ? withoutEmpty(tool, schema, args, options) : args
   const parsed = await schema.safeParseAsync(given)
   if (parsed.success) return parsed.data
   throw new ToolArgumentError(tool, parsed.error.issues, given, Object.keys(schema.shape))
 }
 
-/** Keeps what the schema takes as it is: an empty text may be meant. */
-function withoutEmpty(tool: string, { shape }: z.ZodObject, args: JsonRecord) {
+function withoutEmpty(
+  tool: string,
+  { shape }: z.ZodObject,
+  args: JsonRecord,
+  { onlyRejected, log = true }: ToolArgumentOptions,
+) {
   const isEmpty = (value: unknown) =>
     typeof value === 'string' ? !value.trim() : Array.isArray(value) && !value.length
   const fields = Object.keys(args).filter(field => {
     const schema = Object.hasOwn(shape, field) ? shape[field]! : undefined
-    return schema && isEmpty(args[field]) && accepts(schema, undefined) && !accepts(schema, args[field])
+    if (!schema || !isEmpty(args[field]) || !accepts(schema, undefined)) return false
+    return !onlyRejected || !accepts(schema, args[field])
   })
   if (!fields.length) return args
-  console.warn('[canvas] empty optional arguments treated as omitted', { tool, fields })
+  if (log) console.warn('[canvas] empty optional arguments treated as omitted', { tool, fields })
   return Object.fromEntries(Object.entries(args).filter(([field]) => !fields.includes(field)))
 }
 

@@ -1,9 +1,10 @@
+import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
 import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
-import { canvasPath, isCanvasFolder } from './canvas-names.ts'
+import { canvasPath, checkCanvasName, isCanvasFolder } from './canvas-names.ts'
 
 /** The project's canvases, by name as people count: 2 comes before 10. And the folders that can hold some. */
 export async function listCanvasFiles(files: WorkspaceFileClient) {
@@ -41,14 +42,16 @@ async function isCanvasFile(files: WorkspaceFileClient, path: string) {
 
 type NewCanvas = {
   folder?: string
+  /** The next free number where there is none. */
+  name?: string
   /** The project has none yet. Another page may make its first at the same moment, and that one will do. */
   first?: boolean
 }
 
-/** Makes an empty canvas under the next free number: another file may have its name already. */
+/** Makes an empty canvas, never over another file. */
 export async function createCanvasFile(
   files: WorkspaceFileClient,
-  { folder = '', first = false }: NewCanvas = {},
+  { folder = '', name, first = false }: NewCanvas = {},
 ): Promise<CanvasListEntry> {
   const { entries } = await files.list()
   const taken = new Set(entries.map(({ path }) => path.toLowerCase()))
@@ -68,6 +71,11 @@ export async function createCanvasFile(
       if (isRecord(error) && error.status === 409) return false
       throw error
     }
+  }
+  if (name !== undefined) {
+    const path = canvasPath(folder, checkCanvasName(name))
+    if (!(await write(path))) throw failure('同名画布已存在，请换个名称后重试', 409)
+    return canvasEntry(path)
   }
   for (let number = 1; ; number++) {
     const path = canvasPath(folder, translateUi(msg`画布${number}`))

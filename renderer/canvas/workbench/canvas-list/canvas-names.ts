@@ -1,14 +1,18 @@
 import { failure } from '#contracts/errors'
+import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 
 /** Names that some systems keep for devices. */
 const DEVICE = /^(con|prn|aux|nul|(com|lpt)[1-9])(\.|$)/i
 const OWN_FOLDERS = ['agent', 'assets', 'settings', 'skills']
 
+/** Whether every system can have a file or folder of this name. */
+export const isPortableName = (name: string) =>
+  name !== '' && !/[<>:"/\\|?*\0-\x1f]|[.\s]$/.test(name) && !DEVICE.test(name)
+
 /** The trimmed name; fails when some system couldn't have a file of that name. */
 export function checkCanvasName(text: string) {
   const name = text.trim()
-  const wrong = !name || name.length > 120 || /[<>:"/\\|?*\0-\x1f]|\.$/.test(name) || DEVICE.test(name)
-  if (wrong) throw failure('画布名称不是有效文件名')
+  if (name.length > 120 || !isPortableName(name)) throw failure('画布名称不是有效文件名')
   return name
 }
 
@@ -19,6 +23,14 @@ export function checkCanvasFolder(text: string) {
   folder.split('/').forEach(checkCanvasName)
   if (OWN_FOLDERS.includes(folder.split('/')[0]!.toLowerCase())) throw failure('不能使用项目保留目录')
   return folder
+}
+
+/** Fails unless a canvas can have this whole path. */
+export function assertCanvasFilePath(path: string) {
+  if (!isWorkspacePath(path) || !/\.json$/i.test(path))
+    throw failure('画布文件须保留 .json 后缀并使用项目内有效路径')
+  checkCanvasName(path.slice(path.lastIndexOf('/') + 1, -'.json'.length))
+  checkCanvasFolder(folderOf(path))
 }
 
 /** Whether canvases can lie in this folder of the project. */

@@ -1,0 +1,113 @@
+import { nextTick } from 'vue'
+import { isCanvasStop } from '#contracts/agent/canvas-control'
+import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
+import { failure } from '#contracts/errors'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
+import { canAddNode, nodeKinds } from '#renderer/canvas/core/kinds/node-kinds'
+import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
+import type { AgentCanvasContext, CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
+import { folderOf } from '#renderer/canvas/workbench/canvas-list/canvas-names'
+import type { CanvasList } from '#renderer/canvas/workbench/canvas-list/use-canvas-list'
+import { createScopedWorkspaceFileClient, getWorkspaceScope, translateUi } from '#renderer/shell'
+import { getActiveCanvasHandle } from './control/active-canvas-handle.ts'
+import { runSerialPerProject } from './control/run-serial-per-project.ts'
+import { findOperation, runOperation } from './operations/run-operation.ts'
+import { historyOf, viewOf } from './operations/view-operations.ts'
+import { createCanvasReadTools } from './reading/read-tools.ts'
+
+/** One open canvas, as agents need it. */
+export type DrivenCanvas = { canvas: OpenCanvas; flushSave: () => Promise<void> }
+
+export type AgentCanvasToolsOptions = {
+  list: CanvasList
+  /** Opens a canvas behind the one in front, unless it is open. */
+  open: (canvasId: string, signal: AbortSignal) => Promise<DrivenCanvas>
+  /** Aborts when the project closes. */
+  workspaceSignal: AbortSignal
+}
+
+/** Makes the contexts through which a project's canvases are driven. Each begins on one canvas and follows its calls. */
+export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvasToolsOptions) {
+  const project = getWorkspaceScope()
+  const readers = new WeakMap<CanvasGraph, ReturnType<typeof createCanvasReadTools>>()
+
+  async function read(canvas: OpenCanvas, call: CanvasToolCall, signal: AbortSignal) {
+    const { graph } = canvas
+    await nextTick()
+    const nodeIds = call.name === 'getNodeTools' && call.args?.nodeIds
+    if (Array.isArray(nodeIds)) for (const id of nodeIds) await waitForNodeBody(graph, String(id), signal)
+    if (!readers.has(graph)) readers.set(graph, createCanvasReadTools({ graph, ...listsOf(list) }))
+    const answer = await readers.get(graph)!(call, canvas.id(), signal)
+    if (call.name !== 'getCanvas') return answer
+    canvas.history.commit()
+    return { ...answer, view: viewOf(canvas.settings), history: historyOf(canvas) }
+  }
+
+  function operate(canvas: OpenCanvas, call: CanvasToolCall, signal: AbortSignal) {
+    const files = createScopedWorkspaceFileClient(canvas.directory())
+    return runOperation({ canvas, graph: canvas.graph, list, files, signal }, call)
+  }
+
+  return function contextOf(start: DrivenCanvas): AgentCanvasContext {
+    let followed = start
+
+    /** `ofProject` leaves out the canvas's own signal: an operation may close that canvas itself. */
+    async function run(call: CanvasToolCall, ofProject: AbortSignal) {
+      const { canvas, flushSave } = followed
+      const signal = AbortSignal.any([ofProject, canvas.signal()])
+      signal.throwIfAborted()
+      if (isCanvasReadTool(call.name)) return read(canvas, call, signal)
+      if (isPanelTool(call.name)) return callPanel(call, signal)
+      if (isCanvasStop(call)) return operate(canvas, call, signal)
+      if (isInUsersHands(canvas)) throw failure('画布正在进行手动操作，请结束拖动或编辑后重试', 409)
+
+      const { leads, unsaved } = findOperation(call.name)
+      const save = async () => unsaved || flushSave()
+      const answer = await operate(canvas, call, leads ? ofProject : signal).catch(async error => {
+        await save().catch(() => undefined) // the operation's own failure says more; the canvas shows this one
+        throw error
+      })
+      if (leads) followed = await open(answer as string, workspaceSignal)
+      await save()
+      ofProject.throwIfAborted()
+      return leads ? read(followed.canvas, { name: 'getCanvas' }, ofProject) : answer
+    }
+
+    return {
+      get id() {
+        return followed.canvas.id()
+      },
+      fork: () => contextOf(followed),
+      getNodeLabel(nodeId) {
+        const label = followed.canvas.graph.findNode(nodeId)?.data.label
+        return typeof label === 'string' && label.trim() ? label : undefined
+      },
+      call(call, own) {
+        const signal = own ? AbortSignal.any([workspaceSignal, own]) : workspaceSignal
+        // what is to be stopped may be the very call that holds the queue
+        return isCanvasStop(call) ? run(call, signal) : runSerialPerProject(project, () => run(call, signal))
+      },
+    }
+  }
+}
+
+const isInUsersHands = ({ graph, settings }: OpenCanvas) =>
+  Boolean(settings.busyWith) || graph.nodes.value.some(node => node.dragging || node.resizing)
+
+function callPanel(call: CanvasToolCall, signal: AbortSignal) {
+  const handle = getActiveCanvasHandle()
+  if (!handle) throw failure('工作台尚未就绪', 409)
+  return handle.call(call, signal)
+}
+
+const listsOf = ({ canvases, folders }: CanvasList) => ({
+  canvases: () => canvases.value.map(({ id, name }) => ({ id, name })),
+  folders: () =>
+    [...new Set([...folders.value, ...canvases.value.map(({ id }) => folderOf(id))])].filter(Boolean).sort(),
+  nodeTypes: () =>
+    [...nodeKinds.filter(({ type }) => canAddNode(type)), { type: GROUP_TYPE, label: '分组' }].map(
+      ({ type, label }) => ({ type, label: translateUi(label) }),
+    ),
+})

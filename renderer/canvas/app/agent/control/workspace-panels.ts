@@ -1,0 +1,67 @@
+import type { DocumentPanelState } from '#contracts/agent/canvas-messages'
+import { canvasSchemas, type CanvasToolArguments, type PanelToolName } from '#contracts/agent/canvas-schemas'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
+import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
+import { waitFor } from './wait-for.ts'
+
+export type WorkspacePanel = 'canvas' | 'document'
+
+/** What a project shows: its canvases or its documents. */
+export type WorkspacePanels = {
+  current: () => WorkspacePanel
+  /** Whether that panel shows now. */
+  switchTo: (panel: WorkspacePanel) => Promise<boolean>
+  /** Nothing until the documents were shown for the first time; from then on also while they are behind. */
+  documents: () => DocumentPanel | undefined
+}
+
+type DocumentToolName = Exclude<PanelToolName, 'switchPanel'>
+
+/** What agents and the page's state need of the documents. `state` and `getRetainedPaths` are watched. */
+export type DocumentPanel = {
+  [Name in DocumentToolName]: (args: CanvasToolArguments<Name>, signal: AbortSignal) => Promise<unknown>
+} & {
+  /** What is selected now, without its text and without waiting for it. */
+  state: () => DocumentPanelState | null
+  getRetainedPaths: () => string[]
+  flushSave: () => Promise<void>
+}
+
+/** A project without a panel for documents. */
+export const canvasOnly: WorkspacePanels = {
+  current: () => 'canvas',
+  switchTo: async panel => panel === 'canvas',
+  documents: () => undefined,
+}
+
+export async function callPanelTool(
+  panels: WorkspacePanels,
+  name: PanelToolName,
+  args: JsonRecord,
+  signal: AbortSignal,
+) {
+  if (name === 'switchPanel') return switchPanel(panels, args.panel)
+  const checked = await parseToolArguments(name, canvasSchemas[name], args)
+  const looksOnly = name === 'getDocument' && panels.documents()
+  if (!looksOnly && !(await panels.switchTo('document'))) throw failure('文档面板无法打开', 409)
+  const documents = await waitFor(panels.documents, signal)
+
+  if (name === 'writeDocument' || name === 'moveDocument') {
+    const { path = documents.state()?.selection?.filePath, target } = checked as {
+      path?: string
+      target?: string
+    }
+    for (const changed of [path, target]) if (changed) assertAgentMayWrite(changed)
+  }
+  const answer = await documents[name](checked as never, signal)
+  signal.throwIfAborted()
+  return name === 'openDocument' ? documents.getDocument({}, signal) : answer
+}
+
+async function switchPanel(panels: WorkspacePanels, panel: unknown) {
+  if (panel !== 'canvas' && panel !== 'document') throw failure('未知面板')
+  if (!(await panels.switchTo(panel))) throw failure('面板切换失败，请检查文档是否保存成功', 409)
+  return { panel: panels.current() }
+}

@@ -1,0 +1,125 @@
+import { onScopeDispose } from 'vue'
+import { assertCanvasControlTarget, isCanvasStop } from '#contracts/agent/canvas-control'
+import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
+import { failure } from '#contracts/errors'
+import { untilAborted } from '#contracts/until-aborted'
+import { isWorkspacePath } from '#contracts/workspace/workspace-path'
+import type { useOpenCanvases } from '#renderer/canvas/app/use-open-canvases'
+import type { AgentCanvasContext, CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
+import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas-service'
+import type { CanvasList } from '#renderer/canvas/workbench/canvas-list/use-canvas-list'
+import { workInScope } from '#renderer/shell'
+import { useAgentCanvasTools } from './canvas-context.ts'
+import { setActiveCanvasHandle, type WorkspaceCanvasHandle } from './control/active-canvas-handle.ts'
+import { retainedPathsOf } from './control/retained-paths.ts'
+import { waitFor } from './control/wait-for.ts'
+import { callPanelTool, canvasOnly, type WorkspacePanels } from './control/workspace-panels.ts'
+
+export type WorkspaceHandleOptions = {
+  directory: string
+  canvases: ReturnType<typeof useOpenCanvases>
+  list: CanvasList
+  panels?: WorkspacePanels
+}
+
+/** Lets agents, and components that act like them, drive the project of the calling component. */
+export function useWorkspaceHandle({
+  directory,
+  canvases,
+  list,
+  panels = canvasOnly,
+}: WorkspaceHandleOptions) {
+  const { step } = workInScope()
+  const closed = new AbortController()
+  onScopeDispose(() => closed.abort(failure('工作区已关闭', 409)))
+  const contextOf = useAgentCanvasTools({ list, open, workspaceSignal: closed.signal })
+
+  const readyView = (canvasId: string) =>
+    canvases.views().find(view => canvasId && view.canvas.id() === canvasId)
+
+  async function open(canvasId: string | undefined, own: AbortSignal) {
+    const signal = AbortSignal.any([own, closed.signal])
+    const ready = readyView(canvasId ?? canvases.shown.value)
+    if (ready) return ready
+    const front = await waitFor(() => {
+      if (list.loadError.value) throw failure(list.loadError.value, 409)
+      return readyView(canvases.shown.value)
+    }, signal)
+    if (!canvasId) return front
+    await step(list.operations.findCanvas(canvasId))
+    await untilAborted(canvases.openBehind(canvasId), signal)
+    return waitFor(() => readyView(canvasId), signal)
+  }
+
+  /** The user is to see what changes. */
+  async function showCanvasFor(call: CanvasToolCall) {
+    if (isCanvasReadTool(call.name) || isCanvasStop(call)) return
+    if (!(await step(panels.switchTo('canvas')))) throw failure('画布面板无法打开', 409)
+  }
+
+  const dispatchWorkspaceCall: WorkspaceCanvasHandle['call'] = async (call, own) => {
+    const signal = AbortSignal.any([own, closed.signal])
+    signal.throwIfAborted()
+    if (isPanelTool(call.name)) return step(callPanelTool(panels, call.name, call.args ?? {}, signal))
+    await showCanvasFor(call)
+    const context = contextOf(await open(undefined, signal))
+    assertCanvasControlTarget(call, { directory, canvasId: context.id })
+    return context.call(call, signal)
+  }
+
+  function getRetainedPaths() {
+    const paths = [
+      ...canvases.open.value.map(({ path }) => path).filter(isWorkspacePath),
+      ...canvases.views().flatMap(view => retainedPathsOf(view.look(), view.retainedNodes)),
+      // one path that is none would get the whole state refused
+      ...(panels.documents()?.getRetainedPaths().filter(isWorkspacePath) ?? []),
+    ]
+    return [...new Set(paths)]
+  }
+
+  const shownState = () => ({
+    directory,
+    canvasId: canvases.shown.value || null,
+    panel: panels.current(),
+    document: panels.documents()?.state(),
+  })
+
+  setActiveCanvasHandle({
+    getState: () => ({ ...shownState(), retainedPaths: getRetainedPaths() }),
+    stateRevision: () =>
+      JSON.stringify([
+        shownState(),
+        canvases.open.value,
+        canvases.views().map(view => view.changes),
+        panels.documents()?.getRetainedPaths(),
+      ]),
+    agentCanvas: async (canvasId, signal) => contextOf(await open(canvasId, signal)),
+    call: dispatchWorkspaceCall,
+    async flushSave() {
+      await step(Promise.resolve(panels.documents()?.flushSave()))
+      await step(canvases.saveAll())
+    },
+  })
+
+  function resolveCanvasContext(canvasId: string) {
+    const view = readyView(canvasId)
+    return view && contextOf(view)
+  }
+
+  const inView = (context: AgentCanvasContext): AgentCanvasContext => ({
+    get id() {
+      return context.id
+    },
+    getNodeLabel: context.getNodeLabel,
+    fork: () => inView(context.fork()),
+    call: (call, signal) => showCanvasFor(call).then(() => context.call(call, signal)),
+  })
+
+  provideCanvasServices({
+    resolveCanvasContext,
+    canvas() {
+      const context = resolveCanvasContext(canvases.shown.value)
+      return context && inView(context)
+    },
+  })
+}
