@@ -1,0 +1,124 @@
+import { Readable } from 'node:stream'
+import { beforeEach, expect, test } from 'vitest'
+import type { CanvasFileView } from '#contracts/agent/canvas-messages'
+import { refusal, useProject, USER } from '#workspace-core/testing/project'
+import { toolWorkspaceFiles } from './tool-workspace-files.ts'
+import { createWorkspaceFilesCore } from './workspace-files-core.ts'
+
+const project = useProject()
+const canvas = JSON.stringify({ quorvexCanvas: true, nodes: [], edges: [] })
+let view: CanvasFileView
+
+const guard = () => toolWorkspaceFiles(project.files)
+const core = () => createWorkspaceFilesCore({ workspaceFiles: guard().files })
+const write = (path: string) => core().write(USER, { path, content: 'new' })
+const change = async (operation: 'rename' | 'copy' | 'remove', path: string, target?: string) =>
+  guard().files.mutate(USER, { operation, target, ...(await project.seen(path)) })
+
+beforeEach(async () => {
+  view = { paths: ['open.json', 'assets/shown'], uncertain: false }
+  guard().addViews(() => [view])
+  await project.files.withProviderStoreAccess(() => project.put('settings/providers.json'))
+  for (const path of ['open.json', 'boards/closed.json']) await project.put(path, canvas, 'application/json')
+  for (const path of ['notes/a.txt', 'assets/n1/content.md', 'nodes/plugins.json']) await project.put(path)
+})
+
+test.each([
+  ['the keys', () => write('Settings/Providers.json'), 403, '该文件受保护'],
+  ['reading the keys', () => core().read(USER, { path: 'settings/providers.json' }), 403, '该文件受保护'],
+  ['the folder of the keys', () => change('rename', 'settings', 'old'), 403, '该路径受保护'],
+  ['a copy of that folder', () => change('copy', 'settings', 'old'), 403, '该路径受保护'],
+  ['the list of plug-ins', () => write('nodes/plugins.json'), 403, '该路径受保护'],
+  ['a new script', () => write('Nodes/evil.umd.js'), 403, '该路径受保护'],
+  ['a folder renamed to ext', () => change('rename', 'notes', 'ext'), 403, '该路径受保护'],
+  [
+    'a copy into ext in a batch',
+    () =>
+      guard().files.mutate(USER, {
+        operation: 'copy',
+        path: 'notes/a.txt',
+        copies: [{ path: 'notes/a.txt', target: 'ext/a.js', revision: 'any' }],
+      }),
+    403,
+    '该路径受保护',
+  ],
+  ['the open canvas', () => write('OPEN.json'), 409, '正在Quorvex里打开'],
+  ['the folder of a shown node', () => write('assets/shown/new.txt'), 409, '正在Quorvex里打开'],
+  ['a closed canvas', () => write('boards/closed.json'), 409, '画布文件请使用画布工具'],
+  ['a folder with a canvas', () => change('remove', 'boards'), 409, '画布文件请使用画布工具'],
+  ['a node’s file', () => write('assets/n1/content.md'), 409, '请用节点工具编辑'],
+  ['a move among nodes’ files', () => change('rename', 'notes/a.txt', 'assets/a.txt'), 409, '请将副本保存'],
+])('a tool is refused %s, and nothing changes', async (_, attempt, status, words) => {
+  const before = await project.files.list(USER)
+  await expect(attempt()).rejects.toMatchObject(refusal(status, words))
+  expect(await project.files.list(USER)).toEqual(before)
+})
+
+test('while a page is at work, only new files can be written', async () => {
+  view.busy = true
+  await expect(write('notes/a.txt')).rejects.toMatchObject(refusal(409, '画布正在同步状态'))
+  await write('notes/b.txt')
+  await change('copy', 'nodes/plugins.json', 'notes/plugins.json')
+  view.busy = false
+  await write('notes/a.txt')
+  expect(await project.text('notes/a.txt')).toBe('new')
+})
+
+test('a file that a page opens during a long write is not replaced', async () => {
+  function* slowly() {
+    yield Buffer.from('new')
+    view.paths = ['notes/a.txt']
+  }
+  const writing = {
+    path: 'notes/a.txt',
+    mime: 'text/plain',
+    overwrite: true,
+    stream: Readable.from(slowly()),
+  }
+  await expect(guard().files.writeStream(USER, writing)).rejects.toMatchObject(
+    refusal(409, '正在Quorvex里打开'),
+  )
+  expect(await project.text('notes/a.txt')).toBe('notes/a.txt')
+})
+
+test('only the execution that wrote a node’s file can take it back', async () => {
+  await guard().run(async () => {
+    await write('assets/n1/kept.txt')
+    await write('assets/n1/undone.txt')
+    await change('remove', 'assets/n1/undone.txt')
+  })
+  const later = guard().run(() => change('remove', 'assets/n1/kept.txt'))
+  await expect(later).rejects.toMatchObject(refusal(409, '节点内部文件保持原位'))
+  const { entries } = await core().list(USER, { pathPrefix: 'assets/' })
+  expect(entries.map(({ path }) => path)).toEqual(['assets/n1/content.md', 'assets/n1/kept.txt'])
+})
+
+test('a Chinese text that is read in pages joins to the file', async () => {
+  const content = `\uFEFF${'雪地里的狐狸🦊，'.repeat(200)}`
+  await core().write(USER, { path: 'story.md', content, mime: 'text/markdown; charset=utf-8' })
+  const pages: string[] = []
+  for (let offset: number | null = 0; offset !== null;) {
+    const page = await core().read(USER, { path: 'story.md', maxBytes: 1000, offset })
+    pages.push('text' in page ? page.text! : '')
+    offset = page.nextOffset
+  }
+  expect([pages.length, pages.join('')]).toEqual([6, content])
+  await expect(core().read(USER, { path: 'story.md', offset: 4 })).rejects.toThrow('UTF-8 字符边界')
+})
+
+test('lists, binary reads and writes keep to their limits', async () => {
+  await project.put('a.bin', 'x'.repeat(800), 'application/octet-stream')
+  expect(await core().read(USER, { path: 'a.bin', maxBytes: 500 })).toMatchObject({
+    bytes: 750,
+    nextOffset: 750,
+  })
+  expect(await core().list(USER, { limit: 0.5 })).toMatchObject({
+    entries: [{ path: 'a.bin' }],
+    total: 6,
+    nextOffset: 1,
+  })
+  await expect(core().list(USER, { offset: 1.5 })).rejects.toThrow('非负整数')
+  await expect(core().write(USER, { path: 'b', content: 'x'.repeat(200_001) })).rejects.toMatchObject(
+    refusal(413),
+  )
+})
