@@ -7,7 +7,11 @@ export async function expectAccessible(page: Page, within = 'html') {
   await page.evaluate(`if (!window.axe) { ${axe.source} }`)
   const findings = await page.evaluate(async within => {
     // what is still fading in has no contrast yet
-    const ending = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations === 1)
+    const ending = document
+      .getAnimations()
+      .filter(
+        ({ effect, timeline }) => timeline === document.timeline && effect?.getTiming().iterations === 1,
+      )
     await Promise.allSettled(ending.filter(one => one.playState === 'running').map(one => one.finished))
     const { violations } = await (window as unknown as { axe: typeof axe }).axe.run(within, {
       resultTypes: ['violations'],
