@@ -2,6 +2,7 @@ import { globSync, readFileSync } from 'node:fs'
 import { crc32 } from 'node:zlib'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { expectAccessible } from '#tests/support/accessibility'
 import { openCanvasDesk, text, three } from '#tests/support/canvas-desk'
 
 const { desk, page, ask, open, show, press, look, settled, drag } = await openCanvasDesk()
@@ -47,6 +48,54 @@ test('canvases are added under free names, named, switched to and thrown away', 
   expect(await ask('GET', foreign)).toEqual({ mine: true })
 })
 
+test('canvases are kept in folders; a move whose answer is lost is followed, one over news is refused', async () => {
+  const listed = () =>
+    page.$$eval('.canvas-picker li > :first-child', all => all.map(row => row.textContent.trim()))
+  const answer = async (words: string) => {
+    await page.waitForSelector('[aria-modal] input:focus')
+    await page.keyboard.type(words)
+    await press('Enter')
+  }
+  await button('全部画布').click()
+  await button('新建文件夹').click()
+  await answer('Drafts')
+  await button('画布文件夹：Drafts').wait()
+  await expectAccessible(page)
+  await page.locator('.canvas-picker [aria-label=新增画布]').click()
+  await page.waitForSelector('[role=tablist] input')
+  await press('Escape')
+  await page.locator('[role=tab]').click({ count: 2 })
+  await expect.poll(listed).toEqual(['画布1'])
+
+  const project = new URL(page.url()).searchParams.get('project')
+  await button('更多 画布1').click()
+  await choose('移动画布')
+  await page.waitForSelector('[aria-modal]')
+  const address = `files?path=Drafts/画布1.json&project=${project}`
+  await ask('PUT', address, { ...(await ask<object>('GET', address)), nodes: [text('news', 0, 0)] })
+  await answer('Final')
+  await page.waitForSelector('.el-message--error')
+  await ask('GET', address)
+
+  await page.evaluate(() => {
+    const send = window.fetch
+    window.fetch = async (address, init) => {
+      const reply = await send(address, init)
+      if (String(init?.body).includes('"rename"')) throw new TypeError('Failed to fetch')
+      return reply
+    }
+  })
+  await button('全部画布').click()
+  await button('更多 画布1').click()
+  await choose('移动画布')
+  await answer('Final')
+  await button('全部画布').click()
+  await button('画布文件夹：Drafts').click()
+  await page.locator('::-p-aria([name="Final"][role="option"])').click()
+  await expect.poll(listed).toEqual(['画布1'])
+  expect(await page.$$('[role=tab]')).toHaveLength(2)
+})
+
 test('nodes come by double click, by the rail, and where a wire ends', async () => {
   await show('nodes.json', { nodes: [text('a', 0, 0)] })
   await page.mouse.click(640, 150, { count: 2 })
@@ -77,7 +126,7 @@ const onSelection = (name: string) => async () => {
   await choose(name)
 }
 const inZoomMenu = (name: string) => async () => {
-  await button('缩放选项').click()
+  await page.locator('.view-controls__zoom').click()
   await choose(name)
 }
 const ways: [Parameters<typeof press>, () => Promise<unknown>][] = [
@@ -115,9 +164,11 @@ test('an arrangement can be taken back alone, after other changes', async () => 
   const before = await look()
   await button('整理画布').click()
   await expect.poll(look).not.toEqual(before)
+  await page.mouse.click(640, 100)
   await press('Tab')
   await choose('文本')
   await expect.poll(look).toHaveLength(5)
+  await button('整理画布').click({ button: 'right' })
   await button('撤销整理').click()
   await expect.poll(look).toEqual(expect.arrayContaining(before))
 })
@@ -198,4 +249,5 @@ test('the keyboard alone adds a node, finds another and goes to it', async () =>
   await press('ArrowDown')
   await press('Enter')
   await page.waitForSelector('.vue-flow__node.selected[data-id=c]')
+  await expectAccessible(page)
 })

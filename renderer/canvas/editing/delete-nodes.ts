@@ -51,6 +51,8 @@ export async function deleteCanvasNodes(
 export const deleteCommand: CanvasCommand = {
   id: 'delete',
   label: '删除',
+  alone: true,
+  busyLabel: '删除中…',
   applies: ({ graph }) => graph.getSelectedNodes.value.some(({ deletable }) => deletable !== false),
   run: ({ graph, history, signal }) =>
     history.batch(() => {

@@ -3,7 +3,7 @@ import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/c
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { arrangeCommands } from './arranging/arrange-commands.ts'
-import { arrangeNodes, type ArrangeMode } from './arranging/arrange-nodes.ts'
+import { arrangeNodes, isArrangeable, type ArrangeMode } from './arranging/arrange-nodes.ts'
 import { copyNodes } from './copying/copy-nodes.ts'
 import { duplicateNodes } from './copying/duplicate-nodes.ts'
 import { isGroup } from '#renderer/canvas/core/groups/group-frames'
@@ -11,8 +11,8 @@ import { groupNodes, mergeGroups, ungroupNodes } from './groups/group-nodes.ts'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
 
 const selection = ({ graph }: OpenCanvas) => graph.getSelectedNodes.value
-const selectedGroups = (canvas: OpenCanvas) =>
-  canvasTree(canvas.graph.nodes.value).topLevel(selection(canvas)).filter(isGroup)
+const outermost = (canvas: OpenCanvas) => canvasTree(canvas.graph.nodes.value).topLevel(selection(canvas))
+const selectedGroups = (canvas: OpenCanvas) => outermost(canvas).filter(isGroup)
 
 /** Changes the selected nodes in one step, and selects what comes of it. */
 const change =
@@ -22,7 +22,8 @@ const change =
 const arrange = (id: string, label: string, mode: ArrangeMode): CanvasCommand => ({
   id,
   label,
-  applies: canvas => selection(canvas).length > 1,
+  alone: true,
+  applies: canvas => outermost(canvas).length > 1 && outermost(canvas).every(isArrangeable),
   run: change(({ graph }, nodes) => {
     arrangeNodes(graph, nodes, mode)
     return nodes.map(node => node.id)
@@ -42,6 +43,7 @@ export const editingCommands: readonly CanvasCommand[] = [
   {
     id: 'group',
     label: '打组',
+    alone: true,
     applies: canvas => selection(canvas).length > 0,
     run: change(({ graph }, nodes) => groupNodes(graph, nodes)),
     failed: '选区操作失败',
@@ -49,6 +51,7 @@ export const editingCommands: readonly CanvasCommand[] = [
   {
     id: 'mergeGroup',
     label: '合并分组',
+    alone: true,
     applies: canvas => selectedGroups(canvas).length > 1,
     run: change(({ graph }, nodes) => mergeGroups(graph, nodes)),
     failed: '选区操作失败',
@@ -56,6 +59,7 @@ export const editingCommands: readonly CanvasCommand[] = [
   {
     id: 'ungroup',
     label: '解组',
+    alone: true,
     applies: canvas => selection(canvas).some(isGroup),
     run: change(({ graph }, nodes) => ungroupNodes(graph, nodes)),
     failed: '选区操作失败',
@@ -63,6 +67,7 @@ export const editingCommands: readonly CanvasCommand[] = [
   {
     id: 'duplicate',
     label: '创建副本',
+    alone: true,
     applies: canvas => selection(canvas).length > 0,
     run: change(async ({ graph, signal }, nodes) => {
       const positions = nodes.length === 1 ? placeBelow(graph, nodes[0]!) : undefined
@@ -74,6 +79,7 @@ export const editingCommands: readonly CanvasCommand[] = [
   {
     id: 'copy',
     label: '复制到剪贴板',
+    alone: true,
     applies: canvas => selection(canvas).length > 0 && getSelection()?.isCollapsed !== false,
     run: canvas =>
       copyNodes(canvas.graph, selection(canvas), { directory: canvas.directory(), signal: canvas.signal() }),
@@ -82,6 +88,8 @@ export const editingCommands: readonly CanvasCommand[] = [
   {
     id: 'paste',
     label: '从剪贴板粘贴',
+    alone: true,
+    busyLabel: '粘贴中…',
     run: canvas => canvas.paste(canvas.pointer()),
     failed: '节点粘贴失败',
   },

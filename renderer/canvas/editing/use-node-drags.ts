@@ -25,7 +25,8 @@ export function useNodeDrags(canvas: OpenCanvas, active: Readonly<Ref<boolean>>)
     const held = (id: CanvasShortcutId) =>
       matchesHeldShortcut(start, generalSettings.value.canvasShortcuts[id], new Set())
     const withEdges = held('duplicateOnDrag')
-    if (active.value && (withEdges || held('copyOnDrag'))) copy = startDragCopy(canvas, drag.nodes, withEdges)
+    const free = active.value && !canvas.settings.busyWith
+    if (free && (withEdges || held('copyOnDrag'))) copy = startDragCopy(canvas, drag.nodes, withEdges)
   })
   graph.onNodeDrag(() => copy?.update())
   graph.onNodeDragStop(({ nodes }) => {

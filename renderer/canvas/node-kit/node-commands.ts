@@ -30,6 +30,7 @@ function file(canvas: OpenCanvas) {
   return isDesktopApp() && isPlainWorkspacePath(url) ? workspaceRef(url!) : undefined
 }
 
+const isPicture = (media?: MediaValue) => media?.mimeType.startsWith('image/') === true
 const files = ({ directory }: OpenCanvas) => createScopedWorkspaceFileClient(directory())
 const tell = (done: string) => ElMessage.success(translateUi(done))
 
@@ -69,6 +70,7 @@ export const nodeCommands: readonly CanvasCommand[] = [
   {
     id: 'copyNode',
     label: '复制节点',
+    alone: true,
     async run({ graph, directory, signal }) {
       await copyNodes(graph, graph.getSelectedNodes.value, { directory: directory(), signal: signal() })
       tell('已复制，可在其他画布粘贴')
@@ -80,12 +82,12 @@ export const nodeCommands: readonly CanvasCommand[] = [
     label: '复制到剪贴板',
     applies(canvas) {
       const { text, media } = content(canvas)
-      return text !== undefined || media?.mimeType.startsWith('image/') === true
+      return text !== undefined || isPicture(media)
     },
     async run(canvas) {
       const { text, media } = content(canvas)
-      if (text === undefined) await copyPicture(await files(canvas).read(media!.url, canvas.signal()))
-      else await copyText(text)
+      if (isPicture(media)) await copyPicture(await files(canvas).read(media!.url, canvas.signal()))
+      else await copyText(text!)
       tell('已复制到剪贴板')
     },
     failed: '复制失败',

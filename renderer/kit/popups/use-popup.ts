@@ -9,6 +9,8 @@ export type PopupOptions = {
   /** Followed while the page scrolls or the window changes its size. */
   anchor: MaybeRefOrGetter<PopupAnchor | null | undefined>
   rules: MaybeRefOrGetter<PopupRules>
+  /** Where else a press leaves it open, such as the field that it makes suggestions for. */
+  owner?: MaybeRefOrGetter<Element | null | undefined>
   /** Called on a press outside and on Escape. */
   close: () => void
   /** What gets the focus once the popup has its place. Without it, the focus stays where it is. */
@@ -19,7 +21,7 @@ export type PopupOptions = {
 const shown: HTMLElement[] = []
 
 /** Places a menu, list or panel at its anchor, closes it, and gives the focus back. Bind `style` and `onKeydown`. */
-export function usePopup({ popup, anchor, rules, close, focus }: PopupOptions) {
+export function usePopup({ popup, anchor, rules, owner, close, focus }: PopupOptions) {
   const reference = computed(() => {
     const at = popup.value && toValue(anchor)
     if (!at) return undefined
@@ -54,7 +56,7 @@ export function usePopup({ popup, anchor, rules, close, focus }: PopupOptions) {
   })
 
   function onPress({ target }: PointerEvent) {
-    const own = [toValue(anchor), ...shown.slice(shown.indexOf(popup.value!))]
+    const own = [toValue(anchor), toValue(owner), ...shown.slice(shown.indexOf(popup.value!))]
     const inside = own.some(part => part instanceof Element && part.contains(target as Node))
     if (!inside && !(target as Element).closest?.('.el-popper')) close()
   }

@@ -68,8 +68,8 @@ const inkOnLight = {
 const inkOnDark = {
   '--color-ink': '#f7f7f7',
   '--color-body': '#d4d4d4',
-  '--color-muted': '#a1a1a6',
-  '--color-faint': '#808087',
+  '--color-muted': '#a9a9ae',
+  '--color-faint': '#94949b',
 }
 
 function lines(light: boolean, defaultDark: boolean) {
@@ -107,8 +107,8 @@ const neutralLight = {
   '--color-overlay': '#ffffff',
   '--color-ink': '#141414',
   '--color-body': '#262626',
-  '--color-muted': 'rgba(0, 0, 0, .55)',
-  '--color-faint': '#919191',
+  '--color-muted': 'rgba(0, 0, 0, .62)',
+  '--color-faint': '#6e6e6e',
   '--color-line': '#e3e3e3',
   '--color-line-strong': '#c4c4c4',
   '--color-hover': 'rgba(0, 0, 0, .05)',

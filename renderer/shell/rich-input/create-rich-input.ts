@@ -1,6 +1,7 @@
 import { Editor } from '@tiptap/core'
 import { Dropcursor, UndoRedo } from '@tiptap/extensions'
 import { closeHistory } from '@tiptap/pm/history'
+import { Selection } from '@tiptap/pm/state'
 import { promptModelFromText, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
 import { editorTransfer, insertModel } from './editor-transfer.ts'
 import { editorLabels } from './editor-labels.ts'
@@ -128,6 +129,11 @@ export function createRichInput(options: RichInputOptions) {
     placeBefore: (count: number) => editor.view.coordsAtPos(editor.state.selection.from - count),
     /** Gives the focus back to where the caret was. */
     focus: () => editor.view.focus(),
+    /** Takes the focus, with the caret after all that is written. */
+    focusEnd() {
+      editor.view.dispatch(editor.state.tr.setSelection(Selection.atEnd(editor.state.doc)))
+      editor.view.focus()
+    },
     destroy: () => editor.destroy(),
   }
 }

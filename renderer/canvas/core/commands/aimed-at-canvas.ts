@@ -1,3 +1,5 @@
+import { isModalOpen } from '#renderer/kit'
+
 const TEXT_ENTRY =
   'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
 const PANEL = '[role=dialog], #agentPanel'
@@ -9,7 +11,7 @@ const CONTROL = 'button, a[href], [role=button]'
  */
 export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
   const { target, defaultPrevented } = event
-  if (defaultPrevented || !(target instanceof Element)) return false
+  if (defaultPrevented || isModalOpen() || !(target instanceof Element)) return false
   const inside = target === document.body || target === document.documentElement || canvas?.contains(target)
   if (!inside) return false
   return (

@@ -19,9 +19,10 @@ export type GraphConnection = Connection
 
 /**
  * One open canvas in memory: its nodes, edges and viewport, and what can be done to them. A node keeps its object
- * for as long as it is on the canvas: ask `findNode` again and compare, to see whether it is still the same one.
+ * for as long as it is on the canvas: ask `findNode` again and compare, to see whether it is still the same one. So
+ * does its `data`: write to its fields, and never replace it.
  */
-export type CanvasGraph = Omit<VueFlowStore, 'nodes' | 'findNode' | 'getSelectedNodes'> & {
+export type CanvasGraph = Omit<VueFlowStore, 'nodes' | 'findNode' | 'getSelectedNodes' | 'updateNodeData'> & {
   nodes: Ref<GraphNode[]>
   findNode: (id: string | null | undefined) => GraphNode | undefined
   getSelectedNodes: Readonly<Ref<GraphNode[]>>

@@ -1,4 +1,4 @@
-import { computed, type ComputedRef } from 'vue'
+import { computed, toRaw, type ComputedRef } from 'vue'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import type { GraphEdge, GraphNode } from './canvas-graph.ts'
@@ -102,6 +102,20 @@ export function restoreRecord(kind: keyof typeof viewState, target: object, stor
   for (const key of Object.keys(live)) if (own(key) && stored[key] === undefined) delete live[key]
   for (const [key, value] of Object.entries(stored))
     if (own(key) && JSON.stringify(live[key]) !== JSON.stringify(value)) live[key] = copyData(value)
+}
+
+/** Makes a node's data read as the stored one does. It stays the same object, which its body may have kept. */
+export function restoreData(live: JsonRecord, stored: JsonRecord) {
+  for (const key of Object.keys(live)) if (!(key in stored)) delete live[key]
+  for (const [key, value] of Object.entries(stored))
+    if (JSON.stringify(live[key]) !== JSON.stringify(value)) live[key] = copyData(value)
+  // records are compared by their text, so the order of the fields counts; no body needs to hear of that
+  const quiet = toRaw(live)
+  for (const key of Object.keys(stored)) {
+    const value = quiet[key]
+    delete quiet[key]
+    quiet[key] = value
+  }
 }
 
 /** A copy of a node's data. Functions are shared, so that data which writes itself to files goes on doing so. */

@@ -42,7 +42,7 @@ export const nodeKinds: readonly NodeKind[] = [
   {
     type: 'remote-imageGenerationNode',
     label: '图片生成',
-    name: '图片生成',
+    name: '图片节点',
     makes: 'remote-imageNode',
     icon: 'nodeImageGeneration',
     ports: [

@@ -21,7 +21,13 @@ export function useNodeBodyError(graph: CanvasGraph, nodeId: string, error: () =
   onScopeDispose(() => bodies(graph).delete(nodeId))
 }
 
-/** Waits until a node's body is there, and with it the node's functions and events. Groups have none. */
+/** Whether the node says, in place of its body, that it can't be drawn. */
+export const hasBodyFailed = (graph: CanvasGraph, nodeId: string) => Boolean(bodies(graph).get(nodeId))
+
+/**
+ * Waits until a node's body is there, and with it the node's functions and events. Groups have none, and nor has what
+ * a collapsed group hides.
+ */
 export async function waitForNodeBody(graph: CanvasGraph, nodeId: string, signal?: AbortSignal) {
   const type = graph.findNode(nodeId)?.type
   if (!type?.startsWith('remote-')) return
@@ -29,13 +35,15 @@ export async function waitForNodeBody(graph: CanvasGraph, nodeId: string, signal
   const abort = () => aborted.reject(signal!.reason)
   signal?.throwIfAborted()
   signal?.addEventListener('abort', abort)
-  const settled = () => !graph.findNode(nodeId) || bodies(graph).has(nodeId)
+  const isHidden = () => graph.findNode(nodeId)?.hidden
+  const settled = () => !graph.findNode(nodeId) || isHidden() || bodies(graph).has(nodeId)
   try {
     await Promise.race([until(settled).toBe(true, { timeout: 120_000 }), aborted.promise])
   } finally {
     signal?.removeEventListener('abort', abort)
   }
   if (!graph.findNode(nodeId)) throw failure(msg`节点已移除：${nodeId}`, 409)
+  if (isHidden()) return
   const error = bodies(graph).get(nodeId)
   if (error === undefined) throw failure('画布初始化超时', 504)
   if (error) throw failure(msg`节点加载失败：${error}`, 409)

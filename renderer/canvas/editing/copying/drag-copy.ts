@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { runAlone } from '#renderer/canvas/core/commands/run-alone'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { showErrorToast } from '#renderer/kit'
 import { dropIntoGroups } from '#renderer/canvas/editing/groups/drop-into-groups'
@@ -10,7 +11,7 @@ export type DragCopy = ReturnType<typeof startDragCopy>
 
 /** Turns a drag into one of copies: they follow the pointer, and the nodes stay where they are. */
 export function startDragCopy(
-  { graph, history, signal: canvasSignal }: OpenCanvas,
+  { graph, history, settings, signal: canvasSignal }: OpenCanvas,
   dragged: readonly GraphNode[],
   withEdges: boolean,
 ) {
@@ -46,7 +47,7 @@ export function startDragCopy(
         node.dragging = false
       }
       placeCopies()
-      running ??= history.batch(run).catch(error => {
+      running ??= runAlone({ settings }, 'duplicate', () => history.batch(run)).catch(error => {
         if (!signal.aborted) showErrorToast(error, '拖动复制失败')
       })
     },

@@ -2,16 +2,21 @@ import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { storedEdge, storedNode, toRecord } from '#renderer/canvas/core/graph/stored-records'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
+import { hasBodyFailed, waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 
-/** Records of nodes to make copies from: as a file would hold them, with what their bodies change for a copy. */
+/**
+ * Records of nodes to make copies from: as a file would hold them, with what their bodies change for a copy. One that
+ * can't be drawn is taken as it is stored.
+ */
 export async function readNodeCopies(
   graph: CanvasGraph,
   nodes: readonly GraphNode[],
   work: CanvasWork,
 ): Promise<CanvasNode[]> {
-  await work.step(Promise.all(nodes.map(({ id }) => waitForNodeBody(graph, id, work.signal))))
+  const body = ({ id }: GraphNode) =>
+    waitForNodeBody(graph, id, work.signal).catch(error => hasBodyFailed(graph, id) || Promise.reject(error))
+  await work.step(Promise.all(nodes.map(body)))
   const changes = await work.step(Promise.all(nodes.map(({ id }) => nodeEventsOf(graph, id).emit('copy'))))
   return nodes.map(
     (node, index) => toRecord({ ...storedNode(node), data: { ...node.data, ...changes[index] } }).value,

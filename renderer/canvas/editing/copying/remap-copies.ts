@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
 import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
+import { clearCanvasMediaTask } from '#creative-core/canvas-media'
 import { remapCanvasTextSnapshots } from '#creative-core/canvas-text-snapshots'
 import { isPromptModel, promptModelToText } from '#creative-core/prompt-model'
 import type { GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -35,6 +36,7 @@ export function remapCopies(
 ) {
   remapCanvasTextSnapshots(nodes, newIds, scope)
   for (const { type, data = {} } of nodes) {
+    clearCanvasMediaTask(data, data.taskRequestId as string) // a job stays with the node that ordered it
     if (type === 'remote-videoGenerationNode') remapVideoData(data, newIds)
     if (isRecord(data.imageReferenceRoles))
       data.imageReferenceRoles = mapEntries(data.imageReferenceRoles, (key, role) => [

@@ -1,6 +1,12 @@
 import type { CanvasDocument, CanvasNode } from '#creative-core/canvas-document'
 import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { copyData, restoreRecord, storedEdge, storedNode } from '#renderer/canvas/core/graph/stored-records'
+import {
+  copyData,
+  restoreData,
+  restoreRecord,
+  storedEdge,
+  storedNode,
+} from '#renderer/canvas/core/graph/stored-records'
 
 /** Puts exactly this canvas on the screen. Nodes that are there already stay the same objects, and so do their bodies. */
 export function showCanvas(graph: CanvasGraph, { nodes, edges }: CanvasDocument) {
@@ -14,6 +20,6 @@ export function showCanvas(graph: CanvasGraph, { nodes, edges }: CanvasDocument)
 function showNode(stored: CanvasNode, live?: GraphNode) {
   if (!live) return copyData(stored) as object as GraphNode
   restoreRecord('node', live, stored)
-  if (JSON.stringify(live.data) !== JSON.stringify(stored.data)) live.data = copyData(stored.data ?? {})
+  if (JSON.stringify(live.data) !== JSON.stringify(stored.data)) restoreData(live.data, stored.data ?? {})
   return live
 }

@@ -59,7 +59,10 @@ function nodeFor(insert: PendingCanvasInsert): { type: string; data: NodeData } 
   const data = { quorvexInsertId: insert.id }
   if (insert.kind === 'text') {
     const text = { dataType: 'STRING' as const, value: insert.text }
-    return { type: 'remote-textNode', data: { ...data, label: label('案例提示词'), outputs: { text } } }
+    return {
+      type: 'remote-textNode',
+      data: { ...data, label: label('案例提示词'), text: insert.text, outputs: { text } },
+    }
   }
   const { path: url, mimeType } = insert
   if (insert.kind === 'image') {

@@ -53,6 +53,8 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   const paused = ref(false)
   const refreshing = ref(false)
   const notice = ref('')
+  /** What this view has written over each revision, with nothing of others in between. */
+  const written = new Map<string, string>()
   const inTurn = createTaskQueue()
   const flushInTurn = createTaskQueue()
 
@@ -102,7 +104,10 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
         const answer = await files().saveCanvas(asked, sent.document, from.document, from.revision)
         if (!sameCanvas(asked, from)) return
         if (answer.merged) await adopt(answer, sent.document)
-        else base = { ...sent, revision: answer.revision }
+        else {
+          if (answer.revision !== from.revision) written.set(from.revision, answer.revision)
+          base = { ...sent, revision: answer.revision }
+        }
         settle()
         if (!isSaved()) schedule()
       } catch (failed) {
@@ -230,11 +235,27 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     clearTimeout(timer)
   }
 
+  /** Whoever has seen the file at a revision has no quarrel with what this view saved since. */
+  function latestRevision(seen: string) {
+    while (written.has(seen)) seen = written.get(seen)!
+    return seen
+  }
+
   onScopeDispose(() => {
     if (timer !== undefined) void saveNow()
   })
 
-  return { take, notice, saveBusy: paused, refreshing, checkFile, keepEditsAndReload, flushSave, cancelSave }
+  return {
+    take,
+    notice,
+    saveBusy: paused,
+    refreshing,
+    checkFile,
+    keepEditsAndReload,
+    flushSave,
+    cancelSave,
+    latestRevision,
+  }
 }
 
 const recordsOf = ({ nodes, edges }: CanvasDocument): CanvasLook => ({

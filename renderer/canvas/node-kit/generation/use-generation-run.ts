@@ -1,5 +1,8 @@
 import { computed, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
+import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { cancelGenerationTool, getGenerationStatusTool } from './generation-functions.ts'
 import { translateUi, translateUserError, userErrorText, type GenerationFailure } from '#renderer/shell'
 
 /** "pending": the job may still be there. Whoever generates again only fetches its result. */
@@ -10,8 +13,29 @@ export type GenerationProblem = { text: string; billing: string }
 
 export type GenerationRun = ReturnType<typeof useGenerationRun>
 
-/** Runs one generation of a node at a time, and remembers how it ended. `task` gives the job that the node is bound to. */
-export function useGenerationRun(task: () => unknown) {
+/** What agents are told of a node's job. */
+export type JobStatus = { phase?: string; message?: string; requestId?: string }
+
+export type GenerationRunOptions = {
+  /** Stops the job that runs. */
+  cancel: () => void
+  /** The outputs as agents get them, such as with long texts cut short. */
+  mapOutputs?: (outputs: NodeOutputs) => unknown
+  /** While it has a `requestId`, a run that fails is only pending. */
+  extraStatus?: () => JobStatus
+  /** What is known of earlier work while nothing has run. */
+  idleStatus?: () => (JobStatus & { status: GenerationOutcome; error?: string }) | undefined
+  onStatus?: (change: { status: GenerationOutcome; error?: string }) => void
+}
+
+/** In a node's body: runs one generation at a time, and remembers how it ended. Agents can ask, and stop it. */
+export function useGenerationRun(
+  { outputs, nodeTools }: Pick<NodeContext, 'outputs' | 'nodeTools'>,
+  { cancel, mapOutputs, extraStatus, idleStatus, onStatus }: GenerationRunOptions,
+) {
+  const task = () => extraStatus?.().requestId
+  /** Of the last run. It outlasts its words on the node, which the user may dismiss. */
+  let failed: { cause: GenerationFailure; error: string } | undefined
   const outcome = ref<GenerationOutcome>('idle')
   const cancelled = ref(false)
   const problem = shallowRef<GenerationProblem>()
@@ -21,32 +45,64 @@ export function useGenerationRun(task: () => unknown) {
     const pending = !generationCancelled && Boolean(generationPending || task())
     cancelled.value = name === 'AbortError' && !pending
     const known = translateUserError(errorExplanation?.billing ?? '')
-    const billing = known || (accepted || pending ? '' : translateUi('本次未扣积分。'))
+    // the service has answered a cancel, so it had the job; and those words tell the cost themselves
+    const billing = known || (accepted || pending || generationCancelled ? '' : translateUi('本次未扣积分。'))
     problem.value = { text: textOf(error, pending), billing }
-    outcome.value = pending ? 'pending' : 'failed'
+    failed = { cause: error, error: problem.value.text }
+    enter(pending ? 'pending' : 'failed')
   }
+
+  function enter(status: GenerationOutcome) {
+    outcome.value = status
+    onStatus?.({ status, ...(failed && { error: failed.error }) })
+  }
+
+  function status() {
+    const shown = { outputs: mapOutputs ? mapOutputs(outputs) : outputs }
+    const earlier = outcome.value === 'idle' && idleStatus?.()
+    if (earlier) return { ...earlier, ...shown }
+    return {
+      status: outcome.value,
+      ...shown,
+      ...(['running', 'pending'].includes(outcome.value) && extraStatus?.()),
+      ...(outcome.value === 'pending' && { requestId: task() || failed?.cause.requestId }),
+      ...(cancelled.value && { cancelled: true }),
+      ...(failed && { error: failed.error }),
+    }
+  }
+
+  nodeTools.register({ ...getGenerationStatusTool, execute: status })
+  nodeTools.register({
+    ...cancelGenerationTool,
+    execute() {
+      const cancellationRequested = outcome.value === 'running'
+      if (cancellationRequested) cancel()
+      return { ...status(), cancellationRequested }
+    },
+  })
 
   return {
     outcome,
     cancelled,
     problem,
     generating: computed(() => outcome.value === 'running'),
-    /**
-     * Never fails for what becomes of the work: that is in `outcome` and `problem`. A job that the service never
-     * accepted has cost nothing.
-     */
-    async run(work: () => Promise<void>, isAccepted = () => true) {
+    /** Gives what the work gives, and fails as it does. A job that the service never accepted has cost nothing. */
+    async run<Result>(work: () => Promise<Result>, isAccepted = () => true) {
       if (outcome.value === 'running') throw failure('节点正在生成，请等待完成', 409)
-      outcome.value = 'running'
       cancelled.value = false
-      problem.value = undefined
+      problem.value = failed = undefined
+      enter('running')
       try {
-        await work()
-        outcome.value = 'succeeded'
+        const result = await work()
+        enter('succeeded')
+        return result
       } catch (error) {
         settle(error as GenerationFailure, isAccepted())
+        throw error
       }
     },
+    /** Whether the last run ended with this failure: then `problem` tells of it. */
+    endedWith: (error: unknown) => failed?.cause === error,
     /** The user has read it. */
     dismiss: () => (problem.value = undefined),
   }

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
 import type { Size } from '#renderer/canvas/core/graph/box'
+import type { NodeData } from '#renderer/canvas/core/node/node-data'
 
 /** Image nodes are all this high; their width follows from the picture. */
 export const IMAGE_FRAME_HEIGHT = 350
@@ -29,6 +30,22 @@ export function storeMediaPixels(data: JsonRecord, { width, height }: Size) {
 
 export function imageFrameSize({ width, height }: Size): Size {
   return { width: (IMAGE_FRAME_HEIGHT * width) / height, height: IMAGE_FRAME_HEIGHT }
+}
+
+const MEDIA_PORTS: Record<string, 'image' | 'video'> = {
+  'remote-imageNode': 'image',
+  'remote-imageGenerationNode': 'image',
+  'remote-videoNode': 'video',
+  'remote-videoGenerationNode': 'video',
+}
+
+/** How large a node with a picture or a video will be once its body has loaded. */
+export function remoteNodeFrameSize(type: string, data: NodeData): Size | undefined {
+  const port = MEDIA_PORTS[type]
+  const media = port && data.outputs?.[port]?.value
+  const size = isRecord(media) && media.url ? knownMediaSize(data) : undefined
+  if (!size || port === 'video') return size && videoFrameSize(size)
+  return { width: imageFrameSize(size).width + 2, height: IMAGE_FRAME_HEIGHT }
 }
 
 /** Very wide videos get lower, very tall ones higher than others, so that each can be seen. */

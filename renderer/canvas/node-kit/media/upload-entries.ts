@@ -12,6 +12,8 @@ export type UploadEntry = {
   mimeType: string
   /** Why it failed. */
   message?: string
+  /** Where it is written to, also by a second try. */
+  path?: string
   /** Where the file is, once it is stored; the node may still have refused it. */
   saved?: { path: string; revision: string; directory: string }
 }

@@ -2,12 +2,12 @@ import { computed, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { translateUi, userErrorText } from '#renderer/shell'
-import { holdsMedia, nodeChangeSignature } from './node-media.ts'
+import { useNodeChangeGuard } from './node-change-guard.ts'
 import {
   failUploadProgress,
   finishUploadProgress,
@@ -16,14 +16,12 @@ import {
   type UploadEntry,
 } from './upload-entries.ts'
 
-const CHANGED = '节点素材或生成任务已变化，请重新操作'
-
 /**
  * In the body of a media node: stores the files that the node is given, and hands each over when it is stored. `take`
  * refuses by failing; the file is kept then, and a retry takes it without sending it again.
  */
 export function useNodeUpload(node: GraphNode, take: (media: MediaValue) => void) {
-  const beginWork = useCanvasWork()
+  const guard = useNodeChangeGuard(node)
   const workspaceFiles = useCanvasService('workspaceFiles')
   const directory = useCanvasService('workspaceDirectory')
   const entry = computed(() => getUploadProgress(node.id))
@@ -42,14 +40,7 @@ export function useNodeUpload(node: GraphNode, take: (media: MediaValue) => void
     const { signal } = (running = new AbortController())
     let work: CanvasWork | undefined
     try {
-      // a file that comes with a new node is for an empty one
-      if (withNode && holdsMedia(node)) throw failure(CHANGED, 409)
-      work = beginWork({
-        nodes: [node],
-        unchanged: () => nodeChangeSignature(node),
-        message: CHANGED,
-        signal,
-      })
+      work = guard({ strict: withNode, signal }) // a file that comes with a new node is for an empty one
       if (upload.saved) await work.step(confirmSaved(upload, work.signal))
       else await work.step(store(upload, work.signal))
       take({ url: upload.saved!.path, mimeType: upload.mimeType })
@@ -63,10 +54,18 @@ export function useNodeUpload(node: GraphNode, take: (media: MediaValue) => void
   /** The file is noted as soon as it is there, whatever becomes of the node meanwhile. */
   async function store(upload: UploadEntry, signal: AbortSignal) {
     if (!workspaceFiles) throw failure('当前画布未提供工作区文件能力')
-    const path = newNodeAssetPath(node.id, upload.name)
-    const written = await workspaceFiles().write(path, upload.file, true, signal, percent => {
-      if (!signal.aborted) setUploadPercent(upload, percent)
-    })
+    // an earlier try may have arrived though its answer didn't
+    const arrived =
+      upload.path &&
+      (await workspaceFiles()
+        .stat(upload.path, signal)
+        .catch(() => undefined))
+    const path = (upload.path ??= newNodeAssetPath(node.id, upload.name))
+    const written =
+      arrived ||
+      (await workspaceFiles().write(path, upload.file, true, signal, percent => {
+        if (!signal.aborted) setUploadPercent(upload, percent)
+      }))
     upload.saved = { path, revision: written.revision, directory: directory?.() ?? '' }
   }
 

@@ -1,7 +1,6 @@
-import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { nextTick, ref, shallowRef, type Ref } from 'vue'
 import type { PromptItem } from '#creative-core/prompt-model'
-import { showErrorToast } from '#renderer/kit'
+import { popupRules, showErrorToast, usePopup, type PopupAnchor } from '#renderer/kit'
 import type { RichInput } from '#renderer/shell'
 import type { MentionItem, ReferenceMention } from './reference-menu-rows.ts'
 
@@ -9,6 +8,8 @@ type ReferencePopupOptions = {
   editor: Readonly<Ref<RichInput | undefined>>
   /** The menu's frame, while it is shown. */
   popup: Readonly<Ref<HTMLElement | null>>
+  /** What the editor is in: a press there is none outside the menu. */
+  host: Readonly<Ref<HTMLElement | null>>
   /** Whether an at sign offers anything here. */
   enabled: () => boolean
   references: () => readonly ReferenceMention[]
@@ -17,10 +18,18 @@ type ReferencePopupOptions = {
 }
 
 /** The menu that an at sign opens, and what becomes of the at sign. */
-export function useReferencePopup({ editor, popup, enabled, references, connect }: ReferencePopupOptions) {
+export function useReferencePopup({
+  editor,
+  popup,
+  host,
+  enabled,
+  references,
+  connect,
+}: ReferencePopupOptions) {
   const open = ref(false)
   const query = ref('')
-  const place = shallowRef({ left: 0, top: 0 })
+  /** The at sign, on the screen. */
+  const anchor = shallowRef<PopupAnchor>()
   /** From the at sign to the caret. */
   let mention = ''
   /** The user closed the menu and goes on writing: it stays closed for this at sign. */
@@ -36,7 +45,7 @@ export function useReferencePopup({ editor, popup, enabled, references, connect 
     }
     query.value = mention.slice(1)
     if (edited && !dismissed && enabled()) open.value = true
-    updatePlace()
+    if (open.value) anchor.value = { rect: editor.value!.placeBefore(mention.length) }
   }
 
   function close() {
@@ -87,28 +96,7 @@ export function useReferencePopup({ editor, popup, enabled, references, connect 
     editor.value.insertItem({ type: 'Mention', id: key, name: reference.name } satisfies PromptItem)
   }
 
-  function updatePlace() {
-    if (!popup.value || !editor.value || !mention) return
-    const { offsetWidth: width, offsetHeight: height } = popup.value
-    const at = editor.value.placeBefore(mention.length)
-    place.value = placePopup(at, { width, height }, { width: innerWidth, height: innerHeight })
-  }
-  useResizeObserver(popup, updatePlace)
-  useEventListener(window, 'resize', updatePlace)
+  const { style } = usePopup({ popup, anchor, rules: popupRules.suggestions, owner: host, close })
 
-  return { open, query, place, onCaret, close, dismiss, openMenu, choose, insertReference }
-}
-
-type Size = { width: number; height: number }
-const EDGE = 12
-const GAP = 6
-
-/** Below the line, or above it where that has room, and always clear of the window's edges. */
-export function placePopup(line: { left: number; top: number; bottom: number }, popup: Size, page: Size) {
-  const below = line.bottom + GAP
-  const above = line.top - GAP - popup.height
-  const top = below + popup.height > page.height - EDGE && above >= EDGE ? above : below
-  const clamp = (value: number, size: number, all: number) =>
-    Math.max(EDGE, Math.min(value, all - size - EDGE))
-  return { left: clamp(line.left, popup.width, page.width), top: clamp(top, popup.height, page.height) }
+  return { open, query, style, onCaret, close, dismiss, openMenu, choose, insertReference }
 }

@@ -11,6 +11,8 @@ export type OpenCanvases = {
   isOpen: (path: string) => boolean
   notice: () => string | undefined
   isBusy: () => boolean
+  /** The revision that the open canvases' own saves have made of one that was seen. */
+  latestRevision: (seen: string) => string
   moved: (path: string, target: string) => void
   discardAll: () => void
   close: (path: string) => void

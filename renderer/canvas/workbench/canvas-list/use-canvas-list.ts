@@ -1,14 +1,26 @@
-import { ref, watch } from 'vue'
+import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { OpenCanvases } from './open-canvases.ts'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
+import { recall, remember } from '#renderer/canvas/workbench/page-memory'
 import { showErrorToast } from '#renderer/kit'
-import { createScopedWorkspaceFileClient, translateUi, userErrorText } from '#renderer/shell'
+import {
+  createScopedWorkspaceFileClient,
+  requireConfirmedRevisions,
+  translateUi,
+  userErrorText,
+} from '#renderer/shell'
 import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
 import { canvasPath, checkCanvasFolder, checkCanvasName, folderOf } from './canvas-names.ts'
+import { changeCanvasFile } from './change-canvas-file.ts'
 import { copyCanvasFile } from './copy-canvas-file.ts'
 import { planCanvasRemoval } from './plan-removal.ts'
+
+const BUSY = '画布正在加载或编辑，请稍后重试'
+
+/** A canvas, and its revision when the user began to decide about it: what others store after that isn't touched. */
+export type SeenCanvas = CanvasListEntry & { revision?: string }
 
 export type CanvasList = ReturnType<typeof useCanvasList>
 
@@ -16,7 +28,11 @@ export type CanvasList = ReturnType<typeof useCanvasList>
 export function useCanvasList(directory: string, { shown, ...open }: OpenCanvases) {
   const canvases = ref<CanvasListEntry[]>([])
   const folders = ref<string[]>([])
+  /** The folder that the user looks at, and where new canvases go; `*` for all. */
+  const folder = ref('*')
   const busy = ref(false)
+  /** The canvas whose name is being typed. */
+  const renamed = shallowRef<SeenCanvas>()
   const loadError = ref('')
   const files = () => createScopedWorkspaceFileClient(directory)
   const lastShown = `quorvex.canvas.active.${directory}`
@@ -28,14 +44,16 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
       ({ id }) => open.isOpen(id) && !found.canvases.some(other => other.id === id),
     )
     canvases.value = [...found.canvases, ...gone]
-    folders.value = found.folders
+    const inUse = canvases.value.map(({ id }) => folderOf(id)).filter(Boolean)
+    folders.value = [...new Set([...found.folders, ...inUse])].sort()
+    if (folder.value && !folders.value.includes(folder.value)) folder.value = '*'
   }
 
   async function begin() {
     try {
       await refresh()
       if (!canvases.value.length) canvases.value = [await createCanvasFile(files(), { first: true })]
-      const last = localStorage.getItem(lastShown)
+      const last = recall(lastShown)
       await showFirst(
         canvases.value.toSorted((one, other) => Number(other.id === last) - Number(one.id === last)),
       )
@@ -64,80 +82,166 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
       throw failure(msg`画布“${name}”打不开：${reason}`, 409, { cause })
     }
   }
-  watch(shown, id => id && localStorage.setItem(lastShown, id))
+  watch(shown, id => id && remember(lastShown, id))
 
-  /** Whether it worked. */
-  async function change(work: () => Promise<unknown>, failed: string) {
-    if (busy.value) return false
+  /** One change at a time. */
+  async function alone<Result>(work: () => Promise<Result>) {
+    if (busy.value) throw failure(BUSY, 409)
     busy.value = true
     try {
-      await work()
-      return true
-    } catch (error) {
-      showErrorToast(error, failed)
-      return false
+      return await work()
     } finally {
       busy.value = false
     }
   }
 
-  const moveFile = (id: string, target: string) =>
-    open.flushSave(async () => {
-      await files().rename(id, target)
-      open.moved(id, target)
-      await refresh()
+  /** For the user: whether it worked. */
+  async function change(work: () => Promise<unknown>, failed: string) {
+    if (busy.value) return false
+    try {
+      await alone(work)
+      return true
+    } catch (error) {
+      showErrorToast(error, failed)
+      return false
+    }
+  }
+
+  /** For agents, who hear what fails, and don't change a list in which the user is typing. */
+  const operation =
+    <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
+    async (...args: Args) => {
+      if (renamed.value) throw failure(BUSY, 409)
+      return alone(() => work(...args))
+    }
+
+  /** Somebody else may have made it since the list was read. */
+  async function findCanvas(id: string) {
+    const listed = () => canvases.value.find(canvas => canvas.id === id)
+    if (!listed()) await refresh()
+    const canvas = listed()
+    if (!canvas) throw failure('画布不存在，请重新获取画布列表', 404)
+    return canvas
+  }
+
+  async function switchCanvas(id: string) {
+    if (id !== shown.value) await show(await findCanvas(id))
+  }
+
+  async function addCanvas(wanted: { folder?: string; name?: string }) {
+    const { id } = await createCanvasFile(files(), wanted)
+    await refresh()
+    await open.show(id)
+    return id
+  }
+
+  const storedRevision = async (id: string) =>
+    requireConfirmedRevisions((await files().list()).entries, id)[0]!.revision
+  const revisionOf = async (id: string, seen?: string) =>
+    seen ? open.latestRevision(seen) : storedRevision(id)
+
+  async function moveFile(path: string, target: string, seen?: string) {
+    if (target === path) return path
+    await open.flushSave(async () => {
+      const revision = await revisionOf(path, seen)
+      await changeCanvasFile(files(), {
+        path,
+        target,
+        revision,
+        request: () => files().rename(path, target, undefined, [{ path, revision }]),
+        done() {
+          open.moved(path, target)
+          return refresh()
+        },
+      })
     })
+    return target
+  }
+
+  const renameCanvas = async (id: string, name: string, seen?: string) =>
+    moveFile(id, canvasPath(folderOf(id), checkCanvasName(name)), seen)
+
+  async function moveCanvasFile(id: string, text: string, seen?: string) {
+    const moved = await moveFile(id, canvasPath(checkCanvasFolder(text), (await findCanvas(id)).name), seen)
+    if (moved !== id) folder.value = folderOf(moved)
+    return moved
+  }
+
+  async function duplicateCanvas(id: string, target?: string) {
+    const canvas = await findCanvas(id)
+    let copy = ''
+    await open.flushSave(async () => (copy = await copyCanvasFile(files(), canvas, target)))
+    await refresh()
+    return copy
+  }
+
+  async function createCanvasFolder(text: string) {
+    const made = checkCanvasFolder(text)
+    if (!made) throw failure('请输入文件夹名称')
+    await files().mkdir(made)
+    await refresh()
+    folder.value = made
+    return { folder: made }
+  }
+
+  async function deleteCanvas(id: string, seen?: string) {
+    await findCanvas(id)
+    const other = canvases.value.find(canvas => canvas.id !== id)
+    if (!other) throw failure('至少保留一个画布')
+    if (shown.value === id) await open.show(other.id)
+    await open.flushSave(async () => {
+      const revision = await revisionOf(id, seen)
+      const plan = await planCanvasRemoval(files(), id, open.retainedNodes())
+      await changeCanvasFile(files(), {
+        path: id,
+        revision,
+        request: () =>
+          files().removeCanvas(id, { ...plan, revision, sourceEntries: [{ path: id, revision }] }),
+        done() {
+          open.close(id)
+          return refresh()
+        },
+      })
+    })
+  }
 
   return {
     canvases,
     folders,
+    folder,
     shown,
     busy,
+    renamed,
     loadError,
     /** Finds canvases that others have made. */
     refresh: () => busy.value || refresh().catch(() => undefined),
-    show: (canvas: CanvasListEntry) =>
-      change(async () => canvas.id !== shown.value && (await show(canvas)), '切换画布失败'),
-    create: (folder = '') =>
-      change(async () => {
-        const { id } = await createCanvasFile(files(), { folder })
-        await refresh()
-        await open.show(id)
-      }, '新增画布失败'),
-    rename: ({ id, name }: CanvasListEntry, text: string) =>
-      change(async () => {
-        const wanted = checkCanvasName(text)
-        if (wanted !== name) await moveFile(id, canvasPath(folderOf(id), wanted))
-      }, '重命名画布失败'),
-    move: ({ id, name }: CanvasListEntry, text: string) =>
-      change(async () => {
-        const target = canvasPath(checkCanvasFolder(text), name)
-        if (target !== id) await moveFile(id, target)
-      }, '移动画布失败'),
-    duplicate: (canvas: CanvasListEntry) =>
-      change(async () => {
-        let copy = ''
-        await open.flushSave(async () => (copy = await copyCanvasFile(files(), canvas)))
-        await refresh()
-        await open.show(copy)
-      }, '复制画布失败'),
-    createFolder: (text: string) =>
-      change(async () => {
-        const folder = checkCanvasFolder(text)
-        if (!folder) throw failure('请输入文件夹名称')
-        await files().mkdir(folder)
-        await refresh()
-      }, '新建文件夹失败'),
-    remove: ({ id }: CanvasListEntry) =>
-      change(async () => {
-        const other = canvases.value.find(canvas => canvas.id !== id)
-        if (!other) throw failure('至少保留一个画布')
-        if (shown.value === id) await open.show(other.id)
-        await open.flushSave(async () => {
-          await files().removeCanvas(id, await planCanvasRemoval(files(), id, open.retainedNodes()))
-          open.close(id)
-        })
-        await refresh()
-      }, '删除画布失败'),
+    /** Before the user is asked about a canvas. Nothing where it can't be read, which is told. */
+    see: (canvas: CanvasListEntry): Promise<SeenCanvas | undefined> =>
+      storedRevision(canvas.id).then(
+        revision => ({ ...canvas, revision }),
+        error => void showErrorToast(error, '读取画布版本失败'),
+      ),
+    show: ({ id }: CanvasListEntry) => change(() => switchCanvas(id), '切换画布失败'),
+    create: () =>
+      change(() => addCanvas({ folder: folder.value === '*' ? '' : folder.value }), '新增画布失败'),
+    rename: ({ id, revision }: SeenCanvas, text: string) =>
+      change(() => renameCanvas(id, text, revision), '重命名画布失败'),
+    move: ({ id, revision }: SeenCanvas, text: string) =>
+      change(() => moveCanvasFile(id, text, revision), '移动画布失败'),
+    duplicate: ({ id }: CanvasListEntry) =>
+      change(async () => open.show(await duplicateCanvas(id)), '复制画布失败'),
+    createFolder: (text: string) => change(() => createCanvasFolder(text), '新建文件夹失败'),
+    remove: ({ id, revision }: SeenCanvas) => change(() => deleteCanvas(id, revision), '删除画布失败'),
+
+    operations: {
+      findCanvas,
+      switchCanvas: operation(switchCanvas),
+      addCanvas: operation(addCanvas),
+      renameCanvas: operation(renameCanvas),
+      moveCanvasFile: operation(moveCanvasFile),
+      duplicateCanvas: operation(duplicateCanvas),
+      createCanvasFolder: operation(createCanvasFolder),
+      deleteCanvas: operation(deleteCanvas),
+    },
   }
 }

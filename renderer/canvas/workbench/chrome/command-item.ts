@@ -25,7 +25,7 @@ import {
 } from '@phosphor-icons/vue'
 import type { Component } from 'vue'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import { findCommand, runCommand } from '#renderer/canvas/workbench/commands/canvas-commands'
+import { canRun, findCommand, runCommand } from '#renderer/canvas/workbench/commands/canvas-commands'
 import type { MenuItem } from '#renderer/kit'
 import {
   formatShortcut,
@@ -71,20 +71,24 @@ export type ShownCommand = {
   /** As on the keyboard; empty where no key is bound. */
   keys: string
   enabled: boolean
-  run: () => void
+  /** It has a name for the time in which it is at work. */
+  lasts: boolean
+  run: () => Promise<void>
 }
 
 /** Nothing where the command doesn't exist. */
 export function showCommand(canvas: OpenCanvas, which: string | CanvasCommand): ShownCommand | undefined {
   const command = typeof which === 'string' ? findCommand(which) : which
   if (!command) return
+  const busyLabel = canvas.settings.busyWith === command.id && command.busyLabel
   return {
     id: command.id,
-    name: translateUi(command.label),
+    name: translateUi(busyLabel || command.label),
     icon: icons[command.id],
-    keys: commandKeys(command.id === 'copyNode' ? 'copy' : command.id),
-    enabled: command.applies?.(canvas) ?? true,
-    run: () => void runCommand(canvas, command),
+    keys: busyLabel ? '' : commandKeys(command.id === 'copyNode' ? 'copy' : command.id),
+    enabled: canRun(canvas, command),
+    lasts: command.busyLabel !== undefined,
+    run: () => runCommand(canvas, command),
   }
 }
 
@@ -92,12 +96,13 @@ export function commandItems(canvas: OpenCanvas, ids: readonly string[]): MenuIt
   return ids
     .map(id => showCommand(canvas, id))
     .filter(command => command !== undefined)
-    .map(({ id, name, icon, keys, enabled, run }) => ({
+    .map(({ id, name, icon, keys, enabled, lasts, run }) => ({
       key: id,
       label: name,
       icon,
       keys,
       disabled: !enabled,
+      waits: lasts,
       onSelect: run,
     }))
 }

@@ -5,6 +5,7 @@ import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { isGroup } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeElement, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { isNarrow } from '#renderer/canvas/node-kit/frame/place-tools'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable=false])'
@@ -39,6 +40,10 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
   graph.onNodeDoubleClick(({ node, event }) => {
     if (!(event.target as Element).closest(FIELD)) void showNodes(graph, [node.id])
   })
+  graph.onNodeClick(({ node }) => {
+    if (isNarrow(graph.dimensions.value) && graph.getSelectedNodes.value.length < 2)
+      void showNodes(graph, [node.id])
+  })
 
   const leave = () => (document.activeElement as HTMLElement | null)?.blur()
   async function enter(node: GraphNode) {
@@ -51,8 +56,7 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
   useEventListener(window, 'keydown', event => {
     const { key, shiftKey, target } = event
     if (!active.value) return
-    if (key === 'Escape' && (target as Element).closest('.vue-flow__node, .canvas-sidebar [role=option]'))
-      leave()
+    if (key === 'Escape' && (target as Element).closest('.vue-flow__node, .node-entry__main')) leave()
     if (!isAimedAtCanvas(event, graph.vueFlowRef.value)) return
     const [node] = graph.getSelectedNodes.value
     if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) {

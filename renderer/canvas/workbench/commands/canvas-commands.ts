@@ -1,3 +1,4 @@
+import { runAlone } from '#renderer/canvas/core/commands/run-alone'
 import { deleteCommand } from '#renderer/canvas/editing/delete-nodes'
 import { editingCommands } from '#renderer/canvas/editing/editing-commands'
 import { historyCommands } from '#renderer/canvas/core/history/history-commands'
@@ -28,12 +29,15 @@ export const commandForKeys = (event: KeyboardEvent, shortcuts: CanvasShortcuts)
     return keys ? matchesShortcut(event, keys) : false
   })
 
+export const canRun = (canvas: OpenCanvas, { alone, applies }: CanvasCommand) =>
+  !(alone && canvas.settings.busyWith) && (applies?.(canvas) ?? true)
+
 /** Tells the user when it fails. */
 export async function runCommand(canvas: OpenCanvas, command: CanvasCommand) {
-  if (command.applies && !command.applies(canvas)) return
+  if (!canRun(canvas, command)) return
   const signal = canvas.signal()
   try {
-    await command.run(canvas)
+    await (command.alone ? runAlone(canvas, command.id, () => command.run(canvas)) : command.run(canvas))
   } catch (error) {
     if (!signal.aborted) showErrorToast(error, command.failed ?? '画布操作失败')
   }

@@ -17,9 +17,16 @@ export function useCommandKeys(
   element: Ref<HTMLElement | null>,
   active: Readonly<Ref<boolean>>,
 ) {
-  useEventListener(window, 'keydown', event => {
+  const commandFor = (event: KeyboardEvent) => commandForKeys(event, generalSettings.value.canvasShortcuts)
+  useEventListener(window, 'keydown', onKeydown)
+  // panels keep their keys to themselves, but these count there too
+  useEventListener(window, 'keydown', event => commandFor(event)?.fromButtons && onKeydown(event), {
+    capture: true,
+  })
+
+  function onKeydown(event: KeyboardEvent) {
     if (!active.value || event.isComposing) return
-    const command = commandForKeys(event, generalSettings.value.canvasShortcuts)
+    const command = commandFor(event)
     if (!isAimedAtCanvas(event, element.value, command?.fromButtons)) return
     const pastes = matchesShortcut(event, SYSTEM_PASTE)
     const copies = matchesShortcut(event, SYSTEM_COPY) && findCommand('copy')!.applies!(canvas)
@@ -39,5 +46,5 @@ export function useCommandKeys(
     if (command.id === 'copy' && !command.applies?.(canvas)) return
     event.preventDefault()
     if (!event.repeat) void runCommand(canvas, command)
-  })
+  }
 }

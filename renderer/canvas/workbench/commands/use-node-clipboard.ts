@@ -6,6 +6,7 @@ import { isRecord } from '#contracts/json'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { runAlone } from '#renderer/canvas/core/commands/run-alone'
 import { findCommand, runCommand } from './canvas-commands.ts'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { readPageClipboardText, showErrorToast } from '#renderer/kit'
@@ -55,9 +56,9 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
   /** Whether anything was pasted. */
   async function pasteOrTell(at: CanvasPoint, text?: string) {
     const signal = canvas.signal()
-    if (!active.value) return false
+    if (!active.value || canvas.settings.busyWith) return false
     try {
-      await paste(at, text)
+      await runAlone(canvas, 'paste', () => paste(at, text))
       return !signal.aborted
     } catch (error) {
       if (!signal.aborted) showErrorToast(error, '节点粘贴失败')

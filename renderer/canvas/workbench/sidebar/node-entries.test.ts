@@ -26,7 +26,7 @@ test.each<[string, ...Parameters<typeof list>, string[]]>([
   ['a folded group hides its members', {}, ['g1'], ['g1', 'b']],
   ['but not those that are looked for', { text: ' A ' }, ['g1'], ['g1', '-a']],
   ['only whole stars count', { rating: 3 }, [], ['g1', '-a']],
-  ['by kind', { kind: '分组' }, [], ['g1']],
+  ['by kind', { kind: 'group' }, [], ['g1']],
 ])('%s', (_name, filter, folded, expected) => {
   expect(list(filter, folded)).toEqual(expected)
 })

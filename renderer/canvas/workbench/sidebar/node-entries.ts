@@ -1,19 +1,30 @@
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { nodeKindOf } from '#renderer/canvas/core/kinds/node-kind-of'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 
 type ListedNode = Pick<GraphNode, 'id' | 'type' | 'position' | 'parentNode' | 'hidden' | 'data'>
 export type NodeFilter = {
   text: string
-  /** A kind's label; empty for all. */
+  /** As `nodeKindOf` has it; empty for all. */
   kind: string
   /** 0 for all. */
   rating: number
 }
 
-/** A translation key. */
-export const nodeKindLabel = ({ type }: Pick<GraphNode, 'type'>) =>
-  type === 'canvasGroup' ? '分组' : (findNodeKind(type)?.label ?? '其他节点')
+const KIND_LABELS: Record<string, string> = {
+  text: '文本',
+  image: '图片',
+  video: '视频',
+  audio: '音频',
+  director: '导演台',
+  storyboard: '分镜',
+  group: '分组',
+}
+
+/** A translation key. A plug-in's type is a kind of its own. */
+export const kindLabel = (kind: string) =>
+  Object.hasOwn(KIND_LABELS, kind) ? KIND_LABELS[kind]! : (findNodeKind(kind)?.label ?? '其他节点')
 
 /** 1 to 5 stars, 0 for none. */
 export const nodeRating = ({ data: { rating } }: Pick<GraphNode, 'data'>) =>
@@ -35,7 +46,7 @@ export function nodeEntries<T extends ListedNode>(
   const looking = Boolean(words || kind || rating)
   const wanted = visible.filter(
     node =>
-      (!kind || kind === nodeKindLabel(node)) &&
+      (!kind || kind === nodeKindOf(node.type)) &&
       (!rating || rating === nodeRating(node)) &&
       describe(node).toLocaleLowerCase().includes(words),
   )

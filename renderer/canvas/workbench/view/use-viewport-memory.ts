@@ -2,11 +2,12 @@ import { until, useEventListener, watchThrottled } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { isValidCanvasViewport, type CanvasViewport } from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { recall, remember } from '#renderer/canvas/workbench/page-memory'
 
 /** Shows each canvas again where the user left it. The key names the open canvas; it is empty while none is. */
 export function useViewportMemory(graph: CanvasGraph, key: () => string) {
   const keep = (canvas = key()) => {
-    if (canvas) localStorage.setItem(`quorvex.viewport.${canvas}`, JSON.stringify(graph.viewport.value))
+    if (canvas) remember(`quorvex.viewport.${canvas}`, JSON.stringify(graph.viewport.value))
   }
   watchThrottled(graph.viewport, () => keep(), { throttle: 160, leading: false, trailing: true })
   useEventListener(window, 'pagehide', () => keep())
@@ -35,7 +36,7 @@ export function useViewportMemory(graph: CanvasGraph, key: () => string) {
 /** Where the user left a canvas; nothing if it was never moved. */
 export function readViewport(canvas: string): CanvasViewport | undefined {
   try {
-    const kept: unknown = JSON.parse(localStorage.getItem(`quorvex.viewport.${canvas}`) ?? '')
+    const kept: unknown = JSON.parse(recall(`quorvex.viewport.${canvas}`) ?? '')
     return isValidCanvasViewport(kept) ? kept : undefined
   } catch {
     return undefined // never kept, or damaged

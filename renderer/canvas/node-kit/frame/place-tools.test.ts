@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { placeNodePanel, placeNodeToolbar } from './place-tools.ts'
+
+test.each([
+  ['with room on all sides', 200, 200, 1400, [124, 416]],
+  ['near the top, the toolbar lies on the title and not on the picture', 60, 200, 1400, [12, 276]],
+  ['nearer still, it goes between card and panel', 20, 200, 1400, [228, 276]],
+  ['a node that fills the view has both over it', -50, 900, 1400, [12, 588]],
+  ['in a narrow view they stand at its edges', 200, 200, 700, [64, 536]],
+])('%s', (_name, y, height, width, tops) => {
+  const scene = {
+    card: { x: 700, y, width: 350, height },
+    zoom: 1,
+    view: { width, height: 800 },
+    rtl: false,
+    toolbar: { width: 200, height: 40 },
+    panel: { width: 660, height: 200 },
+  }
+  expect([placeNodeToolbar(scene).top, placeNodePanel(scene).top]).toEqual(tops)
+})

@@ -1,0 +1,85 @@
+import { shallowReactive } from 'vue'
+import type { Box, Size } from '#renderer/canvas/core/graph/box'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+
+/** The chosen node on the screen, and what opens around it, in pixels of the view. */
+export type ToolScene = {
+  card: Box
+  zoom: number
+  view: Size
+  rtl: boolean
+  toolbar?: Size
+  panel?: Size & PanelWishes
+}
+
+export type PanelWishes = {
+  /** How far something reaches out of the card's lower edge, in the canvas's units. */
+  offset?: number
+  /** It rises as far as it takes to be seen whole, also above the card. */
+  whole?: boolean
+}
+
+const MARGIN = 12
+const GAP = 16
+/** What the list of canvases, the rail and the controls take at the edges, with the margin around them. */
+const CANVASES = { width: 400, height: 64 }
+const RAIL = 80
+const CONTROLS = { width: 440, height: 64 }
+
+/** In so narrow a view the toolbar stands at its top and the panel at its bottom, wherever the node is. */
+export const isNarrow = (view: Size) => view.width <= 700
+
+/** How large toolbar and panel may be. */
+export const toolRoom = (view: Size): Size => ({
+  width: view.width - 2 * (isNarrow(view) ? MARGIN : RAIL),
+  height: view.height - CANVASES.height - CONTROLS.height,
+})
+
+/** The sizes of the toolbar and the panel that are open: each keeps out of the other's way. */
+export const openTools = perCanvas('openNodeTools', () =>
+  shallowReactive<Pick<ToolScene, 'toolbar' | 'panel'>>({}),
+)
+
+export function toolScene(graph: CanvasGraph, { computedPosition: at, dimensions }: GraphNode): ToolScene {
+  const { x, y, zoom } = graph.viewport.value
+  const [width, height] = [dimensions.width * zoom, dimensions.height * zoom]
+  const card = { x: x + at.x * zoom, y: y + at.y * zoom, width, height }
+  return { card, zoom, view: graph.dimensions.value, rtl: document.dir === 'rtl', ...openTools(graph) }
+}
+
+/** Above the title. Without room there it goes below the card, and onto it only where nothing else is left. */
+export function placeNodeToolbar(scene: ToolScene) {
+  const { card, zoom, view, toolbar: size = { width: 0, height: 0 }, panel } = scene
+  const { left, fromStart } = centred(scene, size, MARGIN)
+  if (isNarrow(view)) return { left, top: CANVASES.height, below: false }
+  const highest = fromStart < CANVASES.width ? CANVASES.height : MARGIN
+  // from afar and from close by, the title stays about as large
+  const above = card.y - 36 * Math.max(0.85, Math.min(zoom, 1.5)) - size.height
+  const under = lowerEdge(scene) + GAP / 2
+  const fits = under + size.height + (panel ? GAP + panel.height : 0) <= view.height - CONTROLS.height
+  const below = highest + size.height > card.y && fits
+  return { left, top: below ? Math.max(highest, under) : Math.max(highest, above), below }
+}
+
+/** Below the node, and over it as far as it takes to stay in the view. */
+export function placeNodePanel(scene: ToolScene) {
+  const { card, view, toolbar, panel } = scene
+  const size = panel ?? { width: 0, height: 0 }
+  const { left, fromStart } = centred(scene, size, isNarrow(view) ? MARGIN : RAIL)
+  const lowest = view.height - size.height - (fromStart < CONTROLS.width ? CONTROLS.height : MARGIN)
+  if (isNarrow(view)) return { left, top: Math.max(CANVASES.height, lowest) }
+  const bar = toolbar && placeNodeToolbar(scene).below ? toolbar.height : 0
+  return {
+    left,
+    top: Math.max(panel?.whole ? CANVASES.height : card.y, Math.min(lowerEdge(scene) + GAP + bar, lowest)),
+  }
+}
+
+const lowerEdge = ({ card, zoom, panel }: ToolScene) => card.y + card.height + (panel?.offset ?? 0) * zoom
+
+function centred({ card, view, rtl }: ToolScene, { width }: Size, margin: number) {
+  const middle = isNarrow(view) ? view.width / 2 : card.x + card.width / 2
+  const left = Math.max(margin, Math.min(middle - width / 2, view.width - margin - width))
+  return { left, fromStart: rtl ? view.width - left - width : left }
+}

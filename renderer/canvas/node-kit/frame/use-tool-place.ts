@@ -1,0 +1,40 @@
+import { useElementSize, type MaybeComputedElementRef } from '@vueuse/core'
+import { computed, onScopeDispose, watchEffect } from 'vue'
+import { useCanvasGraph, useGraphNodeId } from '#renderer/canvas/core/graph/canvas-graph'
+import {
+  openTools,
+  placeNodePanel,
+  placeNodeToolbar,
+  toolRoom,
+  toolScene,
+  type PanelWishes,
+} from './place-tools.ts'
+
+const places = { toolbar: placeNodeToolbar, panel: placeNodePanel }
+
+/** The style of a node's toolbar or panel, which keeps its size on the screen at every zoom and stays in the view. */
+export function useToolPlace(
+  tool: keyof typeof places,
+  element: MaybeComputedElementRef,
+  wishes = (): PanelWishes => ({}),
+) {
+  const graph = useCanvasGraph()
+  const node = graph.findNode(useGraphNodeId())!
+  const { width, height } = useElementSize(element, undefined, { box: 'border-box' })
+  const size = computed(() => ({ width: width.value, height: height.value, ...wishes() }))
+  const open = openTools(graph)
+  watchEffect(() => (open[tool] = size.value))
+  onScopeDispose(() => open[tool] === size.value && (open[tool] = undefined))
+
+  return computed(() => {
+    const scene = { ...toolScene(graph, node), [tool]: size.value }
+    const { card, zoom, view } = scene
+    const { left, top } = places[tool](scene)
+    return {
+      maxWidth: `${toolRoom(view).width}px`,
+      '--editor-max-height': `${toolRoom(view).height}px`,
+      scale: 1 / zoom,
+      translate: `${(left - card.x) / zoom}px ${(top - card.y) / zoom}px`,
+    }
+  })
+}
