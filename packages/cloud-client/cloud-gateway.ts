@@ -38,6 +38,7 @@ export type CloudRequest = {
   updateCookie?: boolean
 }
 
+const LOGOUT = '/api/imagine/logout'
 const SESSION_COOKIE = 'quor_session='
 
 /**
@@ -54,6 +55,8 @@ export class CloudGateway {
 
   #cookie = ''
   #switches = 0
+  /** The service has ended the last session, without the user's asking. */
+  #lapsed = false
   #check: (ReturnType<typeof createSharedCheck<CloudSession | null>> & { revision: number }) | null = null
   #stopping: Promise<WriteOutcome> | null = null
   readonly #lifetime = new AbortController()
@@ -80,7 +83,12 @@ export class CloudGateway {
   }
 
   view() {
-    return { origin: this.origin, account: this.session?.user ?? null, state: this.status }
+    return {
+      origin: this.origin,
+      account: this.session?.user ?? null,
+      state: this.status,
+      expired: this.#lapsed && !this.session,
+    }
   }
 
   setLanguage(value: string | string[] | undefined) {
@@ -137,7 +145,7 @@ export class CloudGateway {
     }
     if (response.status === 401 && !anonymous) {
       discardBody(response)
-      if (this.#cookie === cookie) await this.clearSession(revision)
+      if (this.#cookie === cookie) await this.clearSession(revision, url.pathname !== LOGOUT)
       throw failure('登录已过期，请重新登录', 401)
     }
     if (updateCookie && this.#cookie === cookie) this.#cookie = sessionCookie(response) ?? cookie
@@ -280,8 +288,9 @@ export class CloudGateway {
     return this.#check.join(signal)
   }
 
-  async clearSession(revision = this.authRevision) {
+  async clearSession(revision = this.authRevision, lapsed = false) {
     this.assertAuthRevision(revision)
+    this.#lapsed = lapsed
     this.authenticationExpired = true
     this.#cookie = ''
     this.status = 'login-required'
@@ -293,7 +302,7 @@ export class CloudGateway {
     const revision = this.nextAuthRevision()
     if (this.#cookie) {
       try {
-        await this.json('/api/imagine/logout', { method: 'POST', body: {} })
+        await this.json(LOGOUT, { method: 'POST', body: {} })
       } catch (error) {
         if ((error as { status?: number }).status !== 401) throw error
         // the request has signed out already, which raised the revision once more

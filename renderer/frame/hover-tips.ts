@@ -27,6 +27,7 @@ export function installHoverTips() {
   }
 
   const show = () => {
+    if (target) takeTitle(target) // it may have got another while the tip was waiting
     const place = target?.isConnected && target.getBoundingClientRect()
     if (!place || !place.width || !place.height) return
     const text = target!.dataset.tip!

@@ -1,5 +1,5 @@
 import { createPinia } from 'pinia'
-import { createApp, type Component } from 'vue'
+import { createApp } from 'vue'
 import {
   currentMessageLanguage,
   followControlTheme,
@@ -12,15 +12,16 @@ import {
 } from '#renderer/shell'
 import { markBrokenImages } from './broken-images.ts'
 import { installHoverTips } from './hover-tips.ts'
-import PageRoot from './page-root.vue'
+import { keepSelectAllToFields } from './select-all.ts'
+import PageRoot, { type Page } from './page-root.vue'
 
-/** One page of the app, as the address asks for it. */
-export type Page = { load: () => Promise<{ default: Component }> }
+export type { Page }
 
 export function startPage(page: Page) {
   installWorkspaceRequestHeaders()
   installHoverTips()
   markBrokenImages()
+  keepSelectAllToFields()
   followSystemScheme()
   followLanguage()
   // paints with the page's own copy at once

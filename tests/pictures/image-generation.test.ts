@@ -64,7 +64,7 @@ test('a picture is described, priced, made, and kept', async () => {
   await page.keyboard.type('A fox in the snow')
   await pollPrice().toBe('2')
   await press()
-  await pollPictures().toEqual(['Image generation 1'])
+  await pollPictures().toEqual(['Image 1'])
 
   expect(await credits()).toBe(1998)
   const { items } = await get('/api/imagine/history?project=default')
@@ -88,7 +88,7 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   await expect.poll(prompt).toBe('Image 1')
   await page.keyboard.press('End')
   await page.keyboard.type(' on @2')
-  await page.waitForSelector('.textNodeMentions ::-p-text(Image generation 2)')
+  await page.waitForSelector('.textNodeMentions ::-p-text(Image 2)')
   await page.keyboard.press('Enter')
   await expect.poll(prompt).toMatch(/^Image 1 on\sImage 2$/)
   expect(await page.$$('.vue-flow__edge')).toHaveLength(2)
@@ -125,7 +125,7 @@ test('four results come at once, and each can take the place of the first', asyn
   await pollPrice().toBe('8')
   await press()
   await page.locator('.others').click()
-  await pollPictures().toEqual(['', ' · 2', ' · 3', ' · 4'].map(end => `Image generation 1${end}`))
+  await pollPictures().toEqual(['', ' · 2', ' · 3', ' · 4'].map(end => `Image 1${end}`))
 
   const shown = () => page.$eval('.content-card img', image => (image as HTMLImageElement).src)
   const first = await shown()

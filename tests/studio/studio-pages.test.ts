@@ -15,7 +15,7 @@ beforeAll(async () => {
   app = await desk.start({ settings })
   page = app.page
   await app.signIn(EMAIL)
-  await shown(page, '2000 credits')
+  await shown(page, '2,000 credits')
 })
 afterAll(() => desk[Symbol.asyncDispose]())
 

@@ -1,7 +1,7 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, nextTick, ref, shallowRef } from 'vue'
 import type { QuorDesktop } from '#contracts/desktop/bridge'
-import { isRecord } from '#contracts/json'
+import { isRecord, type JsonRecord } from '#contracts/json'
 import { t, type ShellKey } from '#renderer/shell'
 
 type DesktopAccount = {
@@ -21,6 +21,8 @@ export type AccountStatus = ReturnType<typeof useAccountStatus>
 export function useAccountStatus(bridge: QuorDesktop) {
   /** Null when nobody is signed in; nothing while that isn't known. */
   const account = shallowRef<DesktopAccount | null>()
+  /** The service has ended the session; the user hasn't signed out. */
+  const expired = ref(false)
   const read = ref(false)
   const changing = ref(false)
   const error = ref('')
@@ -32,7 +34,8 @@ export function useAccountStatus(bridge: QuorDesktop) {
     const change = bridge.getSessionTransition()
     const found = await fetchAccount()
     if (own !== latest) return true // a newer answer is on its way
-    if (found !== undefined || change) account.value = found
+    if (found !== undefined || change) account.value = found?.account
+    if (found) expired.value = found.expired
     if (found === undefined) error.value = t(failed)
     read.value = true
     if (change) await completeChange(change)
@@ -72,6 +75,7 @@ export function useAccountStatus(bridge: QuorDesktop) {
 
   return {
     account,
+    expired,
     read,
     error,
     busy,
@@ -88,9 +92,8 @@ async function fetchAccount() {
     const reply = await fetch('/api/desktop/status', { cache: 'no-store' })
     const status: unknown = await reply.json()
     if (!reply.ok || !isRecord(status)) return undefined
-    return isRecord(status.cloud) && isRecord(status.cloud.account)
-      ? (status.cloud.account as DesktopAccount)
-      : null
+    const { account, expired } = isRecord(status.cloud) ? status.cloud : ({} as JsonRecord)
+    return { account: isRecord(account) ? (account as DesktopAccount) : null, expired: expired === true }
   } catch {
     return undefined
   }

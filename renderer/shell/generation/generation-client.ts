@@ -91,10 +91,10 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
     String((await post('/api/imagine/reference-url', { path }, signal)).url ?? '')
 
   /** What only an order has, beside what its estimate has too. */
-  const orderDetails = ({ expectedQuote, referenceHistory, outputDirectory }: OrderedRequest) => ({
+  const orderDetails = ({ expectedQuote, referenceHistory, outputDirectory, directory }: OrderedRequest) => ({
     expectedQuote,
     referenceHistory,
-    outputDirectory: outputDirectory || 'assets',
+    outputDirectory: outputDirectory || (directory ? `${directory}/assets` : 'assets'),
   })
 
   async function findTask(route: string, outputDirectory: string, signal?: AbortSignal) {

@@ -17,6 +17,8 @@ export type GenerationOutput = {
 export type FollowedRequest = {
   /** The project folder for the results; `assets` when absent. */
   outputDirectory?: string
+  /** Without one, they go into the folder `assets` of this one. */
+  directory?: string
   /** Folders by the number of the result, for images. */
   outputDirectories?: string[]
   /**

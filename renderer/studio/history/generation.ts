@@ -25,6 +25,7 @@ export type Generation = Pick<
   kind?: 'image' | 'video'
   status?: string
   created_at?: string
+  started_at?: string
   images?: Media[]
   video?: Media | null
   /** Results that are safe on this device although the service has dropped them. */
@@ -69,9 +70,9 @@ export function statusLabel(job: Generation) {
 
 export function progressOf(job: Generation, tracker: ProgressTracker, now: number): GenerationProgress {
   const status = currentStatus(job)
-  const { progress, startedAt, model = '', duration = 0 } = job
+  const { progress, startedAt, started_at, model = '', duration = 0 } = job
   const percent = String(progress ?? '').trim() === '' ? NaN : Number(progress)
-  const seconds = secondsSince(startedAt, now)
+  const seconds = secondsSince(startedAt ?? started_at, now)
   const view = tracker.view({
     phase: statuses[status]?.phase ?? (status in statuses ? status : 'running'),
     realPercent: Number.isFinite(percent) ? percent : null,

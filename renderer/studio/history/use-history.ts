@@ -27,11 +27,15 @@ const MOST_PAGES = 12
 
 /** Pages that were seen before show at once when the user comes back to them. */
 const seen = new Map<string, Page>()
-onWorkspaceScopeReset(() => seen.clear())
+/** The user finds the history as it was left. */
+const filter = reactive({ kind: 'all' as HistoryKind, model: '', page: 1 })
+onWorkspaceScopeReset(() => {
+  seen.clear()
+  filter.page = 1
+})
 
 /** One page of the project's generations. While one of them runs, one poll follows them all. */
 export function useHistory(session: Session) {
-  const filter = reactive({ kind: 'all' as HistoryKind, model: '', page: 1 })
   const now = ref(Date.now())
   const trackers = new Map<string, ProgressTracker>()
 
@@ -62,10 +66,7 @@ export function useHistory(session: Session) {
   watch(
     [query, () => session.project, () => session.user?.points, () => session.signedIn],
     ([asked, project], [askedBefore, projectBefore]) => {
-      if (project !== projectBefore) {
-        trackers.clear()
-        filter.page = 1
-      }
+      if (project !== projectBefore) trackers.clear()
       if (asked !== askedBefore || project !== projectBefore) reading.value = seen.get(asked)
       if (session.signedIn) void reading.load()
     },

@@ -14,7 +14,7 @@ const THUMBNAILS = 12
 /** The user's projects, and what can be done with a whole one. */
 export function useProjects({ session, navigation, notices }: Studio) {
   const list = shallowRef<Project[]>([])
-  const thumbnails = shallowRef<Record<string, string>>({})
+  const thumbnails = shallowRef<Record<string, string[]>>({})
   const state = ref<'loading' | 'ready' | 'error'>('loading')
   const busy = ref(false)
 
@@ -25,7 +25,7 @@ export function useProjects({ session, navigation, notices }: Studio) {
       list.value = projects as Project[]
       state.value = 'ready'
       thumbnails.value = Object.fromEntries(
-        (await Promise.all(list.value.slice(0, THUMBNAILS).map(readThumbnail))).flat(),
+        await Promise.all(list.value.slice(0, THUMBNAILS).map(readThumbnails)),
       )
     } catch (error) {
       if (state.value === 'loading') state.value = 'error'
@@ -90,21 +90,20 @@ export function useProjects({ session, navigation, notices }: Studio) {
         await load()
       })
     },
+    /** It can't be shown: the project's next picture takes its place. */
     dropThumbnail(id: string) {
-      const { [id]: _gone, ...rest } = thumbnails.value
-      thumbnails.value = rest
+      thumbnails.value = { ...thumbnails.value, [id]: thumbnails.value[id]!.slice(1) }
     },
   })
 }
 
-/** The project's first picture, small. */
-async function readThumbnail({ id }: Project) {
+/** The project's first few pictures, small. */
+async function readThumbnails({ id }: Project) {
   const query = new URLSearchParams({ project: id })
   const body = await requestJson(`${WORKSPACE_FILE_ROUTE}?${query}`).catch(() => undefined)
   const entries = (body?.entries ?? []) as { path?: string; mime?: string; revision?: string }[]
-  const picture = entries.find(({ path, mime }) => path && mime?.startsWith('image/'))
-  if (!picture) return []
-  query.set('path', picture.path!)
-  query.set('v', picture.revision ?? '')
-  return [[id, previewUrl(`${WORKSPACE_FILE_ROUTE}?${query}`)]]
+  const pictures = entries.filter(({ path, mime }) => path && mime?.startsWith('image/')).slice(0, 5)
+  const address = ({ path = '', revision: v = '' }) =>
+    previewUrl(`${WORKSPACE_FILE_ROUTE}?${new URLSearchParams({ project: id, path, v })}`)
+  return [id, pictures.map(address)] as const
 }
