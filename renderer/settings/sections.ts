@@ -76,6 +76,18 @@ const settingsGroups: SettingsGroup[] = [
     ],
   },
   {
+    label: '连接',
+    sections: [
+      {
+        id: 'computer',
+        label: '设备访问',
+        description: '允许 Agent 处理此设备上的文件',
+        icon: 'device',
+        page: page(() => import('./device/device-page.vue')),
+      },
+    ],
+  },
+  {
     label: '',
     sections: [
       {

@@ -8,6 +8,7 @@ import { connect, type ConnectionTransport, type Page } from 'puppeteer-core'
 import type { HostSettings } from '#host/settings'
 import type { Shell } from '#shell/shell'
 import { startCloud } from '#tools/local-cloud/cloud'
+import { searchAddress } from '#tools/local-cloud/search/routes'
 import { builtPage } from '#tools/setup/page-build'
 
 /** What a test can answer in the desktop's place. Unanswered, dialogs are cancelled and programs do nothing. */
@@ -48,6 +49,7 @@ export async function openTestDesk() {
     ...process.env,
     QUOR_DESKTOP_DATA_DIR: join(folder, 'data'),
     QUOR_CLOUD_ORIGIN: cloud.origin,
+    QUOR_WEB_SEARCH_URL: searchAddress(cloud.origin),
     QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1',
     DISPLAY: '',
     WAYLAND_DISPLAY: '',

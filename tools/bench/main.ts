@@ -1,5 +1,7 @@
+import { compareAgentCalls, compareGuardedWrite } from './agent-calls.ts'
 import { compareCanvasFrames, compareOpenCanvases } from './canvas-frames.ts'
 import { compareCanvasSaving } from './canvas-saving.ts'
+import { compareDeviceGrep, compareDeviceSnapshot, compareDeviceTransfer } from './device.ts'
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
@@ -24,6 +26,11 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareCanvasFrames,
   compareOpenCanvases,
   compareCanvasSaving,
+  compareAgentCalls,
+  compareGuardedWrite,
+  compareDeviceGrep,
+  compareDeviceSnapshot,
+  compareDeviceTransfer,
 ]
 
 // `npm run bench -- canvas` runs those with that word in their name

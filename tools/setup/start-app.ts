@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { startCloud } from '#tools/local-cloud/cloud'
+import { searchAddress } from '#tools/local-cloud/search/routes'
 
 /** Always the same, so that an account signed in today still has its service tomorrow. */
 const CLOUD_PORT = 28470
@@ -8,7 +9,11 @@ const CLOUD_PORT = 28470
 /** Runs the app until it ends, with a cloud service on this machine unless another one is set. */
 export async function startApp(args: string[]) {
   const cloud = process.env.QUOR_CLOUD_ORIGIN ? null : await openLocalCloud()
-  const env = cloud && { QUOR_CLOUD_ORIGIN: cloud.origin, QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1' }
+  const env = cloud && {
+    QUOR_WEB_SEARCH_URL: process.env.QUOR_WEB_SEARCH_URL || searchAddress(cloud.origin),
+    QUOR_CLOUD_ORIGIN: cloud.origin,
+    QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1',
+  }
   const app = spawn(process.execPath, ['apps/desktop/host/main.ts', ...args], {
     stdio: 'inherit',
     env: { ...process.env, ...env },

@@ -5,6 +5,7 @@ import type { Shell, ShellWindow } from '#shell/shell'
 import type { BridgeHandlers } from './bridge.ts'
 import { readClipboardMedia, writeClipboardImage, writeClipboardText } from './clipboard.ts'
 import { createDeviceControlConsent } from './device-control.ts'
+import { createDiskAccessHelp } from './disk-access.ts'
 import { modelSignInUrl } from './model-sign-in.ts'
 import type { SaveBarrier } from './save-barrier.ts'
 import type { SessionView } from './session-view.ts'
@@ -30,6 +31,7 @@ export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
   const { clipboard } = shell
   const { computer } = runtime
   const consent = createDeviceControlConsent(shell, window, runtime)
+  const diskAccess = createDiskAccessHelp(shell, window)
   const updateStatus = () => ({
     canCheck: false,
     canInstall: false,
@@ -56,13 +58,12 @@ export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
     writeClipboardImage: bytes => writeClipboardImage(clipboard, bytes),
 
     computerStatus: () => computer.status(true),
-    // only macOS has the permission that these four are about
-    openComputerPermissions: () => {},
-    computerDiskAccess: () => 'unknown',
-    computerAppIcon: () => '',
-    dragComputerApp: () => {},
+    openComputerPermissions: diskAccess.openSettings,
+    computerDiskAccess: diskAccess.probe,
+    computerAppIcon: diskAccess.appIcon,
+    dragComputerApp: diskAccess.dragApp,
     async revealComputerDirectory() {
-      await shell.openPath((await computer.status()).directory)
+      await shell.openPath(computer.status().directory)
     },
     enableComputer: () => consent.enable(),
     disableComputer: () => computer.revoke(),

@@ -16,7 +16,7 @@ export function createDeviceControlConsent(shell: Shell, window: ShellWindow, ru
 
   async function askToEnable() {
     const account = signedInAccount()
-    const status = await computer.status()
+    const status = computer.status()
     if (status.enabled) return status
     const answer = await shell.ask({
       parent: window,
@@ -42,7 +42,7 @@ export function createDeviceControlConsent(shell: Shell, window: ShellWindow, ru
 
     async chooseDirectory() {
       const account = signedInAccount()
-      const status = await computer.status()
+      const status = computer.status()
       const title = translate('选择默认工作文件夹')
       const folder = await shell.pickFolder({ title, start: status.directory, parent: window })
       return folder ? computer.setDirectory(folder, account) : status

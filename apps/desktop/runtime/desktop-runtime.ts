@@ -1,5 +1,6 @@
 import type { CredentialProtection } from '#adapters/credentials/session-storage'
 import type { CloudFetch, CloudGateway } from '#cloud-client/cloud-gateway'
+import type { ComputerStatus } from '#contracts/desktop/bridge'
 import type { SecretStorage } from '#contracts/desktop/secret-storage'
 
 /** What the host gives the local server at start. */
@@ -56,10 +57,8 @@ export type DesktopRuntime = {
 }
 
 export type DeviceControl = {
-  status(refresh?: boolean): Promise<DeviceControlStatus>
-  grant(account: string): Promise<DeviceControlStatus>
-  revoke(): Promise<DeviceControlStatus>
-  setDirectory(path: string, account: string): Promise<DeviceControlStatus>
+  status(refresh?: boolean): ComputerStatus
+  grant(account: string): Promise<ComputerStatus>
+  revoke(): Promise<ComputerStatus>
+  setDirectory(path: string, account: string): Promise<ComputerStatus>
 }
-
-export type DeviceControlStatus = { enabled: boolean; directory: string; platform?: string; error?: string }

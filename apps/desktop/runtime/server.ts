@@ -55,7 +55,7 @@ export async function startServer(
     cloud: services.cloud,
     localFile: (path, project) => services.localFiles('local', path, project, { prepare: true }),
     grantCanvasPluginAccess: notYet,
-    computer: { status: notYet, grant: notYet, revoke: notYet, setDirectory: notYet },
+    computer: services.computer,
   }
 }
 

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { createLocalComputer, type LocalComputer } from '#adapters/computer/local-computer'
 import { type DesktopMedia, openDesktopMedia } from '#adapters/media/desktop-media'
 import { LocalStore } from '#adapters/store/local-store'
 import { createProviderFile } from '#adapters/credentials/provider-file'
@@ -8,7 +9,9 @@ import { CloudGateway } from '#cloud-client/cloud-gateway'
 import { TextModels } from '#cloud-client/text-models'
 import { TextProviders } from '#cloud-client/text-providers'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
+import { currentProject } from '#runtime-core/request-project'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
+import { type Library, openLibrary } from './open-library.ts'
 import { openWorkspace, type Workspace } from './open-workspace.ts'
 import type { RendererLifecycle } from './renderer-lifecycle.ts'
 import { createLocalTasks, type LocalTasks } from './tasks/local-tasks.ts'
@@ -26,7 +29,8 @@ export type FrameServices = {
 
 /** Everything that areas are built from. Each subject adds its members here and opens them below. */
 export type RuntimeServices = FrameServices &
-  Workspace & {
+  Workspace &
+  Library & {
     store: LocalStore
     cloud: CloudGateway
     /** The user's own text providers, and every text model that can be chosen. */
@@ -36,6 +40,8 @@ export type RuntimeServices = FrameServices &
     tasks: LocalTasks
     /** The client of the public web: pages, reference pictures, search. */
     web: WebTools
+    /** This device, as far as the user has allowed agents to work on it. */
+    computer: LocalComputer
   }
 
 /**
@@ -91,6 +97,26 @@ export async function openServices(
     searchFetch: options.requestFetch,
     apiKey: () => options.webSearch?.key ?? '',
   })
+  const computer = createLocalComputer({
+    directory,
+    account: () => cloud.account,
+    workspaceFiles: workspace.toolFiles.files,
+    currentProject,
+    localFiles: workspace.localFiles,
+    reveal: options.native.reveal,
+  })
 
-  return { ...frame, ...workspace, store, cloud, textProviders, textModels, media, tasks, web }
+  return {
+    ...frame,
+    ...workspace,
+    ...openLibrary(frame.options, cloud),
+    store,
+    cloud,
+    textProviders,
+    textModels,
+    media,
+    tasks,
+    web,
+    computer,
+  }
 }

@@ -8,7 +8,7 @@ export type Shell = {
   /** Built and installed, not run from its sources. */
   packaged: boolean
   platform: NodeJS.Platform
-  /** The system's version number, as text. */
+  /** The system's version number, as text; on macOS the one that users know, such as "14.2". */
   systemVersion: string
   /** The running program and the folder of its resources. */
   executable: string
@@ -37,6 +37,8 @@ export type Shell = {
   exit(code: number): void
 
   openWindow(options: WindowOptions): Promise<ShellWindow>
+  /** Null where a desktop has no such thing. */
+  openPanel(options: PanelOptions): Promise<ShellPanel | null>
   clearWebCache(): Promise<void>
 
   /** Null where the system has no menu bar: the same commands are then reached by their shortcuts. */
@@ -55,6 +57,10 @@ export type Shell = {
   openPath(path: string): Promise<string>
   revealPath(path: string): void
   trashPath(path: string): Promise<void>
+  /** A picture file as a square PNG data URL; "" where it can't be read. */
+  loadIcon(file: string, size: number): Promise<string>
+  /** Turns the drag that has begun in a page into the system's drag of a file, where the desktop can. */
+  startFileDrag(page: ShellPage, file: string, icon: string): void
 
   clipboard: ShellClipboard
   secrets: SecretStorage
@@ -84,6 +90,23 @@ export type WindowOptions = {
   /** The page asks for a new window or leaves `origin`; the shell has refused it already. */
   onLeave?: (request: { url: string; kind: 'window' | 'navigation' }) => void
 }
+
+/**
+ * A small card that floats above every program: transparent, without frame, shadow or a place in the task bar; it can
+ * be moved but not resized, minimised or maximised. It shows itself when it is ready, and doesn't take the focus.
+ */
+export type PanelOptions = {
+  /** The window on whose display it stands. */
+  beside: ShellWindow
+  size: { width: number; height: number }
+  /** From the edges of that display's work area. */
+  inset: { right: number; top: number }
+  /** Its only document, which runs in a sandbox. */
+  url: string
+  bridge: NonNullable<WindowOptions['bridge']>
+}
+
+export type ShellPanel = Pick<ShellWindow, 'page' | 'destroy' | 'destroyed' | 'onClosed'>
 
 /** The page's end of the bridge. */
 export type PageTransport = {

@@ -6,14 +6,16 @@ import type { Area } from '#runtime-core/routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
-/** Shows the page where files are on this device, and opens their folders. */
-export function createDeviceFilesArea({ localFiles, options }: RuntimeServices): Area {
+/** Shows the page where files are on this device, and opens their folders. Agents' work here ends with the account. */
+export function createDeviceFilesArea({ computer, localFiles, options }: RuntimeServices): Area {
   const body = async ({ request, helpers }: RouteCall) => (await helpers.readJson(request)) as JsonRecord
   const locate = ({ context }: RouteCall, { path, project }: JsonRecord, prepare: boolean) =>
     localFiles(context.userId, String(path), project ? String(project) : undefined, { prepare })
   const folders = { home: homedir(), appData: process.env.APPDATA ?? '' }
 
   return {
+    accountChanged: computer.cancel,
+    stop: computer.stop,
     handle: routeTable({
       'POST /api/desktop/local-path': async call => {
         const request = await body(call)
@@ -27,7 +29,7 @@ export function createDeviceFilesArea({ localFiles, options }: RuntimeServices):
       },
       'POST /api/desktop/device-path': async call => {
         const { path, action } = await body(call)
-        const found = await locateDevicePath(path, homedir())
+        const found = await locateDevicePath(path, computer.status().directory)
         if (action === 'reveal') options.native.reveal(found.path)
         return found
       },

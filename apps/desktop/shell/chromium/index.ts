@@ -148,6 +148,10 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       }
     },
     createTray: () => null,
+    // a browser's windows can't float, and its pages can't drag files of the system
+    openPanel: async () => null,
+    loadIcon: async () => '',
+    startFileDrag() {},
 
     ...createDialogs(headless, ended.signal),
     ...systemCalls,

@@ -1,0 +1,44 @@
+import type { BashToolOptions } from '@earendil-works/pi-coding-agent'
+import { withoutSecrets } from '#adapters/device/child-environment'
+import type { DeviceTool } from './device-tool.ts'
+
+export type ShellName = 'bash' | 'powershell'
+
+/** A second and 100 MB: not before somebody needs it. */
+const loadLibrary = () => import('@earendil-works/pi-coding-agent')
+
+const shellOptions: BashToolOptions = {
+  exposeSessionEnvironment: false,
+  spawnHook: spawn => ({ ...spawn, env: withoutSecrets(spawn.env) }),
+}
+
+/** The ready-made tools for files and commands. */
+export async function codingTools(cwd: string, shells: ShellName[]) {
+  const library = await loadLibrary()
+  const shellTools = {
+    bash: library.createBashToolDefinition,
+    powershell: library.createPowerShellToolDefinition,
+  }
+  // their types ask for a session of the library, which they do well without
+  return [
+    library.createReadToolDefinition(cwd),
+    library.createWriteToolDefinition(cwd),
+    library.createEditToolDefinition(cwd),
+    library.createLsToolDefinition(cwd),
+    ...shells.map(shell => shellTools[shell](cwd, shellOptions)),
+  ] as unknown as DeviceTool[]
+}
+
+export async function findShells(platform: NodeJS.Platform, hasBash = findsBash): Promise<ShellName[]> {
+  if (platform !== 'win32') return ['bash']
+  return (await hasBash()) ? ['bash', 'powershell'] : ['powershell']
+}
+
+async function findsBash() {
+  const { getShellConfig } = await loadLibrary()
+  try {
+    return !!getShellConfig()
+  } catch {
+    return false
+  }
+}
