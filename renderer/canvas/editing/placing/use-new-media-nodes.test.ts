@@ -12,7 +12,7 @@ const picture = {
   data: { handles: [{ id: 'image', type: 'source', dataType: 'IMAGE' }] },
 }
 
-function openCanvas(write: () => Promise<void>) {
+function openCanvas(write: () => Promise<object>) {
   const files = { write, remove: vi.fn(async () => undefined) }
   let history!: CanvasHistory
   const canvas = openTestGraph(
@@ -38,7 +38,7 @@ function openCanvas(write: () => Promise<void>) {
 }
 
 test('a picture made from another comes with its wire, as one step to undo', async () => {
-  using canvas = openCanvas(async () => undefined)
+  using canvas = openCanvas(async () => ({ revision: '1' }))
   const { graph, history, make } = canvas
   void make()
   await expect.poll(() => graph.edges.value).toHaveLength(1)

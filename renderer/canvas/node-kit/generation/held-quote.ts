@@ -18,6 +18,8 @@ export type HeldQuoteOptions = {
   estimate: (signal: AbortSignal) => Promise<GenerationEstimate>
 }
 
+export type HeldQuote = ReturnType<typeof useHeldQuote>
+
 /**
  * The price that a node shows, and that the user agrees to by pressing the button. A fresh one is used again for the
  * same settings.
@@ -50,6 +52,7 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
     const { signal } = (current = new AbortController())
     estimating.value = key() !== '' && wanted() && !freshOnly(held.value)
     if (!estimating.value) return
+    error.value = ''
     await new Promise(resolve => setTimeout(resolve, SETTLE_MS))
     if (signal.aborted) return
     try {
@@ -67,14 +70,25 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
   watch(key, forget, { immediate: true })
   watch([key, wanted], refresh, { immediate: true })
 
-  /** The quote to send along. Fails when the price isn't the one that the user saw. */
-  async function confirm(signal: AbortSignal) {
+  /** The price of the settings as they are, without waiting for them to settle or for anybody to want it. */
+  async function price(signal: AbortSignal, { anew = false } = {}) {
+    const asked = key()
+    const now = (!anew && freshOnly(known.get(asked))) || (await ask(signal))
+    if (key() === asked) {
+      current.abort()
+      estimating.value = false
+      held.value = now
+      error.value = ''
+    }
+    return now
+  }
+
+  /** The quote to send along. Fails when the price isn't the one that the user saw, here or as `expectedPoints`. */
+  async function confirm(signal: AbortSignal, expectedPoints?: number) {
     const seen = held.value
-    if (freshOnly(seen)) return seen?.quote
-    const now = await ask(signal)
-    held.value = now
-    error.value = ''
-    if (seen && (seen.points !== now.points || quoteChanged(seen.quote, now.quote)))
+    const now = await price(signal, { anew: expectedPoints !== undefined })
+    const points = expectedPoints ?? seen?.points ?? now.points
+    if (points !== now.points || quoteChanged(seen?.quote, now.quote))
       throw failure('模型价格刚刚发生变化，请重新询价后再提交', 409)
     return now.quote
   }
@@ -86,7 +100,7 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
     void refresh()
   }
 
-  return { held, estimating, error, renew, confirm }
+  return { held, estimating, error, renew, price, confirm }
 }
 
 const quoteChanged = (before?: GenerationQuote, now?: GenerationQuote) =>

@@ -20,10 +20,10 @@ export function useMediaModels<Type extends MediaModel['type']>(
   let gone = false
   onScopeDispose(() => (gone = true))
 
-  async function load() {
+  async function load({ stale = true } = {}) {
     loading.value = true
     try {
-      const all = await client.getMediaModels(false, { stale: true })
+      const all = await client.getMediaModels(false, { stale })
       if (gone) return
       models.value = all.filter((model): model is Model => model.type === type)
       if (!node.data.model && models.value[0]) node.data.model = storedModelKey(models.value[0])
@@ -52,6 +52,8 @@ export function useMediaModels<Type extends MediaModel['type']>(
     loading,
     signedOut,
     error,
+    /** For agents: no list that is out of date. */
+    loadFresh: () => load({ stale: false }),
     /** The user opens the list. */
     reload: () => void load().catch(cause => gone || showNodeErrorNotice(cause, '模型读取失败')),
   }

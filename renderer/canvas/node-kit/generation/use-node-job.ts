@@ -1,5 +1,5 @@
 import { until } from '@vueuse/core'
-import { computed, nextTick, onScopeDispose, ref, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { GenerationStatus } from '#contracts/generation/generation-records'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -8,48 +8,71 @@ import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { showNodeErrorNotice } from '#renderer/kit'
 import type { FollowedRequest, GenerationClient, GenerationFailure, GenerationOutput } from '#renderer/shell'
 import { useGenerationProgress } from './use-generation-progress.ts'
-import { useGenerationRun } from './use-generation-run.ts'
+import { useGenerationRun, type GenerationRunOptions, type JobStatus } from './use-generation-run.ts'
 import { useTaskBinding } from './use-task-binding.ts'
 
-export type NodeJobOptions = {
+export type NodeJobOptions = Pick<GenerationRunOptions, 'idleStatus' | 'onStatus'> & {
   kind: 'image' | 'video'
   client: GenerationClient
   modelId: () => string
   /** Of the video that was ordered. */
   durationSeconds?: () => number | undefined
+  /**
+   * The node seldom generates: only one that is bound looks for a job, and first for that one. Others ask for the job
+   * of their folder whenever they are empty.
+   */
+  onlyBound?: boolean
+  onPhase?: (phase: GenerationStatus) => void
+  /** The results are on the canvas. */
+  applied?: () => void
 }
+
+export type NodeJob = ReturnType<typeof useNodeJob>
 
 export type JobOrder = {
   /** New nodes for all results but the first. */
   extraNodeIds?: string[]
   /** What must stay as it is until the order goes out. */
   unchanged: () => unknown
+  /** Stops it until the node is bound; from then on only `cancel` does. */
+  signal?: AbortSignal
+  /** It has ended without the service ever taking it: its price may not hold any more. */
+  refused?: () => void
   send: (request: FollowedRequest, work: CanvasWork, signal: AbortSignal) => Promise<GenerationOutput[]>
 }
 
 const CHANGED = '画布节点已变化，请重新操作'
+const GONE = '未找到可取回的原任务，可以重新配置后生成。'
 const NOT_FOUND = '暂未找到原任务，请稍后继续取回，或查看生成历史。'
 
 /**
  * The job of a generating node. It outlives the page: the node's next body fetches its results, and none is ordered
  * while there's one to fetch.
  */
-export function useNodeJob(
-  { node, outputs, nodeEvent }: NodeContext,
-  { kind, client, modelId, durationSeconds }: NodeJobOptions,
-) {
+export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
+  const { node, outputs, nodeEvent } = context
+  const { kind, client, modelId, durationSeconds, onlyBound, idleStatus, onStatus, onPhase, applied } =
+    options
   const doors = {
     image: { find: client.findImageTask, resume: client.resumeImage, failed: '图片取回失败' },
     video: { find: client.findVideoTask, resume: client.resumeVideo, failed: '视频取回失败' },
   }[kind]
   const beginWork = useCanvasWork()
   const binding = useTaskBinding(node, kind)
-  const run = useGenerationRun(() => node.data.taskRequestId)
+  const boundId = () => (node.data.taskRequestId as string | undefined) || undefined
+  const folder = () => nodeAssetFolder(node.id)
+  const cancel = () => current.abort()
+  const run = useGenerationRun(context, {
+    cancel,
+    extraStatus: (): JobStatus => ({ phase: stage.phase, message: stage.message, requestId: boundId() }),
+    idleStatus,
+    onStatus,
+  })
   const { progress, stage } = useGenerationProgress({ run, kind, modelId, durationSeconds })
 
   const pending = computed(() => Boolean(node.data.taskRequestId) || run.outcome.value === 'pending')
   /** The main process is being asked for a job of this node. */
-  const confirming = ref(false)
+  const check = shallowRef<Promise<string>>()
   const deleting = ref(false)
   let asked = false
   let gone = false
@@ -62,9 +85,10 @@ export function useNodeJob(
   function followed() {
     let accepted = false
     return {
-      outputDirectory: nodeAssetFolder(node.id),
+      outputDirectory: folder(),
       onStatus(phase: GenerationStatus, percent: number | null, message: string) {
         Object.assign(stage, { phase, message, percent: percent ?? stage.percent })
+        onPhase?.(phase)
         const ended = phase === 'failed' || phase === 'cancelled' || phase === 'expired'
         if (ended) binding.clear(String(node.data.taskRequestId))
         else accepted = true
@@ -75,72 +99,91 @@ export function useNodeJob(
     }
   }
 
-  /** Goes on with the job that the node has already; false when there is none. */
+  /** Goes on with the job that the node has already, and gives its id; none where there is none. */
   async function resume() {
-    if (run.generating.value || confirming.value) return false
-    if (!pending.value && (asked || outputs[kind])) return false
-    const seen = () => [node.data.taskRequestId, outputs[kind]]
-    const work = beginWork({ nodes: [node], unchanged: seen, message: CHANGED })
-    confirming.value = true
+    if (check.value) return check.value
+    if (run.generating.value || (!pending.value && (onlyBound || asked || outputs[kind]))) return ''
     try {
-      const found = await work.step(doors.find(nodeAssetFolder(node.id), work.signal))
-      asked = true
-      const requestId = found || node.data.taskRequestId
-      if (requestId) {
-        binding.recover(String(requestId))
-        void fetchResults(String(requestId))
-      } else if (pending.value) throw failure(NOT_FOUND, 404)
-      return Boolean(requestId)
+      return await (check.value = findEarlier())
     } finally {
-      confirming.value = false
+      check.value = undefined
     }
   }
 
-  async function fetchResults(requestId: string) {
-    const { signal } = (current = new AbortController())
-    let unknown = false
-    await run.run(async () => {
-      try {
-        await binding.apply(requestId, await doors.resume(requestId, followed(), signal))
-      } catch (error) {
-        unknown = (error as GenerationFailure).status === 404
-        if (unknown) binding.clear(requestId)
-        throw error
-      }
-    })
-    if (unknown) run.dismiss() // it was never ordered, so there's nothing to tell
+  async function findEarlier() {
+    const work = beginWork({ nodes: [node], unchanged: () => [boundId(), outputs[kind]], message: CHANGED })
+    const found = onlyBound && boundId() ? '' : await work.step(doors.find(folder(), work.signal))
+    asked = true
+    const requestId = found || boundId() || ''
+    if (requestId) binding.recover(requestId)
+    if (requestId || (onlyBound && pending.value)) void fetchResults(requestId)
+    else if (pending.value) throw failure(NOT_FOUND, 404)
+    return requestId
   }
 
-  /** Orders a new job, and waits for its end. False when it was never accepted. */
-  async function order({ extraNodeIds, unchanged, send }: JobOrder) {
+  const isUnknown = (error: unknown) => (error as GenerationFailure).status === 404
+
+  async function fetchResults(requestId: string) {
     const { signal } = (current = new AbortController())
+    async function take(id: string) {
+      await binding.apply(id, await doors.resume(id, followed(), signal))
+      applied?.()
+    }
+    /** The main process doesn't know the job: the node's folder may have another. */
+    async function takeOther(unknown: unknown) {
+      const other = onlyBound ? await doors.find(folder(), signal) : ''
+      if (other === requestId || boundId() !== requestId) throw unknown
+      if (other) return binding.bind(other, { adopted: true }).then(() => take(other))
+      binding.clear(requestId)
+      throw onlyBound ? failure(GONE, 410) : unknown
+    }
+    const work = async () => {
+      if (!requestId) throw failure(GONE, 410)
+      await take(requestId).catch(error => (isUnknown(error) ? takeOther(error) : Promise.reject(error)))
+    }
+    // the node shows what went wrong; of a job that was never ordered there's nothing to tell
+    await run.run(work).catch(error => isUnknown(error) && !pending.value && run.dismiss())
+  }
+
+  /** Orders a new job, and gives its id once the node is bound to it. What becomes of it then, the node shows. */
+  function order({ extraNodeIds, unchanged, send, refused, signal: caller }: JobOrder) {
+    if (run.generating.value) throw failure('节点正在生成，请等待完成', 409)
+    caller?.throwIfAborted()
+    const own = (current = new AbortController())
+    const { signal } = own
+    const stop = () => own.abort()
+    caller?.addEventListener('abort', stop)
     const work = beginWork({ nodes: [node], unchanged, message: CHANGED, signal })
     const { isAccepted, ...request } = followed()
+    const bound = Promise.withResolvers<string>()
     let requestId = ''
-    const onTask = (id: string, adopted: boolean) =>
-      binding.bind((requestId = id), { adopted, extraNodeIds, signal })
-    await run.run(async () => {
+    async function onTask(id: string, adopted: boolean) {
+      await binding.bind((requestId = id), { adopted, extraNodeIds, signal })
+      caller?.removeEventListener('abort', stop)
+      bound.resolve(id)
+    }
+    async function generate() {
       const results = await send({ ...request, onTask }, work, signal)
       await binding.apply(requestId, results)
-    }, isAccepted)
-    return isAccepted()
+      applied?.()
+    }
+    run.run(generate, isAccepted).catch(error => {
+      if (requestId && !isAccepted()) refused?.()
+      bound.reject(error)
+    })
+    return bound.promise
   }
 
   /** Signed out, or the node is another by now: nobody has asked, so nobody is told. */
   const isExpected = ({ status }: GenerationFailure) => gone || status === 401 || status === 409
   const resumeQuietly = () =>
     void resume().catch(error => isExpected(error) || showNodeErrorNotice(error, doors.failed))
-  void nextTick(resumeQuietly)
+  if (!onlyBound || boundId()) void nextTick(resumeQuietly)
   watch(
     () => node.data.taskRequestId,
     task => task && !deleting.value && resumeQuietly(),
   )
 
-  nodeEvent.on('copy', () => ({
-    taskRequestId: undefined,
-    taskOutputPath: undefined,
-    taskExtraNodeIds: undefined,
-  }))
   nodeEvent.on('delete', async () => {
     deleting.value = true
     try {
@@ -156,16 +199,22 @@ export function useNodeJob(
     run,
     progress,
     pending,
-    confirming,
+    confirming: computed(() => check.value !== undefined),
     deleting,
     order,
-    /** For the user who wants a result: true when an earlier job gives it, now or later. */
+    /** For whoever wants a result: what an earlier job makes of the wish; nothing where a new one is needed. */
     async takeEarlier() {
       const wasPending = pending.value
-      if (await resume()) return true
-      if (wasPending && (pending.value || !outputs[kind])) throw failure(NOT_FOUND, 404)
-      return wasPending
+      const requestId = await resume()
+      if (requestId) return { status: 'recovering', requestId } as const
+      if (!wasPending) return
+      if (onlyBound) throw failure(GONE, 410)
+      if (pending.value || !outputs[kind]) throw failure(NOT_FOUND, 404)
+      return { status: 'ready' } as const
     },
-    cancel: () => current.abort(),
+    cancel,
+    /** Tells the user why a press has failed, unless the node shows it. */
+    tell: (error: unknown, fallback: string) =>
+      gone || run.endedWith(error) || showNodeErrorNotice(error, fallback),
   }
 }

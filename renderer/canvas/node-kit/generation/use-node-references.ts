@@ -23,6 +23,8 @@ import {
   referenceKinds,
 } from '#renderer/canvas/core/ports/prompt-references'
 import type { MentionItem, ReferenceMention } from '#renderer/canvas/node-kit/prompt/reference-menu-rows'
+import { getReferencesTool, pageOf, setReferenceOrderTool } from './generation-functions.ts'
+import { reorderReferences } from './reorder-references.ts'
 
 /** An output elsewhere on the canvas that could be connected. */
 type Candidate = MentionItem & Pick<TargetInputValue, 'source' | 'sourceHandle'>
@@ -30,7 +32,7 @@ type Candidate = MentionItem & Pick<TargetInputValue, 'source' | 'sourceHandle'>
 export type NodeReferences = ReturnType<typeof useNodeReferences>
 
 /** What a node's prompt can speak of: all that is wired into its input, in the user's own order. */
-export function useNodeReferences({ node, nodeEvent }: NodeContext, port = 'in') {
+export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, port = 'in') {
   const graph = useCanvasGraph()
   const { getTargetValues } = nodeDataFlow(graph)
   const pictures = shallowReactive(new Map<string, string>())
@@ -105,10 +107,35 @@ export function useNodeReferences({ node, nodeEvent }: NodeContext, port = 'in')
     const reference = mentions.value.find(({ id }) => id === key)
     const model = storedPrompt(node)
     if (!reference || JSON.stringify(model).includes(reference.id)) return
-    const line = [{ type: 'Mention' as const, id: reference.id, name: reference.name }]
+    const tag = { type: 'Mention' as const, id: reference.id, name: reference.name }
+    const line = [tag, { type: 'Write' as const, text: ' ' }]
     const written = promptModelToText(model).trim() ? model : []
     setPrompt(promptModelWithReferences([...written, line], mentions.value))
   }
+
+  nodeTools.register({
+    ...getReferencesTool,
+    execute(page) {
+      const listed = references.value.map(({ source, sourceHandle, dataType, value }, index) => ({
+        index: index + 1,
+        source,
+        sourceHandle,
+        dataType,
+        available: value !== undefined,
+      }))
+      const { items, ...more } = pageOf(listed, page)
+      return { handleId: port, references: items, ...more }
+    },
+  })
+  nodeTools.register({
+    ...setReferenceOrderTool,
+    execute({ references: given, mode, before }) {
+      const [current, keys] = [references.value, given].map(list => list.map(encodeReferenceKey))
+      const order = reorderReferences(current!, keys!, mode, before && encodeReferenceKey(before))
+      references.value = sortByReferenceOrder(references.value, order)
+      return { handleId: port, references: given }
+    },
+  })
 
   nodeEvent.on('copy', () => {
     const order = { ...storedOrder(), [port]: references.value.map(encodeReferenceKey) }

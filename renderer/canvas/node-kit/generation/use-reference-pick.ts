@@ -4,11 +4,13 @@ import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canv
 import { referencePick, type ReferenceChoice } from '#renderer/canvas/node-kit/reference-pick'
 import { showErrorToast } from '#renderer/kit'
 import { translateUi } from '#renderer/shell'
+import { elementPick } from './element-pick.ts'
 import type { NodeReferences } from './use-node-references.ts'
 
 /** Lets the user choose a node's references by clicking on other nodes. Ends when the node is left. */
 export function useReferencePick(node: GraphNode, references: NodeReferences) {
-  const pick = referencePick(useCanvasGraph())
+  const graph = useCanvasGraph()
+  const pick = referencePick(graph)
   const active = computed(() => pick.value?.nodeId === node.id)
 
   /** Each node once; one that is connected already can be let go. */
@@ -43,8 +45,9 @@ export function useReferencePick(node: GraphNode, references: NodeReferences) {
     toggle() {
       if (active.value) return stop()
       const found = choices()
-      if (found.size) pick.value = { nodeId: node.id, choices: found }
-      else ElMessage.info(translateUi('画布中暂无可引用素材'))
+      if (!found.size) return void ElMessage.info(translateUi('画布中暂无可引用素材'))
+      elementPick(graph).end()
+      pick.value = { nodeId: node.id, choices: found }
     },
   }
 }

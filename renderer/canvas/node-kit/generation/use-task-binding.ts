@@ -36,6 +36,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
     work = begin()
     if (requestId === bound) return // perhaps released since, and then it stays so
     bound = requestId
+    if (node.data.taskRequestId === requestId) return // it came with a merge, and knows where its results go
     node.data.taskRequestId = requestId
     delete node.data.taskOutputPath
     delete node.data.taskExtraNodeIds

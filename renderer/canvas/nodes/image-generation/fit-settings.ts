@@ -1,8 +1,12 @@
 import type { ImageModel } from '#contracts/models/media-models'
+import { leadingNumber, ratioForSize, startingSize } from '#contracts/models/model-defaults'
 import { pickModelParameters } from '#renderer/canvas/node-kit/generation/model-controls'
-import { isSizeAllowed } from '#renderer/shell'
 import type { ImageSettings } from './image-settings.ts'
-import { parseSizeDimensions, ratioValue } from './image-sizes.ts'
+import {
+  isSizeOffered,
+  parseSizeDimensions,
+  ratioValue,
+} from '#renderer/canvas/node-kit/generation/image-sizes'
 
 /** Up to so many pixels, a size belongs to the tier. */
 const TIERS = [
@@ -32,12 +36,8 @@ export function fitSettings(settings: ImageSettings, model: ImageModel): ImageSe
   }
 }
 
-export const isSizeOffered = ({ imageSizes = [], customSize, sizeRule }: ImageModel, size: string) =>
-  size !== '' &&
-  (!imageSizes.length || imageSizes.includes(size) || Boolean(customSize && isSizeAllowed(sizeRule, size)))
-
 function fitSize(settings: ImageSettings, model: ImageModel) {
-  const { imageSizes = [], imageRatios = [], sizes = [] } = model
+  const { imageSizes = [], imageRatios = [] } = model
   let { size, ratio } = settings
   if (imageSizes.length && !isSizeOffered(model, size)) {
     const ordered = imageSizes.toSorted((one, other) => leadingNumber(one) - leadingNumber(other))
@@ -48,14 +48,9 @@ function fitSize(settings: ImageSettings, model: ImageModel) {
       size = nearestTier(tiers, width * height)
       ratio =
         imageRatios.find(offered => Math.abs((ratioValue(offered) ?? 0) - width / height) < 0.025) ?? ratio
-    } else
-      size =
-        ordered.find(value => sizes.some(entry => entry.value === value && entry.ratio === ratio)) ??
-        ordered[0]!
+    } else size = startingSize(model, ratio)
   }
-  if (imageRatios.length && !imageRatios.includes(ratio)) ratio = imageRatios[0]!
-  const own = sizes.find(({ value }) => value === size)?.ratio
-  return { size, ratio: own && own !== 'auto' ? own : ratio }
+  return { size, ratio: ratioForSize(model, size, ratio) }
 }
 
 /** Of two that are equally near, the larger one. */
@@ -64,5 +59,3 @@ function nearestTier(tiers: readonly string[], pixels: number) {
   const distance = (tier: string) => Math.abs(leadingNumber(tier) - wanted)
   return tiers.reduce((near, tier) => (distance(tier) <= distance(near) ? tier : near))
 }
-
-const leadingNumber = (size: string) => Number(/^\d+(\.\d+)?/.exec(size)?.[0] ?? Infinity)

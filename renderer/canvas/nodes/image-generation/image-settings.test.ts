@@ -3,7 +3,14 @@ import { expect, test } from 'vitest'
 import type { ImageModel } from '#contracts/models/media-models'
 import { fitSettings } from './fit-settings.ts'
 import { imageGenerationData } from './image-settings.ts'
-import { effectiveRatio, orderedRatios, orderedTiers, sizeRows, withRatio, withSize } from './image-sizes.ts'
+import {
+  effectiveRatio,
+  orderedRatios,
+  orderedTiers,
+  sizeRows,
+  withRatio,
+  withSize,
+} from '#renderer/canvas/node-kit/generation/image-sizes'
 import { readPngChunks } from './read-png-chunks.ts'
 import { settingsIssue, type SourceContext } from './settings-issue.ts'
 

@@ -10,9 +10,10 @@ import {
   hasFreeRatio,
   orderedRatios,
   orderedTiers,
+  qualityLabels,
   sizeRows,
   withRatio,
-} from './image-sizes.ts'
+} from '#renderer/canvas/node-kit/generation/image-sizes'
 import { formatIssue, mostResults, transparencyIssue, type SourceContext } from './settings-issue.ts'
 
 /** One choice of the settings panel. */
@@ -28,14 +29,6 @@ export type SettingSection = {
   choose: (value: never) => Partial<ImageSettings>
 }
 
-const qualityLabels: Record<string, string> = {
-  auto: '自动',
-  low: '低画质',
-  medium: '标准画质',
-  high: '高画质',
-  xhigh: '超高画质',
-  max: '极致画质',
-}
 const fidelityLabels: Record<string, string> = { low: '低', high: '高' }
 const backgrounds = [
   { value: 'opaque', label: '保留背景' },

@@ -65,7 +65,8 @@ export function useImageGeneration(context: NodeContext) {
     const extraNodeIds = Array.from({ length: resultSlots(data()) - 1 }, () => crypto.randomUUID() as string)
     const referenceHistory = references.history()
     others.value = []
-    const accepted = await job.order({
+    await job.order({
+      refused: quotes.renew,
       extraNodeIds,
       unchanged: () => [settings.priceKey(), data().prompt],
       async send(request, work, signal) {
@@ -75,8 +76,6 @@ export function useImageGeneration(context: NodeContext) {
         return client.generateImage({ ...order, ...request, ...details }, signal)
       },
     })
-    if (accepted) others.value = extraNodeIds.filter(graph.findNode)
-    else quotes.renew()
   }
 
   function prepareOrder() {
@@ -154,6 +153,6 @@ export function useImageGeneration(context: NodeContext) {
       window.dispatchEvent(new CustomEvent('quor-canvas-add-reference', { detail: { nodeId: node.id } }))
     },
     replace: () => replace().catch(error => showNodeErrorNotice(error, '图片替换失败')),
-    generate: () => generate().catch(error => showNodeErrorNotice(error, '图片生成失败')),
+    generate: () => generate().catch(error => job.tell(error, '图片生成失败')),
   }
 }

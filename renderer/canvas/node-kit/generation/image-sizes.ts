@@ -1,5 +1,6 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import { aspectRatioOf, modelResolutionLabel } from '#renderer/shell'
+import { startingSize } from '#contracts/models/model-defaults'
+import { aspectRatioOf, isSizeAllowed, modelResolutionLabel } from '#renderer/shell'
 
 /** One size that a model offers, with the shape and the tier by which users choose it. */
 export type SizeRow = { value: string; ratio: string; tier: string }
@@ -73,9 +74,35 @@ export function withSize(model: ImageModel, { ratio }: { ratio: string }, size: 
   const listed = model.sizes?.find(({ value }) => value === size)?.ratio
   const sides = parseSizeDimensions(size)
   if (listed || !sides) return { size, ratio: listed || ratio }
-  const divisor = greatestCommonDivisor(...sides)
-  const own = sides.map(side => side / divisor).join(':')
+  const own = lowestTerms(...sides).join(':')
   return { size, ratio: model.imageRatios?.includes(own) ? own : '' }
+}
+
+export const isSizeOffered = ({ imageSizes = [], customSize, sizeRule }: ImageModel, size: string) =>
+  size !== '' &&
+  (!imageSizes.length || imageSizes.includes(size) || Boolean(customSize && isSizeAllowed(sizeRule, size)))
+
+/** The listed size with the smallest number. */
+export const smallestSize = (model: ImageModel) => startingSize(model)
+
+/** What the sides of a model's own sizes are multiples of. */
+export function sizeMultiple({ sizeRule }: ImageModel) {
+  const multiple = sizeRule?.multipleOf ?? 1
+  return Number.isSafeInteger(multiple) && multiple > 0 ? multiple : 1
+}
+
+export function lowestTerms(width: number, height: number): [number, number] {
+  const divisor = greatestCommonDivisor(width, height)
+  return [width / divisor, height / divisor]
+}
+
+export const qualityLabels: Record<string, string> = {
+  auto: '自动',
+  low: '低画质',
+  medium: '标准画质',
+  high: '高画质',
+  xhigh: '超高画质',
+  max: '极致画质',
 }
 
 const greatestCommonDivisor = (a: number, b: number): number => (b ? greatestCommonDivisor(b, a % b) : a)

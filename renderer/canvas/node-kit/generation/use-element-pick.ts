@@ -1,0 +1,74 @@
+import { ElMessage } from 'element-plus'
+import { computed, onScopeDispose, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import type { Box } from '#renderer/canvas/core/graph/box'
+import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { useNewMediaBlock } from '#renderer/canvas/editing/placing/use-new-media-block'
+import { regionInPixels, renderImagePng } from '#renderer/canvas/node-kit/image-tools/geometry/image-geometry'
+import { newPicture, readSource } from '#renderer/canvas/node-kit/image-tools/source-picture'
+import { referencePick } from '#renderer/canvas/node-kit/reference-pick'
+import { showNodeErrorNotice } from '#renderer/kit'
+import { translateUi } from '#renderer/shell'
+import { elementPick } from './element-pick.ts'
+import type { NodeReferences } from './use-node-references.ts'
+
+const CHANGED = '参考图已变化，请重新框选'
+
+/** Lets the user cut a part out of one of a node's reference pictures: it becomes a reference of its own. */
+export function useElementPick(
+  node: GraphNode,
+  references: NodeReferences,
+  insertReference: (key: string) => void,
+) {
+  const graph = useCanvasGraph()
+  const pick = elementPick(graph)
+  const files = useCanvasService('workspaceFiles')!
+  const beginWork = useCanvasWork()
+  const addMedia = useNewMediaBlock()
+
+  const pictures = () =>
+    references.references.value.filter(({ dataType, value }) => dataType === 'IMAGE' && value)
+  const sources = computed(() => pictures().map(({ source }) => source))
+  const active = computed(() => pick.state.value?.targetId === node.id)
+
+  async function cut(sourceId: string, region: Box) {
+    const media = () => pictures().find(({ source }) => source === sourceId)?.value as MediaValue | undefined
+    const source = graph.findNode(sourceId)
+    if (!source || !media()) throw failure(CHANGED, 409)
+    const work = beginWork({ nodes: [node, source], unchanged: media, message: CHANGED })
+    const image = await readSource(files(), media()!, work)
+    const crop = regionInPixels(region, image)
+    const png = await work.step(renderImagePng(image, { crop }).finally(() => image.close()))
+    const { nodeIds } = await addMedia(work, {
+      media: [newPicture(source, translateUi('局部元素'), png, crop)],
+      beside: node,
+      place: { side: 'left', gap: 120 },
+      connectInto: 'in',
+    })
+    insertReference(encodeReferenceKey({ source: nodeIds[0]!, sourceHandle: 'image' }))
+  }
+
+  const start = () =>
+    pick.start(node.id, sources.value, (sourceId, region) =>
+      cut(sourceId, region).catch(error => showNodeErrorNotice(error, '局部元素提取失败')),
+    )
+  const stop = () => pick.end(node.id)
+  watch(sources, ids => active.value && (ids.length ? start() : stop()))
+  watch(() => node.selected, stop)
+  onScopeDispose(stop)
+
+  return {
+    active,
+    stop,
+    toggle() {
+      if (active.value) return stop()
+      if (!sources.value.length) return void ElMessage.info(translateUi('先连上一张参考图，再框选局部元素'))
+      referencePick(graph).value = undefined
+      start()
+    },
+  }
+}

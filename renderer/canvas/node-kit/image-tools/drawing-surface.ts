@@ -1,0 +1,32 @@
+import { failure } from '#contracts/errors'
+import type { Size } from '#renderer/canvas/core/graph/box'
+
+export function createSurface({ width, height }: Size, failed = '无法创建图片画布') {
+  const context = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')
+  if (!context) throw failure(failed, 500)
+  return context
+}
+
+/** Large ones hold much memory, and the browser takes its time to notice that they are gone. */
+export const releaseSurface = ({ canvas }: CanvasRenderingContext2D) =>
+  void Object.assign(canvas, { width: 0, height: 0 })
+
+/** What is on it as a PNG, made without blocking the page. The surface is gone afterwards. */
+export async function encodeSurface(surface: CanvasRenderingContext2D, failed = '图片编码失败') {
+  try {
+    const png = await new Promise<Blob | null>(resolve => surface.canvas.toBlob(resolve, 'image/png'))
+    if (!png) throw failure(failed, 500)
+    return png
+  } finally {
+    releaseSurface(surface)
+  }
+}
+
+export function readBlobAsDataUrl(blob: Blob) {
+  return new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(reader.result as string)
+    reader.onerror = () => reject(failure('扩图画布或蒙版无效，请重新准备', 500))
+    reader.readAsDataURL(blob)
+  })
+}

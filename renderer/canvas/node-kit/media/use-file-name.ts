@@ -1,0 +1,33 @@
+import { computed, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { assetDisplayName, type NamedAsset } from '#contracts/workspace/asset-name'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { isPlainWorkspacePath } from '#renderer/shell'
+
+/** What a node's file is called, also after a renaming; by the `fallback` where it has no name of its own. */
+export function useFileName(
+  media: MaybeRefOrGetter<MediaValue | undefined>,
+  fallback: () => string = () => '',
+) {
+  const workspaceFiles = useCanvasService('workspaceFiles')
+  const file = shallowRef<NamedAsset>()
+
+  watch(
+    () => toValue(media)?.url,
+    (path, _, onCleanup) => {
+      file.value = path ? { path, mime: toValue(media)!.mimeType } : undefined
+      if (!path || !workspaceFiles || !isPlainWorkspacePath(path)) return
+      const left = new AbortController()
+      onCleanup(() => left.abort())
+      const files = workspaceFiles()
+      async function read() {
+        const found = await files.stat(path!, left.signal).catch(() => undefined) // its path names it then
+        if (found && !left.signal.aborted) file.value = found
+      }
+      onCleanup(files.watchName(path, read))
+      void read()
+    },
+    { immediate: true },
+  )
+  return computed(() => (file.value ? assetDisplayName(file.value, fallback()) : ''))
+}

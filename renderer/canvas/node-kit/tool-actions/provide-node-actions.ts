@@ -1,0 +1,17 @@
+import { onScopeDispose } from 'vue'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas-service'
+import { createCanvasToolActions, createVideoActionRegistry } from './action-registries.ts'
+import { useSecondaryToolClosing } from './secondary-tools.ts'
+
+/** In a canvas view: what its nodes need to offer their tools. */
+export function provideNodeActions(graph: CanvasGraph, scope: () => string, active: () => boolean) {
+  const canvas = { scope, active, findNode: graph.findNode }
+  const registries = {
+    canvasToolActions: createCanvasToolActions(canvas),
+    canvasVideoActions: createVideoActionRegistry(canvas),
+  }
+  provideCanvasServices(registries)
+  onScopeDispose(() => Object.values(registries).forEach(registry => registry.dispose()))
+  useSecondaryToolClosing(graph, active)
+}

@@ -1,0 +1,97 @@
+import { useEventListener } from '@vueuse/core'
+import { inject, provide, watch, type InjectionKey } from 'vue'
+import { useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+import { nodeElement } from '#renderer/canvas/editing/placing/show-nodes'
+
+/** A panel, dialog or editing mode that a node opens. */
+export type SecondaryTool = {
+  open: () => boolean
+  /** One that is busy may stay. It is told when all that happened is that the view moves. */
+  close: (reason?: 'view') => void
+}
+
+export type SecondaryToolGroup = {
+  /** The node's card. */
+  anchor: () => HTMLElement | undefined
+  /** Until the calling component goes. */
+  register: (tool: SecondaryTool) => void
+}
+
+const groupKey: InjectionKey<SecondaryToolGroup> = Symbol('node-secondary-tools')
+
+const toolsOf = perCanvas('secondaryTools', () => ({
+  /** Those that are open, each with its node. */
+  open: new Map<SecondaryTool, string>(),
+  /** The button of a node's toolbar that was pressed last. */
+  pressed: undefined as { nodeId: string; button: HTMLElement } | undefined,
+}))
+
+/** In a node's body: at most one of its tools is open at a time. */
+export function useNodeSecondaryTools(nodeId: string): SecondaryToolGroup {
+  const graph = useCanvasGraph()
+  const tools = toolsOf(graph)
+
+  function enter(tool: SecondaryTool) {
+    closeTools(graph, nodeId)
+    tools.open.set(tool, nodeId)
+    const button = tools.pressed?.nodeId === nodeId ? tools.pressed.button : undefined
+    button?.setAttribute('data-secondary-node', nodeId)
+    return () => {
+      tools.open.delete(tool)
+      button?.removeAttribute('data-secondary-node')
+    }
+  }
+
+  const group: SecondaryToolGroup = {
+    anchor: () => nodeElement(graph, nodeId)?.querySelector<HTMLElement>('.content-card') ?? undefined,
+    register(tool) {
+      watch(tool.open, (open, _, onCleanup) => open && onCleanup(enter(tool)), {
+        immediate: true,
+        flush: 'sync',
+      })
+    },
+  }
+  provide(groupKey, group)
+  return group
+}
+
+/** In a component inside a node's body. The body itself registers with the group that it has made. */
+export const registerSecondaryTool = (open: SecondaryTool['open'], close: SecondaryTool['close']) =>
+  inject(groupKey, undefined)?.register({ open, close })
+
+export const useSecondaryToolAnchor = () => inject(groupKey, undefined)?.anchor
+
+/** A list or a text that is being written takes an Escape for itself. */
+const OWN_ESCAPE = '.popup, .el-popper, [aria-expanded=true], [data-own-escape]'
+
+/** In a canvas view: the tools of its nodes close when the user turns to something else. */
+export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolean) {
+  const tools = toolsOf(graph)
+
+  function onPress({ target }: PointerEvent) {
+    if (!(target instanceof Element) || !active()) return
+    if (target.matches('.vue-flow__pane')) return closeTools(graph)
+    const button = target.closest<HTMLElement>('.topSlot:not(.is-replaced) :is(button, [role=button])')
+    const nodeId = button?.closest<HTMLElement>('.vue-flow__node')?.dataset.id
+    if (!button || !nodeId) return
+    if (button !== tools.pressed?.button) closeTools(graph, nodeId)
+    tools.pressed = { nodeId, button }
+  }
+
+  function onKey({ key, isComposing, target }: KeyboardEvent) {
+    if (key === 'Escape' && !isComposing && active() && !(target as Element).closest?.(OWN_ESCAPE))
+      closeTools(graph)
+  }
+
+  useEventListener(document, 'pointerdown', onPress, { capture: true })
+  useEventListener(document, 'keydown', onKey, { capture: true })
+  graph.onMoveStart(() => closeTools(graph, undefined, 'view'))
+  graph.onNodeDragStart(() => closeTools(graph))
+  watch(active, now => now || closeTools(graph, undefined))
+}
+
+/** Those of one node, or of all. */
+function closeTools(graph: CanvasGraph, nodeId?: string, reason?: 'view') {
+  for (const [tool, owner] of [...toolsOf(graph).open]) if (owner === (nodeId ?? owner)) tool.close(reason)
+}

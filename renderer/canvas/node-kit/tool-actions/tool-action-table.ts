@@ -1,0 +1,133 @@
+import {
+  PhArrowClockwise,
+  PhArrowLineRight,
+  PhArrowsOutCardinal,
+  PhArrowsSplit,
+  PhCamera,
+  PhCameraRotate,
+  PhCrop,
+  PhCube,
+  PhEye,
+  PhFileAudio,
+  PhFilmSlate,
+  PhFlipHorizontal,
+  PhGauge,
+  PhGlobeSimple,
+  PhGridNine,
+  PhMusicNotes,
+  PhPaintBrush,
+  PhPanorama,
+  PhPencilSimpleLine,
+  PhScissors,
+  PhStack,
+  PhSun,
+  PhTable,
+  PhWaveform,
+} from '@phosphor-icons/vue'
+import type { Component } from 'vue'
+import type { MediaModel } from '#contracts/models/media-models'
+import {
+  layerModels,
+  referenceModels,
+  regionModels,
+} from '#renderer/canvas/node-kit/image-tools/image-models'
+import { imageIntentModels, imageIntents } from '#renderer/canvas/node-kit/image-tools/intents/image-intents'
+import { outpaintModels } from '#renderer/canvas/node-kit/image-tools/outpaint/outpaint-layout'
+import {
+  panoramaSizeForModel,
+  type PanoramaMode,
+} from '#renderer/canvas/node-kit/image-tools/panorama/panorama-size'
+import { imagePresets } from '#renderer/canvas/node-kit/image-tools/presets/image-presets'
+import { videoEditModels, videoIntents, videoModelsWithMode } from './video-intents.ts'
+
+/** Something that can be done to one node. Its texts are translation keys. */
+export type CanvasToolAction = {
+  id: string
+  label: string
+  group: string
+  icon: Component
+  /** The models that can do it; absent where it needs none. */
+  capability?: (models: readonly MediaModel[]) => readonly MediaModel[]
+}
+
+const inGroup = (group: string, rows: Omit<CanvasToolAction, 'group'>[]) =>
+  rows.map(({ id, label, icon, capability }): CanvasToolAction => ({ id, label, group, icon, capability }))
+
+const panoramaModels = (mode: PanoramaMode) => (models: readonly MediaModel[]) =>
+  referenceModels(models).filter(model => panoramaSizeForModel(model, mode))
+
+export const imageGeometryTools = [
+  { id: 'image:crop', label: '裁剪图片', icon: PhCrop },
+  { id: 'image:rotate', label: '旋转图片', icon: PhArrowClockwise },
+  { id: 'image:mirror', label: '镜像图片', icon: PhFlipHorizontal },
+]
+
+/** In the order in which the palette shows them. */
+export const canvasToolActions: readonly CanvasToolAction[] = [
+  ...inGroup('视频编辑', [
+    { id: 'video:capture', label: '截取视频帧', icon: PhCamera },
+    { id: 'video:extractAudio', label: '提取音轨', icon: PhMusicNotes },
+    { id: 'video:separate', label: '分离音视频', icon: PhArrowsSplit },
+    { id: 'video:trim', label: '片段截取', icon: PhScissors },
+    { id: 'video:crop', label: '画面裁剪', icon: PhCrop },
+    { id: 'video:speed', label: '视频变速', icon: PhGauge },
+    ...videoIntents.map(intent => ({ ...intent, capability: videoEditModels })),
+    {
+      id: 'video:extend',
+      label: '延长视频',
+      icon: PhArrowLineRight,
+      capability: models => videoModelsWithMode(models, 'extend'),
+    },
+  ]),
+  ...inGroup('图片编辑', [
+    { id: 'image:lighting', label: '打光', icon: PhSun, capability: referenceModels },
+    { id: 'image:angle', label: '多角度', icon: PhCameraRotate, capability: referenceModels },
+    { id: 'image:grid', label: '宫格切分', icon: PhGridNine },
+    { id: 'image:layers', label: '图层分离', icon: PhStack, capability: layerModels },
+    {
+      id: 'image:generateSphere',
+      label: '生成720°全景图',
+      icon: PhGlobeSimple,
+      capability: panoramaModels('sphere'),
+    },
+    {
+      id: 'image:generateCylinder',
+      label: '生成360°环绕图',
+      icon: PhPanorama,
+      capability: panoramaModels('cylinder'),
+    },
+    { id: 'image:previewSphere', label: '预览720°全景图', icon: PhEye },
+    { id: 'image:previewCylinder', label: '预览360°环绕图', icon: PhEye },
+    { id: 'image:mark', label: '标注', icon: PhPencilSimpleLine },
+    { id: 'image:inpaint', label: '重绘', icon: PhPaintBrush, capability: regionModels },
+    ...imageIntents.map(intent => ({ ...intent, capability: imageIntentModels.bind(null, intent.id) })),
+    ...imageGeometryTools,
+    { id: 'image:outpaint', label: '扩图', icon: PhArrowsOutCardinal, capability: outpaintModels },
+    ...imagePresets.map(preset => ({
+      ...preset,
+      id: `image:preset:${preset.id}`,
+      capability: referenceModels,
+    })),
+  ]),
+  ...inGroup('音频编辑', [
+    { id: 'audio:clip', label: '截取与拼接', icon: PhScissors },
+    { id: 'audio:speed', label: '变速', icon: PhGauge },
+    { id: 'audio:convert', label: '转换音频格式', icon: PhFileAudio },
+    { id: 'audio:split-silence', label: '按静音切分', icon: PhWaveform },
+  ]),
+  ...inGroup('文本工具', [{ id: 'text:storyboard', label: '生成分镜', icon: PhTable }]),
+]
+
+/** They make a node instead of working on one; their ids are the types of these nodes. */
+export const smallToolEntries = inGroup('小工具', [
+  { id: 'remote-director3dNode', label: '导演台', icon: PhCube },
+  { id: 'remote-clipEditNode', label: '剪辑', icon: PhFilmSlate },
+])
+
+const byId = new Map(canvasToolActions.map(action => [action.id, action]))
+export const toolActionById = (id: string) => byId.get(id)
+
+export function isToolActionAvailable(id: string, models: readonly MediaModel[]) {
+  const action = byId.get(id)
+  return action !== undefined && action.capability?.(models).length !== 0
+}
