@@ -102,7 +102,7 @@ export function createAgentModel(options: AgentModelOptions): AgentModel {
 }
 
 function libraryModel(entry: TextModelEntry, provider: string, { baseUrl, thinking }: AgentModelOptions) {
-  const { id, label, protocol, sources: _, maxOutputTokens, ...passedOn } = entry
+  const { id, label, protocol, sources: _, fields: _fields, maxOutputTokens, ...passedOn } = entry
   // the library sends these two only to models that name them; Google has neither
   const deepest = textThinkingLevels(entry).filter(level => level === 'xhigh' || level === 'max')
   const named = protocol === 'google-generative-ai' ? [] : deepest.map(level => [level, level])

@@ -1,3 +1,4 @@
+import { PROTOCOL_FIELDS } from '#contracts/models/protocol-fields'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { hasUnknownOutputLimit, type TextModelEntry } from '#contracts/models/text-model-registry'
@@ -40,14 +41,13 @@ function withoutThinking(payload: JsonRecord) {
 const without = (record: unknown, fields: string[]): JsonRecord =>
   Object.fromEntries(Object.entries(record as JsonRecord).filter(([name]) => !fields.includes(name)))
 
-const MAX_RESPONSES_TOOLS = 350
-
 type InputItem = { role?: string; content?: string | { text?: string }[] }
 
 function responsesPayload(payload: JsonRecord, parallelToolCalls = true) {
   const { previous_response_id: _, ...shaped } = payload
   const tools = (shaped.tools ?? []) as JsonRecord[]
-  if (tools.length > MAX_RESPONSES_TOOLS) throw failure('Responses 协议最多支持 350 个工具')
+  if (tools.length > PROTOCOL_FIELDS['openai-responses'].maxTools)
+    throw failure('Responses 协议最多支持 350 个工具')
 
   const input = shaped.input as InputItem[]
   const isSystem = ({ role }: InputItem) => role === 'system' || role === 'developer'

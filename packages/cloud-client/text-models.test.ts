@@ -63,3 +63,29 @@ test('an asked length is sent to a model whose limit nobody knows, and held to a
   await expect(ask('other', 1)).rejects.toThrow('所选模型不在该供应商的模型列表里')
   expect(vendor.requests).toHaveLength(2)
 })
+
+test('Google is asked for one whole answer, and a blocked one is no success', async () => {
+  const connection = {
+    apiUrl: vendor.origin,
+    protocol: 'google-generative-ai' as const,
+    apiKey: 'key',
+    models: [{ id: 'g', label: 'g' }],
+  }
+  const ask = (reply: object, status = 200) => {
+    vendor.reply = () => Response.json(reply, { status })
+    return models.test(connection, 'g', AbortSignal.timeout(5000))
+  }
+  const answer = (finishReason: string) => ({
+    candidates: [{ finishReason, content: { parts: [{ text: 'OK' }] } }],
+  })
+  expect(await ask(answer('STOP'))).toMatchObject({ text: 'OK', model: 'g' })
+  expect(vendor.requests.at(-1)).toMatchObject({
+    path: '/v1beta/models/g:generateContent',
+    headers: { 'x-goog-api-key': 'key' },
+  })
+  await expect(ask(answer('SAFETY'))).rejects.toMatchObject({
+    code: 'TEXT_COMPLETION_FAILED',
+    partialText: 'OK',
+  })
+  await expect(ask({ error: { message: 'secret words' } }, 401)).rejects.toThrow('模型账号验证未通过')
+})

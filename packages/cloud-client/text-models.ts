@@ -6,6 +6,7 @@ import { OFFICIAL_PROVIDER_ID, type ProviderModel, type TextProvider } from '#co
 import type { ModelFetch } from '#runtime-core/model-transport'
 import { type AgentModelOptions, createAgentModel } from './agent-model.ts'
 import type { CloudGateway } from './cloud-gateway.ts'
+import { completeWithGoogle } from './google-completion.ts'
 import { providerRequestBaseUrl } from './provider-address.ts'
 import { createProviderFetch } from './provider-fetch.ts'
 import { fetchProviderModels } from './provider-models.ts'
@@ -107,7 +108,7 @@ export class TextModels {
 
 async function complete(
   settings: AgentModelOptions,
-  { prompt, systemPrompt }: TextRequest,
+  request: TextRequest,
   caller: AbortSignal,
   maxTokens?: number,
 ) {
@@ -116,17 +117,28 @@ async function complete(
   if (maxTokens && maxTokens > maxOutputTokens && !hasUnknownOutputLimit(registered))
     throw failure(msg`当前模型输出上限是 ${maxOutputTokens}`)
   const signal = AbortSignal.any([caller, AbortSignal.timeout(COMPLETION_TIMEOUT)])
-  const context = {
-    systemPrompt,
-    messages: [{ role: 'user' as const, content: prompt, timestamp: Date.now() }],
+
+  async function completeWithLibrary() {
+    const messages = [{ role: 'user' as const, content: request.prompt, timestamp: Date.now() }]
+    const context = { systemPrompt: request.systemPrompt, messages }
+    const answer = await runtime.completeSimple(model, context, { signal, maxRetries: 0, maxTokens })
+    signal.throwIfAborted()
+    if (answer.stopReason === 'error' || answer.stopReason === 'aborted')
+      throw failure(textModelFailureCopy(answer.errorMessage), 502)
+    return {
+      text: answer.content.map(part => (part.type === 'text' ? part.text : '')).join(''),
+      usage: answer.usage,
+    }
   }
-  const answer = await runtime.completeSimple(model, context, { signal, maxRetries: 0, maxTokens })
-  signal.throwIfAborted()
-  if (answer.stopReason === 'error' || answer.stopReason === 'aborted')
-    throw failure(textModelFailureCopy(answer.errorMessage), 502)
-  const text = answer.content.map(part => (part.type === 'text' ? part.text : '')).join('')
+
+  // a signed-in account has a reference in place of a key, and goes the library's way
+  const hasGoogleKey =
+    registered.protocol === 'google-generative-ai' && !settings.apiKey.startsWith('quor-oauth:')
+  const { text, usage } = await (hasGoogleKey
+    ? completeWithGoogle(settings, { ...request, maxTokens }, signal)
+    : completeWithLibrary())
   if (!text) throw failure('文本模型没有返回内容', 502)
-  return { text, model: registered.id, provider: registered.provider, usage: answer.usage }
+  return { text, model: registered.id, provider: registered.provider, usage }
 }
 
 function readLength(value: unknown) {

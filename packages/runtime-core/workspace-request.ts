@@ -4,7 +4,10 @@ import { isWorkspaceRequest } from '#contracts/workspace/workspace-request'
 import type { RouteHelpers } from './routes.ts'
 
 /** Takes a change only from the page's own code: a foreign page's form can't carry its mark. */
-export function assertWorkspaceRequest(request: IncomingMessage, { sameOrigin }: RouteHelpers) {
+export function assertWorkspaceRequest(
+  request: IncomingMessage,
+  { sameOrigin }: Pick<RouteHelpers, 'sameOrigin'>,
+) {
   sameOrigin(request)
   if (!isWorkspaceRequest(request.headers)) throw failure('请求被拒绝，请刷新页面后重试', 403)
 }

@@ -14,7 +14,9 @@ import { createReferences, referenceRoutes } from './generation/references.ts'
 import { generationRoutes } from './generation/routes.ts'
 import { createLibraryMedia } from './library/media.ts'
 import { libraryRoutes } from './library/routes.ts'
+import { createModelService } from './models/model-service.ts'
 import { modelRoutes } from './models/routes.ts'
+import { searchRoutes } from './search/routes.ts'
 import { textRoutes } from './text/routes.ts'
 
 export type CloudOptions = {
@@ -38,14 +40,17 @@ export async function startCloud({ port, seed, ...options }: CloudOptions) {
   const references = createReferences(state)
   const jobs = createJobs(state, ledger)
   const libraryMedia = createLibraryMedia(directory)
+  const models = createModelService(ledger)
   const routes = [
     ...accountRoutes(accounts, ledger, jobs.reserved),
     ...modelRoutes(accounts),
+    ...models.routes,
     ...referenceRoutes(references),
     ...generationRoutes({ accounts, control, jobs, prices, references }),
     ...textRoutes(state, ledger),
     ...feedbackRoutes(createFeedback(state)),
     ...libraryRoutes(libraryMedia),
+    ...searchRoutes(),
     ...controlRoutes({ accounts, control, jobs, ledger, prices }),
   ]
 
@@ -60,7 +65,7 @@ export async function startCloud({ port, seed, ...options }: CloudOptions) {
     origin: server.origin,
     async stop() {
       await server.stop()
-      await Promise.all([jobs.stop(), libraryMedia.stop()])
+      await Promise.all([jobs.stop(), models.stop(), libraryMedia.stop()])
       state.close()
     },
   }

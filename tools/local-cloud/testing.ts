@@ -79,7 +79,7 @@ export async function signIn(cloud: { origin: string }, email = 'test@example.co
     const raw = body === undefined || typeof body === 'string' || ArrayBuffer.isView(body)
     return fetch(new URL(path, cloud.origin), {
       method,
-      headers: { cookie, 'x-csrf-token': session.csrf, ...headers },
+      headers: { cookie, 'x-csrf-token': session.csrf, 'x-quorvex-workspace': '1', ...headers },
       body: raw ? (body as BodyInit | undefined) : JSON.stringify(body),
     })
   }

@@ -1,3 +1,4 @@
+import type { ProtocolFields } from './protocol-fields.ts'
 import type { ProviderModel, ProviderProtocol, TextModelInput, ThinkingLevel } from './text-models.ts'
 
 /** A text model with everything settled that a request to it needs. */
@@ -8,6 +9,7 @@ export type TextModelEntry = Omit<ProviderModel, 'maxTokensField'> & {
   maxOutputTokens: number
   /** Where the values came from. */
   sources: { protocol: string; contextWindow: string; maxOutputTokens: string }
+  fields: ProtocolFields
   input: TextModelInput[]
   reasoningEffort?: ThinkingLevel
   /** Passed on to the model library as they are. */

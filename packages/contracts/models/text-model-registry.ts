@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { LIMIT_SOURCES, OWN_TEXT_MODELS } from './own-text-models.ts'
+import { PROTOCOL_FIELDS } from './protocol-fields.ts'
 import {
   PROVIDER_PROTOCOLS,
   type ProtocolCompat,
@@ -46,7 +47,10 @@ export function resolveTextModel(source: TextModelSource, configured: Configured
     [configured.maxOutputTokens, configured.maxOutputSource || LIMIT_SOURCES.configuration],
     [DEFAULT_MAX_OUTPUT_TOKENS, LIMIT_SOURCES.defaultMaxOutputTokens],
   ])
-  const isCompletions = model.protocol === 'openai-completions'
+  const compat =
+    model.protocol === 'openai-completions'
+      ? { ...COMPLETIONS_COMPAT, ...model.compat, ...(maxTokensField && { maxTokensField }) }
+      : undefined
   return {
     ...model,
     label: model.label || model.id,
@@ -58,9 +62,12 @@ export function resolveTextModel(source: TextModelSource, configured: Configured
       contextWindow: contextWindow.source,
       maxOutputTokens: maxOutputTokens.source,
     },
-    ...(isCompletions && {
-      compat: { ...COMPLETIONS_COMPAT, ...model.compat, ...(maxTokensField && { maxTokensField }) },
-    }),
+    fields: {
+      ...PROTOCOL_FIELDS[model.protocol],
+      ...model.fields,
+      ...(compat && { output: compat.maxTokensField }),
+    },
+    ...(compat && { compat }),
   }
 }
 

@@ -103,5 +103,8 @@ export type PublicTextModel = Pick<
 export type AiGenerateEvent =
   | { type: 'text' | 'reasoning'; delta: string }
   /** The finished message, with its calls of tools and its usage. */
-  | { type: 'done'; message: object }
-  | { type: 'error'; message: string }
+  | { type: 'done'; message: object; billing?: TextBilling }
+  | { type: 'error'; message: string; billing?: TextBilling }
+
+/** What an answer of one of the app's own models has cost; the points are known once it is "settled". */
+export type TextBilling = { status: string; chargedPoints?: number }

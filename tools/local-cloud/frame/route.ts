@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import type { ZodType } from 'zod'
 import { failure } from '#contracts/errors'
 
@@ -75,11 +75,17 @@ export async function readInput<T>(request: IncomingMessage, schema: ZodType<T>,
   }
 }
 
-export function sendJson(response: ServerResponse, status: number, value: unknown) {
+export function sendJson(
+  response: ServerResponse,
+  status: number,
+  value: unknown,
+  headers: OutgoingHttpHeaders = {},
+) {
   const body = Buffer.from(JSON.stringify(value))
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'content-length': body.length,
+    ...headers,
   })
   response.end(body)
 }

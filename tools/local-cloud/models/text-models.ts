@@ -15,7 +15,7 @@ function textModel(
   return {
     id,
     label,
-    protocol: 'openai-responses',
+    protocol: 'openai-responses' as const,
     input: ['text', 'image'],
     contextWindow,
     maxOutputTokens,

@@ -136,10 +136,7 @@ export const videoModels = [
     sizes: ['720p', '1080p'],
     defaultResolution: '720p',
     ratios: ['16:9', '9:16', '1:1'],
-    durationResolutionMap: [
-      { duration: [3, 4, 5, 6, 7, 8, 9, 10], resolution: ['720p'] },
-      { duration: [3, 4, 5], resolution: ['1080p'] },
-    ],
+    maxDurationByResolution: { '1080p': 5 },
     audio: true,
     referenceLimits: { image: 4, video: 0, audio: 0, frames: 2 },
     controls: [
@@ -163,14 +160,9 @@ export const videoModels = [
 
 type Options = Partial<typeof defaults> & {
   label?: string
-  durationResolutionMap?: { duration: number[]; resolution: string[] }[]
+  maxDurationByResolution?: Record<string, number>
 }
 
 function videoModel({ sizes, ...row }: Row & Options) {
-  const model = { ...defaults, label: row.modelId, ...row }
-  return {
-    durationResolutionMap: [{ duration: row.durations, resolution: [...sizes, ...model.unpricedSizes] }],
-    ...model,
-    sizes: sizes.map(value => ({ value })),
-  }
+  return { ...defaults, label: row.modelId, ...row, sizes: sizes.map(value => ({ value })) }
 }

@@ -12,47 +12,6 @@ export type Protocol = {
 export type Usage = { input: number; output: number; credits: number }
 type Identity = { id: string; model: string }
 
-/** The app's own event stream. */
-export function appProtocol({ model }: Identity): Protocol {
-  return {
-    delta: ({ type }, delta) => (type === 'call' ? [] : [{ type, delta }]),
-    end: (parts, { input, output, credits }) => [
-      {
-        type: 'done',
-        message: {
-          role: 'assistant',
-          content: parts.map((part, index) => {
-            if (part.type === 'call')
-              return {
-                type: 'toolCall',
-                id: `call_${index}`,
-                name: part.name,
-                arguments: parseArguments(part),
-              }
-            return part.type === 'text'
-              ? { type: 'text', text: part.text }
-              : { type: 'thinking', thinking: part.text }
-          }),
-          api: 'openai-responses',
-          provider: 'quorvex',
-          model,
-          usage: {
-            input,
-            output,
-            cacheRead: 0,
-            cacheWrite: 0,
-            totalTokens: input + output,
-            cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: credits },
-          },
-          stopReason: parts.some(part => part.type === 'call') ? 'toolUse' : 'stop',
-          timestamp: Date.now(),
-        },
-        billing: { status: 'settled', chargedPoints: credits },
-      },
-    ],
-  }
-}
-
 export function responsesProtocol({ id, model }: Identity): Protocol {
   const itemOf = (part: Part, index: number, finished: boolean) => {
     const item = { id: `item_${index}_${id}`, status: finished ? 'completed' : 'in_progress' }
@@ -148,14 +107,5 @@ export function completionsProtocol({ id, model }: Identity): Protocol {
       },
       '[DONE]',
     ],
-  }
-}
-
-/** A tester may well script a call whose arguments are no object. */
-function parseArguments(part: { arguments: string }) {
-  try {
-    return JSON.parse(part.arguments) as unknown
-  } catch {
-    return {}
   }
 }

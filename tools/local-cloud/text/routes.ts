@@ -1,20 +1,19 @@
 import { z } from 'zod'
-import { failure, StatusError } from '#contracts/errors'
+import { failure } from '#contracts/errors'
 import type { Ledger } from '#tools/local-cloud/account/ledger'
-import { type Call, readInput, type Route, sendJson } from '#tools/local-cloud/frame/route'
+import { type Call, readInput, type Route } from '#tools/local-cloud/frame/route'
 import { digest, type State } from '#tools/local-cloud/frame/state'
 import { textModels } from '#tools/local-cloud/models/text-models'
 import { readTurns, type Turn } from './conversation.ts'
-import { appProtocol, completionsProtocol, type Protocol, responsesProtocol } from './protocols.ts'
+import { completionsProtocol, type Protocol, responsesProtocol } from './protocols.ts'
 import { type Answer, scriptAnswer } from './script.ts'
 import { speak } from './speak.ts'
 
 const bodyLimit = 64 * 1024 * 1024
-const creditsPerAnswer = 0.01
+export const creditsPerAnswer = 0.01
 const maxTools = 350
 
 const messages = z.array(z.unknown())
-const appRequest = z.object({ modelId: z.string(), context: z.object({ messages }) })
 const oneShot = z.object({ model: z.string().optional(), modelId: z.string().optional(), prompt: z.string() })
 const responsesRequest = z.object({
   model: z.string(),
@@ -44,7 +43,7 @@ export function textRoutes(state: State, ledger: Ledger): Route[] {
     if (effort && !known.reasoningEfforts.includes(effort))
       throw failure('当前模型不支持这个思考深度，请选择模型提供的档位', 400)
     if (!turns.some(({ who }) => who === 'user')) throw failure('缺少用户消息', 422)
-    if (ledger.balance(account) < creditsPerAnswer) throw failure('积分不足，请先充值后使用', 402)
+    assertCredits(ledger, account)
 
     const answer = scriptAnswer(turns)
     if (answer.fail) {
@@ -69,18 +68,6 @@ export function textRoutes(state: State, ledger: Ledger): Route[] {
   }
 
   return [
-    {
-      at: 'POST /api/ai/generate',
-      async answer(call) {
-        try {
-          const { modelId, context } = await readInput(call.request, appRequest, bodyLimit)
-          await stream(call, { model: modelId, turns: readTurns(context.messages) }, appProtocol)
-        } catch (error) {
-          if (!(error instanceof StatusError) || call.response.headersSent) throw error
-          sendJson(call.response, error.status, { code: error.status, message: error.message })
-        }
-      },
-    },
     {
       at: 'POST /api/imagine/text',
       async answer({ request, account }) {
@@ -110,6 +97,10 @@ export function textRoutes(state: State, ledger: Ledger): Route[] {
       },
     },
   ]
+}
+
+export function assertCredits(ledger: Ledger, account: string) {
+  if (ledger.balance(account) < creditsPerAnswer) throw failure('积分不足，请先充值后使用', 402)
 }
 
 type Identity = { id: string; model: string }

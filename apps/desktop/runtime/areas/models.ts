@@ -1,18 +1,19 @@
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
+import { createAiCompat, descriptionLocale } from '#cloud-client/ai-compat/ai-compat'
+import { describeForReader } from '#cloud-client/ai-compat/model-lists'
 import { promptWithReferences } from '#cloud-client/model-prompts'
-import { readTextRequest, streamText } from '#cloud-client/text-stream'
+import { assertOwnTextModelRegistry } from '#cloud-client/own-model-check'
 import { failure, type StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { customerModelName } from '#contracts/models/model-display'
-import { modelDescription, modelProfileLocale } from '#contracts/models/model-profiles'
 import { OFFICIAL_PROVIDER_ID, type PublicTextModel } from '#contracts/models/text-models'
+import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
 import { readModelJson } from '#runtime-core/request-body'
 import { withRequestSignal } from '#runtime-core/request-signal'
 import type { Area } from '#runtime-core/routes'
-import { getLocale } from '#runtime-core/translation'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
 import { type Route, type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
@@ -21,6 +22,10 @@ type MediaModel = { modelId: string; [member: string]: unknown }
 
 /** Lists of models, answers of text models, and the user's own text providers. */
 export function createModelsArea({ cloud, textModels, textProviders }: RuntimeServices): Area {
+  assertOwnTextModelRegistry()
+  const compat = createAiCompat({
+    providers: { models: () => textProviders.models(), settings: choice => textModels.settings(choice) },
+  })
   let signedIn = new AbortController()
   const switched = () => failure('账号已切换，本次模型请求已停止', 409)
 
@@ -57,7 +62,12 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
   /** The app's own models answer at the cloud service, which streams to the page through us. */
   async function forward({ response, url }: RouteCall, body: unknown, signal: AbortSignal) {
     const revision = cloud.authRevision
-    const reply = await cloud.request(url.pathname + url.search, { method: 'POST', body, signal })
+    const reply = await cloud.request(url.pathname + url.search, {
+      method: 'POST',
+      headers: workspaceRequestHeaders(),
+      body,
+      signal,
+    })
     if (!reply.ok || !reply.body) return cloud.responseJson(reply, revision)
     response.writeHead(200, {
       'content-type': reply.headers.get('content-type') ?? 'application/json',
@@ -99,8 +109,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
 
       'GET /api/ai/media/models': withCode(async call => {
         const { request, response, helpers } = call
-        const [language] = (request.headers['accept-language'] ?? getLocale()).split(/[,;]/)
-        const locale = modelProfileLocale(language)
+        const locale = descriptionLocale(request)
         // the texts in the list follow the reader's language, and so does its tag
         const ending = `.${locale}"`
         const known = request.headers['if-none-match'] ?? ''
@@ -115,11 +124,9 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
       }),
 
       'POST /api/ai/generate': withCode(
-        generation(async ({ response }, body, signal) => {
-          const request = readTextRequest(body)
-          const choice = { providerId: String(body.providerId), modelId: String(body.modelId) }
-          await streamText(response, await textModels.settings(choice), request, signal)
-        }),
+        generation(({ request, response, context }, payload, signal) =>
+          compat.streamText(request, response, context, { payload, signal }),
+        ),
       ),
 
       'POST /api/imagine/text': generation(async (_, body, signal) => {
@@ -150,6 +157,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
       }),
     }),
 
+    stop: compat.stop,
     accountChanged() {
       signedIn.abort(switched())
       signedIn = new AbortController()
@@ -169,12 +177,3 @@ const withCode =
       call.helpers.json(call.response, status, { code: status, message })
     }
   }
-
-function describeForReader(model: MediaModel, locale: string) {
-  const description = modelDescription(model.modelId, locale)
-  return {
-    ...model,
-    label: customerModelName(model.modelId),
-    ...(description && { description, note: description }),
-  }
-}
