@@ -52,7 +52,8 @@ test('an agent saves what a node holds into the library', async () => {
     ['text', 'texts/fox.md', '文件已更新'],
     ['text', '../fox.md', '请输入项目内有效素材路径'],
     ['text', 'assets/b/fox.md', '节点内部文件保持原位'],
-    ['text', 'settings/providers.json', '供应商配置只能在设置中管理'],
+    ['text', 'settings/providers.json', '该路径受保护'],
+    ['text', 'Nodes/fox.umd.js', '该路径受保护'],
     ['other', 'fox.md', '没有可保存的输出'],
   ] as const)
     await expect(save(handleId, path), path).rejects.toThrow(refusal)

@@ -1,10 +1,10 @@
 import type { CanvasCallMessage, CanvasCallOutcome } from '#contracts/agent/canvas-messages'
 import { isPanelTool } from '#contracts/agent/canvas-schemas'
-import { failure } from '#contracts/errors'
+import { failure, type StatusError } from '#contracts/errors'
 import type { AgentCanvasContext } from '#renderer/canvas/core/services/canvas-services'
 import { createTaskQueue } from '#renderer/canvas/editing/saving/task-queue'
 import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/shell'
-import { getActiveCanvasHandle } from './active-canvas-handle.ts'
+import { getActiveCanvasHandle, type WorkspaceCanvasHandle } from './active-canvas-handle.ts'
 import { waitFor } from './wait-for.ts'
 
 /** `canvasId` is where the call has ended. */
@@ -12,26 +12,37 @@ export type CallOutcome = CanvasCallOutcome & { canvasId?: string }
 
 /** The calls of one conversation: one after another, on the canvas that it has last worked on. */
 export function createConversationCalls(scope: WorkspaceScope) {
-  /** The canvas as the conversation names it. Its context finds it also when the user has renamed it since. */
-  let bound: { canvasId?: string; context: AgentCanvasContext } | undefined
+  /** Where the last call ended, and what that canvas was called then. */
+  let last: { canvasId: string; context: AgentCanvasContext } | undefined
 
-  async function carryOut({ name, args, canvasId }: CanvasCallMessage, signal: AbortSignal) {
-    const handle = await waitFor(getActiveCanvasHandle, signal)
-    assertWorkspaceScope(scope)
-    if (isPanelTool(name)) return { result: await handle.call({ name, args }, signal), canvasId }
-
+  async function contextFor(
+    handle: WorkspaceCanvasHandle,
+    { name, args, canvasId }: CanvasCallMessage,
+    signal: AbortSignal,
+  ) {
     if (name === 'switchCanvas') {
       // begun on its target, it also leads away from a canvas that is gone
       if (typeof args.canvasId !== 'string' || !args.canvasId.trim()) throw failure('请选择要切换的画布')
-      canvasId = args.canvasId
-      bound = undefined
+      return handle.agentCanvas(args.canvasId, signal)
     }
-    if (!bound || bound.canvasId !== canvasId)
-      bound = { canvasId, context: await handle.agentCanvas(canvasId, signal) }
-    const { context } = bound
+    return handle.agentCanvas(canvasId, signal).catch((error: StatusError) => {
+      if (error.status !== 404) throw error
+      // the user has renamed it; or deleted it, and the overview tells which canvases are left
+      if (last && last.canvasId === canvasId && last.context.id !== canvasId) return last.context
+      if (name === 'getCanvas') return handle.agentCanvas(undefined, signal)
+      throw error
+    })
+  }
+
+  async function carryOut(call: CanvasCallMessage, signal: AbortSignal) {
+    const { name, args, canvasId } = call
+    const handle = await waitFor(getActiveCanvasHandle, signal)
+    assertWorkspaceScope(scope)
+    if (isPanelTool(name)) return { result: await handle.call({ name, args }, signal), canvasId }
+    const context = await contextFor(handle, call, signal)
     signal.throwIfAborted()
     const result = await context.call({ name, args }, signal)
-    bound = { canvasId: context.id, context }
+    last = { canvasId: context.id, context }
     return { result, canvasId: context.id }
   }
 
