@@ -338,7 +338,7 @@ export class CloudGateway {
     }
     this.assertAuthRevision(revision)
     aborted.throwIfAborted()
-    if (!session) await this.clearSession(revision)
+    if (!session) await this.clearSession(revision, true)
     else if (accountKey(session) === account) {
       // the session counts even when the disk refuses it; the writer has logged that
       this.updateSession(session, revision).catch(() => {})

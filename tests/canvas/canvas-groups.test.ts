@@ -24,7 +24,11 @@ test('what lies in a collapsed group is copied with it, and shows again without 
   await show('collapsed.json', { nodes: [group(true), member] })
   await shown('g')
   await page.locator('[data-id=g] .node-title').click()
-  await press('Control', 'KeyD')
+  // the second comes while the first is at work, and makes nothing
+  await page.evaluate(() => {
+    const keys = { code: 'KeyD', ctrlKey: true, bubbles: true }
+    for (const _press of [1, 2]) document.body.dispatchEvent(new KeyboardEvent('keydown', keys))
+  })
   await shown('g', 'g - 副本')
   await click('解组')
   await shown('a - 副本', 'g')

@@ -125,9 +125,9 @@ test('an input for pictures takes the wire of a picture, and none of a text', as
 
 test('a file that only has the name of a picture says so, and a real one takes its place', async () => {
   await drop(900, 600, ['words.png'])
-  await pollNodes().toHaveProperty(['words.png'], expect.stringContaining("This picture can't be shown"))
+  await pollNodes().toHaveProperty(['words.png'], expect.stringContaining("This image can't be shown"))
   await page.mouse.click(1000, 650)
-  const [chooser] = await Promise.all([page.waitForFileChooser(), press('Replace the picture')])
+  const [chooser] = await Promise.all([page.waitForFileChooser(), press('Replace image')])
   await chooser.accept([at('turned.jpg')])
   await pollNodes().toHaveProperty(['words.png'], '0.5 stored')
 
@@ -214,9 +214,9 @@ test('a picture shows while it uploads and holds back a reload; one that breaks 
   await page.evaluate(() => void window.quorDesktop!.reload())
   await page.locator("::-p-text(“big.png” can't be saved yet)").wait()
   await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])
-  await pollNodes().toHaveProperty(['big.png'], expect.stringContaining('Upload a picture'))
+  await pollNodes().toHaveProperty(['big.png'], expect.stringContaining('Upload an image'))
 
-  const [chooser] = await Promise.all([page.waitForFileChooser(), press('Upload a picture')])
+  const [chooser] = await Promise.all([page.waitForFileChooser(), press('Upload an image')])
   await chooser.accept([at('big.png')])
   await pollNodes().toHaveProperty(['big.png'], '2.0 stored')
   const sizes = await page.$$eval('.picture img', pictures =>

@@ -34,7 +34,7 @@ async function disconnect() {
 const button = (name: string) => page.locator(`::-p-aria([role="button"][name="${name}"])`)
 const addGeneration = () => page.locator('::-p-aria([role="menuitem"][name="Image"])').click()
 const caret = () => page.waitForSelector('.promptInput [contenteditable=true]:focus')
-const press = () => page.locator('.image-composer .send:enabled').click()
+const press = () => page.locator('.composer-card .send:enabled').click()
 const price = () => page.$eval('.price > :last-child', shown => shown.textContent)
 const prompt = () =>
   page.$eval('.promptInput [contenteditable=true]', shown => (shown as HTMLElement).innerText.trim())
@@ -64,7 +64,11 @@ test('a picture is described, priced, made, and kept', async () => {
   await page.keyboard.type('A fox in the snow')
   await pollPrice().toBe('2')
   await press()
-  await pollPictures().toEqual(['Image 1'])
+  await page.waitForSelector('.send.working')
+  // the second press of a double click cancels nothing
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await pollPictures().toEqual(['Image node 1'])
 
   expect(await credits()).toBe(1998)
   const { items } = await get('/api/imagine/history?project=default')
@@ -86,17 +90,16 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   await addGeneration()
   await caret()
   await expect.poll(prompt).toBe('Image 1')
-  await page.keyboard.press('End')
-  await page.keyboard.type(' on @2')
-  await page.waitForSelector('.textNodeMentions ::-p-text(Image 2)')
+  await page.keyboard.type('on @2') // the caret stands after the tag and a space
+  await page.waitForSelector('.textNodeMentions ::-p-text(Image node 2)')
   await page.keyboard.press('Enter')
-  await expect.poll(prompt).toMatch(/^Image 1 on\sImage 2$/)
+  await expect.poll(prompt).toMatch(/^Image 1\son\sImage 2$/)
   expect(await page.$$('.vue-flow__edge')).toHaveLength(2)
 
   await page.focus('.referenceItem')
   for (const key of ['Alt', 'ArrowRight'] as const) await page.keyboard.down(key)
   for (const key of ['ArrowRight', 'Alt'] as const) await page.keyboard.up(key)
-  await expect.poll(prompt).toMatch(/^Image 2 on\sImage 1$/)
+  await expect.poll(prompt).toMatch(/^Image 2\son\sImage 1$/)
   await press()
   await pollPictures().toHaveLength(3)
   const { items } = await get('/api/imagine/history?project=default')
@@ -104,7 +107,9 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
 
   const file = `${desk.data}/view.png`
   await page.screenshot({ path: file })
-  const [chooser] = await Promise.all([page.waitForFileChooser(), button('Add reference images').click()])
+  await button('Upload').click()
+  const fromDevice = page.locator('::-p-aria([role="menuitem"][name="From this device"])')
+  const [chooser] = await Promise.all([page.waitForFileChooser(), fromDevice.click()])
   await chooser.accept([file])
   await expect.poll(prompt).toMatch(/Image 3$/)
 })
@@ -124,8 +129,11 @@ test('four results come at once, and each can take the place of the first', asyn
   await page.keyboard.press('Escape')
   await pollPrice().toBe('8')
   await press()
-  await page.locator('.others').click()
-  await pollPictures().toEqual(['', ' · 2', ' · 3', ' · 4'].map(end => `Image 1${end}`))
+  await expect.poll(() => page.$$('.vue-flow__node')).toHaveLength(4)
+  await page.focus('.vue-flow__node')
+  for (const key of ['Control', 'Digit0'] as const) await page.keyboard.down(key)
+  for (const key of ['Digit0', 'Control'] as const) await page.keyboard.up(key)
+  await pollPictures().toEqual(['', ' · 2', ' · 3', ' · 4'].map(end => `Image node 1${end}`))
 
   const shown = () => page.$eval('.content-card img', image => (image as HTMLImageElement).src)
   const first = await shown()
@@ -170,8 +178,8 @@ test('what goes wrong is told in plain words, with what it cost', async () => {
     '!poor': 'Not enough credits. Add credits before generating No credits were charged.',
     '!moderated': "The content didn't pass the safety review No credits were charged",
     '!fail': 'Generation failed. Please try again later No credits were charged',
-    '!wait 20': 'Cancelled The generation was cancelled · No credits were charged',
-    '!slow 20': 'Cancelled The generation was cancelled · 3 credits were charged.',
+    '!wait 20': 'Cancelled · Your credits were returned',
+    '!slow 20': 'Cancelled · 3 credits charged',
     '': "The generation service can't be reached, so nothing was sent.",
   }
   for (const [fault, words] of Object.entries(ends)) {
@@ -183,7 +191,7 @@ test('what goes wrong is told in plain words, with what it cost', async () => {
     if (!fault) await disconnect()
     await press()
     if (/wait|slow/.test(fault)) {
-      await page.waitForSelector(`::-p-text(${fault.startsWith('!wait') ? 'Waiting in line' : 'Generating'})`)
+      await page.waitForSelector(`::-p-text(${fault.startsWith('!wait') ? 'Queued' : 'Generating'})`)
       await button('Cancel').click()
     }
     await expect.poll(told).toContain(words)

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Page, Target } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { signIn } from '#tools/local-cloud/testing'
+import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 
 const EMAIL = 'ann@example.test'
@@ -63,6 +64,7 @@ test('a running generation ticks on its card, opens from there and turns into it
   await page.locator('[role=dialog] [role=progressbar]').wait()
   await page.locator('[role=dialog] img.media-view[src*="pictures"]').wait()
   await press('button', 'Close details')
+  await expectAccessible(page)
 })
 
 test('balance, ledger and its table are those of the service', async () => {
@@ -75,14 +77,14 @@ test('balance, ledger and its table are those of the service', async () => {
       return make(file)
     }
   })
-  await press('button', `${balance} credits`)
+  await press('button', `${balance.toLocaleString('en')} credits`)
   await shown(page, balance.toLocaleString('en'))
   const figures = await page.$$eval('.figure-row dd', all =>
-    all.map(({ textContent }) => parseFloat(textContent)),
+    all.map(({ textContent }) => parseFloat(textContent.replaceAll(',', ''))),
   )
   expect(figures.slice(0, 2)).toEqual([summary.spent, summary.gained])
   const rows = await page.$$eval('.ledger-day li > .credit-amount', all =>
-    all.map(({ textContent }) => parseFloat(textContent)),
+    all.map(({ textContent }) => parseFloat(textContent.replaceAll(',', ''))),
   )
   expect(rows).toEqual(items.map(({ delta }: { delta: number }) => delta))
 
@@ -90,6 +92,7 @@ test('balance, ledger and its table are those of the service', async () => {
   const csv = await page.waitForFunction(() => (window as unknown as { csv?: string }).csv)
   const amounts = ((await csv.jsonValue()) as string).split('\n').map(line => line.split('","')[3])
   expect(amounts.slice(1)).toEqual(items.map(({ delta }: { delta: number }) => String(delta)))
+  await expectAccessible(page)
 })
 
 test('with a new nickname and password the account works on', async () => {
@@ -147,6 +150,7 @@ test('an asset renamed in one window has its new name in the other', async () =>
   await page.keyboard.press('Enter')
   for (const window of [page, other]) await shown(window, 'Lighthouse at dawn.png')
   await other.close()
+  await expectAccessible(page)
 })
 
 test('a character goes, and its picture stays', async () => {
@@ -157,7 +161,7 @@ test('a character goes, and its picture stays', async () => {
     items: [mia],
   })
   await press('button', 'Characters')
-  await press('button', 'Mia')
+  await page.locator('.character-card > .card').click()
   await press('button', 'Delete character')
   await press('button', 'Delete')
   await shown(page, 'No characters yet')

@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
 
 let desk: TestDesk
@@ -87,11 +90,11 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
     const failing = window.quorDesktop!.registerSaveHandler(() => Promise.reject(new Error('Disk full')))
     Object.assign(window, { failing })
   })
-  await press('button', 'Home')
+  await press('button', 'Quorvex · Home')
   await shown("couldn't be saved")
   expect(await page.$('[data-canvas-ready=true]')).not.toBeNull()
   await page.evaluate(() => (window as unknown as { failing: () => void }).failing())
-  await press('button', 'Home')
+  await press('button', 'Quorvex · Home')
   await press('button', 'Projects')
   await expect.poll(names).toEqual(['Untitled'])
 
@@ -102,12 +105,12 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
   await expect.poll(names).toEqual(['Zebra'])
   await press('button', 'New canvas')
   await canvasOpens()
-  await press('button', 'Home')
+  await press('button', 'Quorvex · Home')
   await press('button', 'Projects')
   await expect.poll(names).toEqual(['Untitled', 'Zebra'])
   await page.locator('.project-card__open ::-p-text(Zebra)').click()
   await canvasOpens()
-  await press('button', 'Home')
+  await press('button', 'Quorvex · Home')
   await press('button', 'Projects')
   await expect.poll(names).toEqual(['Zebra', 'Untitled'])
   await press('button', 'Sort: Last opened')
@@ -127,11 +130,11 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
 })
 
 test('a ready start puts its prompt on a canvas of its own, once', async () => {
-  await press('button', 'Home')
+  await press('button', 'Quorvex · Home')
   await press('button', 'Change outfits Dress a person in any reference outfit')
   await canvasOpens()
   await shown('Starting point')
-  await press('button', 'Home')
+  await press('button', 'Quorvex · Home')
   await press('button', 'Projects')
   await page.locator('.project-card__open ::-p-text(Change outfits)').click()
   await canvasOpens()
@@ -144,4 +147,39 @@ test('a ready start puts its prompt on a canvas of its own, once', async () => {
     node.checkVisibility({ opacityProperty: true }),
   )
   expect(shinesThrough).toBe(false)
+})
+
+test('an expired session is told at once, and signing in again reaches nothing behind the dialog', async () => {
+  await press('button', 'Close settings')
+  const token = readFileSync(join(desk.data, '../cloud/control-token'), 'utf8')
+  const body = JSON.stringify({ email: 'ann@example.test' })
+  await fetch(`${desk.cloud.origin}/control/expire`, {
+    method: 'POST',
+    headers: { 'x-control-token': token },
+    body,
+  })
+  await page.evaluate(() => void fetch('/api/imagine/session?fresh=1'))
+  await shown('has expired')
+
+  await press('button', 'Change outfits Dress a person in any reference outfit')
+  await canvasOpens()
+  await page.waitForSelector('.vue-flow__node.selected')
+  await page.locator('.fx-notice button').click()
+  await fill('email', 'bob@example.test')
+  await page.keyboard.press('Enter')
+  await shown('Send again in')
+  await page.waitForSelector('input[name=code]:focus')
+  await expectAccessible(page, '.account-panel')
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Escape')
+  await page.locator('.fx-notice button').click()
+  await shown('Send again in')
+  expect(await page.$$('.vue-flow__node')).toHaveLength(1)
+
+  await fill('code', '123456')
+  await page.keyboard.press('Enter')
+  await shown('2,000 credits')
+  await expect.poll(() => page.evaluate(() => document.body.innerText)).not.toContain('has expired')
+  await expectAccessible(page)
 })

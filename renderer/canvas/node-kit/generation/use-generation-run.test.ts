@@ -37,16 +37,18 @@ test.each([
 })
 
 test('a job that is cancelled while it is submitted tells its cost once', async () => {
-  const run = useGenerationRun(() => undefined)
+  const { run } = open()
   const charged = failing({
     message: '生成已取消 · 本次已扣 3 积分。',
     name: 'AbortError',
     generationCancelled: true,
   })
-  await run.run(
-    () => Promise.reject(charged),
-    () => false,
-  )
+  await expect(
+    run.run(
+      () => Promise.reject(charged),
+      () => false,
+    ),
+  ).rejects.toBe(charged)
   expect(run.problem.value).toEqual({ text: charged.message, billing: '' })
 })
 
