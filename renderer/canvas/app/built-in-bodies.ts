@@ -8,6 +8,9 @@ const bodies: Record<string, BodyLoader> = {
   'remote-imageNode': () => import('#renderer/canvas/nodes/image/image-node.vue'),
   'remote-imageGenerationNode': () =>
     import('#renderer/canvas/nodes/image-generation/image-generation-node.vue'),
+  'remote-videoNode': () => import('#renderer/canvas/nodes/video/video-node.vue'),
+  'remote-audioNode': () => import('#renderer/canvas/nodes/audio/audio-node.vue'),
+  'remote-clipEditNode': () => import('#renderer/canvas/nodes/clip-edit/clip-edit-node.vue'),
 }
 
 export function enterBuiltInBodies() {

@@ -9,6 +9,7 @@ import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-serv
 import { announceNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { useNodeEvent } from '#renderer/canvas/core/node/node-events'
 import { useNodeTools } from './functions/node-tools.ts'
+import { useFfmpegRunner } from './media/use-ffmpeg-runner.ts'
 import { updatePortPlaces } from './frame/port-places.ts'
 
 export type NodeContextOptions = {
@@ -49,6 +50,7 @@ export function useNodeContext(options: NodeContextOptions = {}) {
     outputs,
     nodeEvent: useNodeEvent(id, graph),
     nodeTools: useNodeTools(id, graph),
+    ffmpeg: useFfmpegRunner(),
     updateNodeInternals: () => updatePortPlaces(graph, id),
     /** For the frame. */
     nodeProps: computed(() => ({ label: node.data.label || label, handles: handles.value, outputs })),

@@ -50,6 +50,30 @@ export const nodeKinds: readonly NodeKind[] = [
       { id: 'image', type: 'source', dataType: 'IMAGE', label: '图片输出' },
     ],
   },
+  {
+    type: 'remote-videoNode',
+    label: '视频',
+    name: '视频节点',
+    icon: 'nodeVideo',
+    ports: [{ id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' }],
+  },
+  {
+    type: 'remote-clipEditNode',
+    label: '剪辑',
+    name: '剪辑',
+    icon: 'nodeClipEdit',
+    ports: [
+      { id: 'in', type: 'target', dataType: ['VIDEO'], label: '视频输入' },
+      { id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' },
+    ],
+  },
+  {
+    type: 'remote-audioNode',
+    label: '音频',
+    name: '音频节点',
+    icon: 'nodeAudio',
+    ports: [{ id: 'audio', type: 'source', dataType: 'AUDIO', label: '音频输出' }],
+  },
 ]
 
 export const findNodeKind = (type: string | undefined) => nodeKinds.find(kind => kind.type === type)

@@ -2,6 +2,7 @@ import { nextTick } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
 import { boundingBox } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
 
@@ -16,6 +17,8 @@ export type ShowOptions = {
   /** Moves the view no more than it takes to see all; else they come into its middle, as large as they fit. */
   gently?: boolean
   duration?: number
+  /** Room for a panel that is yet to open below them, in pixels of the screen. */
+  panelHeight?: number
 }
 
 /**
@@ -25,7 +28,7 @@ export type ShowOptions = {
 export async function showNodes(
   graph: CanvasGraph,
   nodeIds: readonly string[],
-  { gently = false, duration = 300 }: ShowOptions = {},
+  { gently = false, duration = 300, panelHeight = 0 }: ShowOptions = {},
 ) {
   selectOnly(
     graph,
@@ -44,10 +47,12 @@ export async function showNodes(
   const { x, y, width, height } = boundingBox(boxes)
   const panel = graph.vueFlowRef.value!.querySelector('.node-panel')?.getBoundingClientRect().height ?? 0
   const view = graph.dimensions.value
+  const lane = freeHorizontalLanes(graph.vueFlowRef.value!, BESIDE)
   const room = {
-    ...freeLane(graph.vueFlowRef.value!),
+    x: lane.left,
+    width: Math.max(100, lane.width),
     y: ABOVE,
-    height: Math.max(view.height / 3, view.height - ABOVE - BELOW - panel),
+    height: Math.max(view.height / 3, view.height - ABOVE - BELOW - Math.max(panel, panelHeight)),
   }
   const box = { x, y: y - TITLE, width, height: height + TITLE }
   const target = viewOn(box, room, graph.viewport.value, { gently, minZoom: graph.minZoom.value })
@@ -73,18 +78,6 @@ export function viewOn(
   const target = { x: place('x', 'width'), y: place('y', 'height'), zoom }
   const stays = target.x === viewport.x && target.y === viewport.y && zoom === viewport.zoom
   return stays ? undefined : target
-}
-
-/** The wider part of the view beside the node list, where that floats over the canvas. */
-function freeLane(view: HTMLElement) {
-  const { left, width } = view.getBoundingClientRect()
-  const list = view
-    .closest('.canvas')
-    ?.querySelector('.canvas-sidebar:not(.is-docked)')
-    ?.getBoundingClientRect()
-  const before = { x: BESIDE, width: (list ? list.left - left : width - BESIDE) - BESIDE }
-  const after = list && { x: list.right - left, width: left + width - list.right - BESIDE }
-  return after && after.width > before.width ? after : before
 }
 
 export const nodeElement = (graph: CanvasGraph, nodeId: string) =>

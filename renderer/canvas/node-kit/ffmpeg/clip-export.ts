@@ -1,0 +1,76 @@
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import type { Size } from '#renderer/canvas/core/graph/box'
+import type { TimeRange } from './audio-operation.ts'
+import type { FfmpegCommandFactory } from './browser-ffmpeg.ts'
+import { clipEditOutputSize, scaleClipOutput } from './clip-size.ts'
+import { audioStreams, exactTime, positive, primaryVideoStream, type Probe } from './probe.ts'
+import { ffprobeFile, runFfmpegCommand } from './run-command.ts'
+
+export type ClipEditInput = TimeRange & { path: string }
+
+/** In seconds. */
+export const SHORTEST_CLIP = 0.1
+
+/** Joins clips into one MP4: each fitted into the frame with black bars, each with a stereo sound or silence. */
+export async function exportClipEdit(
+  ffmpeg: FfmpegCommandFactory,
+  clips: readonly ClipEditInput[],
+  ratio: string,
+  resolution: string,
+  output: string,
+  signal?: AbortSignal,
+): Promise<Size> {
+  if (!clips.length) throw failure('请先连接要剪辑的视频')
+  const probes = await Promise.all(clips.map(({ path }) => ffprobeFile(ffmpeg, path, signal)))
+  const { fps, ...largest } = clipEditOutputSize(probes, ratio)
+  const size = scaleClipOutput(largest, resolution)
+  const filters = clips.flatMap((clip, number) => clipFilters(clip, probes[number]!, number, size, fps))
+  const joining = `${clips.map((_, number) => `[v${number}][a${number}]`).join('')}concat=n=${clips.length}:v=1:a=1[v][a]`
+
+  const command = clips
+    .reduce((command, { path }) => command.input(path), ffmpeg())
+    .complexFilter([...filters, joining])
+    .output(output)
+    .videoCodec('libx264')
+    .audioCodec('aac')
+    .outputOptions('-map', '[v]', '-map', '[a]', '-r', String(fps))
+    .outputOptions('-pix_fmt', 'yuv420p', '-movflags', '+faststart', '-preset', 'fast')
+  await runFfmpegCommand(command, signal)
+
+  const made = await ffprobeFile(ffmpeg, output, signal)
+  if (!primaryVideoStream(made) || !positive(made.format?.duration)) throw failure('生成的媒体文件无效')
+  return size
+}
+
+/**
+ * Picture and sound are both filled in from the file's beginning before they are cut: a sound that begins late stays
+ * late, and a stretch in which the picture stands still has frames.
+ */
+function clipFilters(clip: TimeRange, probe: Probe, number: number, { width, height }: Size, fps: number) {
+  const picture = primaryVideoStream(probe)
+  const duration = positive(picture?.duration) ?? positive(probe.format?.duration)
+  if (!picture || !duration) throw failure('无法读取有效的视频时长')
+  const start = exactTime(Math.min(clip.start, duration))
+  const end = exactTime(Math.min(Math.max(start, clip.end), duration))
+  const length = exactTime(end - start)
+  if (!(length >= SHORTEST_CLIP)) throw failure(msg`片段 ${number + 1} 太短`)
+
+  const range = `start=${start}:end=${end}`
+  const pictureFilters = [
+    `fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,scale=iw*sar:ih`,
+    `scale=${width}:${height}:force_original_aspect_ratio=decrease:force_divisible_by=2`,
+    `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
+  ]
+  const [sound] = audioStreams(probe)
+  const soundFilters = sound
+    ? [
+        `[${number}:${sound.index}]aresample=48000:async=1:first_pts=0,apad=whole_dur=${end},atrim=${range}`,
+        'asetpts=PTS-STARTPTS,aformat=channel_layouts=stereo',
+      ]
+    : [`anullsrc=r=48000:cl=stereo,atrim=duration=${length},asetpts=PTS-STARTPTS`]
+  return [
+    `[${number}:${picture.index}]${pictureFilters.join()}[v${number}]`,
+    `${soundFilters.join()}[a${number}]`,
+  ]
+}

@@ -1,0 +1,67 @@
+import { failure } from '#contracts/errors'
+
+/** ffprobe writes most numbers as text. */
+type Numeric = string | number
+
+export type ProbeStream = {
+  index: number
+  codec_type?: string
+  codec_name?: string
+  disposition?: { default?: number; attached_pic?: number }
+  duration?: Numeric
+  start_time?: Numeric
+  width?: number
+  height?: number
+  side_data_list?: { rotation?: Numeric }[]
+  tags?: { rotate?: Numeric }
+  sample_aspect_ratio?: string
+  avg_frame_rate?: string
+  r_frame_rate?: string
+  has_b_frames?: Numeric
+  bits_per_raw_sample?: Numeric
+  bits_per_sample?: Numeric
+  sample_fmt?: string
+}
+
+export type Probe = {
+  streams: ProbeStream[]
+  format?: { format_name?: string; duration?: Numeric; start_time?: Numeric }
+  frames?: { best_effort_timestamp_time?: Numeric; pts_time?: Numeric }[]
+}
+
+/** Cover art is never the picture. */
+export const primaryVideoStream = ({ streams }: Probe) =>
+  streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic)
+
+export const audioStreams = ({ streams }: Probe) => streams.filter(({ codec_type }) => codec_type === 'audio')
+
+export function defaultAudioStream(probe: Probe): ProbeStream | undefined {
+  const streams = audioStreams(probe)
+  return streams.find(({ disposition }) => disposition?.default) ?? streams[0]
+}
+
+/** The picture and the length of what has to be a video. */
+export function readVideo(probe: Probe) {
+  const picture = primaryVideoStream(probe)
+  if (!picture) throw failure('文件不包含视频画面', 422, { code: 'NO_PICTURE' })
+  const duration = positive(probe.format?.duration) ?? positive(picture.duration)
+  if (!duration) throw failure('无法读取有效的视频时长')
+  return { picture, duration }
+}
+
+/** Frames a second; 0 where the text doesn't tell. */
+export function parseFrameRate(text = '') {
+  const [frames, seconds = 1] = text.split('/')
+  return positive(Number(frames) / Number(seconds)) ?? 0
+}
+
+export function finite(value: Numeric | undefined) {
+  return Number.isFinite(Number(value)) ? Number(value) : undefined
+}
+
+export function positive(value: Numeric | undefined) {
+  return (finite(value) ?? 0) > 0 ? Number(value) : undefined
+}
+
+/** A time as ffmpeg reads it: in microseconds, and never with an exponent. */
+export const exactTime = (seconds: number) => Number(Math.max(0, seconds).toFixed(6))

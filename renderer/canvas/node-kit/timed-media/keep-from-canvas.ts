@@ -1,0 +1,10 @@
+const stop = (event: Event) => event.stopPropagation()
+
+/** For `v-on` of controls inside a node: what is done there neither moves the canvas nor sets off its shortcuts. */
+export const keepFromCanvas = {
+  pointerdown: stop,
+  mousedown: stop,
+  dblclick: stop,
+  click: stop,
+  keydown: (event: KeyboardEvent) => event.key === 'Escape' || stop(event),
+}

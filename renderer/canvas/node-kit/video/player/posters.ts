@@ -1,0 +1,29 @@
+import { LRUCache } from 'lru-cache'
+import pLimit from 'p-limit'
+import { previewUrl } from '#renderer/shell'
+
+/** The posters that have loaded, by their video's address. */
+export const posterCache = new LRUCache<string, string>({ max: 256 })
+
+/** The server makes each with ffmpeg, and the page has few connections to it. */
+const slots = pLimit(2)
+
+/** The address of a video's poster once it has loaded; nothing where there is none, or nobody wants it any more. */
+export function loadPoster(src: string, signal: AbortSignal) {
+  const url = previewUrl(src)
+  return slots(async () => {
+    if (url === src || signal.aborted) return
+    const image = Object.assign(new Image(), { src: url })
+    const stop = () => image.removeAttribute('src')
+    signal.addEventListener('abort', stop)
+    try {
+      await image.decode()
+      posterCache.set(src, url)
+      return url
+    } catch {
+      return // the player shows the video's own first frame then
+    } finally {
+      signal.removeEventListener('abort', stop)
+    }
+  })
+}
