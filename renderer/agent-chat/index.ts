@@ -9,3 +9,6 @@ export type * from './mentions/mention-picker.ts'
 
 /** Opens the chat on a new conversation, with this in its input. */
 export { addAgentContext, onAgentContext, type AgentContext } from './agent-context.ts'
+
+export const loadFloatingAgent = () => import('./window/floating-agent.vue')
+export type { ChatHost } from './chat-host.ts'

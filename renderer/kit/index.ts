@@ -35,6 +35,7 @@ export { popupRules, type PopupAnchor, type PopupRules } from './popups/place-po
 export { default as PopoverMenu, type MenuItem } from './popups/popover-menu.vue'
 export { default as PopoverPanel } from './popups/popover-panel.vue'
 export { usePopup } from './popups/use-popup.ts'
+export { default as RenameDialog } from './rename-dialog.vue'
 export { default as SegmentIndicator } from './segment-indicator.vue'
 export { default as ShellLoading } from './shell-loading.vue'
 export { default as SparkGlyph } from './spark-glyph.vue'

@@ -1,7 +1,9 @@
 import { Editor } from '@tiptap/core'
 import { Dropcursor, UndoRedo } from '@tiptap/extensions'
 import { closeHistory } from '@tiptap/pm/history'
-import { Selection } from '@tiptap/pm/state'
+import { DOMSerializer } from '@tiptap/pm/model'
+import { EditorState, Selection } from '@tiptap/pm/state'
+import type { NodeViewConstructor } from '@tiptap/pm/view'
 import { promptModelFromText, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
 import { editorTransfer, insertModel } from './editor-transfer.ts'
 import { editorLabels } from './editor-labels.ts'
@@ -27,6 +29,8 @@ export type RichInputOptions = {
   onCaret?: (before: string, edited: boolean) => void
   /** Sees keys first, but none that belong to an input method. True when it took the key. */
   onKey?: (event: KeyboardEvent) => boolean
+  /** For a field that draws its mentions itself, each into the element given. The answer is called when it goes. */
+  drawMention?: (element: HTMLElement, mention: { id: string; name: string }) => () => void
 }
 
 export type RichInput = ReturnType<typeof createRichInput>
@@ -61,6 +65,7 @@ export function createRichInput(options: RichInputOptions) {
         if (options.onKey?.(event)) return true
         return event.key === 'Enter' && editor.chain().splitBlock().scrollIntoView().run()
       },
+      ...(options.drawMention && { nodeViews: { chip: ownChips(options.drawMention) } }),
       handleScrollToSelection: () => scrollToCaret(),
       handleDOMEvents: {
         compositionend(_, { timeStamp }) {
@@ -114,8 +119,22 @@ export function createRichInput(options: RichInputOptions) {
 
   const insert = (inserted: PromptModel) => editor.view.dispatch(insertModel(editor.state, inserted))
 
+  const caretToEnd = () =>
+    editor.view.dispatch(editor.state.tr.setSelection(Selection.atEnd(editor.state.doc)).scrollIntoView())
+
+  /** Begins anew with the caret at the end. Unless `undoable`, there is no way back to what stood there. */
+  function reset(next: PromptModel, undoable: boolean) {
+    show(next)
+    const { doc, plugins } = editor.state
+    if (!undoable) editor.view.updateState(EditorState.create({ doc, plugins }))
+    caretToEnd()
+  }
+
   return {
     show,
+    reset,
+    caretToEnd,
+    enable: (enabled: boolean) => editor.setEditable(enabled, false),
     refresh,
     model: () => modelOf(editor.state.doc),
     insertText: (text: string) => insert(promptModelFromText(text)),
@@ -131,9 +150,18 @@ export function createRichInput(options: RichInputOptions) {
     focus: () => editor.view.focus(),
     /** Takes the focus, with the caret after all that is written. */
     focusEnd() {
-      editor.view.dispatch(editor.state.tr.setSelection(Selection.atEnd(editor.state.doc)))
+      caretToEnd()
       editor.view.focus()
     },
     destroy: () => editor.destroy(),
   }
 }
+
+const ownChips =
+  (draw: NonNullable<RichInputOptions['drawMention']>): NodeViewConstructor =>
+  node => {
+    const { chip } = node.attrs
+    if (chip.type !== 'Mention') return DOMSerializer.renderSpec(document, node.type.spec.toDOM!(node))
+    const dom = document.createElement('span')
+    return { dom, destroy: draw(dom, chip), ignoreMutation: () => true }
+  }

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { freeLane, intoLane, type Lane } from '#renderer/canvas/core/graph/free-lanes'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 
 /** The chosen node on the screen, and what opens around it, in pixels of the view. */
@@ -9,6 +10,8 @@ export type ToolScene = {
   zoom: number
   view: Size
   rtl: boolean
+  /** Where nothing floats over the canvas. */
+  lane?: Lane
   toolbar?: Size
   panel?: Size & PanelWishes
 }
@@ -45,7 +48,14 @@ export function toolScene(graph: CanvasGraph, { computedPosition: at, dimensions
   const { x, y, zoom } = graph.viewport.value
   const [width, height] = [dimensions.width * zoom, dimensions.height * zoom]
   const card = { x: x + at.x * zoom, y: y + at.y * zoom, width, height }
-  return { card, zoom, view: graph.dimensions.value, rtl: document.dir === 'rtl', ...openTools(graph) }
+  return {
+    card,
+    zoom,
+    view: graph.dimensions.value,
+    rtl: document.dir === 'rtl',
+    lane: freeLane(graph).value,
+    ...openTools(graph),
+  }
 }
 
 /** Above the title. Without room there it goes below the card, and onto it only where nothing else is left. */
@@ -78,8 +88,11 @@ export function placeNodePanel(scene: ToolScene) {
 
 const lowerEdge = ({ card, zoom, panel }: ToolScene) => card.y + card.height + (panel?.offset ?? 0) * zoom
 
-function centred({ card, view, rtl }: ToolScene, { width }: Size, margin: number) {
+function centred({ card, view, rtl, lane }: ToolScene, { width }: Size, margin: number) {
   const middle = isNarrow(view) ? view.width / 2 : card.x + card.width / 2
-  const left = Math.max(margin, Math.min(middle - width / 2, view.width - margin - width))
+  const left = Math.max(
+    margin,
+    Math.min(intoLane(middle - width / 2, width, lane), view.width - margin - width),
+  )
   return { left, fromStart: rtl ? view.width - left - width : left }
 }

@@ -1,6 +1,7 @@
 import {
   PhArrowUUpLeft,
   PhArrowUUpRight,
+  PhChatCircleDots,
   PhClipboard,
   PhClipboardText,
   PhColumns,
@@ -61,6 +62,7 @@ const icons: Record<string, Component> = {
   copyLocalPath: PhPath,
   copyNode: PhCopy,
   copyContent: PhClipboard,
+  addToChat: PhChatCircleDots,
 }
 
 /** What a button or a menu shows of a command. */

@@ -1,0 +1,58 @@
+import { shallowReactive } from 'vue'
+import type { AgentAttachment, AgentChatMessage, AgentMention } from '#contracts/agent/chat-message'
+import type { InputMode } from '#contracts/agent/conversation-view'
+import type { QuestionDrafts } from '#renderer/agent-chat/question/question-drafts'
+
+/** Until it is uploaded it holds its file, and has no path. */
+export type DraftAttachment = AgentAttachment & { file?: File }
+
+/** A message as the user writes it. Its lists are replaced, never changed. */
+export type Written = { content: string; attachments: DraftAttachment[]; mentions: AgentMention[] }
+
+/** A message on its way into the conversation. Once that has taken it, the record goes. */
+export type AgentPendingInput = {
+  /** However often it is sent under this id, it is one message. */
+  id: string
+  submissionId?: number
+  prompt: string
+  attachments: DraftAttachment[]
+  mentions: AgentMention[]
+  status: 'waiting' | 'sending' | 'queued' | 'failed' | 'cancelled'
+  mode?: InputMode
+  /** The sent message that it replaces, with all that came after it. */
+  resendFrom?: string
+  /** The paused input that it sends again. */
+  resumeInputId?: string
+  /** A message key. */
+  error?: string
+}
+
+/** All that the server doesn't know yet. It belongs to the tab, and so outlasts the conversation's component. */
+export type ConversationDraft = Written & {
+  pendingInputs: AgentPendingInput[]
+  questionDrafts: QuestionDrafts
+  /** Chosen here, until the conversation shows the same. */
+  choice?: { model: string; reasoningEffort: string }
+  /** The sent message that the input holds, and what it held before. */
+  editing?: { message: AgentChatMessage; original: Written }
+}
+
+export const NOTHING_WRITTEN: Written = { content: '', attachments: [], mentions: [] }
+
+export const createDraft = (written?: Partial<Written>) =>
+  shallowReactive<ConversationDraft>({
+    ...NOTHING_WRITTEN,
+    ...written,
+    pendingInputs: [],
+    questionDrafts: new Map(),
+  })
+
+export const createInput = (fields: Partial<AgentPendingInput>) =>
+  shallowReactive<AgentPendingInput>({
+    id: crypto.randomUUID(),
+    prompt: '',
+    attachments: [],
+    mentions: [],
+    status: 'waiting',
+    ...fields,
+  })

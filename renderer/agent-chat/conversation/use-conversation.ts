@@ -1,0 +1,190 @@
+import { computed, inject, onScopeDispose, provide, ref, shallowRef, type InjectionKey } from 'vue'
+import type { AgentChatMessage } from '#contracts/agent/chat-message'
+import type { ConversationView } from '#contracts/agent/conversation-view'
+import { failure } from '#contracts/errors'
+import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
+import { useChatHost } from '#renderer/agent-chat/chat-host'
+import { useWriting } from '#renderer/agent-chat/composer/use-writing'
+import { createInputActions } from '#renderer/agent-chat/outgoing/input-actions'
+import { createInputLedger } from '#renderer/agent-chat/outgoing/input-ledger'
+import { createSending } from '#renderer/agent-chat/outgoing/sending'
+import {
+  agentQuestionDrafts,
+  agentQuestionReply,
+  pruneQuestionDrafts,
+} from '#renderer/agent-chat/question/question-drafts'
+import { showErrorToast } from '#renderer/kit'
+import { personalizationSettings } from '#renderer/shell'
+import { createAgentClient } from './agent-client.ts'
+import type { ConversationDraft } from './conversation-draft.ts'
+import { NO_HISTORY, withPage, withView } from './shown-history.ts'
+import { NOT_STOPPED, requestStop } from './stop-conversation.ts'
+import { useModelChoice } from './use-model-choice.ts'
+import { disconnected, useObserveStream } from './use-observe-stream.ts'
+
+export type ConversationOptions = {
+  /** As the tab has read it; absent for one that the server has yet to create. */
+  initialSession?: ConversationView
+  draft: ConversationDraft
+  active: () => boolean
+  disabled: () => boolean
+  onCreated: (file: string) => void
+  onSent: (text: string) => void
+  open: (file: string) => void
+}
+
+export type Conversation = ReturnType<typeof createConversation>
+
+const key: InjectionKey<Conversation> = Symbol('conversation')
+
+export function provideConversation(options: ConversationOptions) {
+  const conversation = createConversation(options)
+  provide(key, conversation)
+  provide(agentQuestionDrafts, options.draft.questionDrafts)
+  provide(agentQuestionReply, conversation.sending.replyWith)
+  return conversation
+}
+
+export const useConversation = () => inject(key)!
+
+/** One conversation: the server's view of it, and what the user can do to it. The page never edits the transcript. */
+function createConversation({ initialSession, draft, active, disabled, ...tab }: ConversationOptions) {
+  const host = useChatHost()
+  const client = createAgentClient(host.directory)
+  const file = ref(initialSession?.file ?? '')
+  const view = shallowRef<ConversationView>()
+  const durableView = computed(() => (view.value?.nativeId === undefined ? undefined : view.value))
+  const history = shallowRef(NO_HISTORY)
+  const historyLoading = ref(false)
+  const stopping = ref(false)
+  const deletingMessageId = ref('')
+  /** Something is on its way back into the input. */
+  const restoring = ref(false)
+
+  const compacting = computed(() => durableView.value?.compacting ?? false)
+  const busy = computed(
+    (): boolean => sending.admitting.value || Boolean(view.value?.running) || compacting.value,
+  )
+  const locked = computed(
+    () => disabled() || deletingMessageId.value !== '' || restoring.value || stopping.value,
+  )
+  const needsAttention = computed(() => view.value !== undefined && waitsForUser(view.value))
+
+  const choice = useModelChoice(draft, () => view.value)
+  const ledger = createInputLedger(draft)
+  const sending = createSending({
+    client,
+    ledger,
+    file,
+    locked,
+    settings: () =>
+      choice.model.value && {
+        providerId: choice.model.value.providerId,
+        modelId: choice.model.value.modelId,
+        thinkingLevel: choice.reasoningEffort.value || 'off',
+        memoryEnabled: personalizationSettings.value.memoryEnabled,
+        canvas: host.mentions.currentCanvasId() ? { id: host.mentions.currentCanvasId() } : undefined,
+      },
+    upload: (input, signal) => uploadAttachments(input, host.directory, signal),
+    waitForObserver: (signal): Promise<string> => stream.waitForObserver(signal),
+    onCreated: tab.onCreated,
+    onSent: tab.onSent,
+  })
+  const writing = useWriting({
+    draft,
+    sending,
+    busy,
+    locked,
+    restoring,
+    hasModel: () => !!choice.model.value,
+  })
+  const inputs = createInputActions({ client, ledger, sending, writing, file, locked, restoring })
+  if (initialSession) mergeConversationView(initialSession)
+
+  // a message that is being submitted isn't cut off when the user turns away
+  const stream = useObserveStream({
+    client,
+    file: () => file.value,
+    wanted: () => active() || sending.admitting.value,
+    durable: () => durableView.value !== undefined || (!view.value && file.value !== ''),
+    onView: mergeConversationView,
+  })
+
+  let gone = false
+  onScopeDispose(() => {
+    gone = true
+    sending.cancelSends(disconnected())
+  })
+
+  function mergeConversationView(next: ConversationView) {
+    pruneQuestionDrafts(draft.questionDrafts, next)
+    history.value = withView(history.value, next, historyLoading.value)
+    view.value = next
+    for (const lost of ledger.reconcilePendingInputs(next)) void inputs.checkInputReceipt(lost)
+  }
+
+  /** What comes back after the user has left the conversation is dropped, and so is its failure. */
+  async function attempt<Result>(failed: string, asked: Promise<Result>, take: (result: Result) => void) {
+    try {
+      const result = await asked
+      if (!gone) take(result)
+    } catch (error) {
+      if (!gone) showErrorToast(error, failed)
+    }
+  }
+
+  async function stopConversation() {
+    if (stopping.value || !busy.value) return
+    stopping.value = true
+    await sending.cancelSends(failure('发送已取消，可重试或撤回', 409))
+    if (file.value)
+      await attempt(NOT_STOPPED, requestStop(client, file.value), last => last && mergeConversationView(last))
+    stopping.value = false
+  }
+
+  const forkFromMessage = ({ entryId = '' }: AgentChatMessage) =>
+    attempt('无法新开聊天', client.fork(file.value, entryId), forked => {
+      if (!forked.file) throw failure('无法新开聊天', 502)
+      tab.open(forked.file)
+    })
+
+  async function deleteMessage({ id, entryId = id, replyTo }: AgentChatMessage) {
+    if (locked.value || busy.value) return
+    deletingMessageId.value = id
+    const which = replyTo ? { replyTo } : { entryIds: [entryId] }
+    await attempt('删除消息失败', client.removeMessage(file.value, which), next => {
+      if (next.file !== file.value) throw failure('删除消息失败', 502)
+      mergeConversationView(next)
+    })
+    deletingMessageId.value = ''
+  }
+
+  async function loadEarlierMessages() {
+    const before = history.value.cursor
+    if (!before || historyLoading.value) return
+    historyLoading.value = true
+    await attempt('读取历史未完成，请重试', client.history(file.value, before), page => {
+      history.value = withPage(history.value, before, page)
+    })
+    historyLoading.value = false
+  }
+
+  return {
+    directory: host.directory,
+    active: computed(active),
+    empty: computed(() => !history.value.messages.length && !draft.pendingInputs.length && !disabled()),
+    retrying: computed(() => durableView.value?.retrying),
+    reconnecting: stream.reconnecting,
+    ...{ file, view, history, draft, choice, sending, writing, inputs },
+    ...{ busy, locked, compacting, stopping, deletingMessageId, historyLoading, needsAttention },
+    ...{ stopConversation, forkFromMessage, deleteMessage, loadEarlierMessages, open: tab.open },
+  }
+}
+
+const waitsForUser = ({ messages, subAgents = [] }: ConversationView) =>
+  subAgents.some(({ status }) => status === 'inputRequired') ||
+  messages.some(({ parts }) =>
+    parts?.some(
+      part => part.type === 'tool' && part.tool.name === 'askUser' && part.tool.status === 'running',
+    ),
+  )

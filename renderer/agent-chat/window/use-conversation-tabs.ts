@@ -1,0 +1,189 @@
+import { until } from '@vueuse/core'
+import { ElMessage } from 'element-plus'
+import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
+import { isConversationPath, NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
+import type { AgentConversationSummary } from '#contracts/agent/conversation-requests'
+import type { ConversationView } from '#contracts/agent/conversation-view'
+import { failure } from '#contracts/errors'
+import { warn } from '#renderer/agent-chat/composer/use-writing'
+import { statusOf, type AgentClient } from '#renderer/agent-chat/conversation/agent-client'
+import {
+  createDraft,
+  type ConversationDraft,
+  type Written,
+} from '#renderer/agent-chat/conversation/conversation-draft'
+import { showErrorToast } from '#renderer/kit'
+import { translateUi } from '#renderer/shell'
+import { isConversationName, NAME_RULE, shownName } from './conversation-name.ts'
+
+/** A conversation that the user has opened. Only one is shown, and there is no strip of them. */
+export type AgentChatTab = {
+  key: number
+  name: string
+  /** Absent on the blank tab, until its first message. */
+  file?: string
+  parentFile?: string
+  /** What its conversation begins with when it is shown. */
+  session?: ConversationView
+  draft: ConversationDraft
+  running?: boolean
+  admitting?: boolean
+  attention?: boolean
+}
+
+/** One at a time. Only a list gives way to another. */
+type Operation = { abort: AbortController; lists: boolean; blocks: boolean }
+
+/** The project's conversations, and those of them that are open. */
+export function useConversationTabs(client: AgentClient) {
+  const tabs = shallowRef<AgentChatTab[]>([])
+  const activeKey = ref(0)
+  const activeTab = computed(() => tabs.value.find(({ key }) => key === activeKey.value))
+  const history = ref<AgentConversationSummary[]>([])
+  const loaded = ref(false)
+  const operation = shallowRef<Operation>()
+  const working = computed(() => operation.value?.lists === false)
+  let lastKey = 0
+
+  activate(addTab())
+  onScopeDispose(() => operation.value?.abort.abort())
+
+  function addTab(view?: ConversationView, written?: Partial<Written>) {
+    const { name = NEW_CONVERSATION_NAME, file, parentFile } = view ?? {}
+    const tab = shallowReactive<AgentChatTab>({
+      key: ++lastKey,
+      name,
+      file,
+      parentFile,
+      draft: createDraft(written),
+    })
+    tabs.value = [...tabs.value, tab]
+    return tab
+  }
+
+  function activate(tab: AgentChatTab, view?: ConversationView) {
+    for (const each of tabs.value) each.session = each === tab ? view : undefined
+    activeKey.value = tab.key
+  }
+
+  /** Without a view, the blank tab. */
+  function openTab(view?: ConversationView) {
+    activate(tabs.value.find(({ file }) => file === view?.file) ?? addTab(view), view)
+    loaded.value = true
+  }
+
+  /** With the tabs of their sub-agents. */
+  function dropTabs(goes: (tab: AgentChatTab) => unknown) {
+    const files = tabs.value.filter(goes).map(({ file }) => file)
+    if (!files.length) return
+    tabs.value = tabs.value.filter(({ file }) => !files.includes(file))
+    dropTabs(({ parentFile }) => parentFile && files.includes(parentFile))
+  }
+
+  async function run(
+    failed: string,
+    work: (signal: AbortSignal) => Promise<void>,
+    kind = { lists: false, blocks: true },
+  ) {
+    if (kind.lists ? operation.value : working.value) return
+    operation.value?.abort.abort()
+    const own = (operation.value = { ...kind, abort: new AbortController() })
+    try {
+      await work(own.abort.signal)
+    } catch (error) {
+      if (!own.abort.signal.aborted) showErrorToast(error, failed)
+    }
+    if (operation.value === own) operation.value = undefined
+  }
+
+  /** The first list also opens the newest conversation, unless a new one is about to begin. */
+  function list(withLatest: boolean) {
+    const first = !loaded.value
+    async function read(signal: AbortSignal) {
+      const { data: rows, session } = await client.list(first && withLatest, signal).catch(error => {
+        if (statusOf(error) !== 401) throw error
+        return { data: [], session: null } // whoever is signed out hears so when they send
+      })
+      history.value = rows
+      const listed = new Map(rows.map(({ file, name }) => [file, name]))
+      for (const tab of tabs.value) tab.name = listed.get(tab.file ?? '') ?? tab.name
+      dropTabs(tab => tab.file && !listed.has(tab.file) && !tab.parentFile && !tab.running && !tab.admitting)
+      if (first || !activeTab.value) openTab(session ?? undefined)
+    }
+    return run('读取历史对话失败', read, { lists: true, blocks: first })
+  }
+
+  const create = (written?: Partial<Written>) =>
+    run('新建对话失败', async signal => {
+      const view = await client.create({ failed: '新建对话失败', signal }).catch(error => {
+        if (!written) throw error
+        return undefined // the words aren't lost: sending them tries again, and tells what is wrong
+      })
+      const tab = addTab(view, written)
+      activate(tab, view)
+      loaded.value = true
+      if (view) stored(tab, view.file)
+    })
+
+  async function open(file: string) {
+    if (file !== activeTab.value?.file) await run('读取对话失败', async () => openTab(await client.get(file)))
+  }
+
+  async function rename(file: string, name: string) {
+    if (!isConversationName(name)) return warn(NAME_RULE)
+    const named = () => [...tabs.value, ...history.value].filter(each => each.file === file)
+    if (name === shownName(named()[0]?.name ?? name)) return
+    await run('重命名对话失败', async () => {
+      const saved = await client.rename(file, name)
+      for (const each of named()) each.name = saved.name
+    })
+  }
+
+  const remove = (file: string) =>
+    run('删除对话失败', async () => {
+      if (!isConversationPath(file)) throw failure('对话文件名无效')
+      const { files = [] } = await client.remove(file)
+      const gone = new Set<unknown>([file, ...files])
+      history.value = history.value.filter(row => !gone.has(row.file))
+      dropTabs(tab => gone.has(tab.file) || gone.has(tab.parentFile))
+      if (!activeTab.value) await openNewest()
+      ElMessage.success(translateUi('对话已删除'))
+    })
+
+  async function openNewest() {
+    openTab()
+    const [newest] = history.value
+    if (!newest) return
+    const view = await client.get(newest.file).catch(cause => {
+      throw failure('对话已删除，下一条对话暂时无法读取，请从历史记录重新打开', 502, { cause })
+    })
+    openTab(view)
+  }
+
+  /** The server has a file for the tab's conversation. */
+  function stored(tab: AgentChatTab, file: string) {
+    tab.file = file
+    if (history.value.some(row => row.file === file)) return
+    history.value.unshift({ file, name: tab.name, modified: new Date().toISOString(), messageCount: 0 })
+  }
+
+  /** The first message names a conversation, as it does on the server. */
+  function sent(tab: AgentChatTab, text: string) {
+    if (tab.name !== NEW_CONVERSATION_NAME) return
+    for (const each of [tab, ...history.value]) if (each.file === tab.file) each.name = text.slice(0, 80)
+  }
+
+  return {
+    activeTab,
+    /** Those whose conversations exist: the one in front, and those that a message is just going into. */
+    live: computed(() => tabs.value.filter(tab => tab === activeTab.value || tab.admitting)),
+    attention: computed(() => tabs.value.some(tab => tab.attention)),
+    loading: computed(() => operation.value !== undefined),
+    disabled: computed(() => !loaded.value || Boolean(operation.value?.blocks)),
+    ...{ history, loaded, working, list, create, open, rename, remove, stored, sent },
+    async createWith(written: Partial<Written>) {
+      while (working.value) await until(working).toBe(false)
+      await create(written)
+    },
+  }
+}

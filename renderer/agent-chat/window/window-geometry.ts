@@ -1,0 +1,73 @@
+/** Where the window may be. `height` ends above the canvas's controls, `fullHeight` at the page's end. */
+export type Room = { top: number; width: number; height: number; fullHeight: number }
+
+/** `width` and `height` are what the user wants; a small room shows less, and a larger one gives it back. */
+export type WindowPlace = {
+  room: Room
+  docked: boolean
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+export type Edge = 'left' | 'right' | 'bottom'
+
+export const LEAST = { left: 320, right: 320, bottom: 240 }
+/** Free beside and below the docked window. */
+const STRIP = 4
+
+const marginOf = ({ width, height }: Room) => Math.min(16, width / 2, height / 2)
+
+/** In the top right corner. */
+export const firstPlace = (room: Room) =>
+  placeWindow({ room, docked: false, left: 0, top: 0, width: 400, height: 640 }, Infinity, 0)
+
+/** Where the window is drawn. */
+export function windowBox({ room, docked, left, top, ...wanted }: WindowPlace) {
+  const around = 2 * marginOf(room)
+  const width = Math.min(wanted.width, docked ? room.width : room.width - around)
+  return docked
+    ? { left: room.width - width - STRIP, top: room.top, width, height: Math.max(0, room.fullHeight - STRIP) }
+    : { left, top, width, height: Math.min(wanted.height, room.height - around) }
+}
+
+/** Puts the floating window as near to a point as it can be. */
+export function placeWindow(place: WindowPlace, x = place.left, y = place.top): WindowPlace {
+  const { room } = place
+  const margin = marginOf(room)
+  const { width, height } = windowBox({ ...place, docked: false })
+  return {
+    ...place,
+    left: Math.max(margin, Math.min(x, room.width - margin - width)),
+    top: Math.max(room.top + margin, Math.min(y, room.top + room.height - margin - height)),
+  }
+}
+
+/** How large the window gets when this edge is pulled as far as it goes. */
+export function largestSize(place: WindowPlace, edge: Edge) {
+  const { room, docked, left, top } = place
+  const margin = marginOf(room)
+  if (edge === 'left') return docked ? room.width : left + windowBox(place).width - margin
+  return Math.max(0, edge === 'right' ? room.width - margin - left : room.top + room.height - margin - top)
+}
+
+/** Moves one edge by so many pixels, to the right or down; the opposite one stays. */
+export function moveEdge(place: WindowPlace, edge: Edge, by: number): WindowPlace {
+  const { width, height } = windowBox(place)
+  const wanted = { left: width - by, right: width + by, bottom: height + by }[edge]
+  const size = Math.min(largestSize(place, edge), Math.max(LEAST[edge], wanted))
+  if (edge === 'bottom') return { ...place, height: size }
+  return placeWindow({ ...place, width: size }, edge === 'left' ? place.left + width - size : place.left)
+}
+
+/** In another room it keeps its distance from the right edge. */
+export function inRoom(place: WindowPlace, room: Room) {
+  const floating = { ...place, docked: false }
+  const gap = place.room.width - place.left - windowBox(floating).width
+  return placeWindow({ ...place, room }, room.width - gap - windowBox({ ...floating, room }).width)
+}
+
+/** How much of the page's right side the floating window hides; nothing where it stands further in. */
+export const coverOf = ({ room, docked, left }: WindowPlace) =>
+  !docked && left > room.width / 2 ? Math.round(room.width - left) : 0

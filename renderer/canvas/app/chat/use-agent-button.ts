@@ -1,0 +1,64 @@
+import { StorageSerializers, useEventListener, useLocalStorage, useResizeObserver } from '@vueuse/core'
+import { computed, onMounted, shallowRef } from 'vue'
+import type { ChatHost } from '#renderer/agent-chat'
+import { LAYOUT_EVENT } from '#renderer/canvas/core/graph/free-lanes'
+import { clampButton, dockedButton, type ButtonPlace, type ButtonRoom } from './agent-button-place.ts'
+
+const LEAST_MOVE = 4
+
+/** The agent's button stands beside the canvas's controls, until the user puts it elsewhere. */
+export function useAgentButton({ directory, page, controls }: ChatHost, onClick: () => void) {
+  const stored = useLocalStorage<ButtonPlace | null>(`quorvex.agent-button.${directory}`, null, {
+    serializer: StorageSerializers.object,
+    writeDefaults: false,
+    onError() {}, // it then stands in its usual place
+  })
+  const dragged = shallowRef<ButtonPlace>()
+  const room = shallowRef<ButtonRoom>()
+  const bar = shallowRef<HTMLElement>()
+
+  function layOut() {
+    const whole = page().getBoundingClientRect()
+    bar.value = controls()
+    const box = bar.value?.getBoundingClientRect()
+    room.value = {
+      page: whole,
+      controls: box && { x: box.x - whole.x, y: box.y - whole.y, width: box.width, height: box.height },
+    }
+  }
+  onMounted(layOut)
+  useResizeObserver([page, bar], layOut)
+  useEventListener(window, LAYOUT_EVENT, layOut)
+
+  const place = computed(() => {
+    if (!room.value) return undefined
+    const own = dragged.value ?? stored.value
+    const valid = own && Number.isFinite(own.left) && Number.isFinite(own.top)
+    return valid ? clampButton(own, room.value) : dockedButton(room.value, document.dir === 'rtl')
+  })
+
+  let press: { x: number; y: number; from: ButtonPlace } | undefined
+  let wasDragged = false
+  const listeners = {
+    pointerdown({ button, currentTarget, pointerId, x, y }: PointerEvent) {
+      if (button !== 0) return
+      const element = currentTarget as HTMLElement
+      const [own, whole] = [element.getBoundingClientRect(), page().getBoundingClientRect()]
+      element.setPointerCapture(pointerId)
+      press = { x, y, from: { left: own.x - whole.x, top: own.y - whole.y } }
+      wasDragged = false
+    },
+    pointermove({ x, y }: PointerEvent) {
+      if (!press || (!dragged.value && Math.hypot(x - press.x, y - press.y) < LEAST_MOVE)) return
+      dragged.value = { left: press.from.left + x - press.x, top: press.from.top + y - press.y }
+      wasDragged = true
+    },
+    lostpointercapture() {
+      if (dragged.value) stored.value = place.value
+      press = dragged.value = undefined
+    },
+    click: ({ detail }: MouseEvent) => (wasDragged && detail > 0) || onClick(),
+  }
+
+  return { place, dragging: computed(() => dragged.value !== undefined), listeners }
+}

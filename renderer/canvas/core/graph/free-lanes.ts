@@ -1,0 +1,54 @@
+import { useEventListener } from '@vueuse/core'
+import { shallowRef, watch } from 'vue'
+import type { CanvasGraph } from './canvas-graph.ts'
+import { perCanvas } from './per-canvas.ts'
+
+/** A stretch of a view's width, from its left edge. */
+export type Lane = { left: number; width: number }
+
+const MARGIN = 12
+
+export const LAYOUT_EVENT = 'quor-canvas-layout'
+
+/** Tells all that floats over the canvas that something else there has come, gone or moved. */
+export const announceLayout = () =>
+  void requestAnimationFrame(() => window.dispatchEvent(new Event(LAYOUT_EVENT)))
+
+/** For what is placed at every frame, and mustn't measure each time. The canvas in front keeps it up to date. */
+export const freeLane = perCanvas('freeLane', () => shallowRef<Lane>())
+
+export function followFreeLane(graph: CanvasGraph) {
+  const measure = () =>
+    (freeLane(graph).value = graph.vueFlowRef.value ? freeHorizontalLanes(graph.vueFlowRef.value) : undefined)
+  useEventListener(window, LAYOUT_EVENT, measure)
+  watch(() => graph.dimensions.value.width, announceLayout, { immediate: true })
+}
+
+/** The left edge of something that belongs into the lane, if it fits there. */
+export const intoLane = (left: number, width: number, lane?: Lane) =>
+  lane && width <= lane.width ? Math.max(lane.left, Math.min(left, lane.left + lane.width - width)) : left
+
+/** The widest part of a view that neither the list of nodes nor the chat floats over. */
+export function freeHorizontalLanes(view: Element, margin = MARGIN): Lane {
+  const whole = view.getBoundingClientRect()
+  const floating = [
+    view.closest('.canvas')?.querySelector('.canvas-sidebar:not(.is-docked)'),
+    document.querySelector('.floatingAgent:not([inert], .docked)'),
+  ].flatMap(element => element?.getBoundingClientRect() ?? [])
+  return widestLane(
+    { left: margin, width: Math.max(0, whole.width - 2 * margin) },
+    floating.map(({ left, width }) => ({ left: left - whole.left - MARGIN, width: width + 2 * MARGIN })),
+  )
+}
+
+/** Where the obstacles leave nothing, the whole. */
+export function widestLane(whole: Lane, obstacles: readonly Lane[]): Lane {
+  const end = ({ left, width }: Lane) => left + width
+  const starts = [whole.left, ...obstacles.map(end).filter(at => at > whole.left)].sort((a, b) => a - b)
+  const lanes = starts.map(left => {
+    const ahead = obstacles.filter(obstacle => end(obstacle) > left).map(obstacle => obstacle.left)
+    return { left, width: Math.min(end(whole), ...ahead) - left }
+  })
+  const widest = lanes.reduce((best, lane) => (lane.width > best.width ? lane : best))
+  return widest.width > 0 ? widest : whole
+}
