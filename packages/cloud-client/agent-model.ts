@@ -1,6 +1,7 @@
 import {
   type Api,
   type AssistantMessage,
+  type AssistantMessageEvent,
   type Context,
   createModels,
   createProvider,
@@ -52,6 +53,8 @@ export type AgentModelOptions = {
   runtimeProviderId?: string
   /** Runs before every request and fails to stop it. */
   beforeRequest?: (signal?: AbortSignal) => unknown
+  /** The same at the last moment, once the request is ready to leave. */
+  beforeDispatch?: (signal?: AbortSignal) => unknown
 }
 
 export type AgentModel = {
@@ -123,6 +126,10 @@ function libraryModel(entry: TextModelEntry, provider: string, { baseUrl, thinki
 
 function modelStreams(entry: TextModelEntry, options: AgentModelOptions): ProviderStreams {
   const { fetchImpl, reasoningEffort = entry.reasoningEffort, beforeRequest, parallelToolCalls } = options
+  const dispatch: typeof fetch = async (input, init) => {
+    await options.beforeDispatch?.(init?.signal ?? undefined)
+    return fetchImpl(input, init)
+  }
   const stream: ProviderStreams['streamSimple'] = (model, context, call: SimpleStreamOptions = {}) =>
     lazyStream(model, async () => {
       await beforeRequest?.(call.signal)
@@ -130,17 +137,28 @@ function modelStreams(entry: TextModelEntry, options: AgentModelOptions): Provid
       const wanted: string | undefined = call.reasoning
       const choice: string | undefined = call.toolChoice
       const level = resolveTextThinking(entry, wanted && wanted !== 'off' ? wanted : reasoningEffort)
-      return adapters[entry.protocol].streamSimple(model, context, {
+      const events = adapters[entry.protocol].streamSimple(model, context, {
         ...call,
         reasoning: level === 'off' ? undefined : level,
         toolChoice: ((choice === 'required' && requiredChoice[entry.protocol]) || choice) as ToolChoice,
         transport: 'sse',
-        fetch: fetchImpl,
+        fetch: dispatch,
         async onPayload(payload) {
           const prepared = ((await call.onPayload?.(payload, model)) ?? payload) as JsonRecord
           return shapePayload(prepared, { entry, thinking: level !== undefined, parallelToolCalls })
         },
       })
+      return withoutKey(events, options.apiKey)
     })
   return { stream, streamSimple: stream }
+}
+
+/** Vendors quote a key that they refuse, and their words are logged and kept with the conversation. */
+async function* withoutKey(events: AsyncIterable<AssistantMessageEvent>, key: string) {
+  for await (const event of events) {
+    // a stand-in such as "none" is no secret, and would be found in other words
+    if (event.type === 'error' && key.length >= 8)
+      event.error.errorMessage = event.error.errorMessage?.replaceAll(key, '***')
+    yield event
+  }
 }

@@ -23,7 +23,7 @@ export function readFfmpegRequest(body: unknown): FfmpegRequest {
   }
 }
 
-function readFfmpegCall(record: unknown): FfmpegCallRecord {
+export function readFfmpegCall(record: unknown): FfmpegCallRecord {
   if (!isRecord(record)) throw failure('FFmpeg 调用格式无效')
   const { method, args, undefinedArgs } = record
   if (typeof method !== 'string' || !method || method.length > FFMPEG_LIMITS.maxMethodLength)

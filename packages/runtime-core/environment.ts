@@ -12,6 +12,9 @@ function runtimeEnvironment(directory: string): Record<string, string> {
     ...(platform === 'win32' && { TEMP: tmp, TMP: tmp }),
     KVT_DATA_DIR: directory,
     KVT_MEDIA_ROOT: join(directory, 'projects'),
+    // the agent framework fetches nothing of its own, and keeps its files with ours
+    PI_OFFLINE: '1',
+    PI_CODING_AGENT_DIR: join(directory, 'agent-runtime'),
   }
   if (platform === 'linux') return folders // its packages bring ffmpeg
 

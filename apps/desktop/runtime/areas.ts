@@ -1,5 +1,6 @@
 import type { Area } from '#runtime-core/routes'
 import { createAccountArea } from './areas/account.ts'
+import { createAgentArea } from './areas/agent.ts'
 import { createAssetsArea } from './areas/assets.ts'
 import { createDeviceFilesArea } from './areas/device-files.ts'
 import { createFilesArea } from './areas/files.ts'
@@ -25,4 +26,5 @@ export const areas: Array<(services: RuntimeServices) => Area> = [
   createMediaArea,
   createGenerationArea,
   createShowcaseArea,
+  createAgentArea,
 ]

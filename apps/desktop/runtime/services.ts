@@ -27,11 +27,18 @@ export type FrameServices = {
   accountChanged(): void
 }
 
+/** Somebody who works in projects, or keeps something of them elsewhere, and must hear when one is removed. */
+export type ProjectHolder = {
+  /** Ends all work in the project, and refuses more until one of the two answers is called. */
+  prepareProjectRemoval(userId: string, project: string): Promise<{ finish(): Promise<void>; cancel(): void }>
+}
+
 /** Everything that areas are built from. Each subject adds its members here and opens them below. */
 export type RuntimeServices = FrameServices &
   Workspace &
   Library & {
     store: LocalStore
+    projectHolders: Set<ProjectHolder>
     cloud: CloudGateway
     /** The user's own text providers, and every text model that can be chosen. */
     textProviders: TextProviders
@@ -111,6 +118,7 @@ export async function openServices(
     ...workspace,
     ...openLibrary(frame.options, cloud),
     store,
+    projectHolders: new Set(),
     cloud,
     textProviders,
     textModels,

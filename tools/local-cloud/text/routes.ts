@@ -4,7 +4,7 @@ import type { Ledger } from '#tools/local-cloud/account/ledger'
 import { type Call, readInput, type Route } from '#tools/local-cloud/frame/route'
 import { digest, type State } from '#tools/local-cloud/frame/state'
 import { textModels } from '#tools/local-cloud/models/text-models'
-import { readTurns, type Turn } from './conversation.ts'
+import { readInstructions, readTurns, type Turn } from './conversation.ts'
 import { completionsProtocol, type Protocol, responsesProtocol } from './protocols.ts'
 import { type Answer, scriptAnswer } from './script.ts'
 import { speak } from './speak.ts'
@@ -18,6 +18,7 @@ const oneShot = z.object({ model: z.string().optional(), modelId: z.string().opt
 const responsesRequest = z.object({
   model: z.string(),
   input: z.union([z.string(), messages]),
+  instructions: z.string().optional(),
   tools: messages.default([]),
   reasoning: z.object({ effort: z.string().optional() }).nullish(),
   previous_response_id: z.undefined().optional(),
@@ -26,6 +27,7 @@ const responsesRequest = z.object({
 const completionsRequest = z.object({
   model: z.string(),
   messages,
+  tools: messages.default([]),
   reasoning_effort: z.string().optional(),
   stream: z.literal(true),
 })
@@ -34,10 +36,7 @@ export function textRoutes(state: State, ledger: Ledger): Route[] {
   const failedOnce = new Set<string>()
 
   /** The scripted answer to a conversation, once it's clear that the model may be used and paid. */
-  function answerTo(
-    account: string,
-    { model, effort, turns }: { model: string; effort?: string; turns: Turn[] },
-  ) {
+  function answerTo(account: string, { model, effort, turns, ...setting }: Prepared) {
     const known = textModels.find(({ id }) => id === model)
     if (!known) throw failure('不支持的文本模型', 422, { code: 'model_not_found' })
     if (effort && !known.reasoningEfforts.includes(effort))
@@ -45,7 +44,7 @@ export function textRoutes(state: State, ledger: Ledger): Route[] {
     if (!turns.some(({ who }) => who === 'user')) throw failure('缺少用户消息', 422)
     assertCredits(ledger, account)
 
-    const answer = scriptAnswer(turns)
+    const answer = scriptAnswer(turns, setting)
     if (answer.fail) {
       const request = digest(`${account} ${JSON.stringify(turns)}`)
       if (!answer.fail.once || !failedOnce.has(request)) {
@@ -60,7 +59,6 @@ export function textRoutes(state: State, ledger: Ledger): Route[] {
     }
   }
 
-  type Prepared = { model: string; effort?: string; turns: Turn[] }
   async function stream(call: Call, request: Prepared, protocol: (identity: Identity) => Protocol) {
     const { answer, usage } = answerTo(call.account, request)
     const identity = { id: state.secret().slice(0, 16), model: request.model }
@@ -80,9 +78,23 @@ export function textRoutes(state: State, ledger: Ledger): Route[] {
     {
       at: 'POST /api/imagine/desktop/model/responses',
       async answer(call) {
-        const { model, input, tools, reasoning } = await readInput(call.request, responsesRequest, bodyLimit)
+        const { model, input, instructions, tools, reasoning } = await readInput(
+          call.request,
+          responsesRequest,
+          bodyLimit,
+        )
         if (tools.length > maxTools) throw failure('工具数量超过模型上限', 400)
-        await stream(call, { model, effort: reasoning?.effort, turns: readTurns(input) }, responsesProtocol)
+        await stream(
+          call,
+          {
+            model,
+            effort: reasoning?.effort,
+            turns: readTurns(input),
+            instructions,
+            offersTools: tools.length > 0,
+          },
+          responsesProtocol,
+        )
       },
     },
     {
@@ -91,9 +103,20 @@ export function textRoutes(state: State, ledger: Ledger): Route[] {
         const {
           model,
           messages: said,
+          tools,
           reasoning_effort: effort,
         } = await readInput(call.request, completionsRequest, bodyLimit)
-        await stream(call, { model, effort, turns: readTurns(said) }, completionsProtocol)
+        await stream(
+          call,
+          {
+            model,
+            effort,
+            turns: readTurns(said),
+            instructions: readInstructions(said),
+            offersTools: tools.length > 0,
+          },
+          completionsProtocol,
+        )
       },
     },
   ]
@@ -103,6 +126,13 @@ export function assertCredits(ledger: Ledger, account: string) {
   if (ledger.balance(account) < creditsPerAnswer) throw failure('积分不足，请先充值后使用', 402)
 }
 
+type Prepared = {
+  model: string
+  effort?: string
+  turns: Turn[]
+  instructions?: string
+  offersTools?: boolean
+}
 type Identity = { id: string; model: string }
 
 const textOf = ({ parts }: Answer) => parts.flatMap(part => (part.type === 'text' ? part.text : [])).join('')

@@ -1,6 +1,7 @@
 // i18n-ignore-file
 import { commandLines } from '#tools/local-cloud/frame/commands'
 import type { Turn } from './conversation.ts'
+import { sampleAnswer, SUMMARY } from './fixed-answers.ts'
 
 export type Part =
   { type: 'reasoning' | 'text'; text: string } | { type: 'call'; name: string; arguments: string }
@@ -30,12 +31,16 @@ const modifiers = new Set(['think', 'slow', 'fail', 'cut'])
 
 /**
  * Answers as the last user text scripts it, one line for each turn: after `!call list {}` and the tool's result comes
- * the next line. Without a script it repeats the request.
+ * the next line. Without a script it repeats the request, or tells an agent's user what it is.
  */
-export function scriptAnswer(turns: Turn[]): Answer {
+export function scriptAnswer(turns: Turn[], { instructions = '', offersTools = false } = {}): Answer {
+  // the conversation to be summed up is quoted in the request, with all its scripts
+  if (instructions.startsWith('You are a context summarization assistant')) return plainAnswer(SUMMARY)
   const asked = turns.findLastIndex(({ who }) => who === 'user')
   const request = turns[asked]?.text ?? ''
   const since = turns.slice(asked + 1)
+  if (offersTools && !since.length && !commandLines(request).length)
+    return plainAnswer(sampleAnswer(turns[asked]!))
   const lines = scriptedTurns(request)[countReplies(since)] ?? []
 
   const results = since.filter(({ who }) => who === 'tool').map(({ text }) => text)
@@ -53,6 +58,13 @@ export function scriptAnswer(turns: Turn[]): Answer {
     cut: line('cut') !== undefined,
   }
 }
+
+const plainAnswer = (text: string): Answer => ({
+  parts: [{ type: 'text', text }],
+  delay: 0,
+  fail: null,
+  cut: false,
+})
 
 /** The text "$2.node.id" stands for that member of what the second call has answered. */
 function withResults(input: string, results: string[]) {

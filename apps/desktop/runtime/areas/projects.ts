@@ -6,12 +6,25 @@ import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
 /** The list of projects and what can be done with a whole one. */
-export function createProjectsArea({ store, files, systemTrash }: RuntimeServices): Area {
+export function createProjectsArea({ store, files, systemTrash, projectHolders }: RuntimeServices): Area {
   const body = async ({ request, helpers }: RouteCall) => (await helpers.readJson(request)) as JsonRecord
 
-  /** Its files go to the system's trash first; a change meanwhile keeps the project. */
+  /** Agents stop before the files are looked at: what they were doing leaves some. */
   async function remove(id: string) {
     const { name } = await store.project(id)
+    const prepared = []
+    try {
+      for (const holder of projectHolders) prepared.push(await holder.prepareProjectRemoval(LOCAL_USER, id))
+      await removeFiles(id, name)
+    } catch (error) {
+      for (const removal of prepared) removal.cancel()
+      throw error
+    }
+    await Promise.all(prepared.map(removal => removal.finish()))
+  }
+
+  /** They go to the system's trash first; a change meanwhile keeps the project. */
+  async function removeFiles(id: string, name: string) {
     const { entries, filesRevision } = await files.listSnapshot(LOCAL_USER, id)
     if (entries.length) await systemTrash.put(name, id, entries)
     await files.withDeferredBytes(async () => {

@@ -1,0 +1,114 @@
+import { join } from 'node:path'
+import type { AgentCall, AgentRoute } from '#agent-core/agent-call'
+import { createAgentCanvasControl } from '#agent-core/canvas/canvas-control'
+import { createKeyLocks } from '#agent-core/key-locks'
+import type { DurableAgentApi } from '#agent-core/routes/durable-api'
+import { failuresOf, throwFailures } from '#agent-core/settle'
+import { createConversationFiles } from '#agent-core/single-file/conversation-files'
+import { createFileRoutes } from '#agent-core/single-file/file-routes'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
+import { withWorkspaceProject } from '#runtime-core/request-project'
+import type { Area, RouteHandler } from '#runtime-core/routes'
+import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import type { ProjectHolder, RuntimeServices } from '#runtime/services'
+import { mediaRoot } from '#workspace-core/media-root'
+import { createAgentModels } from './agent-models.ts'
+import { durableOptions } from './durable-options.ts'
+import { answerMentionQuery } from './mention-source.ts'
+import type { Personalization } from './personalization.ts'
+
+/** Everything under `/api/agent`. A signed-in user's conversations are durable ones, which are asked first. */
+export function createAgentApi(services: RuntimeServices, personalization: Personalization) {
+  const { files, cloud } = services
+  const requests = new HttpIncomingRequests({ unavailable: 'Agent 服务正在关闭，请稍后重试' })
+  const canvasControl = createAgentCanvasControl({ workspaceFiles: services.toolFiles })
+  const models = createAgentModels(services)
+  const lock = createKeyLocks()
+  const legacy = createConversationFiles({
+    workspaceFiles: files,
+    sessionDirectory: userId => join(mediaRoot(), '.agent-sessions', userId),
+    isRunning: () => false,
+  })
+
+  // its library takes a while to load, and the first page doesn't need it
+  let loaded: Promise<DurableAgentApi> | undefined
+  const durable = () =>
+    (loaded ??= import('#agent-core/routes/durable-api').then(({ createDurableAgentApi }) =>
+      createDurableAgentApi(durableOptions(services, { legacy, canvasControl, models, personalization })),
+    ))
+
+  const signedOut = async () => Promise.reject(failure('请先登录', 401))
+  const routes: Record<string, AgentRoute> = {
+    ...createFileRoutes(legacy, lock),
+    'GET /api/agent/mentionSource': async ({ userId, url }) => ({
+      data: await answerMentionQuery(files, userId, url.searchParams),
+    }),
+    'GET /api/agent/observe': signedOut,
+    'POST /api/agent/submit': signedOut,
+  }
+
+  async function answer(call: AgentCall) {
+    const { request, response, url, helpers, signal } = call
+    if (cloud.account && (await (await durable()).handle(call))) return
+    signal.throwIfAborted()
+    const route = routes[`${request.method} ${url.pathname}`]
+    if (!route) throw failure('Agent 接口不存在', 404)
+    if (request.method !== 'GET') assertWorkspaceRequest(request, helpers)
+    const body = await route(call)
+    if (body !== undefined) helpers.json(response, 200, body)
+  }
+
+  const handle: RouteHandler = async (request, response, { userId }, url, helpers) => {
+    if (!url.pathname.startsWith('/api/agent')) return false
+    const registration = requests.begin(request, response)
+    // it may have left while the frame held it back
+    if (response.destroyed) registration.abort(failure('客户端已断开', 499))
+    let read: Promise<unknown> | undefined
+    const body = (limit?: number) => (read ??= helpers.readJson(request, limit)) as Promise<JsonRecord>
+    try {
+      await answer({ request, response, userId, url, helpers, body, signal: registration.clientSignal })
+      return true
+    } finally {
+      registration.finish()
+    }
+  }
+
+  const prepareProjectRemoval: ProjectHolder['prepareProjectRemoval'] = async (userId, project) => {
+    const stores = await durable()
+    const cancel = () => stores.cancelProjectRemoval(userId, project)
+    try {
+      await stores.prepareProjectRemoval(userId, project)
+      const sessions = await withWorkspaceProject(project, () => legacy.sessionFiles(userId))
+      async function finish() {
+        await stores.finishProjectRemoval(userId, project)
+        for (const session of sessions) await legacy.removeSession(userId, session)
+      }
+      return { finish, cancel }
+    } catch (error) {
+      cancel()
+      throw error
+    }
+  }
+
+  async function closeDurable() {
+    // first, so that no tool takes the channel's end for its own failure and lets the turn go on
+    const closing = (await loaded)?.close()
+    canvasControl.close()
+    await closing?.finally(canvasControl.releaseFileViews)
+  }
+
+  let closed: Promise<void> | undefined
+  return {
+    handle,
+    prepareProjectRemoval,
+    accountChanged: async () => (await loaded)?.accountChanged(),
+    retireDocument: canvasControl.retireDocument,
+    finishDocument: canvasControl.finishDocument,
+    stop: () =>
+      (closed ??= failuresOf([requests.stop(), closeDurable()]).then(failures =>
+        throwFailures(failures, 'Agent 服务关闭未完成'),
+      )),
+  } satisfies Area & ProjectHolder
+}

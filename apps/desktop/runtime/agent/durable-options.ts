@@ -1,0 +1,62 @@
+import { join } from 'node:path'
+import { createDelegationPlans } from '#agent-core/profiles/delegation-plans'
+import { renderChatMessage } from '#agent-core/prompts/chat-message-text'
+import { readDeviceContext } from '#agent-core/prompts/device-context'
+import { durablePrompt } from '#agent-core/prompts/system-prompts'
+import type { DurableAgentOptions } from '#agent-core/scopes/durable-options'
+import { includeUserImages } from '#media-core/agent-tools/user-images'
+import type { RuntimeServices } from '#runtime/services'
+import { workspaceOwner } from '#runtime/workspace-owner'
+import type { AgentModels } from './agent-models.ts'
+import type { Personalization } from './personalization.ts'
+import { createCanvasTools, createTurnTools, mediaSource } from './turn-tools.ts'
+
+type AgentParts = Pick<DurableAgentOptions, 'legacy' | 'canvasControl'> & {
+  models: AgentModels
+  personalization: Personalization
+}
+
+/** Ties durable conversations to this desktop: its account, projects, models, tools and device. */
+export function durableOptions(
+  services: RuntimeServices,
+  { models, personalization, ...parts }: AgentParts,
+): DurableAgentOptions {
+  const {
+    cloud,
+    store,
+    computer,
+    options: { directory },
+  } = services
+  return {
+    ...parts,
+    ...createCanvasTools(services),
+    ...createDelegationPlans(join(directory, 'agent-profiles'), models.usableModels),
+    directory: join(directory, 'agent-conversations'),
+    identity: () => cloud.account,
+    workspaceOwner: () => workspaceOwner(cloud),
+    assertProject: project => store.project(project),
+    createTools: createTurnTools(services),
+    resolveModel: choice => models.resolveAgentModel(choice, { shared: true }),
+    beforeModelRequest: models.assertTextAccess,
+
+    async instructions(userId, { memoryEnabled, canvasId, parentId }, tools) {
+      const texts = {
+        ...(await personalization.promptTexts(userId, memoryEnabled)),
+        additional: await computer.instructions(),
+      }
+      const device = await readDeviceContext(computer.status(), join(directory, 'agent-runtime'))
+      return durablePrompt(texts, { canvasId, isChild: Boolean(parentId), tools, device })
+    },
+    contextualInput: (message, userId, { signal, supportsImages }) =>
+      includeUserImages(renderChatMessage(message), message, mediaSource(services, userId, signal), {
+        supportsImages,
+      }),
+
+    executionScope: computer.scope,
+    conversationDefaults: parent => ({
+      localDirectory: parent?.localDirectory || computer.status().directory,
+    }),
+    conversationRemoved: ({ file, localDirectory }) =>
+      computer.closeOwner({ sessionId: file, localDirectory }),
+  }
+}

@@ -1,0 +1,90 @@
+import { hash } from 'node:crypto'
+import { mkdir, readFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { createKeyLocks } from '#agent-core/key-locks'
+import { statusOf, unlessMissing } from '#agent-core/settle'
+import { failure } from '#contracts/errors'
+import { writeFileAtomic } from '#runtime-core/atomic-file'
+import type { WorkspaceFiles } from '#workspace-core/file-types'
+
+/** `revision` is null for a document that has never been written. */
+export type PersonalDocument = { content: string; revision: string | null }
+
+export type Personalization = ReturnType<typeof createPersonalization>
+
+const UNWRITTEN: PersonalDocument = { content: '', revision: null }
+
+/** What the user has written for the agent: `agents`, `memory` and `system` in each project, and `global` for all. */
+export function createPersonalization(files: WorkspaceFiles, globalFile: string) {
+  const oneAtATime = createKeyLocks()
+
+  async function read(userId: string, kind: unknown): Promise<PersonalDocument> {
+    if (kind === 'global') return readGlobal()
+    const file = await files.read(userId, projectFile(kind)).catch(unlessMissing)
+    return file ? { content: file.bytes.toString(), revision: file.revision } : UNWRITTEN
+  }
+
+  /** A file that can't be read isn't an empty one: the next save would replace it. */
+  async function readGlobal() {
+    try {
+      return globalDocument(await readFile(globalFile))
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return UNWRITTEN
+      throw error
+    }
+  }
+
+  async function write(
+    userId: string,
+    kind: unknown,
+    { content, revision }: PersonalDocument,
+  ): Promise<PersonalDocument> {
+    const bytes = Buffer.from(content)
+    if (kind === 'global') return oneAtATime('', () => writeGlobal(bytes, revision))
+    try {
+      return {
+        content,
+        ...(await files.writeBytes(userId, {
+          path: projectFile(kind),
+          mime: 'text/markdown',
+          bytes,
+          revision,
+        })),
+      }
+    } catch (error) {
+      throw statusOf(error) === 409 ? changedElsewhere() : error
+    }
+  }
+
+  async function writeGlobal(bytes: Buffer, revision: string | null) {
+    if ((await readGlobal()).revision !== revision) throw changedElsewhere()
+    await mkdir(dirname(globalFile), { recursive: true, mode: 0o700 })
+    await writeFileAtomic(globalFile, bytes)
+    return globalDocument(bytes)
+  }
+
+  /** As every turn reads them. */
+  async function promptTexts(userId: string, memoryEnabled = true) {
+    const text = async (kind: string) => (await read(userId, kind)).content.trim()
+    return {
+      system: await text('system'),
+      global: await text('global'),
+      project: await text('agents'),
+      memory: memoryEnabled ? await text('memory') : '',
+    }
+  }
+
+  return { read, write, promptTexts }
+}
+
+function projectFile(kind: unknown) {
+  if (kind !== 'agents' && kind !== 'memory' && kind !== 'system') throw failure('不支持的个性化文档')
+  return `settings/${kind}.md`
+}
+
+const globalDocument = (bytes: Buffer) => ({
+  content: bytes.toString(),
+  revision: hash('sha256', bytes).slice(0, 20),
+})
+
+const changedElsewhere = () => failure('内容已被其他窗口修改，请重新加载后再保存', 409)

@@ -1,0 +1,71 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { AgentAttachment, AgentMention } from '#contracts/agent/chat-message'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import type { RouteHelpers } from '#runtime-core/routes'
+
+/** One request to the agent. */
+export type AgentCall = {
+  request: IncomingMessage
+  response: ServerResponse
+  userId: string
+  url: URL
+  helpers: RouteHelpers
+  /** Ends when the client leaves or the service closes. */
+  signal: AbortSignal
+  /** Read once, whoever asks: a request may be declined after a look at its body. */
+  body(limit?: number): Promise<JsonRecord>
+}
+
+/** Answers with the JSON body that it returns, or writes the response itself. */
+export type AgentRoute = (call: AgentCall) => Promise<unknown>
+
+/** Of a body that holds a message. */
+export const MESSAGE_BYTES = 4 * 1024 * 1024
+
+export const projectNow = () => currentProject() || DEFAULT_PROJECT_ID
+
+/** A conversation's file names it only within its user's project. */
+export const conversationKey = (userId: string, file: string) => `${userId}:${projectNow()}:${file}`
+
+/** How the agent's routes answer. */
+export const reply = <Data>(data: Data) => ({ code: 200, data })
+
+export const textIn = (value: unknown) => String(value ?? '').trim()
+
+/** What the user wrote, out of a request's body. */
+export function readMessage({ prompt, mentions, attachments }: JsonRecord) {
+  return {
+    content: textIn(prompt),
+    mentions: (Array.isArray(mentions) ? mentions : []) as AgentMention[],
+    attachments: (Array.isArray(attachments) ? attachments : []) as AgentAttachment[],
+  }
+}
+
+export const isEmptyMessage = ({ content, mentions, attachments }: ReturnType<typeof readMessage>) =>
+  !content && !mentions.length && !attachments.length
+
+export function readMemorySwitch({ memoryEnabled }: JsonRecord) {
+  if (memoryEnabled !== undefined && typeof memoryEnabled !== 'boolean') throw failure('记忆开关必须为布尔值')
+  return memoryEnabled
+}
+
+export function readCanvasId({ canvas }: JsonRecord) {
+  const id = (canvas as { id?: unknown } | undefined)?.id
+  return typeof id === 'string' ? id.trim() : ''
+}
+
+export const readModelChoice = ({ providerId, modelId, thinkingLevel }: JsonRecord) => ({
+  providerId: textIn(providerId) || 'quorvex',
+  modelId: textIn(modelId),
+  thinkingLevel: textIn(thinkingLevel),
+})
+
+/** A message's words as a title: its mentions by their names. */
+export function titleOf({ content, mentions }: ReturnType<typeof readMessage>, length: number) {
+  const named = content.replace(/\{\{mention:([^}]+)\}\}/g, (_token, id) =>
+    textIn(mentions.find(mention => mention?.id === id)?.label),
+  )
+  return named.trim().slice(0, length).toWellFormed()
+}

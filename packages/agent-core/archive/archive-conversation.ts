@@ -1,0 +1,131 @@
+import { type ConversationId, defineDoc } from '@earendil-works/pi-durable'
+import { readAgentActivity } from '#agent-core/durable/activity'
+import { type AgentMetadata, CONVERSATION_DOCUMENT, KEPT_TEXT_LENGTH } from '#agent-core/durable/documents'
+import { background, inputsIn, isBusy, isSpoken, newestEntryId } from '#agent-core/durable/reading'
+import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
+import { statusOf, unlessMissing } from '#agent-core/settle'
+import { parseConversation } from '#agent-core/single-file/conversation-files'
+import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
+import { conversationView, listSubAgents } from '#agent-core/view/conversation-view'
+import { CONVERSATION_FOLDER } from '#contracts/agent/conversation-ids'
+import { msg } from '#contracts/i18n/message'
+import { runWithLocale, translate } from '#runtime-core/translation'
+import { agentArchiveHash, checkpointMetadata, type NativeCheckpoint, validCheckpoint } from './checkpoint.ts'
+
+/** What was last written: the newest entry, a digest of what stands beside the log, and the file's revision. */
+const ArchiveState = defineDoc<{ tail: number; header: string; revision?: string }>({
+  ...CONVERSATION_DOCUMENT,
+  kind: 'quorvex.archive',
+  initial: () => ({ tail: 0, header: '' }),
+})
+
+/** Brings a resting conversation's project file up to date. 'again': something moved meanwhile. */
+export async function archiveConversation(
+  runtime: ScopeRuntime,
+  id: ConversationId,
+): Promise<'again' | undefined> {
+  const { host, userId, options, account } = runtime
+  const { legacy } = options
+  const state = await stateOf(runtime, id)
+  const { metadata, activity, tail, busy } = state
+  const { file } = metadata
+  const isOurs = () => options.identity() === account
+  if (!file || !isOurs()) return
+  if (metadata.deleted) return removeFiles(runtime, metadata)
+  if (busy) return // the commit that ends the work marks it again
+
+  const { name, providerId, modelId, thinkingLevel, parentFile, presentationRevision, memoryEnabled } =
+    metadata
+  const ended = { status: activity.status, result: activity.result.slice(0, KEPT_TEXT_LENGTH) }
+  const header = agentArchiveHash([
+    ...[name, providerId, modelId, thinkingLevel, parentFile, presentationRevision, memoryEnabled],
+    ...[activity.failure, await listSubAgents(runtime, id), ended],
+  ])
+  const written = await host.harness.snapshot(ArchiveState, id, background)
+  const unchanged = written?.tail === tail && written.header === header
+  if (unchanged && written.revision === (await legacy.revision(userId, file))) return
+
+  const { nativeId: _nativeId, ...view } = await conversationView(runtime, id, { paged: false })
+  const nativeCheckpoint: NativeCheckpoint = {
+    version: 1,
+    timelineId: metadata.timelineId ?? '',
+    uiHash: agentArchiveHash(view.messages),
+    metadata: checkpointMetadata(metadata),
+    activity: ended,
+    context: (await (await host.conversation(id)).context(background)).messages.filter(isSpoken),
+  }
+  // a file never mixes two states of its conversation
+  if (JSON.stringify(await stateOf(runtime, id)) !== JSON.stringify(state)) return 'again'
+
+  const found = await legacy.readText(userId, file).catch(unlessMissing)
+  if (!isOurs()) return
+  const before = found && parseConversation(found.text)
+  if (found && !isKnown(before, metadata)) await saveAside(runtime, metadata, before ?? found.text)
+  const { task = '', createdAt, updatedAt = createdAt } = metadata
+  const copy = { ...withoutSession(before), ...view, task, createdAt, updatedAt, nativeCheckpoint }
+  try {
+    const { revision } = await legacy.write(userId, file, copy, found?.revision ?? null)
+    await host.commit(
+      async tx => void Object.assign(await tx.doc(ArchiveState, id), { tail, header, revision }),
+    )
+  } catch (error) {
+    if (statusOf(error) === 409) return 'again'
+    throw error
+  }
+}
+
+async function stateOf({ host }: ScopeRuntime, id: ConversationId) {
+  const [metadata, live] = [await host.metadata(id), await host.live(id)]
+  return {
+    metadata,
+    busy: isBusy(live) || inputsIn(await host.inbox(id)).length > 0,
+    tail: await newestEntryId(host.harness, id),
+    activity: await readAgentActivity(host, id, metadata, live),
+  }
+}
+
+async function removeFiles(
+  { options: { legacy }, userId }: ScopeRuntime,
+  metadata: AgentMetadata,
+): Promise<undefined> {
+  const { file, sourceSessionFile, agentSessionFile } = metadata
+  if (await legacy.revision(userId, file)) await legacy.remove(userId, file).catch(unlessMissing)
+  for (const session of new Set([sourceSessionFile, agentSessionFile]))
+    await legacy.removeSession(userId, session)
+}
+
+/** Our own last copy, or the file that the conversation was imported from. */
+function isKnown(
+  stored: LegacyAgentConversation | undefined,
+  { timelineId = '', sourceUiHash }: AgentMetadata,
+) {
+  if (!stored) return false
+  if (!stored.messages) return true
+  return (
+    validCheckpoint(stored)?.timelineId === timelineId || agentArchiveHash(stored.messages) === sourceUiHash
+  )
+}
+
+/** What somebody else wrote becomes a conversation of its own; what is none any more is kept as it is. */
+async function saveAside(
+  { options: { legacy }, userId }: ScopeRuntime,
+  { file, name, locale }: AgentMetadata,
+  changed: LegacyAgentConversation | string,
+) {
+  const aside = `${CONVERSATION_FOLDER}/recovered-${agentArchiveHash([file, changed]).slice(0, 32)}.json`
+  if (await legacy.revision(userId, aside)) return
+  if (typeof changed === 'string') return legacy.writeText(userId, aside, changed, null)
+  const copy = {
+    ...withoutSession(changed),
+    name: runWithLocale(locale, () => translate(msg`${changed.name || name}（同步记录）`)),
+    parentFile: '',
+    recoveredFrom: file,
+    nativeCheckpoint: validCheckpoint(changed),
+  }
+  return legacy.write(userId, aside, copy, null)
+}
+
+/** A session belongs to this machine, and to one conversation. */
+function withoutSession(stored: LegacyAgentConversation = {}) {
+  return { ...stored, agentSessionFile: undefined, agentSessionSeeded: undefined }
+}

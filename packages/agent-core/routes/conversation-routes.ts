@@ -1,0 +1,184 @@
+import type { TaskId } from '@earendil-works/pi-durable'
+import { type AgentCall, MESSAGE_BYTES, reply, textIn } from '#agent-core/agent-call'
+import { inputReceipt, updateInput } from '#agent-core/durable/inputs'
+import { answerQuestion } from '#agent-core/durable/questions'
+import { removeConversation, stopConversation } from '#agent-core/durable/stopping'
+import type { IndexEntry } from '#agent-core/scopes/conversation-index'
+import { findConversation, findOrImportConversation } from '#agent-core/scopes/find-conversation'
+import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
+import { newestFirst } from '#agent-core/single-file/conversation-files'
+import { conversationView, pageOf } from '#agent-core/view/conversation-view'
+import { observeConversation } from '#agent-core/view/observe'
+import { ENGINE } from '#agent-core/view/project-view'
+import {
+  agentConversationPath,
+  isUuidShaped,
+  parseQuestionCallId,
+  positiveId,
+} from '#contracts/agent/conversation-ids'
+import type { ConversationView } from '#contracts/agent/conversation-view'
+import { readQuestionAnswer } from '#contracts/agent/question'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { editHistory } from './edit-history.ts'
+import { forkConversation } from './fork.ts'
+import { submit } from './submit.ts'
+
+/** `assertScope` fails when the request's account or project is no longer the page's. */
+export type DurableCall = AgentCall & { runtime: ScopeRuntime; assertScope(): Promise<void> }
+
+/** Answers with a JSON body, with true when it has written the response itself, or with false to decline. */
+export type DurableRoute = (call: DurableCall) => Promise<object | boolean>
+
+export const conversationRoutes: Record<string, DurableRoute> = {
+  async 'GET /api/agent/list'({ runtime, url }) {
+    const { index, options, userId } = runtime
+    const durable = index
+      .all()
+      .filter(({ metadata }) => !metadata.parentFile && !metadata.deleted)
+      .map(({ metadata: { file, name, createdAt = '', updatedAt } }) => ({
+        file,
+        name,
+        modified: updatedAt ?? createdAt,
+        messageCount: 0,
+      }))
+    const rows = newestFirst([
+      ...(await options.legacy.list(userId, file => !!index.byFile(file))),
+      ...durable,
+    ])
+    const latest = url.searchParams.get('includeLatest') === '1' ? rows[0] : undefined
+    return { ...reply(rows), session: latest ? await viewOf(runtime, latest.file) : null, engine: ENGINE }
+  },
+
+  'GET /api/agent/get': async ({ runtime, url }) => reply(await viewOf(runtime, fileIn(url))),
+
+  async 'GET /api/agent/history'({ runtime, url }) {
+    const { messages, historyRevision } = await viewOf(runtime, fileIn(url), { paged: false })
+    const end = messages.findIndex(({ id }) => id === url.searchParams.get('before'))
+    if (end < 0) throw failure('这段历史已变动，请重新打开对话后查看', 409)
+    return reply({ ...pageOf(messages, end), historyRevision })
+  },
+
+  async 'GET /api/agent/observe'({ runtime, url, response, signal }) {
+    const { id } = await findOrImportConversation(runtime, fileIn(url))
+    if (signal.aborted) return true
+    using _observer = runtime.observers.add(id, url.searchParams.get('observerId') ?? '', signal)
+    const isCurrent = () => runtime.options.identity() === runtime.account
+    await observeConversation(runtime, id, { response, signal, isCurrent })
+    return true
+  },
+
+  async 'GET /api/agent/native/input'({ runtime, url }) {
+    const name = readInputName(Object.fromEntries(url.searchParams))
+    const file = fileIn(url)
+    const entry = findConversation(runtime, file)
+    if (!entry) throw failure('对话不存在', 404)
+    const { inputId, submissionId } = name
+    const receipt = await inputReceipt(runtime.host, entry.id, name)
+    return reply({ file, ...(submissionId ? { submissionId } : { inputId }), ...receipt })
+  },
+
+  async 'POST /api/agent/create'({ runtime, body }) {
+    const { host, index, options } = runtime
+    await body()
+    const { id } = await host.scope(() => host.create({ metadata: options.conversationDefaults() }))
+    await index.settle()
+    return reply(await conversationView(runtime, id))
+  },
+
+  async 'POST /api/agent/submit'(call) {
+    const body = await call.body(MESSAGE_BYTES)
+    return reply(await submit(call.runtime, call, body, namedFile(body)))
+  },
+
+  'POST /api/agent/native/input': locked(({ runtime }, { id }, body) =>
+    updateInput(runtime.host, id, readInputName(body), body.action),
+  ),
+
+  'POST /api/agent/native/stop': locked(async ({ runtime }, { id }) => {
+    await stopConversation(runtime.host, id)
+    return { stopped: true }
+  }),
+
+  'POST /api/agent/native/answer': about(({ runtime: { host }, assertScope }, { id, metadata }, body) => {
+    const asked = parseQuestionCallId(body.callId)
+    if (asked?.conversationId !== id) throw failure('提问不属于当前对话', 403)
+    return host.scope(async () => {
+      await assertScope()
+      return answerQuestion(
+        host,
+        { conversationId: id, taskId: asked.taskId as TaskId },
+        readQuestionAnswer(body),
+      )
+    }, metadata)
+  }),
+
+  'POST /api/agent/fork': locked(async ({ runtime }, entry, body) => ({
+    file: await forkConversation(runtime, entry, textIn(body.entryId)),
+  })),
+
+  'PATCH /api/agent/rename': about(async ({ runtime }, { id }, body) => {
+    const name = textIn(body.name).slice(0, 80)
+    if (!name) throw failure('名称不能为空')
+    await runtime.host.configure(id, { name })
+    return { name }
+  }),
+
+  'DELETE /api/agent/delete': locked(async ({ runtime }, { id, metadata }) => {
+    const removed = await removeConversation(runtime.host, id)
+    for (const gone of removed) await runtime.options.conversationRemoved(gone)
+    await runtime.archive?.flush()
+    const files = removed.map(({ file }) => file)
+    return { file: metadata.file, files, removed: files.length }
+  }),
+
+  'DELETE /api/agent/message': locked(async ({ runtime }, { id }, { entryIds, replyTo }) => {
+    for (const messageId of Array.isArray(entryIds) ? entryIds : [replyTo])
+      await editHistory(runtime, id, {
+        messageId: textIn(messageId),
+        cut: Boolean(replyTo),
+        requestId: crypto.randomUUID(),
+      })
+    return conversationView(runtime, id)
+  }),
+}
+
+type ConversationWork = (call: DurableCall, entry: IndexEntry, body: JsonRecord) => Promise<unknown>
+
+/** A route whose body names a conversation, by its file or by one of its questions. */
+function about(work: ConversationWork): DurableRoute {
+  return async call => {
+    const { runtime } = call
+    const body = await call.body(MESSAGE_BYTES)
+    await call.assertScope()
+    const file =
+      namedFile(body) || runtime.index.byId(parseQuestionCallId(body.callId)?.conversationId)?.metadata.file
+    if (!file) return false
+    const entry = await findOrImportConversation(runtime, file)
+    await call.assertScope()
+    return reply(await work(call, entry, body))
+  }
+}
+
+/** The same, one at a time for each conversation. */
+function locked(work: ConversationWork) {
+  return about((call, entry, body) => call.runtime.lock(entry.metadata.file, () => work(call, entry, body)))
+}
+
+const fileIn = (url: URL) => agentConversationPath(url.searchParams.get('sessionFile'))
+const namedFile = ({ sessionFile }: JsonRecord) => (sessionFile ? agentConversationPath(sessionFile) : '')
+
+function readInputName({ inputId, submissionId }: JsonRecord) {
+  if (submissionId !== undefined) return { inputId: textIn(inputId), submissionId: positiveId(submissionId) }
+  if (!isUuidShaped(inputId)) throw failure('消息编号无效')
+  return { inputId }
+}
+
+/** Looking imports nothing: a conversation that is only a file is shown from there. */
+async function viewOf(runtime: ScopeRuntime, file: string, { paged = true } = {}): Promise<ConversationView> {
+  const entry = findConversation(runtime, file)
+  if (entry) return conversationView(runtime, entry.id, { paged })
+  const view = await runtime.options.legacy.get(runtime.userId, file)
+  const page = paged && { ...pageOf(view.messages), messageCount: view.messages.length }
+  return { ...view, ...page, engine: ENGINE, historyRevision: 0 }
+}

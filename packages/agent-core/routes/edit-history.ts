@@ -1,0 +1,95 @@
+import type { Message } from '@earendil-works/pi-ai'
+import type { ConversationId, EntryDraft, EntryRecord } from '@earendil-works/pi-durable'
+import { isSpoken, newestTask, readEntries } from '#agent-core/durable/reading'
+import { modelHistory } from '#agent-core/single-file/model-history'
+import { type ConversationStore, conversationView } from '#agent-core/view/conversation-view'
+import { hiddenEntries } from '#agent-core/view/history'
+import type { AgentChatMessage } from '#contracts/agent/chat-message'
+import { parseEntryMessageId } from '#contracts/agent/conversation-ids'
+import type { AgentConversationView } from '#contracts/agent/conversation-view'
+import { failure } from '#contracts/errors'
+
+/** Takes out a message with its replies, or with `cut` also all that came after it. Once for each `requestId`. */
+export type HistoryEdit = { messageId: string; cut: boolean; requestId: string }
+
+/** A log only grows: an edit is one more entry, which says what is shown and what the model reads from now on. */
+export async function editHistory(
+  store: ConversationStore,
+  id: ConversationId,
+  { messageId, cut, ...edit }: HistoryEdit,
+) {
+  const { host } = store
+  const requestId = `edit:${edit.requestId}`
+  if ((await host.commit(tx => tx.submissionByRequest(id, requestId)))?.status === 'done') return
+  if (!(await host.rests(id))) throw failure('当前任务仍在执行，请先停止再编辑历史', 409)
+
+  const entries = await readEntries(await host.conversation(id))
+  const historyTaskId = (await newestTask(host.harness, id))?.id ?? 0
+  const place = parseEntryMessageId(messageId)
+  const ours = place?.timelineId === ((await host.metadata(id)).timelineId ?? '')
+  const target = ours ? entries.findIndex(entry => entry.id === place.entryId) : -1
+
+  let entry
+  if (target > lastReset(entries)) entry = hidingEntry(entries, entriesToHide(entries, target, cut))
+  else {
+    const view = await conversationView(store, id, { paged: false })
+    entry = resettingEntry(view, messagesToKeep(view.messages, messageId, cut))
+  }
+  await host.write(id, { requestId, entry, expectedTail: entries.at(-1)?.id ?? 0 })
+  await host.configure(id, ({ presentationRevision = 0 }) => ({
+    presentationRevision: presentationRevision + 1,
+    historyTaskId,
+    importedFailure: null,
+  }))
+}
+
+const missing = () => failure('消息不存在', 404)
+
+const BOOKKEEPING = ['quorvex.edit', 'pi.compaction', 'pi.system']
+
+export const lastReset = (entries: readonly EntryRecord[]) =>
+  entries.findLastIndex(({ kind }) => kind === 'quorvex.history-reset' || kind === 'pi.reset')
+
+/** A question goes with all its replies, a reply with its tools' results. */
+function entriesToHide(entries: EntryRecord[], target: number, cut: boolean) {
+  const hidden = hiddenEntries(entries)
+  if (hidden.has(entries[target]!.id)) throw missing()
+  const enders = entries[target]!.model?.[0]?.role === 'user' ? ['user'] : ['user', 'assistant']
+  const next = entries.findIndex(
+    ({ id, kind, model }, index) =>
+      index > target &&
+      !hidden.has(id) &&
+      ![...BOOKKEEPING, 'quorvex.child-context'].includes(kind) &&
+      model?.some(({ role }) => enders.includes(role)),
+  )
+  const going = entries.slice(target, cut || next < 0 ? undefined : next)
+  return going.filter(({ kind }) => kind !== 'quorvex.edit').map(({ id }) => id)
+}
+
+/** The model's context is built again from the entries that are left, as they were. */
+export function hidingEntry(entries: readonly EntryRecord[], ids: number[]): EntryDraft {
+  const hidden = hiddenEntries(entries).union(new Set(ids))
+  const model = entries
+    .slice(Math.max(0, lastReset(entries)))
+    .filter(({ id, kind }) => !hidden.has(id) && !BOOKKEEPING.includes(kind))
+    .flatMap(entry => entry.model ?? [])
+    .filter(message => isSpoken(message) && !endedEarly(message))
+  return { kind: 'quorvex.edit', head: 'self', data: { hidden: ids }, model }
+}
+
+const endedEarly = (message: Message) =>
+  message.role === 'assistant' && ['error', 'aborted', 'deferred'].includes(message.stopReason)
+
+function messagesToKeep(messages: AgentChatMessage[], messageId: string, cut: boolean) {
+  const at = messages.findIndex(({ id, entryId }) => id === messageId || entryId === messageId)
+  if (at < 0) throw missing()
+  const later = cut ? [] : messages.slice(at + 1)
+  const next = messages[at]!.role === 'user' ? later.findIndex(({ role }) => role === 'user') : 0
+  return [...messages.slice(0, at), ...(next < 0 ? [] : later.slice(next))]
+}
+
+/** For messages that have no entry of their own, such as imported ones: the context is made from what is shown. */
+export function resettingEntry(view: AgentConversationView, messages: AgentChatMessage[]): EntryDraft {
+  const model = modelHistory({ ...view, messages })
+  return { kind: 'quorvex.history-reset', head: 'self', data: { messages: messages as never }, model }
+}

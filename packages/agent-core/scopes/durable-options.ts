@@ -1,0 +1,64 @@
+import type { CreateTools, ModelChoice, ModelContent, ResolvedModel } from '#agent-core/agent-services'
+import type { AgentCanvasControl } from '#agent-core/canvas/canvas-control'
+import type { AgentMetadata } from '#agent-core/durable/documents'
+import type { DelegatedTask, DelegationPlan } from '#agent-core/durable/runtime-options'
+import type { ConversationFiles } from '#agent-core/single-file/conversation-files'
+import type { AgentInputData } from '#contracts/agent/chat-message'
+import type { AgentToolContext, AgentToolDefinition } from '#contracts/agent/tool-definition'
+import type { JsonRecord } from '#contracts/json'
+
+/** Sends one operation to the canvas page and answers its result. */
+export type CanvasOperation = (name: string, args: JsonRecord) => Promise<unknown>
+
+/** What durable conversations are handed by the app. */
+export type DurableAgentOptions = {
+  /** The folder of the stores. */
+  directory: string
+  /** The key of the signed-in account; empty for nobody. */
+  identity(): string
+  /** Whose files the page must believe to work on. */
+  workspaceOwner(userId: string): string
+  assertProject(project: string): unknown
+  /** The conversations that exist as project files. */
+  legacy: ConversationFiles
+
+  createTools: CreateTools
+  /** Those that need a canvas, the line to the page that shows it, and how one of them is carried out over that. */
+  canvasTools: readonly AgentToolDefinition[]
+  canvasControl: AgentCanvasControl
+  runCanvasTool(
+    call: { name: string; args: JsonRecord },
+    onCanvas: CanvasOperation,
+    context: AgentToolContext & { userId: string },
+  ): Promise<unknown>
+
+  resolveModel(choice: ModelChoice): Promise<ResolvedModel>
+  /** Fails when the model may not be used now. */
+  beforeModelRequest(choice: ModelChoice): unknown
+  instructions(userId: string, metadata: AgentMetadata, tools: AgentToolDefinition[]): Promise<string>
+  /** A message as its model gets it, with its pictures. */
+  contextualInput(
+    message: AgentInputData,
+    userId: string,
+    options: { supportsImages: boolean; signal: AbortSignal },
+  ): Promise<ModelContent>
+
+  delegation(
+    task: DelegatedTask,
+    parent: AgentMetadata,
+    tools: { parent: string[]; available: string[] },
+  ): Promise<DelegationPlan>
+  /** What an imported conversation works with, if it belonged to a profile. */
+  restoreConversation(
+    metadata: Partial<AgentMetadata>,
+    toolNames: string[],
+  ): Promise<DelegationPlan | undefined>
+
+  executionScope<Result>(
+    work: () => Result | Promise<Result>,
+    metadata?: Partial<AgentMetadata>,
+  ): Result | Promise<Result>
+  /** Ends what a deleted conversation had open outside its store. */
+  conversationRemoved(metadata: AgentMetadata): Promise<void>
+  conversationDefaults(parent?: AgentMetadata): Partial<AgentMetadata>
+}

@@ -1,0 +1,21 @@
+import type { DurableAgentRuntime } from '#agent-core/durable/durable-runtime'
+import type { KeyLocks } from '#agent-core/key-locks'
+import type { Observers } from '#agent-core/view/observers'
+import type { ConversationIndex } from './conversation-index.ts'
+import type { DurableAgentOptions } from './durable-options.ts'
+import type { ScopeModels } from './scope-models.ts'
+
+/** One user, account and project. `generation` counts the changes of account before it was opened. */
+export type ScopeName = { key: string; userId: string; account: string; project: string; generation: number }
+
+/** The open conversations of one scope. */
+export type ScopeRuntime = ScopeName & {
+  options: DurableAgentOptions
+  host: DurableAgentRuntime
+  index: ConversationIndex
+  models: ScopeModels
+  observers: Observers
+  /** By a conversation's file. A child's is taken before its parent's. */
+  lock: KeyLocks
+  archive?: { flush(): Promise<void>; close(): Promise<void> }
+}

@@ -1,0 +1,181 @@
+import { statusOf, unlessMissing } from '#agent-core/settle'
+import {
+  CONVERSATION_FOLDER,
+  NEW_CONVERSATION_NAME,
+  newConversationPath,
+} from '#contracts/agent/conversation-ids'
+import type { AgentConversationSummary } from '#contracts/agent/conversation-requests'
+import { failure } from '#contracts/errors'
+import { isRecord } from '#contracts/json'
+import { ensureAgentSessionFile, resetAgentSession, sessionFileOf } from './session-files.ts'
+import { type LegacyAgentConversation, legacyView, listIn, withParts } from './stored-conversation.ts'
+
+/** What is needed of the project file store. */
+type ProjectFiles = {
+  read(userId: string, path: string): Promise<{ bytes: Buffer; revision: string }>
+  stat(userId: string, path: string): Promise<{ revision: string }>
+  list(userId: string): Promise<{ path: string; updatedAt: string }[]>
+  writeBytes(
+    userId: string,
+    file: { path: string; mime: string; bytes: Uint8Array; revision: string | null },
+  ): Promise<{ revision: string }>
+  removeTree(userId: string, path: string): Promise<{ removed: number }>
+}
+
+export type ConversationFilesOptions = {
+  workspaceFiles: ProjectFiles
+  sessionDirectory(userId: string): string
+  isRunning(userId: string, file: string): boolean
+}
+
+export type ConversationFiles = ReturnType<typeof createConversationFiles>
+
+type Change = (stored: LegacyAgentConversation) => void | Promise<void>
+
+/** The conversation files of the current project. */
+export function createConversationFiles({
+  workspaceFiles: files,
+  sessionDirectory,
+  isRunning,
+}: ConversationFilesOptions) {
+  async function readText(userId: string, file: string) {
+    const { bytes, revision } = await files.read(userId, file)
+    return { text: bytes.toString(), revision }
+  }
+
+  async function read(userId: string, file: string) {
+    return assertConversation((await readText(userId, file)).text)
+  }
+
+  /** `revision` is what the writer read; null for a file that must not exist yet. */
+  function writeText(userId: string, path: string, text: string, revision: string | null) {
+    return files.writeBytes(userId, { path, mime: 'application/json', bytes: Buffer.from(text), revision })
+  }
+
+  function write(userId: string, file: string, stored: LegacyAgentConversation, revision: string | null) {
+    const messages = Array.isArray(stored.messages) ? stored.messages.map(withParts) : []
+    return writeText(userId, file, JSON.stringify({ ...stored, messages }), revision)
+  }
+
+  /** The one way to change a file: `change` runs again when somebody else was faster. A file that is gone stays gone. */
+  async function update(userId: string, file: string, change: Change) {
+    for (let attempt = 1; ; attempt++) {
+      const { text, revision } = await readText(userId, file)
+      const stored = assertConversation(text)
+      await change(stored)
+      try {
+        await write(userId, file, stored, revision)
+        return stored
+      } catch (error) {
+        if (statusOf(error) !== 409 || attempt === 20) throw error
+      }
+    }
+  }
+
+  /** One after another; `stored` is missing where a file can't be read. */
+  async function* readAll(userId: string, skip?: (file: string) => boolean) {
+    for (const { path: file, updatedAt } of await files.list(userId)) {
+      if (!file.startsWith(`${CONVERSATION_FOLDER}/`) || !file.endsWith('.json') || skip?.(file)) continue
+      yield { file, updatedAt, stored: await read(userId, file).catch(() => undefined) }
+    }
+  }
+
+  async function list(userId: string, skip?: (file: string) => boolean) {
+    const rows: AgentConversationSummary[] = []
+    for await (const { file, updatedAt, stored } of readAll(userId, skip)) {
+      if (!stored || stored.parentFile) continue
+      const modified = String(stored.updatedAt || updatedAt || stored.createdAt || '')
+      rows.push({
+        file,
+        name: stored.name || NEW_CONVERSATION_NAME,
+        modified,
+        messageCount: listIn(stored.messages).length,
+      })
+    }
+    return newestFirst(rows)
+  }
+
+  async function create(userId: string, given: LegacyAgentConversation = {}) {
+    const file = newConversationPath()
+    const createdAt = new Date().toISOString()
+    const agentSessionFile = await ensureAgentSessionFile(sessionDirectory(userId), file)
+    const name = given.name?.slice(0, 80) || NEW_CONVERSATION_NAME
+    await write(
+      userId,
+      file,
+      { ...given, name, messages: [], createdAt, updatedAt: createdAt, agentSessionFile },
+      null,
+    )
+    return { file, name, messages: [], parentFile: given.parentFile, task: given.task }
+  }
+
+  const removeSession = (userId: string, sessionFile: unknown) =>
+    resetAgentSession(sessionDirectory(userId), sessionFile)
+
+  /** A conversation with all its descendants. */
+  async function remove(userId: string, file: string) {
+    const known = new Map<string, Pick<LegacyAgentConversation, 'parentFile' | 'agentSessionFile'>>()
+    for await (const { file: other, stored } of readAll(userId))
+      known.set(other, { parentFile: stored?.parentFile, agentSessionFile: stored?.agentSessionFile })
+    if (!known.has(file)) throw failure('对话不存在或已被删除', 404)
+    const family = new Set([file])
+    for (const member of family)
+      for (const [other, { parentFile }] of known) if (parentFile === member) family.add(other)
+
+    const { parentFile } = known.get(file)!
+    if (parentFile && known.has(parentFile) && !family.has(parentFile))
+      await update(userId, parentFile, parent => {
+        parent.subAgents = listIn(parent.subAgents).filter(child => child.file !== file)
+        parent.updatedAt = new Date().toISOString()
+      }).catch(() => {}) // a parent that can't be written keeps nobody from deleting its child
+
+    let removed = 0
+    for (const member of family) {
+      await removeSession(userId, known.get(member)!.agentSessionFile)
+      removed += (await files.removeTree(userId, member).catch(unlessMissing))?.removed ?? 0
+    }
+    return { file, removed, files: [...family] }
+  }
+
+  return {
+    sessionDirectory,
+    read,
+    readText,
+    write,
+    writeText,
+    update,
+    list,
+    create,
+    remove,
+    removeSession,
+    revision: async (userId: string, file: string) =>
+      (await files.stat(userId, file).catch(unlessMissing))?.revision,
+    get: async (userId: string, file: string) =>
+      legacyView(file, await read(userId, file), isRunning(userId, file)),
+    /** They lie outside the project, and don't go with it by themselves. */
+    async sessionFiles(userId: string) {
+      const found = []
+      for await (const { file, stored } of readAll(userId))
+        found.push(sessionFileOf(sessionDirectory(userId), file), stored?.agentSessionFile)
+      return found
+    },
+  }
+}
+
+export const newestFirst = (rows: AgentConversationSummary[]) =>
+  rows.sort((one, other) => Number(one.modified < other.modified) - Number(one.modified > other.modified))
+
+export function parseConversation(text: string): LegacyAgentConversation | undefined {
+  try {
+    const value: unknown = JSON.parse(text)
+    return isRecord(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function assertConversation(text: string) {
+  const stored = parseConversation(text)
+  if (!stored) throw failure('对话数据无效', 500)
+  return stored
+}

@@ -1,0 +1,88 @@
+import { type AgentRoute, conversationKey, reply, textIn } from '#agent-core/agent-call'
+import type { KeyLocks } from '#agent-core/key-locks'
+import { agentConversationPath } from '#contracts/agent/conversation-ids'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import type { AgentChatMessage } from '#contracts/agent/chat-message'
+import type { ConversationFiles } from './conversation-files.ts'
+import { listIn } from './stored-conversation.ts'
+
+/** The conversations as the project's files have them: all there is while nobody is signed in. */
+export function createFileRoutes(files: ConversationFiles, lock: KeyLocks): Record<string, AgentRoute> {
+  /** A turn holds the same lock, so these wait for its end. */
+  const changing =
+    (
+      change: (userId: string, file: string, body: JsonRecord) => Promise<unknown>,
+      limit?: number,
+    ): AgentRoute =>
+    async ({ userId, signal, body }) => {
+      const given = await body(limit)
+      const file = agentConversationPath(given.sessionFile)
+      return lock(conversationKey(userId, file), async () => {
+        signal.throwIfAborted()
+        return reply(await change(userId, file, given))
+      })
+    }
+
+  return {
+    'GET /api/agent/list': timed(async ({ userId, url }) => {
+      const rows = await files.list(userId)
+      if (url.searchParams.get('includeLatest') !== '1') return reply(rows)
+      return { ...reply(rows), session: rows[0] ? await files.get(userId, rows[0].file) : null }
+    }),
+
+    'GET /api/agent/get': timed(async ({ userId, url }) =>
+      reply(await files.get(userId, agentConversationPath(url.searchParams.get('sessionFile')))),
+    ),
+
+    async 'POST /api/agent/create'({ userId, body }) {
+      await body()
+      return reply(await files.create(userId))
+    },
+
+    'PATCH /api/agent/rename': changing(async (userId, file, body) => {
+      const name = textIn(body.name).slice(0, 80)
+      if (!name) throw failure('对话名称不能为空')
+      await files.update(
+        userId,
+        file,
+        stored => void Object.assign(stored, { name, updatedAt: new Date().toISOString() }),
+      )
+      return { name }
+    }),
+
+    'DELETE /api/agent/delete': changing(files.remove, 64 * 1024),
+
+    'DELETE /api/agent/message': changing(async (userId, file, body) => {
+      let outdatedSession: string | undefined
+      await files.update(userId, file, stored => {
+        const before = listIn(stored.messages)
+        stored.messages = messagesLeft(before, body)
+        stored.updatedAt = new Date().toISOString()
+        if (stored.messages.length === before.length) return
+        // the next turn begins a new session from what is left
+        outdatedSession = stored.agentSessionFile
+        stored.agentSessionFile = stored.agentSessionSeeded = undefined
+      })
+      await files.removeSession(userId, outdatedSession)
+      return files.get(userId, file)
+    }),
+  }
+}
+
+function messagesLeft(messages: AgentChatMessage[], { replyTo, entryIds }: JsonRecord) {
+  const isAmong = (ids: unknown[]) => (message: AgentChatMessage) =>
+    [message.id, message.entryId].some(id => id && ids.includes(id))
+  if (!replyTo) return messages.filter(message => !isAmong(Array.isArray(entryIds) ? entryIds : [])(message))
+  const cut = messages.findIndex(isAmong([replyTo]))
+  return cut < 0 ? messages : messages.slice(0, cut)
+}
+
+function timed(route: AgentRoute): AgentRoute {
+  return async call => {
+    const began = performance.now()
+    const answer = await route(call)
+    call.response.setHeader('Server-Timing', `agent-history;dur=${(performance.now() - began).toFixed(1)}`)
+    return answer
+  }
+}

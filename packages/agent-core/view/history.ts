@@ -1,0 +1,165 @@
+import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
+import type { EntryRecord, ToolDiagnostic } from '@earendil-works/pi-durable'
+import { textOf } from '#agent-core/durable/reading'
+import type {
+  AgentChatMessage,
+  AgentInputData,
+  AgentMessagePart,
+  AgentToolCall,
+} from '#contracts/agent/chat-message'
+import { entryId, entryMessageId } from '#contracts/agent/conversation-ids'
+import { hasLastingEffect } from '#contracts/agent/conversation-view'
+
+export const SHOWN_RESULT_LENGTH = 8000
+
+/** What a conversation's log shows. */
+export type History = {
+  messages: AgentChatMessage[]
+  /** The newest edit of the history. */
+  editedAt?: number
+  compactionReason?: string
+  /** What the newest reply had to read, while that is still what the next one will. */
+  contextTokens: number | null
+}
+
+export type HistoryState = { timelineId?: string; running: boolean; retrying: boolean }
+
+const UNSHOWN = [
+  'quorvex.edit',
+  'quorvex.child-context',
+  'quorvex.import',
+  'pi.compaction',
+  'pi.reset',
+  'pi.system',
+]
+
+const EARLY_ENDS: Partial<Record<AssistantMessage['stopReason'], string>> = {
+  aborted: '本轮已停止，已完成的内容保留。',
+  length: '回复达到模型单次输出上限，已完成的内容保留，可以继续。',
+  error: '模型连接中断，已收到的内容保留，可以继续。',
+}
+
+export function projectHistory(entries: readonly EntryRecord[], state: HistoryState): History {
+  const hidden = hiddenEntries(entries)
+  const shown = entries.filter(({ id, kind }) => !hidden.has(id) && !UNSHOWN.includes(kind))
+  const editedAt = entries.findLast(
+    ({ kind }) => kind === 'quorvex.edit' || kind === 'quorvex.history-reset',
+  )?.id
+  const compaction = entries.findLast(({ kind, id }) => kind === 'pi.compaction' && id > (editedAt ?? 0))
+  const measured = shown.findLast(entry => replyIn(entry)?.usage)
+  const outdated = !measured || entries.some(({ id, head }) => head !== undefined && id > measured.id)
+  const usage = outdated ? undefined : replyIn(measured)!.usage
+  return {
+    messages: messagesOf(shown, state),
+    editedAt,
+    compactionReason: (compaction?.data as { reason: string } | undefined)?.reason,
+    contextTokens: usage ? usage.input + usage.output + usage.cacheRead + usage.cacheWrite : null,
+  }
+}
+
+/** The entries that edits have taken out. */
+export function hiddenEntries(entries: readonly EntryRecord[]) {
+  const edits = entries.filter(({ kind }) => kind === 'quorvex.edit')
+  return new Set(edits.flatMap(({ data }) => (data as { hidden: number[] }).hidden))
+}
+
+const replyIn = ({ model }: EntryRecord) => model?.find(message => message.role === 'assistant')
+
+function messagesOf(shown: EntryRecord[], { timelineId, running, retrying }: HistoryState) {
+  const liveEntry = running ? shown.findLast(replyIn) : undefined
+  const repeated = repeatedAttempts(shown, retrying)
+  const calls = new Map<string, AgentToolCall>()
+  let messages: AgentChatMessage[] = []
+
+  for (const entry of shown) {
+    if (entry.kind === 'quorvex.history-reset') {
+      messages = []
+      calls.clear()
+    }
+    if (entry.kind === 'quorvex.history-reset' || entry.kind === 'quorvex.import-ui')
+      messages = messages.concat((entry.data as { messages: AgentChatMessage[] }).messages)
+    else if (entry.kind === 'quorvex.report')
+      messages.push(reportMessage(entry, entryId(timelineId, entry.id)))
+    else
+      for (const [index, said] of entry.model?.entries() ?? []) {
+        const id = entryMessageId(timelineId, entry.id, index)
+        if (said.role === 'user') messages.push(userMessage(entry, id, textOf(said.content)))
+        if (said.role === 'toolResult') settleCall(calls.get(said.toolCallId), said, entry)
+        if (said.role !== 'assistant') continue
+        const message = assistantMessage(said, id, {
+          toolsRunning: entry === liveEntry,
+          quiet: repeated.has(said),
+        })
+        for (const part of message?.parts ?? []) if (part.type === 'tool') calls.set(part.tool.id, part.tool)
+        if (message) messages.push(message)
+      }
+  }
+  return messages
+}
+
+/** Replies that failed and were tried again. */
+function repeatedAttempts(shown: EntryRecord[], retrying: boolean) {
+  const said = shown.flatMap(({ model = [] }) =>
+    model.filter(({ role }) => role === 'user' || role === 'assistant'),
+  )
+  const followedByReply = (index: number) =>
+    index === said.length - 1 ? retrying : said[index + 1]!.role === 'assistant'
+  return new Set(
+    said.filter(
+      (message, index) =>
+        message.role === 'assistant' && message.stopReason === 'error' && followedByReply(index),
+    ),
+  )
+}
+
+function userMessage({ kind, data }: EntryRecord, id: string, text: string): AgentChatMessage {
+  const input = (kind === 'quorvex.user' ? data : {}) as Partial<AgentInputData>
+  const { content = text, mentions = [], attachments = [] } = input
+  return { id: input.id ?? id, entryId: id, role: 'user', content, mentions, attachments }
+}
+
+function reportMessage({ data }: EntryRecord, id: string): AgentChatMessage {
+  const { file, name, content } = data as { file: string; name: string; content: string }
+  return { id, role: 'assistant', content, parts: [{ id, type: 'text', content }], report: { file, name } }
+}
+
+/** A `quiet` one failed and is tried again: it leaves no trace but the work that it did, if any. */
+export function assistantMessage(
+  { content: blocks, stopReason }: AssistantMessage,
+  id: string,
+  { toolsRunning, quiet, streaming = false }: { toolsRunning: boolean; quiet: boolean; streaming?: boolean },
+): AgentChatMessage | undefined {
+  const parts = blocks.flatMap((block, index): AgentMessagePart | [] => {
+    const partId = `${id}:${index}`
+    if (block.type === 'text') return { id: partId, type: 'text', content: block.text ?? '' }
+    if (block.type === 'thinking')
+      return { id: partId, type: 'thinking', content: block.thinking ?? '', collapsed: true }
+    if (block.type !== 'toolCall') return []
+    const status = toolsRunning ? 'running' : 'interrupted'
+    return {
+      id: partId,
+      type: 'tool',
+      tool: { id: block.id, name: block.name, args: block.arguments ?? {}, status },
+    }
+  })
+  const content = parts.flatMap(part => (part.type === 'text' ? part.content : [])).join('\n\n')
+  if (quiet && !content.trim() && !parts.some(({ type }) => type === 'tool')) return
+  const error = !quiet && EARLY_ENDS[stopReason]
+  return { id, entryId: id, role: 'assistant', content, parts, streaming, ...(error && { error }) }
+}
+
+function settleCall(call: AgentToolCall | undefined, result: ToolResultMessage, { kind, data }: EntryRecord) {
+  if (!call) return
+  const { publicSummary } = (result.details ?? {}) as { publicSummary?: unknown }
+  const { diagnostics = [] } = (kind === 'pi.tool-result' ? data : {}) as { diagnostics?: ToolDiagnostic[] }
+  const cutOff = diagnostics.some(
+    ({ severity, code }) => severity === 'error' && (code === 'interrupted' || code === 'aborted'),
+  )
+  call.result = (typeof publicSummary === 'string' ? publicSummary : textOf(result.content)).slice(
+    0,
+    SHOWN_RESULT_LENGTH,
+  )
+  call.status = result.isError ? 'error' : 'success'
+  if (result.isError && cutOff && hasLastingEffect(call))
+    Object.assign(call, { status: 'interrupted', outcomeUnknown: true })
+}
