@@ -11,7 +11,10 @@ import { startCloud } from '#tools/local-cloud/cloud'
 import { searchAddress } from '#tools/local-cloud/search/routes'
 import { builtPage } from '#tools/setup/page-build'
 
-/** What a test can answer in the desktop's place. Unanswered, dialogs are cancelled and programs do nothing. */
+/**
+ * What a test can answer in the desktop's place. Unanswered, files are saved as proposed, other dialogs are cancelled
+ * and programs do nothing.
+ */
 export type DesktopAnswers = Pick<
   Shell,
   'showError' | 'ask' | 'pickFolder' | 'pickSavePath' | 'openExternal' | 'openPath' | 'revealPath'
@@ -184,6 +187,10 @@ async function signIn(page: Page, email: string) {
 
 function unanswered(name: keyof DesktopAnswers, [question]: unknown[]) {
   if (name === 'ask') return (question as { defaultButton: number }).defaultButton
+  if (name === 'pickSavePath') {
+    const { folder, name: file } = question as { folder: string; name: string }
+    return join(folder, file)
+  }
   return name === 'openPath' ? '' : null
 }
 

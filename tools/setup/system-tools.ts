@@ -11,7 +11,31 @@ const systemTools: SystemTool[] = [
     debianPackage: 'ffmpeg',
     present: () => ['ffmpeg', 'ffprobe'].every(program => findProgram([program])),
   },
-  { name: 'a font with Chinese characters', debianPackage: 'fonts-noto-cjk', present: hasChineseFont },
+  {
+    name: 'a font with Chinese characters',
+    debianPackage: 'fonts-noto-cjk',
+    present: () => hasFont(':lang=zh'),
+  },
+  {
+    name: 'Noto’s fonts for the other scripts',
+    debianPackage: 'fonts-noto-core',
+    present: () =>
+      [':family=Noto Sans', ...['ar', 'bn', 'hi', 'pa', 'ta', 'te', 'th'].map(code => `:lang=${code}`)].every(
+        hasFont,
+      ),
+  },
+  {
+    name: 'a font with emoji',
+    debianPackage: 'fonts-noto-color-emoji',
+    present: () => hasFont(':lang=und-zsye'),
+  },
+  { name: 'zenity (for dialogs)', debianPackage: 'zenity', present: () => hasOnLinux('zenity') },
+  { name: 'gio (for the trash)', debianPackage: 'libglib2.0-bin', present: () => hasOnLinux('gio') },
+  {
+    name: 'xdg-open (for links and folders)',
+    debianPackage: 'xdg-utils',
+    present: () => hasOnLinux('xdg-open'),
+  },
 ]
 
 /** Finds them, and installs the missing ones where that needs nobody's consent. */
@@ -45,7 +69,11 @@ function hasChromium() {
   }
 }
 
-function hasChineseFont() {
-  if (process.platform !== 'linux') return true // the other systems bring theirs
-  return Boolean(spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout?.trim())
+// the other systems bring their own
+
+const hasOnLinux = (program: string) => process.platform !== 'linux' || Boolean(findProgram([program]))
+
+function hasFont(pattern: string) {
+  if (process.platform !== 'linux') return true
+  return Boolean(spawnSync('fc-list', [pattern, 'family'], { encoding: 'utf8' }).stdout?.trim())
 }

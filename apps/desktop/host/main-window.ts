@@ -7,8 +7,10 @@ import type { Shell } from '#shell/shell'
 import { answerBridge } from './bridge.ts'
 import { createBridgeHandlers } from './bridge-handlers.ts'
 import { pageBridge } from './page-bridge.ts'
+import { openPreview } from './preview-window.ts'
 import { offerProjectFileMenu } from './project-file-menu.ts'
 import { createSaveBarrier } from './save-barrier.ts'
+import { saveDownload } from './save-download.ts'
 import { createSessionView } from './session-view.ts'
 import type { HostSettings } from './settings.ts'
 import { createWindowActions } from './window-actions.ts'
@@ -42,25 +44,19 @@ export async function openMainWindow({
     minimum: { width: 900, height: 600 },
     title: translate('Quorvex'),
     background,
-    bridge: pageBridge({ channels: bridgeChannels, platform: shell.platform }),
+    bridge: pageBridge({
+      channels: bridgeChannels,
+      platform: shell.platform,
+      systemTitleBar: shell.systemTitleBar,
+    }),
     permissions: ['pointerLock', 'fullscreen'],
     onLeave({ url, kind }) {
-      if (kind === 'window' && URL.parse(url)?.origin === access.origin) void openPreview(url)
+      if (kind === 'window' && URL.parse(url)?.origin === access.origin)
+        void openPreview(shell, window, access, url)
       else if (/^https?:/i.test(url)) void shell.openExternal(url)
     },
   })
   const { page } = window
-
-  async function openPreview(url: string) {
-    const preview = await shell.openWindow({
-      ...access,
-      parent: window,
-      bounds: { width: 1080, height: 760 },
-      title: translate('Quorvex · 预览'),
-      background: '#0b0b0c',
-    })
-    await preview.page.load(url)
-  }
 
   const save = createSaveBarrier(page)
   const view = createSessionView(page)
@@ -96,6 +92,7 @@ export async function openMainWindow({
   if (settings.previewArchiveOrigin) {
     page.on('titleChanged', title => window.setTitle(translate(msg`Quorvex预览 · ${title}`)))
   }
+  shell.onDownload(download => saveDownload(shell, window, download))
   offerProjectFileMenu(shell, page, runtime)
   const { version } = settings
   const context = { shell, window, runtime, directory, version, save, view, actions, setLanguage }

@@ -1,7 +1,11 @@
 import type { BridgePushes, QuorDesktop, UpdateStatus, bridgeChannels } from '#contracts/desktop/bridge'
 import type { PageTransport } from '#shell/shell'
 
-export type PageBridgeSetup = { channels: typeof bridgeChannels; platform: NodeJS.Platform }
+export type PageBridgeSetup = {
+  channels: typeof bridgeChannels
+  platform: NodeJS.Platform
+  systemTitleBar: boolean
+}
 
 /** The script that gives the page its `quorDesktop`, before the page's own code runs. */
 export function pageBridge(setup: PageBridgeSetup): (transport: PageTransport) => void {
@@ -12,7 +16,7 @@ export function pageBridge(setup: PageBridgeSetup): (transport: PageTransport) =
 }
 
 /** Runs in the page: it can use nothing but its arguments and the page's globals. */
-function installBridge(transport: PageTransport, { channels, platform }: PageBridgeSetup) {
+function installBridge(transport: PageTransport, { channels, platform, systemTitleBar }: PageBridgeSetup) {
   const { saveReady, saveComplete, setLanguage, ...requests } = channels
   const saveHandlers = new Set<() => unknown>()
   const updateListeners = new Set<(status: UpdateStatus) => void>()
@@ -40,6 +44,7 @@ function installBridge(transport: PageTransport, { channels, platform }: PageBri
   const members: QuorDesktop = {
     ...(Object.fromEntries(requestMembers) as QuorDesktop),
     platform,
+    systemTitleBar,
     registerSaveHandler(handler) {
       if (typeof handler !== 'function') throw new Error('保存回调无效')
       saveHandlers.add(handler)

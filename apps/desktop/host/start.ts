@@ -37,13 +37,14 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
   let locale = resolveRequestLocale(`${shell.locale},en;q=0.5`)
   setLocaleFallback(() => locale)
 
+  let desktop: Promise<void> | undefined
   let runtime: DesktopRuntime | undefined
   try {
     clearAutofillStores(shell.paths.userData, console.log)
     clearRetiredPlatformLogins(shell.paths.userData, console.log)
     // takes as long as the server, so they start together
     const switches = { ...engineSwitches, ...(shell.platform === 'win32' && windowsSwitches) }
-    const desktop = shell.start(switches, readWindowBackground(shell.paths.userData))
+    desktop = shell.start(switches, readWindowBackground(shell.paths.userData))
     shell.onChildGone(child => console.error(`应用子进程退出：${JSON.stringify(child)}`))
 
     const directory = openDataDirectory(shell, settings)
@@ -104,6 +105,8 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
     console.log(`Quorvex：${server.address}`)
   } catch (error) {
     console.error(`Quorvex启动失败：${(error as Error).message}`)
+    // a window that is still opening would cover the box
+    await Promise.allSettled([desktop])
     const detail = [translate('请重新打开Quorvex后重试。'), causeOf(error)].filter(Boolean).join('\n\n')
     await shell.showError(translate('Quorvex启动失败'), detail)
     await runtime?.stop().catch(() => console.error('Quorvex启动清理未能完成'))

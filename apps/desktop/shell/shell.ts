@@ -15,6 +15,8 @@ export type Shell = {
   resources: string
   /** The system's language, as a tag. */
   locale: string
+  /** Windows have the system's title bar and buttons, which the shell can't hide. */
+  systemTitleBar: boolean
   paths: { home: string; appData: string; userData: string; downloads: string }
 
   /** False when another instance holds the lock; that one then gets this start's arguments. */
@@ -39,6 +41,8 @@ export type Shell = {
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** Null where a desktop has no such thing. */
   openPanel(options: PanelOptions): Promise<ShellPanel | null>
+  /** A page's download has ended. Its file is there until the listener has finished. */
+  onDownload(listener: (download: Download) => Promise<void>): Off
   clearWebCache(): Promise<void>
 
   /** Null where the system has no menu bar: the same commands are then reached by their shortcuts. */
@@ -67,6 +71,9 @@ export type Shell = {
 }
 
 export type Off = () => void
+
+/** Without `saveTo` it has failed. */
+export type Download = { name: string; saveTo?(path: string): Promise<void> }
 
 export type WindowBounds = { x?: number; y?: number; width: number; height: number }
 

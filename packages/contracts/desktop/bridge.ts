@@ -109,6 +109,8 @@ export type QuorDesktop = PageMembers & {
 
 type PageMembers = {
   platform: NodeJS.Platform
+  /** The window has the system's title bar, so the page draws no buttons of its own. */
+  systemTitleBar: boolean
   /** Called before the window closes, reloads or changes account. Answers how to take it off again. */
   registerSaveHandler(handler: () => unknown): () => void
   /** Runs every save handler; fails with the first failure once all have finished. */

@@ -2,12 +2,14 @@ import type { CDPSession, Protocol, Target } from 'puppeteer-core'
 import type { MenuItem, ShellWindow, WindowBounds, WindowOptions } from '#shell/shell'
 import { createAppPage } from './app-page.ts'
 import type { ChromiumBrowser } from './browser.ts'
+import { hideLinkAddresses } from './page/hide-link-addresses.ts'
 import { createSignal } from './signal.ts'
 
 export type AppWindow = ShellWindow & { session: CDPSession }
 
 type WindowHooks = {
   userAgent?: string
+  headless: boolean
   onShortcut(accelerator: string, window: ShellWindow): void
   onMenuChoice(item: MenuItem, window: ShellWindow): void
 }
@@ -24,6 +26,8 @@ export async function createAppWindow(
   const closed = createSignal()
   const focused = createSignal()
 
+  if (!hooks.headless)
+    await session.send('Page.addScriptToEvaluateOnNewDocument', { source: `(${hideLinkAddresses})()` })
   const page = await createAppPage(session, options, {
     onCloseRequest: () => window.close(),
     onFocus() {
@@ -114,6 +118,8 @@ export async function createAppWindow(
       session.send('Network.setCookie', {
         ...options.cookie,
         url: options.origin,
+        // it goes to this port alone
+        sourcePort: Number(new URL(options.origin).port),
         httpOnly: true,
         sameSite: 'Strict',
       }),

@@ -12,7 +12,6 @@ export type ChromiumBrowser = {
 export type BrowserStart = {
   executable: string
   profile: string
-  name: string
   headless: boolean
   /** A colour such as "#0b0b0c", or "". */
   background: string
@@ -21,9 +20,12 @@ export type BrowserStart = {
 }
 
 /**
- * Shown until the first window knows its page, in the colour that follows it. The browser keeps the window's place
- * under this address, less the colour, and only finds it again when the address has no dot.
+ * An empty page. The browser makes the name of the window's class of what stands before the "?", and keeps the
+ * window's place under that name, which mustn't have a dot.
  */
+const FIRST_ADDRESS = 'data:Quorvex?,'
+
+/** Shown until the first window knows its page, in the colour that follows it. */
 const BLANK_PAGE =
   'data:text/html,<meta name="color-scheme" content="light dark"><title>Quorvex</title>' +
   `<body onload='document["bgColor"]=location["hash"]'>`
@@ -57,6 +59,8 @@ const FIXED_SWITCHES: Record<string, string | true> = {
   'disable-pinch': true,
   'disable-search-engine-choice-screen': true,
   'disable-sync': true,
+  // cookies otherwise know no ports, and the window's would go to every server of this device
+  'enable-features': 'EnablePortBoundCookies',
   'gaia-url': NOWHERE,
   'hide-crash-restore-bubble': true,
   'no-default-browser-check': true,
@@ -85,18 +89,21 @@ export async function startBrowser(start: BrowserStart): Promise<ChromiumBrowser
     puppeteer.target().createCDPSession(),
     puppeteer.waitForTarget(target => target.type() === 'page'),
   ])
+  const session = await firstPage.createCDPSession()
+  await session.send('Page.navigate', { url: BLANK_PAGE + start.background })
+  await session.detach()
   return { puppeteer, root, firstPage }
 }
 
-function commandLine({ profile, name, headless, switches, background }: Omit<BrowserStart, 'env'>): string[] {
+function commandLine({ profile, headless, switches }: Omit<BrowserStart, 'env'>): string[] {
   const { 'disable-features': unwanted = '', ...others } = switches
   const all: Record<string, string | true> = {
     ...FIXED_SWITCHES,
     ...others,
     'disable-features': [...UNWANTED_FEATURES, ...String(unwanted).split(',')].filter(Boolean).join(','),
     'user-data-dir': profile,
-    class: name,
-    app: BLANK_PAGE + background,
+    class: 'Quorvex',
+    app: FIRST_ADDRESS,
   }
   if (headless) Object.assign(all, { headless: 'new', 'hide-scrollbars': true })
   // root can't have the browser's sandbox, and the browser would say so in a bar above the page

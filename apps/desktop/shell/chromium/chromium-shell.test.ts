@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -95,6 +95,42 @@ test('the page reaches the server with its cookie, which no script can read', as
     '',
     expect.stringMatching(/ Chrome\/\S+ .* shell-test\/1\.0$/),
   ])
+})
+
+test('no other port of this device gets the cookie, however it is asked', async () => {
+  const heard: Array<string | undefined> = []
+  const other = createServer((request, response) => {
+    heard.push(request.headers.cookie)
+    response.writeHead(404).end()
+  })
+  await once(other.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void other.close())
+  await page.evaluate(
+    host => {
+      new Image().src = `http://${host}/picture`
+      new WebSocket(`ws://${host}/socket`)
+      const script = `fetch('http://${host}/worker', { mode: 'no-cors', credentials: 'include' })`
+      new Worker(URL.createObjectURL(new Blob([script])))
+    },
+    `127.0.0.1:${(other.address() as AddressInfo).port}`,
+  )
+  await expect.poll(() => heard).toEqual([undefined, undefined, undefined])
+})
+
+test('a download is offered to the app, under its name', async () => {
+  const saved = Promise.withResolvers<string>()
+  const target = join(userData, 'saved.txt')
+  onTestFinished(
+    shell.onDownload(async ({ name, saveTo }) => {
+      await saveTo!(target)
+      saved.resolve(name)
+    }),
+  )
+  await page.evaluate(() => {
+    const href = URL.createObjectURL(new Blob(['words']))
+    Object.assign(document.createElement('a'), { href, download: '狐狸.txt' }).click()
+  })
+  expect([await saved.promise, readFileSync(target, 'utf8')]).toEqual(['狐狸.txt', 'words'])
 })
 
 test('the page has the permissions that it was given, and no others', async () => {

@@ -34,7 +34,8 @@ export function createDialogs(headless: boolean, ended: AbortSignal): Dialogs {
       return chosenButton(question, answer)
     },
     pickFolder: ({ title, start }) => pick(title, ['--directory', `--filename=${join(start, '/')}`]),
-    pickSavePath: ({ folder, name }) => pick(name, ['--save', `--filename=${join(folder, name)}`]),
+    pickSavePath: ({ folder, name }) =>
+      pick(name, ['--save', '--confirm-overwrite', `--filename=${join(folder, name)}`]),
   }
 }
 

@@ -1,7 +1,8 @@
 import { release } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
-import type { MenuItem, Shell, ShellWindow } from '#shell/shell'
+import type { Download, MenuItem, Shell, ShellWindow } from '#shell/shell'
 import { createAppWindow } from './app-window.ts'
 import type { AppWindow } from './app-window.ts'
 import { startBrowser } from './browser.ts'
@@ -11,6 +12,7 @@ import { openDeskPage } from './desk-page.ts'
 import type { DeskPage } from './desk-page.ts'
 import { createDialogs } from './dialogs.ts'
 import type { Dialogs } from './dialogs.ts'
+import { catchDownloads } from './downloads.ts'
 import { findChromium } from './find-chromium.ts'
 import { createPopups } from './popups.ts'
 import { claimProfile } from './profile.ts'
@@ -22,7 +24,7 @@ import type { SystemCalls } from './system-calls.ts'
 import { userFolders } from './user-folders.ts'
 
 export type ChromiumShellOptions = {
-  /** Names the user-data folder and the windows' group in the desktop's task list. */
+  /** Names the user-data folder. */
   name: string
   packaged: boolean
   /** The folder of the app's own resources. */
@@ -49,6 +51,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const quitRequested = createSignal<[], boolean>()
   const allWindowsClosed = createSignal()
   const childGone = createSignal<[{ name: string; reason: string; exitCode: number }]>()
+  const downloaded = createSignal<[Download], Promise<void>>()
   const windows = new Set<AppWindow>()
   const shortcuts = new Map<string, MenuItem>()
   let running: (ChromiumBrowser & { openPopup: ReturnType<typeof createPopups> }) | null = null
@@ -81,6 +84,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     executable: process.execPath,
     resources: options.resources,
     locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    systemTitleBar: !headless,
     paths,
 
     takeInstanceLock: onSecondStart => takeInstanceLock(paths.userData, process.argv.slice(2), onSecondStart),
@@ -89,13 +93,15 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       const started = await startBrowser({
         executable: findChromium(),
         profile: await claimProfile(paths.userData),
-        name: options.name,
         headless,
         switches,
         background,
         env,
       })
       running = { ...started, openPopup: createPopups(started) }
+      await catchDownloads(started, join(paths.userData, 'downloads'), download =>
+        Promise.all(downloaded.raise(download)),
+      )
       started.puppeteer.process()?.once('exit', (code, signal) => {
         if (code !== 0) childGone.raise({ name: 'browser', reason: signal ?? 'exited', exitCode: code ?? -1 })
       })
@@ -122,6 +128,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       const target = opener ? await openPopup(opener.session, given.bounds) : firstPage
       const window = await createAppWindow(browser(), target, given, {
         userAgent: options.userAgent,
+        headless,
         onShortcut(keys, focused) {
           const item = shortcuts.get(keys)
           if (item) runMenuItem(item, focused)
@@ -138,6 +145,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       if (options.onPage) options.onPage((await target.page())!)
       return window
     },
+    onDownload: downloaded.on,
     clearWebCache: async () => (await deskPage()).clearCache(),
 
     setApplicationMenu(menu) {

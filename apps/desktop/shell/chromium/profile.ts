@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /**
@@ -18,7 +18,22 @@ export async function claimProfile(userData: string): Promise<string> {
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(join(profile, name), { force: true })
   }
+  hideDownloadBubble(profile)
   return profile
+}
+
+/** The browser would announce every download under its address. Only its own settings file can tell it not to. */
+function hideDownloadBubble(profile: string) {
+  const file = join(profile, 'Default', 'Preferences')
+  let settings: Record<string, object> = {}
+  try {
+    settings = JSON.parse(readFileSync(file, 'utf8'))
+  } catch {
+    // the first start, or a file that the browser would discard as well
+  }
+  mkdirSync(dirname(file), { recursive: true })
+  const bubble = { ...settings.download_bubble, partial_view_enabled: false }
+  writeFileSync(file, JSON.stringify({ ...settings, download_bubble: bubble }))
 }
 
 /** The process that the profile's lock names, if it is still a browser of this profile. */
