@@ -72,7 +72,15 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
   await choose('移动画布')
   await page.waitForSelector('[aria-modal]')
   const address = `files?path=Drafts/画布1.json&project=${project}`
-  await ask('PUT', address, { ...(await ask<object>('GET', address)), nodes: [text('news', 0, 0)] })
+  const { entries } = await ask<{ entries: { path: string; revision: string }[] }>(
+    'GET',
+    `files?project=${project}`,
+  )
+  const { revision } = entries.find(({ path }) => path === 'Drafts/画布1.json')!
+  await ask('PUT', `${address}&revision=${revision}`, {
+    ...(await ask<object>('GET', address)),
+    nodes: [text('news', 0, 0)],
+  })
   await answer('Final')
   await page.waitForSelector('.el-message--error')
   await ask('GET', address)
@@ -81,7 +89,7 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
     const send = window.fetch
     window.fetch = async (address, init) => {
       const reply = await send(address, init)
-      if (String(init?.body).includes('"rename"')) throw new TypeError('Failed to fetch')
+      if ((await new Response(init?.body).text()).includes('"rename"')) throw new TypeError('Failed to fetch')
       return reply
     }
   })
@@ -89,7 +97,7 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
   await button('更多 画布1').click()
   await choose('移动画布')
   await answer('Final')
-  await button('全部画布').click()
+  await page.locator('[aria-label=全部画布]:not([aria-busy])').click()
   await button('画布文件夹：Drafts').click()
   await page.locator('::-p-aria([name="Final"][role="option"])').click()
   await expect.poll(listed).toEqual(['画布1'])
