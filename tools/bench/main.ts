@@ -5,6 +5,8 @@ import { compareDeviceGrep, compareDeviceSnapshot, compareDeviceTransfer } from 
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
+import { comparePictureTools } from './picture-tools.ts'
+import { compareClipJoin, compareFilmProbe } from './media-nodes.ts'
 import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
 import { compareServer } from './server.ts'
 import { compareWarmStart } from './warm-start.ts'
@@ -23,9 +25,12 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareTrim,
   compareFrameGrab,
   comparePreview,
+  compareFilmProbe,
+  compareClipJoin,
   compareCanvasFrames,
   compareOpenCanvases,
   compareCanvasSaving,
+  comparePictureTools,
   compareAgentCalls,
   compareGuardedWrite,
   compareDeviceGrep,

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
+import type { ReceivedOrder } from './generation/received-order.ts'
 
 export type TestCloud = Awaited<ReturnType<typeof startTestCloud>>
 
@@ -29,7 +30,7 @@ export async function startTestCloud({ seed = '1' } = {}) {
       await end('SIGKILL')
       ;({ child, origin } = await launch(directory, seed))
     },
-    /** Asks for a fault or a change behind the app's back: next, credits, expire, switch, reprice, purge. */
+    /** Asks for a fault or a change behind the app's back: next, credits, expire, switch, reprice, purge. Or for its `orders`. */
     async control(action: string, values: { email?: string; to?: string; text?: string } = {}) {
       const token = await readFile(join(directory, 'control-token'), 'utf8')
       const response = await fetch(`${origin}/control/${action}`, {
@@ -38,6 +39,7 @@ export async function startTestCloud({ seed = '1' } = {}) {
         body: JSON.stringify(values),
       })
       if (!response.ok) throw new Error(`control ${action}: ${response.status}`)
+      return (await response.json()) as { orders: ReceivedOrder[] }
     },
     async stop() {
       await end('SIGTERM')

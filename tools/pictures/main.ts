@@ -27,7 +27,7 @@ async function make(name: string, prompt: string) {
     await page.keyboard.type(words)
     if (words.startsWith('@')) await page.locator('.textNodeMentions [role=option]').click()
   }
-  await page.locator('.image-composer .send:enabled').click()
+  await page.locator('.composer-card .send:enabled').click()
   await page.waitForSelector('.selected .content-card img')
   await page.locator('.selected .node-title').click({ count: 2 })
   await page.keyboard.type(`${name}\n`)

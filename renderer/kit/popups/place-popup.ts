@@ -74,6 +74,8 @@ export function popupPlacement(rules: PopupRules, rtl: boolean) {
     async fn(state) {
       const { top, bottom } = await state.platform.detectOverflow(state, {
         elementContext: 'reference',
+        // the room is the popup's, not that of a scrolling bar around its button
+        altBoundary: true,
         padding,
       })
       const room = { above: -top - gap, below: -bottom - gap, height: state.rects.floating.height }

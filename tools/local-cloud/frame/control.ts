@@ -6,6 +6,7 @@ import type { Accounts } from '#tools/local-cloud/account/accounts'
 import type { Ledger } from '#tools/local-cloud/account/ledger'
 import type { Jobs } from '#tools/local-cloud/generation/jobs'
 import type { Prices } from '#tools/local-cloud/generation/prices'
+import type { ReceivedOrder } from '#tools/local-cloud/generation/received-order'
 import { type Commands, commandsIn } from './commands.ts'
 import { readInput, type Route } from './route.ts'
 import type { State } from './state.ts'
@@ -21,6 +22,8 @@ export function createControl(state: State) {
 
   return {
     token,
+    /** Those that became jobs since the service was started. */
+    orders: [] as ReceivedOrder[],
     /** Steers the next generation as if its prompt had these lines. */
     prepare: (text: string) => (next = commandsIn(text)),
     takeCommands() {
@@ -51,6 +54,14 @@ export function controlRoutes({ control, accounts, ledger, jobs, prices }: Servi
     purge: () => jobs.purge(new Date()),
   }
   return [
+    {
+      at: 'POST /control/orders',
+      open: true,
+      answer({ request }) {
+        if (request.headers['x-control-token'] !== control.token) throw failure('请求的内容不存在', 404)
+        return { orders: control.orders }
+      },
+    },
     {
       at: 'POST /control/:action',
       open: true,

@@ -153,12 +153,14 @@ test('references are taken once, by their true hash only, and show in the result
 })
 
 test('a redraw changes what the mask leaves open, and nothing else', async () => {
-  const original = await draw('color=red:s=1024x1024')
-  const mask = await draw("color=white:s=256x256,format=rgba,geq=r=255:g=255:b=255:a='255*gte(X,128)'")
+  const original = await draw('color=red:s=256x256')
   const inline = (bytes: Buffer) => `data:image/png;base64,${bytes.toString('base64')}`
-  const edit = { mask: inline(mask) }
-  const job = await finish(await submit({ ...picture, prompt: '海', references: [inline(original)], edit }))
-  const { bytes } = await download(job.images[0])
+  async function redraw(side: number, opaqueFrom: number) {
+    const mask = await draw(`color=s=${side}x${side},format=rgba,geq=r=0:a='255*gte(X,${opaqueFrom})'`)
+    return submit({ ...picture, prompt: '海', references: [inline(original)], edit: { mask: inline(mask) } })
+  }
+  for (const unfit of [await redraw(128, 64), await redraw(256, 0)]) expect(unfit.httpStatus).toBe(422)
+  const { bytes } = await download((await finish(await redraw(256, 128))).images[0])
   expect([await colorAt(bytes, [0.1, 0.2]), await colorAt(bytes, [0.9, 0.2])]).toEqual(['other', 'red'])
 })
 

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { failure } from '#contracts/errors'
 import type { PicturePlan } from '#tools/local-cloud/media/picture'
 import { measure } from '#tools/local-cloud/media/ffmpeg'
+import { assertMaskFits } from '#tools/local-cloud/media/mask'
 import { imageModels, type ImageModel } from '#tools/local-cloud/models/image-models'
 import { captionOf, commonFields, even, findModel, type Order, parseRatio } from './order.ts'
 import type { Reference, References } from './references.ts'
@@ -14,6 +15,7 @@ export const imageInput = z.object({
   count: z.number().int().min(1).default(1),
   format: z.enum(['png', 'jpeg', 'webp']).optional(),
   background: z.string().optional(),
+  quality: z.string().optional(),
   layerDecomposition: z.boolean().default(false),
   referenceFiles: z.array(z.object({ path: z.string() })).default([]),
   references: z.array(z.string()).default([]),
@@ -50,6 +52,7 @@ export async function orderImage(input: ImageInput, references: References): Pro
     boxes: input.edit?.annotations.map(({ box }) => box) ?? [],
     caption: captionOf(input.prompt),
   }
+  if (plan.mask) await assertMaskFits(plan.mask, plan.sources[0]!)
   const price = model.creditsPerImageBySize[input.size ?? ''] ?? model.creditsPerImage
   return {
     model: model.modelId,
@@ -66,12 +69,14 @@ function located(reference: Reference | null) {
 }
 
 function assertFits(model: ImageModel, input: ImageInput, sources: number) {
-  const { size, count, format, edit } = input
+  const { size, ratio, quality, count, format, edit } = input
   const refusals: [boolean, string][] = [
     [!input.prompt.trim() && sources === 0, '请输入提示词'],
     [sources > model.maxReferences, '参考图数量超过当前模型上限'],
     [count > model.maxCount, '生成数量超过当前模型上限'],
     [size !== undefined && !allowsSize(model, size), '当前模型不支持这个生成尺寸'],
+    [Boolean(ratio) && !model.imageRatios.includes(ratio!), '当前模型不支持该比例'],
+    [Boolean(quality) && !model.quality.includes(quality!), '当前模型不支持这个画质'],
     [model.unpricedSizes.includes(size ?? ''), '所选规格暂无价格'],
     [format !== undefined && !model.formats.includes(format), '当前模型不支持这个输出格式'],
     [edit !== undefined && sources !== 1, '局部重绘需要一张原图'],

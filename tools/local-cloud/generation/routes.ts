@@ -11,6 +11,7 @@ import { imageInput, orderImage } from './image-order.ts'
 import type { Job, Jobs } from './jobs.ts'
 import type { Order } from './order.ts'
 import type { Prices } from './prices.ts'
+import { receivedOrder } from './received-order.ts'
 import type { References } from './references.ts'
 import { orderVideo, videoInput } from './video-order.ts'
 
@@ -42,10 +43,11 @@ export function generationRoutes({ accounts, control, jobs, prices, references }
     return { points: quote.points, source: 'server', quote }
   }
 
-  function submit(call: Call, input: z.infer<typeof submission>, order: Order) {
+  async function submit(call: Call, input: z.infer<typeof submission>, order: Order) {
     const { account, request, response } = call
     const { requestId, idempotencyKey, expectedQuote } = input
     if (idempotencyKey !== requestId) throw failure('任务编号无效', 400)
+    const received = await receivedOrder(input, order)
     const known = jobs.find(account, requestId)
     if (known) return jobs.describe(known)
 
@@ -60,6 +62,7 @@ export function generationRoutes({ accounts, control, jobs, prices, references }
     if (expectedQuote) prices.assertCurrent(expectedQuote, quote)
 
     const job = jobs.submit(account, requestId, { ...order, points: quote.points }, commands)
+    control.orders.push(received)
     if ('lost' in commands) return void response.destroy()
     return jobs.describe(job)
   }

@@ -47,7 +47,9 @@ export function layCaption({ text, width, height }: Area & { text: string }) {
     if (word !== '\n') lines[lines.length - 1] += word
     used += size
   }
-  return { letter, text: lines.length > 5 ? `${lines.slice(0, 5).join('\n')} …` : lines.join('\n') }
+  // prompts that tools have written differ at their end
+  const shown = lines.length > 7 ? [...lines.slice(0, 3), '…', ...lines.slice(-3)] : lines
+  return { letter, text: shown.join('\n') }
 }
 
 /** The filter that writes the words of `caption.txt` in the working folder. */

@@ -71,7 +71,7 @@ const redrawMasked = (drawn: string, caption: string, size: string) => [
   `[2:v]scale=${size},format=rgba,alphaextract[keep]`,
   `[1:v]scale=${size},format=rgba[old]`,
   '[old][keep]alphamerge[kept]',
-  '[new][kept]overlay[done]',
+  '[new][kept]overlay=format=rgb[done]',
 ]
 
 /** Each box shows the whole new drawing, words included. */
@@ -82,7 +82,7 @@ function redrawBoxes(drawn: string, caption: string, { width, height, boxes }: P
     `[1:v]scale=${width}:${height}[old0]`,
     ...boxes.flatMap(([x0, y0, x1, y1], index) => [
       `[new${index}]scale=${Math.max(2, Math.round((x1 - x0) * width))}:${Math.max(2, Math.round((y1 - y0) * height))}[box${index}]`,
-      `[old${index}][box${index}]overlay=${Math.round(x0 * width)}:${Math.round(y0 * height)}` +
+      `[old${index}][box${index}]overlay=${Math.round(x0 * width)}:${Math.round(y0 * height)}:format=rgb` +
         (index === boxes.length - 1 ? '[done]' : `[old${index + 1}]`),
     ]),
   ]

@@ -8,7 +8,7 @@ const FRESH_MS = 30_000
 const SETTLE_MS = 600
 const MOST_PRICES = 24
 
-type Price = { points: number; quote?: GenerationQuote; at: number }
+type Price = { points: number; quote?: GenerationQuote; source?: unknown; at: number }
 
 export type HeldQuoteOptions = {
   /** All that the price depends on, as one text; empty while there is nothing to price. */
@@ -33,10 +33,10 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
 
   async function ask(signal: AbortSignal) {
     const asked = key()
-    const { points, quote } = await estimate(signal)
+    const { points, quote, source } = await estimate(signal)
     signal.throwIfAborted()
     if (!points || !(points > 0 && points < Infinity)) throw failure('预计积分暂不可用，请稍后重试', 503)
-    const price = { points, quote, at: Date.now() }
+    const price = { points, quote, source, at: Date.now() }
     known.delete(asked)
     known.set(asked, price)
     if (known.size > MOST_PRICES) known.delete(known.keys().next().value!)

@@ -1,5 +1,4 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import { startingSize } from '#contracts/models/model-defaults'
 import { aspectRatioOf, isSizeAllowed, modelResolutionLabel } from '#renderer/shell'
 
 /** One size that a model offers, with the shape and the tier by which users choose it. */
@@ -78,12 +77,17 @@ export function withSize(model: ImageModel, { ratio }: { ratio: string }, size: 
   return { size, ratio: model.imageRatios?.includes(own) ? own : '' }
 }
 
+export type OutputChoice = { size: string; ratio: string }
+
+/** The settings after a choice of either, or of both: then the size has the last word. */
+export function withChoice(model: ImageModel, current: OutputChoice, { size, ratio }: Partial<OutputChoice>) {
+  const shaped = ratio ? withRatio(model, current, ratio) : { size: current.size, ratio: current.ratio }
+  return size ? withSize(model, shaped, size) : shaped
+}
+
 export const isSizeOffered = ({ imageSizes = [], customSize, sizeRule }: ImageModel, size: string) =>
   size !== '' &&
   (!imageSizes.length || imageSizes.includes(size) || Boolean(customSize && isSizeAllowed(sizeRule, size)))
-
-/** The listed size with the smallest number. */
-export const smallestSize = (model: ImageModel) => startingSize(model)
 
 /** What the sides of a model's own sizes are multiples of. */
 export function sizeMultiple({ sizeRule }: ImageModel) {

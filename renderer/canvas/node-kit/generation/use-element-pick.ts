@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { computed, onScopeDispose, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { Box } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -49,7 +49,10 @@ export function useElementPick(
       place: { side: 'left', gap: 120 },
       connectInto: 'in',
     })
-    insertReference(encodeReferenceKey({ source: nodeIds[0]!, sourceHandle: 'image' }))
+    const key = encodeReferenceKey({ source: nodeIds[0]!, sourceHandle: 'image' })
+    // the node may speak of a new wire by itself
+    await nextTick()
+    if (!references.isMentioned(key)) insertReference(key)
   }
 
   const start = () =>

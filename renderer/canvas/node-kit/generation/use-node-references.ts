@@ -102,11 +102,13 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
     setPrompt(promptModelWithReferences(model, mentions.value))
   }
 
+  const isMentioned = (key: string) => JSON.stringify(storedPrompt(node)).includes(key)
+
   /** Speaks of a reference on a line of its own, unless the prompt has it already. */
   function mention(key: string) {
     const reference = mentions.value.find(({ id }) => id === key)
     const model = storedPrompt(node)
-    if (!reference || JSON.stringify(model).includes(reference.id)) return
+    if (!reference || isMentioned(key)) return
     const tag = { type: 'Mention' as const, id: reference.id, name: reference.name }
     const line = [tag, { type: 'Write' as const, text: ' ' }]
     const written = promptModelToText(model).trim() ? model : []
@@ -150,6 +152,7 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
     kinds,
     connect,
     remove,
+    isMentioned,
     mention,
     preparePrompt,
     /** For the history of generations: what the prompt's markers stood for. */

@@ -13,35 +13,33 @@ const UNREADABLE = '无法读取有效原图片'
 const MOST_BYTES = 200 * 1024 * 1024
 
 /** Whatever went wrong, the user can do the same about it. */
-const orFail = <T>(result: Promise<T>, message: string) =>
+export const orFail = <T>(result: Promise<T>, message: string) =>
   result.catch(cause => Promise.reject(isCancellation(cause) ? cause : failure(message, 422, { cause })))
 
 /** As it is shown: turned upright. */
 export const readSourceSize = (files: WorkspaceFileClient, { url }: MediaValue, work: CanvasWork) =>
   work.step(orFail(files.readImageSize(url, work.signal), '无法读取原图片尺寸'))
 
-/** A node's picture, upright and ready to be drawn; one that is too large is never decoded. Close it afterwards. */
-export async function readSource(
-  files: WorkspaceFileClient,
-  media: MediaValue,
-  work: CanvasWork,
-  assertSize = assertLocalImageSize,
-) {
-  const stat = async () =>
-    isPlainWorkspacePath(media.url)
-      ? work.step(orFail(files.stat(media.url, work.signal), UNREADABLE))
-      : undefined
-  const before = await stat()
-  if (before && (before.size <= 0 || before.size > MOST_BYTES)) throw failure(UNREADABLE)
+/** None for a picture that is no file of the project. */
+export async function readSourceRevision(files: WorkspaceFileClient, { url }: MediaValue, work: CanvasWork) {
+  if (!isPlainWorkspacePath(url)) return
+  const { size, revision } = await work.step(orFail(files.stat(url, work.signal), UNREADABLE))
+  if (size <= 0 || size > MOST_BYTES) throw failure(UNREADABLE)
+  return revision
+}
+
+/** A node's picture, upright and ready to be drawn; one that is too large is never drawn. Close it afterwards. */
+export async function readSource(files: WorkspaceFileClient, media: MediaValue, work: CanvasWork) {
+  const revision = await readSourceRevision(files, media, work)
   const { width, height } = await readSourceSize(files, media, work)
-  assertSize(width, height)
+  assertLocalImageSize(width, height)
   const bytes = await work.step(files.read(media.url, work.signal))
-  if ((await stat())?.revision !== before?.revision) throw failure(SOURCE_CHANGED, 409)
+  if ((await readSourceRevision(files, media, work)) !== revision) throw failure(SOURCE_CHANGED, 409)
 
   const image = await orFail(decode(new Blob([bytes], { type: media.mimeType })), UNREADABLE)
   try {
     work.check()
-    assertSize(image.width, image.height)
+    assertLocalImageSize(image.width, image.height)
     return image
   } catch (error) {
     image.close()

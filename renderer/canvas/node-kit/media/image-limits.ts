@@ -6,9 +6,12 @@ import type { Box, Size } from '#renderer/canvas/core/graph/box'
 const MOST_EDGE = 8192
 const MOST_PIXELS = 36_000_000
 
+export const fitsLocalLimits = (width: number, height: number) =>
+  [width, height].every(side => Number.isSafeInteger(side) && side >= 1 && side <= MOST_EDGE) &&
+  width * height <= MOST_PIXELS
+
 export function assertLocalImageSize(width: number, height: number) {
-  const fits = [width, height].every(side => Number.isSafeInteger(side) && side >= 1 && side <= MOST_EDGE)
-  if (!fits || width * height > MOST_PIXELS) throw failure('本地图片处理支持最长边8192像素、最多3600万像素')
+  if (!fitsLocalLimits(width, height)) throw failure('本地图片处理支持最长边8192像素、最多3600万像素')
 }
 
 /** Whether a part of an image can be cut out as it is: whole pixels, all of them inside. */

@@ -60,6 +60,10 @@ export function useNodeSecondaryTools(nodeId: string): SecondaryToolGroup {
 export const registerSecondaryTool = (open: SecondaryTool['open'], close: SecondaryTool['close']) =>
   inject(groupKey, undefined)?.register({ open, close })
 
+/** Around the view of a tool that is registered as a whole: its panels and dialogs only ask where the node is. */
+export const provideSecondaryToolAnchor = (anchor: SecondaryToolGroup['anchor']) =>
+  provide(groupKey, { anchor, register() {} })
+
 export const useSecondaryToolAnchor = () => inject(groupKey, undefined)?.anchor
 
 /** A list or a text that is being written takes an Escape for itself. */
@@ -88,7 +92,7 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
   useEventListener(document, 'keydown', onKey, { capture: true })
   graph.onMoveStart(() => closeTools(graph, undefined, 'view'))
   graph.onNodeDragStart(() => closeTools(graph))
-  watch(active, now => now || closeTools(graph, undefined))
+  watch(active, now => now || closeTools(graph))
 }
 
 /** Those of one node, or of all. */

@@ -14,10 +14,12 @@ export type ImageWish = {
   model: ImageModel
   /** In the user's order. */
   references: readonly TargetInputValue[]
+  /** The node's own picture, where a region of it is to be redrawn. It has no references then. */
+  redraw?: MediaValue
 }
 
 /** What a node orders, and asks the price of. */
-export function imageOrder({ nodeId, prompt, settings, model, references }: ImageWish): ImageRequest {
+export function imageOrder({ nodeId, prompt, settings, model, references, redraw }: ImageWish): ImageRequest {
   const {
     size,
     ratio,
@@ -43,7 +45,10 @@ export function imageOrder({ nodeId, prompt, settings, model, references }: Imag
     layerDecomposition,
     optimizePrompt,
     parameters: pickModelParameters(model, 'text', settings.parameters),
-    images: picturesOf(references).map(({ url, mimeType }) => ({ path: url, mimeType })),
+    images: (redraw ? [redraw] : picturesOf(references)).map(({ url, mimeType }) => ({
+      path: url,
+      mimeType,
+    })),
     outputDirectory: nodeAssetFolder(nodeId),
   }
 }

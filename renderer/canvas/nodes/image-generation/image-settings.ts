@@ -23,6 +23,9 @@ export type ImageGenerationData = NodeData &
     /** The text of `promptModel`. */
     prompt: string
     promptModel: PromptModel
+    /** The same for the redraw of a region. */
+    inpaintPrompt: string
+    inpaintPromptModel: PromptModel
     /** Its key; empty until the models are known. */
     model: string
     /** A new connection adds itself to the prompt, unless this is false. */
@@ -33,6 +36,8 @@ export type ImageGenerationData = NodeData &
 const defaults = (): Omit<ImageGenerationData, keyof NodeData> => ({
   prompt: '',
   promptModel: [],
+  inpaintPrompt: '',
+  inpaintPromptModel: [],
   model: '',
   size: '',
   ratio: '',

@@ -8,6 +8,8 @@ export type SourceContext = {
   /** The only one, once it has been read. */
   original?: SourceImage
   reading?: boolean
+  /** A region of the node's own picture is to be redrawn. */
+  inpaint?: boolean
 }
 
 export type SourceImage = { format: 'png' | 'jpeg'; pixels: number; hasAlpha: boolean }
@@ -30,6 +32,7 @@ export function mostResults({ maxCount, maxCombinedImages = Infinity }: ImageMod
 
 export function transparencyIssue(model: ImageModel, format: string, context: SourceContext) {
   if (!model.supportsTransparent) return '当前模型不支持透明背景'
+  if (context.inpaint && model.transparentInput === 'alpha-png') return '透明背景不能和局部重绘一起使用'
   const issue = formatIssue(model, format)
   if (issue || model.transparentInput !== 'alpha-png') return issue
   if (context.referenceCount !== 1) return '透明背景只支持单张参考图的图生图'
@@ -51,6 +54,7 @@ const LEAST_LAYERED_PIXELS = 512 * 512
 export function layersIssue(model: ImageModel, size: string, context: SourceContext) {
   const { referenceCount, reading, original } = context
   if (!model.supportsLayerDecomposition) return '当前模型不支持图层拆分'
+  if (context.inpaint) return '图层拆分不能和局部重绘一起使用'
   if (referenceCount !== 1) return '图层拆分只支持单张参考图'
   if (!model.layerSizes?.includes(size)) return '图层拆分的尺寸只支持 1K / 1.5K / 2K / auto'
   if (reading) return '正在读取…'

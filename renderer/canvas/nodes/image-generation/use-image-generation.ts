@@ -1,5 +1,13 @@
 import { computed, nextTick, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
+import { promptModelFromText } from '#creative-core/prompt-model'
+import { assertPromptReferencesConnected } from '#renderer/canvas/core/ports/prompt-references'
+import { useOutputHistory } from '#renderer/canvas/node-kit/generation/use-output-history'
+import { buildEdit } from '#renderer/canvas/node-kit/image-tools/marks/paint-marks'
+import type { RegionConfig } from '#renderer/canvas/node-kit/image-tools/picture'
+import type { Marks } from '#renderer/canvas/node-kit/image-tools/marks/marks'
+import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { usePictureTools, type PictureTools } from '#renderer/canvas/node-kit/image-tools/use-picture-tools'
 import { useNodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
 import { useNodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
 import { useReferencePick } from '#renderer/canvas/node-kit/generation/use-reference-pick'
@@ -31,67 +39,144 @@ export function useImageGeneration(context: NodeContext) {
   const client = useGenerationClient()
   const graph = useCanvasGraph()
   const references = useNodeReferences(context)
-  const settings = useImageSettings(node, data, references, client)
-  const quotes = useHeldQuote({
-    key: settings.priceKey,
-    wanted: () => node.selected && settings.ready.value,
-    estimate: signal => client.estimateImage(imageOrder(settings.wish.value!), signal),
-  })
-  const modelId = () => settings.model.value?.modelId ?? ''
-  const job = useNodeJob(context, { kind: 'image', client, modelId })
-
   const image = computed(() => outputs.image?.value as MediaValue | undefined)
   const show = (media: MediaValue) => (outputs.image = { dataType: 'IMAGE', value: media })
   const { entry, uploading } = useNodeUpload(node, show)
+
+  /** What the user has drawn, while a region of the picture is to be redrawn. */
+  const region = shallowRef<Marks>()
+  const settings = useImageSettings(node, data, references, client, () => region.value && image.value)
+  const job = useNodeJob(context, {
+    kind: 'image',
+    client,
+    modelId: () => settings.model.value?.modelId ?? '',
+    applied: () => picture.dismiss(),
+  })
   const busy = computed(() => job.run.generating.value || job.deleting.value || uploading.value)
 
-  /** The caret belongs into the prompt: in a new node, there's nothing else to do. */
-  const writing = ref(isNew)
-  /** New nodes with the other results of the last order, until the user turns elsewhere. */
-  const others = shallowRef<string[]>([])
+  const picture: PictureTools = usePictureTools(context, {
+    client,
+    image: () => image.value,
+    busy: () => busy.value,
+    regionEdit: () => settings.model.value?.regionEdit,
+    inpaintAllowed: () => Boolean(settings.model.value?.regionEdit),
+    prepareErase,
+  })
   watch(
-    () => node.selected,
-    selected => {
-      if (selected) return
-      writing.value = false
-      others.value = []
-    },
+    () => picture.tool.value?.marks,
+    marks => (region.value = marks?.mode === 'inpaint' ? marks : undefined),
+    { flush: 'sync' },
   )
 
-  async function generate() {
-    if (busy.value) throw failure('图片处理中，请稍后重试', 409)
-    if (await job.takeEarlier()) return
-    const order = prepareOrder()
-    const extraNodeIds = Array.from({ length: resultSlots(data()) - 1 }, () => crypto.randomUUID() as string)
-    const referenceHistory = references.history()
-    others.value = []
-    await job.order({
-      refused: quotes.renew,
-      extraNodeIds,
-      unchanged: () => [settings.priceKey(), data().prompt],
-      async send(request, work, signal) {
-        const expectedQuote = await work.step(quotes.confirm(signal))
-        const outputDirectories = [node.id, ...extraNodeIds].map(nodeAssetFolder)
-        const details = { outputDirectories, referenceHistory, expectedQuote }
-        return client.generateImage({ ...order, ...request, ...details }, signal)
-      },
+  async function prepareErase({ prompt, size, ratio, ...model }: RegionConfig) {
+    await settings.loadFresh()
+    await settings.choose(model)
+    if (!settings.model.value?.regionEdit) throw failure('图片编辑器尚未就绪，请确认原图已加载', 409)
+    Object.assign(data(), {
+      size,
+      ratio,
+      inpaintPrompt: prompt,
+      inpaintPromptModel: promptModelFromText(prompt),
     })
   }
 
-  function prepareOrder() {
+  async function buildOrder() {
+    const order = imageOrder(settings.wish.value!)
+    return region.value
+      ? { ...order, edit: await buildEdit(region.value, settings.model.value!.regionEdit) }
+      : order
+  }
+  const quotes = useHeldQuote({
+    key: settings.priceKey,
+    wanted: () => node.selected && settings.ready.value && region.value?.hasMarks.value !== false,
+    estimate: async signal => client.estimateImage(await buildOrder(), signal),
+  })
+
+  /** The caret belongs into the prompt: in a new node, there's nothing else to do. */
+  const writing = ref(isNew)
+  watch(
+    () => node.selected,
+    selected => selected || (writing.value = false),
+  )
+
+  const beginWork = useCanvasWork()
+  /** Answers once the price is confirmed and the node is bound to its job; an earlier job is fetched instead. */
+  async function generate({
+    signal,
+    expectedPoints,
+  }: { signal?: AbortSignal; expectedPoints?: number } = {}) {
+    assertFree()
+    const earlier = await job.takeEarlier()
+    if (earlier) return { status: earlier.status }
+    assertFree()
+    checkOrder()
+    const unchanged = () => [settings.priceKey(), settings.wish.value?.prompt]
+    const order = await beginWork({
+      nodes: [node],
+      unchanged,
+      message: '画布节点已变化，请重新操作',
+      signal,
+    }).step(buildOrder())
+    assertFree()
+    const extraNodeIds = Array.from({ length: resultSlots(data()) - 1 }, () => crypto.randomUUID() as string)
+    const ownPicture = { index: 1, name: node.data.label ?? '', kind: 'IMAGE' as const }
+    const referenceHistory = region.value ? [ownPicture] : references.history()
+    await job.order({
+      signal,
+      extraNodeIds,
+      unchanged,
+      refused: quotes.renew,
+      async send(request, work, jobSignal) {
+        const expectedQuote = await work.step(quotes.confirm(jobSignal, expectedPoints))
+        const outputDirectories = [node.id, ...extraNodeIds].map(nodeAssetFolder)
+        const details = { outputDirectories, referenceHistory, expectedQuote }
+        return client.generateImage({ ...order, ...request, ...details }, jobSignal)
+      },
+    })
+    return { status: 'generating' }
+  }
+
+  const showsStage = () => ['image:lighting', 'image:angle'].includes(picture.tool.value?.id ?? '')
+
+  function assertFree() {
+    const { id = '', marks } = picture.tool.value ?? {}
+    const refusals = [
+      [job.deleting.value, '节点正在删除'],
+      [job.run.generating.value, '图片正在生成，请等待完成'],
+      [uploading.value, '图片正在替换，请等待完成'],
+      [showsStage(), '请先退出打光或多角度，再开始生成'],
+      [id.startsWith('image:preview'), '请先关闭全景图，再开始生成'],
+      [marks?.mode === 'mark', '请先完成图片标记'],
+      [picture.working.value, '图片处理中，请稍后重试'],
+    ] as const
+    const refusal = refusals.find(([applies]) => applies)
+    if (refusal) throw failure(refusal[1], 409)
+  }
+
+  function checkOrder() {
     if (!settings.model.value) throw failure('请先选择图片模型')
     if (settings.issue.value) throw failure(settings.issue.value)
+    if (region.value) return checkRedraw()
     references.preparePrompt()
+    const { prompt, layerDecomposition } = imageOrder(settings.wish.value!)
+    if (!prompt && !layerDecomposition) throw failure('请输入生成提示词')
     if (references.references.value.some(({ value }) => value === undefined))
       throw failure('引用节点暂无内容，请先补充引用内容')
-    const order = imageOrder(settings.wish.value!)
-    if (!order.prompt && !order.layerDecomposition) throw failure('请输入生成提示词')
-    return order
+  }
+
+  function checkRedraw() {
+    const { inpaintPrompt, inpaintPromptModel } = data()
+    if (!settings.model.value!.regionEdit) throw failure('当前模型不支持局部重绘')
+    assertPromptReferencesConnected(
+      inpaintPromptModel.length ? inpaintPromptModel : promptModelFromText(inpaintPrompt),
+      [],
+    )
+    if (!inpaintPrompt.trim()) throw failure('请输入重绘提示词')
   }
 
   async function replace() {
     const [file] = await pickFiles({ accept: 'image/*', multiple: false })
-    if (!file || busy.value) return
+    if (!file || picture.busy.value) return
     const { kind, mimeType } = classifyMediaFile(file)
     if (kind !== 'image') throw failure('请选择图片文件')
     if (!file.size) throw failure('图片为空或超过当前工作区允许的大小')
@@ -117,10 +202,11 @@ export function useImageGeneration(context: NodeContext) {
   }
 
   nodeEvent.on('save', reason => {
-    if (reason === 'reload' && busy.value) throw failure('图片处理中，请完成后再刷新节点', 409)
+    if (reason === 'reload' && (picture.busy.value || showsStage()))
+      throw failure('图片处理中，请完成后再刷新节点', 409)
   })
   nodeEvent.on('delete', () => {
-    if (uploading.value) throw failure('图片处理中，请稍后删除节点', 409)
+    if (uploading.value || showsStage()) throw failure('图片处理中，请稍后删除节点', 409)
   })
 
   return {
@@ -135,11 +221,15 @@ export function useImageGeneration(context: NodeContext) {
     busy,
     entry,
     writing,
-    others,
-    show,
+    picture,
+    redrawing: computed(() => region.value !== undefined),
+    history: useOutputHistory(context, {
+      mediaType: 'image',
+      current: () => image.value,
+      disabled: () => busy.value,
+      select: show,
+    }),
     showNode: () => showNodes(graph, [node.id]),
-    showResults: () =>
-      graph.fitView({ nodes: [node.id, ...others.value], padding: 0.15, maxZoom: 1, duration: 300 }),
     /** Opens the prompt for writing. */
     async write() {
       selectOnly(graph, [node])
@@ -153,6 +243,8 @@ export function useImageGeneration(context: NodeContext) {
       window.dispatchEvent(new CustomEvent('quor-canvas-add-reference', { detail: { nodeId: node.id } }))
     },
     replace: () => replace().catch(error => showNodeErrorNotice(error, '图片替换失败')),
-    generate: () => generate().catch(error => job.tell(error, '图片生成失败')),
+    generate,
+    /** For the user, who is told when it fails. */
+    send: () => generate().catch(error => job.tell(error, '图片生成失败')),
   }
 }

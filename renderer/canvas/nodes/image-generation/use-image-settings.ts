@@ -1,4 +1,6 @@
-import { computed, watch } from 'vue'
+import { until } from '@vueuse/core'
+import { computed, nextTick, watch } from 'vue'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { ImageModel } from '#contracts/models/media-models'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
 import { useMediaModels } from '#renderer/canvas/node-kit/generation/use-media-models'
@@ -13,7 +15,13 @@ import { promptWithTexts } from './prompt-text.ts'
 import { settingsIssue, type SourceContext } from './settings-issue.ts'
 import { useSourceImage } from './use-source-image.ts'
 
-export type ImageNodeSettings = ReturnType<typeof useImageSettings>
+const redrawModel = (model: ImageModel): ImageModel => ({
+  ...model,
+  maxCount: 1,
+  supportsLayerDecomposition: false,
+  supportsTransparent:
+    model.supportsTransparent && model.transparentInput === 'any-image' && model.regionEdit === 'mask',
+})
 
 /** The node's model and settings, and what still keeps them from being ordered. */
 export function useImageSettings(
@@ -21,6 +29,8 @@ export function useImageSettings(
   data: () => ImageGenerationData,
   references: NodeReferences,
   client: GenerationClient,
+  /** The node's picture while a region of it is to be redrawn. */
+  redraw: () => MediaValue | undefined,
 ) {
   const list = useMediaModels(node, client, 'image')
   const { model } = list
@@ -31,14 +41,22 @@ export function useImageSettings(
     if (isOther || !isSizeOffered(chosen, data().size)) Object.assign(data(), fitSettings(data(), chosen))
   })
 
-  const pictures = computed(() => picturesOf(references.references.value))
+  watch([model, redraw], ([chosen, picture]) => {
+    if (!picture) return
+    Object.assign(data(), { count: 1, layerDecomposition: false })
+    if (chosen && !redrawModel(chosen).supportsTransparent) data().background = 'opaque'
+  })
+
+  const arriving = () => (redraw() ? [] : references.references.value)
+  const pictures = computed(() => picturesOf(arriving()))
   const isReadBy = ({ transparentInput, supportsLayerDecomposition }: ImageModel) =>
     transparentInput === 'alpha-png' || supportsLayerDecomposition
   const source = useSourceImage(() =>
     model.value && isReadBy(model.value) && pictures.value.length === 1 ? pictures.value[0] : undefined,
   )
   const context = computed((): SourceContext => ({
-    referenceCount: pictures.value.length,
+    referenceCount: redraw() ? 1 : pictures.value.length,
+    inpaint: redraw() !== undefined,
     original: source.original.value,
     reading: source.reading.value,
   }))
@@ -47,15 +65,17 @@ export function useImageSettings(
     (): ImageWish | undefined =>
       model.value && {
         nodeId: node.id,
-        prompt: data().prompt,
+        prompt: redraw() ? data().inpaintPrompt : data().prompt,
         settings: data(),
         model: model.value,
-        references: references.references.value,
+        references: arriving(),
+        redraw: redraw(),
       },
   )
   const issue = computed(() => (model.value ? settingsIssue(data(), model.value, context.value) : ''))
 
   const ready = computed(() => {
+    if (redraw()) return Boolean(model.value?.regionEdit && !issue.value && data().inpaintPrompt.trim())
     const arriving = references.references.value
     const { maxReferences = 0, maxCombinedImages = Infinity } = model.value ?? {}
     const pictureCount = arriving.filter(({ dataType }) => dataType === 'IMAGE').length
@@ -69,5 +89,26 @@ export function useImageSettings(
     )
   })
 
-  return { ...list, context, wish, issue, ready, priceKey: () => (wish.value ? priceKey(wish.value) : '') }
+  /** Waits until the settings have been fitted to the model, and the picture that it starts from has been read. */
+  async function settled() {
+    await nextTick()
+    await until(source.reading).toBe(false)
+  }
+
+  return {
+    ...list,
+    /** The model with what it can do in the present mode. */
+    effectiveModel: computed(() => model.value && (redraw() ? redrawModel(model.value) : model.value)),
+    context,
+    wish,
+    issue,
+    ready,
+    priceKey: () => (wish.value ? priceKey(wish.value) : ''),
+    settled,
+    /** Whoever stores settings for it does so afterwards. */
+    choose(chosen: Pick<ImageModel, 'providerId' | 'modelId'>) {
+      data().model = storedModelKey(chosen)
+      return settled()
+    },
+  }
 }

@@ -1,47 +1,102 @@
 import { useObjectUrl } from '@vueuse/core'
-import { ElMessage } from 'element-plus'
-import { computed, nextTick, ref } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import { msg } from '#contracts/i18n/message'
-import { readClipboardMediaFiles } from '#renderer/canvas/node-kit/media/clipboard-media'
-import { retainNodeMedia } from '#renderer/canvas/node-kit/media/library-files'
-import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
+import { useNodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
+import type { RegionKind } from '#renderer/canvas/node-kit/image-tools/marks/marks'
+import type { RegionConfig } from '#renderer/canvas/node-kit/image-tools/picture'
+import { usePictureTools } from '#renderer/canvas/node-kit/image-tools/use-picture-tools'
 import {
   imageFrameSize,
   knownMediaSize,
   storedMediaPixels,
   storeMediaPixels,
 } from '#renderer/canvas/node-kit/media/media-size'
-import { nodeChangeSignature } from '#renderer/canvas/node-kit/media/node-media'
-import { pickFiles } from '#renderer/canvas/node-kit/media/pick-files'
-import { beginUploadProgress } from '#renderer/canvas/node-kit/media/upload-entries'
 import { useImagePixels } from '#renderer/canvas/node-kit/media/use-image-pixels'
+import { useMediaNode } from '#renderer/canvas/node-kit/media/use-media-node'
 import { useMediaUrl } from '#renderer/canvas/node-kit/media/use-media-url'
-import { useNodeUpload } from '#renderer/canvas/node-kit/media/use-node-upload'
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
-import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { showErrorToast } from '#renderer/kit'
-import { translateUi, userErrorText } from '#renderer/shell'
-import { setImagePreviewTool, setImageTool } from '#renderer/canvas/node-kit/picture/image-tools'
+import { useGenerationClient } from '#renderer/shell'
+import { cancelInpaintTool, generateInpaintTool } from './region-functions.ts'
+import { outpaintRegion, redrawRegion } from './region-sources.ts'
 
-/** The picture that a node holds: how it comes in, and what is shown of it. */
-export function useImageNode({ node, outputs, nodeEvent, nodeTools }: NodeContext) {
-  const workspaceFiles = useCanvasService('workspaceFiles')
-  const beginWork = useCanvasWork()
-  const image = computed(() => outputs.image?.value as MediaValue | undefined)
-  const show = (media: MediaValue) => (outputs.image = { dataType: 'IMAGE', value: media })
+/** What the bar below the node tells it, for as long as it is there. */
+export type RegionOrdering = {
+  modelId: () => string
+  regionEdit: () => RegionKind | null | undefined
+  /** For an agent. Gives the id of the job. */
+  start: (signal: AbortSignal) => Promise<string>
+}
+
+export type ImageNode = ReturnType<typeof useImageNode>
+
+/** The picture that a node holds: how it comes in, what is shown of it, and the job that paints a region of it anew. */
+export function useImageNode(context: NodeContext) {
+  const { node, nodeEvent, nodeTools } = context
+  const client = useGenerationClient()
+  const ordering = shallowRef<RegionOrdering>()
+  const job = useNodeJob(context, {
+    kind: 'image',
+    client,
+    onlyBound: true,
+    modelId: () => ordering.value?.modelId() ?? '',
+    applied: () => picture.dismiss(),
+  })
+  const generating = () => job.run.generating.value || job.pending.value
+
+  const media = useMediaNode(context, 'image', {
+    working: generating,
+    uploaded(stored) {
+      if (generating()) throw failure('图片处理中，请稍后重试', 409)
+      const pixels = storedMediaPixels(node.data) // of the same file, which is on the screen already
+      media.show(stored)
+      if (pixels) storeMediaPixels(node.data, pixels)
+    },
+  })
+  const { media: image, entry, uploading } = media
   useImagePixels(node, () => image.value?.url)
 
-  const { entry, uploading } = useNodeUpload(node, media => {
-    const pixels = storedMediaPixels(node.data) // of the same file, which is on the screen already
-    show(media)
-    if (pixels) storeMediaPixels(node.data, pixels)
+  /** What the next redraw begins with. */
+  const erasing = shallowRef<RegionConfig>()
+  const picture = usePictureTools(context, {
+    client,
+    image: () => image.value,
+    busy: (): boolean => media.busy.value || generating(),
+    regionEdit: () => ordering.value?.regionEdit(),
+    inpaintAllowed: () => true,
+    prepareErase: config => (erasing.value = config),
   })
-  const setting = ref(false)
-  const busy = computed(() => setting.value || uploading.value)
+  const redrawing = computed(() => picture.tool.value?.marks?.mode === 'inpaint')
+  watch(redrawing, now => now || (erasing.value = undefined))
+  const region = computed(() => {
+    if (redrawing.value) return redrawRegion(picture, erasing.value)
+    return picture.tool.value?.marks ? undefined : outpaintRegion(picture)
+  })
+
+  nodeTools.register({
+    ...generateInpaintTool,
+    async execute(_, { signal }) {
+      if (media.busy.value || job.run.generating.value) throw failure('图片处理中，请稍后重试', 409)
+      const earlier = await job.takeEarlier()
+      if (earlier) return earlier
+      if (!ordering.value) throw failure('请先进入局部重绘', 409)
+      return { status: 'generating', requestId: await ordering.value.start(signal) }
+    },
+  })
+  nodeTools.register({
+    ...cancelInpaintTool,
+    execute() {
+      const cancellationRequested = job.run.generating.value
+      if (cancellationRequested) job.cancel()
+      return { cancellationRequested }
+    },
+  })
+  // not for the job's own save, which binds it
+  nodeEvent.on('save', reason => {
+    if (reason === 'reload' && (job.run.generating.value || picture.working.value))
+      throw failure('图片处理中，请完成后再切换或刷新节点', 409)
+  })
 
   const ready = usePreviewReady(node)
   const stored = useMediaUrl(image, { ready, onError: error => showErrorToast(error, '图片读取失败') })
@@ -55,79 +110,14 @@ export function useImageNode({ node, outputs, nodeEvent, nodeTools }: NodeContex
     return size && imageFrameSize(size)
   })
 
-  function take(file: File) {
-    if (busy.value) return
-    const { kind, mimeType } = classifyMediaFile(file)
-    if (kind !== 'image') throw failure('请选择图片文件')
-    if (!file.size) throw failure('图片为空或超过当前工作区允许的大小')
-    beginUploadProgress(node.id, file, mimeType)
-  }
-
-  async function pick() {
-    const [file] = await pickFiles({ accept: 'image/*', multiple: false })
-    if (file) take(file)
-  }
-
-  async function paste() {
-    const files = await readClipboardMediaFiles().catch(() => [])
-    const file = files.find(each => classifyMediaFile(each).kind === 'image')
-    if (file) take(file)
-    else ElMessage.warning(translateUi('剪贴板里没有图片'))
-  }
-
-  const telling = (fill: () => Promise<void>) => () =>
-    fill().catch(error => showErrorToast(error, '上传失败'))
-
-  const preview = ref(false)
-  nodeTools.register({
-    ...setImagePreviewTool,
-    async execute({ open }, { signal }) {
-      if (open && !url.value) throw failure('节点尚无可预览图片')
-      preview.value = open
-      await nextTick()
-      signal.throwIfAborted()
-      return { open: preview.value }
-    },
-  })
-
-  nodeTools.register({
-    ...setImageTool,
-    async execute({ path, mimeType }, { signal }) {
-      if (busy.value || !workspaceFiles) throw failure('图片处理中，请稍后重试', 409)
-      setting.value = true
-      try {
-        const message = '节点素材或生成任务已变化，请重新操作'
-        const work = beginWork({ nodes: [node], unchanged: () => nodeChangeSignature(node), message, signal })
-        const media = await retainNodeMedia(
-          workspaceFiles(),
-          node.id,
-          { path, kind: 'image', mimeType },
-          work.signal,
-        )
-        try {
-          work.check()
-        } catch (error) {
-          throw failure(msg`${userErrorText(error)}；素材已保留：${media.url}`, 409)
-        }
-        return show(media)
-      } finally {
-        setting.value = false
-      }
-    },
-  })
-
-  nodeEvent.on('save', () => {
-    if (busy.value) throw failure('图片处理中，请完成后再切换或刷新节点', 409)
-  })
-
   return {
-    image,
+    media,
     url,
     frame,
-    busy,
-    entry,
-    preview,
-    pick: telling(pick),
-    paste: telling(paste),
+    picture,
+    job,
+    region,
+    ordering,
+    fetchEarlier: () => job.takeEarlier().catch(error => job.tell(error, '图片取回失败')),
   }
 }

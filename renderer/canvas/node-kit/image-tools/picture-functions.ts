@@ -1,0 +1,166 @@
+import { until } from '@vueuse/core'
+import { nextTick } from 'vue'
+import { failure } from '#contracts/errors'
+import type { ImageModel } from '#contracts/models/media-models'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { translateUi } from '#renderer/shell'
+import { multiAngleViewPresets, parseMultiAngleSettings } from './angle/angle-settings.ts'
+import * as told from './function-texts.ts'
+import { geometryLabel, saveGeometry } from './geometry/save-geometry.ts'
+import { GRID_REFUSAL, splitIntoGrid } from './grid/split-grid.ts'
+import { imageModels, modelByKey } from './image-models.ts'
+import { imageIntentModels } from './intents/image-intents.ts'
+import { intentOutput, NO_INTENT_MODEL, prepareIntent, prepareLayers } from './intents/prepare-intent.ts'
+import { parseLightingSettings, relightPresets } from './lighting/lighting-settings.ts'
+import { editMarks } from './marks/edit-marks.ts'
+import { prepareOutpaint } from './outpaint/prepare-outpaint.ts'
+import { panoramaSizeForModel } from './panorama/panorama-size.ts'
+import { panoramaPreviewIds } from './panorama/panorama-view.ts'
+import { savePanoramaCapture } from './panorama/save-capture.ts'
+import { pictureFunction, prepared, type PictureFunction } from './picture-function.ts'
+import type { Picture } from './picture.ts'
+import { applyPreset } from './presets/apply-preset.ts'
+import { imagePresets } from './presets/image-presets.ts'
+import { readSourceSize } from './source-picture.ts'
+import { prepareVariation } from './variation/prepare-variation.ts'
+
+const BUSY = '图片处理中，请稍后重试'
+const NO_SOURCE = '请先设置有效原图，等待当前处理完成'
+/** So long an agent waits for a panorama to be shown. It is told that it is open in any case. */
+const PREVIEW_MS = 20_000
+
+/** A node that has been made is shown to the user, who is to decide what becomes of it. */
+async function shown<Made extends { nodeId: string }>({ graph }: Picture, making: Promise<Made>) {
+  const made = await making
+  await showNodes(graph, [made.nodeId])
+  return { ...made, ...prepared }
+}
+
+/** The user is in the middle of the same thing. */
+function assertNotInUse({ tool, working }: Picture, ...toolIds: string[]) {
+  if (working.value || toolIds.includes(tool.value?.id ?? '')) throw failure(BUSY, 409)
+}
+
+function named(models: ImageModel[], key: string) {
+  const model = key ? modelByKey(models, key) : models[0]
+  if (!model) throw failure('请选择 getImageTools 返回的图片模型')
+  return model
+}
+
+/** The tools for pictures, as agents call them. */
+export const pictureFunctions: readonly PictureFunction[] = [
+  pictureFunction(told.editImageMarksTool, editMarks),
+
+  pictureFunction(told.applyImageGeometryTool, (picture, geometry, signal) => {
+    assertNotInUse(picture, 'image:crop', 'image:rotate', 'image:mirror')
+    return shown(
+      picture,
+      picture.work(work => saveGeometry(picture, work, geometry, geometryLabel(geometry)), { signal }),
+    )
+  }),
+
+  pictureFunction(told.splitImageGridTool, (picture, grid, signal) =>
+    picture.work(work => splitIntoGrid(picture, work, grid), { signal, refusal: GRID_REFUSAL }),
+  ),
+
+  pictureFunction(told.prepareImageOutpaintTool, (picture, wish, signal) => {
+    assertNotInUse(picture, 'image:outpaint')
+    const request = { ...wish, model: storedModelKey(wish) }
+    return shown(
+      picture,
+      picture.work(work => prepareOutpaint(picture, work, request), { signal }),
+    )
+  }),
+
+  pictureFunction(told.prepareImageIntentTool, (picture, { intent, prompt, quality, ...wish }, signal) => {
+    assertNotInUse(picture)
+    const id = `image:${intent}`
+    const making = picture.work(
+      async work => {
+        const model = modelByKey(
+          imageIntentModels(id, await work.step(picture.models())),
+          storedModelKey(wish),
+        )
+        if (!model) throw failure(NO_INTENT_MODEL)
+        const size = await readSourceSize(picture.files(), picture.image()!, work)
+        const output = intentOutput(id, model, picture.node.data, size, wish)
+        return prepareIntent(picture, work, { id, model, prompt, ...output, quality })
+      },
+      { signal },
+    )
+    return shown(picture, making)
+  }),
+
+  pictureFunction(told.prepareImageLayersTool, (picture, _, signal) =>
+    shown(
+      picture,
+      picture.work(work => prepareLayers(picture, work), { signal }),
+    ),
+  ),
+
+  pictureFunction(told.getImageToolsTool, async ({ node, models }) => ({
+    lighting: parseLightingSettings(node.data.lighting),
+    angle: parseMultiAngleSettings(node.data.multiAngle),
+    lightingPresets: relightPresets,
+    anglePresets: multiAngleViewPresets,
+    models: imageModels(await models()).map(model => ({
+      ...model,
+      panoramaOutputs: {
+        sphere: panoramaSizeForModel(model, 'sphere'),
+        cylinder: panoramaSizeForModel(model, 'cylinder'),
+      },
+    })),
+  })),
+
+  pictureFunction(told.prepareImageVariationTool, (picture, wish, signal) =>
+    picture.work(
+      async work => {
+        const model = named(imageModels(await work.step(picture.models())), storedModelKey(wish))
+        return { ...(await prepareVariation(picture, work, { ...wish, model })), ...prepared }
+      },
+      { signal, refusal: NO_SOURCE },
+    ),
+  ),
+
+  pictureFunction(told.listImagePresetsTool, () => ({
+    presets: imagePresets.map(({ id, label, prompt, ratio = null }) => ({
+      id,
+      label: translateUi(label),
+      prompt: translateUi(prompt),
+      ratio,
+    })),
+  })),
+
+  pictureFunction(told.applyImagePresetTool, (picture, { presetId, providerId, modelId }, signal) =>
+    picture.work(
+      async work => {
+        const key = providerId && modelId ? storedModelKey({ providerId, modelId }) : ''
+        const { imageRatios } = named(imageModels(await work.step(picture.models())), key)
+        const { ratio, ...made } = await applyPreset(picture, work, presetId, { model: key, imageRatios })
+        return { ...made, presetId, ratio: ratio || null, ...prepared }
+      },
+      { signal, refusal: NO_SOURCE },
+    ),
+  ),
+
+  pictureFunction(told.openPanoramaTool, async (picture, { mode, visible }) => {
+    const { tool, busy, image } = picture
+    if (busy.value || !image()) throw failure('原图尚未就绪或正在处理', 409)
+    const id = panoramaPreviewIds[mode]
+    if (visible) {
+      const opened = tool.value?.id === id ? tool.value : picture.open({ id })
+      const settled = () => tool.value !== opened || opened.preview?.loading() === false
+      await until(settled).toBe(true, { timeout: PREVIEW_MS })
+    } else if (Object.values(panoramaPreviewIds).includes(tool.value?.id ?? '')) picture.close()
+    await nextTick()
+    return { mode, visible }
+  }),
+
+  pictureFunction(told.capturePanoramaTool, (picture, _, signal) => {
+    const refusal = '请先打开全景预览并等待原图加载完成'
+    const preview = picture.tool.value?.preview
+    if (!preview?.ready()) throw failure(refusal, 409)
+    return picture.work(work => savePanoramaCapture(picture, work, preview), { signal, refusal })
+  }),
+]

@@ -1,0 +1,144 @@
+import { computed, shallowReactive, shallowRef, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import type { Size } from '#renderer/canvas/core/graph/box'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { useNewMediaBlock } from '#renderer/canvas/editing/placing/use-new-media-block'
+import type { OutputChoice } from '#renderer/canvas/node-kit/generation/image-sizes'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { useNodeSecondaryTools } from '#renderer/canvas/node-kit/tool-actions/secondary-tools'
+import { showNodeErrorNotice } from '#renderer/kit'
+import type { GenerationClient } from '#renderer/shell'
+import type { Marks, RegionKind } from './marks/marks.ts'
+import type { PanoramaPreview } from './panorama/panorama-view.ts'
+import { readSource, SOURCE_CHANGED } from './source-picture.ts'
+
+/** How a region is to be redrawn. */
+export type RegionConfig = OutputChoice & { providerId: string; modelId: string; prompt: string }
+
+/** What the two kinds of nodes with a picture do differently. */
+export type PictureHost = {
+  client: GenerationClient
+  image: () => MediaValue | undefined
+  /** The node itself is at work. */
+  busy: () => boolean
+  /** How the model for a redraw takes its region. */
+  regionEdit: () => RegionKind | null | undefined
+  inpaintAllowed: () => boolean
+  /** Takes the settings for erasing; the user draws the region next. */
+  prepareErase: (config: RegionConfig) => unknown
+}
+
+/** The tool that is open on a picture, with what it keeps while it is. */
+export type OpenTool = {
+  /** That of its tool action. */
+  id: string
+  /** Of the picture, for tools that work in its pixels. */
+  size?: Size
+  marks?: Marks
+  preview?: PanoramaPreview
+  /** How far it reaches below the picture, in the canvas's units. */
+  reach?: number
+}
+
+/** What the view of a tool is given. */
+export type ToolProps = { picture: Picture; tool: OpenTool }
+
+export type WorkOptions = {
+  signal?: AbortSignal
+  /** Why it can't begin while there's no picture, or other work. A translation key. */
+  refusal?: string
+}
+
+export type Picture = ReturnType<typeof usePicture>
+
+/** The user may need to see more of the canvas for these. */
+const STAY_ON_MOVE = ['image:crop', 'image:outpaint']
+
+/** A node's picture as its tools see it: one of them is open at a time, and one piece of work runs. */
+export function usePicture({ node }: NodeContext, host: PictureHost) {
+  const graph = useCanvasGraph()
+  const files = useCanvasService('workspaceFiles')!
+  const beginWork = useCanvasWork()
+  const tool = shallowRef<OpenTool>()
+  const running = shallowRef<AbortController>()
+  const working = computed(() => running.value !== undefined)
+  const busy = computed(() => working.value || host.busy())
+
+  /** Fails at its next step when the node has another picture by then, or is at work itself. */
+  async function work<T>(task: (work: CanvasWork) => Promise<T>, { signal, refusal }: WorkOptions = {}) {
+    if (busy.value || !host.image()) throw failure(refusal ?? SOURCE_CHANGED, 409)
+    const own = (running.value = new AbortController())
+    try {
+      return await task(
+        beginWork({
+          nodes: [node],
+          unchanged: () => [host.image(), host.busy()],
+          message: SOURCE_CHANGED,
+          signal: signal ? AbortSignal.any([signal, own.signal]) : own.signal,
+        }),
+      )
+    } finally {
+      running.value = undefined
+    }
+  }
+
+  const dismiss = () => void (tool.value = undefined)
+  /** One that is at work stays. */
+  function close(reason?: 'view') {
+    if (!busy.value && !(reason && STAY_ON_MOVE.includes(tool.value!.id))) dismiss()
+  }
+  const secondaryTools = useNodeSecondaryTools(node.id)
+  secondaryTools.register({ open: () => tool.value !== undefined, close })
+  watch(() => host.image()?.url, dismiss)
+
+  /** Work that the user has asked for, and is told of when it fails. Gives nothing then. */
+  const attempt = <T>(failed: string, task: (work: CanvasWork) => Promise<T>) =>
+    work(task).catch(error => showNodeErrorNotice(error, failed) as undefined)
+
+  return {
+    ...host,
+    node,
+    graph,
+    files,
+    batch: useCanvasService('batchCanvasHistory')!,
+    addMedia: useNewMediaBlock(),
+    models: () => host.client.getMediaModels(),
+    anchor: secondaryTools.anchor,
+    /** The places in the node's frame for a tool's own bars, while the frame shows them. */
+    bars: shallowReactive<{ top?: Element | null; bottom?: Element | null }>({}),
+
+    tool,
+    open: (opened: OpenTool) => (tool.value = shallowReactive(opened)),
+    /** The open one's view tells of itself. */
+    note: (news: Partial<OpenTool>) => void (tool.value && Object.assign(tool.value, news)),
+    close: () => close(),
+    /** Also one that is at work. */
+    dismiss,
+
+    working,
+    busy,
+    work,
+    stop: () => running.value?.abort(),
+    /** Lends the decoded picture to a task. */
+    async withSource<T>(work: CanvasWork, task: (image: ImageBitmap) => Promise<T>) {
+      const image = await readSource(files(), host.image()!, work)
+      try {
+        return await task(image)
+      } finally {
+        image.close()
+      }
+    },
+    attempt,
+    /** The same as a tool's last step: it closes, and the node that has been made is shown. */
+    async finish(failed: string, task: (work: CanvasWork) => Promise<{ nodeId: string }>) {
+      const made = busy.value ? undefined : await attempt(failed, task)
+      if (!made) return
+      dismiss()
+      await showNodes(graph, [made.nodeId])
+    },
+  }
+}

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { placeSecondaryPanel } from './place-secondary-panel.ts'
+
+test.each([
+  ['below', [400, 100, 600, 300], 300, [350, 312, 472]],
+  ['above', [400, 500, 600, 700], 300, [350, 136, 420]],
+  ['to the right', [400, 200, 600, 600], 300, [612, 200, 768]],
+  ['to the left', [700, 200, 900, 600], 300, [388, 200, 768]],
+  ['scrolling, and inside the window', [-100, 100, 100, 300], 900, [16, 312, 472]],
+] as const)('a panel stands %s', (_name, [left, top, right, bottom], height, wanted) => {
+  const place = placeSecondaryPanel(
+    { left, top, right, bottom },
+    { width: 300, height },
+    { width: 1000, height: 800 },
+  )
+  expect([place.left, place.top, place.maxHeight]).toEqual(wanted)
+})

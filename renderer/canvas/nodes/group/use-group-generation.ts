@@ -1,0 +1,94 @@
+import { ElMessage } from 'element-plus'
+import { nextTick, onScopeDispose, ref, shallowRef } from 'vue'
+import { failure } from '#contracts/errors'
+import { canvasTree } from '#creative-core/canvas-groups'
+import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { isGroup } from '#renderer/canvas/core/groups/group-frames'
+import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
+import { beginCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
+import { showErrorToast } from '#renderer/kit'
+import { translateUi } from '#renderer/shell'
+
+type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: string }
+
+/** Generates with every node of a group that can, after one confirmation of what they cost together. */
+export function useGroupGeneration(group: GraphNode) {
+  const graph = useCanvasGraph()
+  const batch = useCanvasService('batchCanvasHistory')!
+  const canvasSignal = useCanvasService('canvasOperationSignal')!
+  const tools = canvasNodeTools(graph)
+  const generating = ref(false)
+  /** The sum that the user is being asked about. */
+  const question = shallowRef<{ points: number; answer: (agreed: boolean) => void }>()
+  let gone = false
+  onScopeDispose(() => {
+    gone = true
+    question.value?.answer(false)
+  })
+
+  /** From top to bottom, then from left to right. Hidden nodes have no functions, so their groups open first. */
+  async function listFunctions(work: CanvasWork) {
+    const { withMembers, positionOf } = canvasTree(graph.nodes.value)
+    const nodes = withMembers([group])
+    const collapsed = nodes.filter(node => isGroup(node) && node.data.collapsed === true)
+    if (collapsed.length) await batch(() => collapsed.forEach(({ data }) => (data.collapsed = false)))
+    await nextTick()
+    await work.step(Promise.allSettled(nodes.map(({ id }) => waitForNodeBody(graph, id, work.signal))))
+    const ordered = nodes.toSorted((one, other) => {
+      const [first, second] = [positionOf(one), positionOf(other)]
+      return first.y - second.y || first.x - second.x
+    })
+    return [
+      ...tools.list(
+        ordered.map(({ id }) => id),
+        ['node:generateImage', 'node:generateVideo'],
+      ),
+    ]
+  }
+
+  async function priceOf(nodeId: string, work: CanvasWork) {
+    const call = tools.call({ nodeId, name: 'node:getConfig', args: { quote: true } }, work.signal)
+    const { estimate, referenceMismatch } = (await work.step(call)) as Quoted
+    const points = estimate?.points ?? 0
+    if (points > 0 && points < Infinity) return points
+    const written = String(graph.findNode(nodeId)?.data.prompt ?? '').trim()
+    if (!written) throw failure('分组里有节点还没有提示词')
+    throw failure(referenceMismatch || '预计积分暂不可用，请稍后重试', 503)
+  }
+
+  async function generateWholeGroup(work: CanvasWork) {
+    const functions = await listFunctions(work)
+    if (!functions.length) return void ElMessage.info(translateUi('分组里没有可生成的节点'))
+    const prices: number[] = []
+    for (const { nodeId } of functions) prices.push(await priceOf(nodeId, work))
+    if (gone) return
+
+    const { promise: agreed, resolve: answer } = Promise.withResolvers<boolean>()
+    question.value = { points: prices.reduce((sum, points) => sum + points), answer }
+    if (!(await agreed.finally(() => (question.value = undefined)))) return
+    for (const [index, { nodeId, name }] of functions.entries()) {
+      work.check()
+      await tools
+        .call({ nodeId, name, args: { expectedGroupPoints: prices[index] } }, work.signal)
+        .catch(error => showErrorToast(error, '操作未完成，请重试。'))
+    }
+  }
+
+  return {
+    generating,
+    question,
+    async generate() {
+      generating.value = true
+      try {
+        // what was confirmed is ordered, also when the user has turned to another node by then
+        await generateWholeGroup(beginCanvasWork(graph, [canvasSignal()], { nodes: [group] }))
+      } catch (error) {
+        showErrorToast(error, '整组生成失败')
+      } finally {
+        generating.value = false
+      }
+    },
+  }
+}

@@ -1,0 +1,111 @@
+import { failure } from '#contracts/errors'
+import { promptModelFromText } from '#creative-core/prompt-model'
+import { compactModelConfig } from '#renderer/canvas/node-kit/generation/compact-model-config'
+import { withChoice } from '#renderer/canvas/node-kit/generation/image-sizes'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { modelByKey } from '#renderer/canvas/node-kit/image-tools/image-models'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { configRefusal } from './config-refusal.ts'
+import { generateImageTool, getConfigTool, setConfigTool, setPromptTool } from './function-texts.ts'
+import type { ImageGeneration } from './use-image-generation.ts'
+
+/** Agents set the node up and generate with it, under the same checks as the user. */
+export function useGenerationFunctions({ nodeTools }: NodeContext, generation: ImageGeneration) {
+  const { data, settings, references, quotes, run, deleting } = generation
+
+  async function prepare(signal: AbortSignal) {
+    await settings.loadFresh()
+    await settings.settled()
+    signal.throwIfAborted()
+  }
+
+  function answer(price = quotes.held.value ?? null) {
+    const { providerId = '', modelId = '' } = settings.model.value ?? {}
+    const {
+      size,
+      ratio,
+      format,
+      background,
+      quality,
+      inputFidelity,
+      count,
+      layerDecomposition,
+      optimizePrompt,
+    } = data()
+    return {
+      config: {
+        providerId,
+        modelId,
+        size,
+        ratio,
+        ...(format && { format }),
+        background,
+        quality,
+        inputFidelity,
+        count,
+        layerDecomposition,
+        optimizePrompt,
+      },
+      models: settings.models.value,
+      estimate: price && { points: price.points, source: price.source ?? 'server' },
+    }
+  }
+
+  nodeTools.register({
+    ...getConfigTool,
+    async execute({ quote, modelId }, { signal }) {
+      await prepare(signal)
+      const priced = () => (settings.ready.value ? quotes.price(signal).catch(() => null) : null)
+      return compactModelConfig(
+        answer(quote ? await priced() : undefined),
+        settings.model.value?.modelId,
+        modelId,
+      )
+    },
+  })
+
+  function assertIdle() {
+    if (run.generating.value || deleting.value) throw failure('节点正在生成或删除，请稍后修改配置', 409)
+  }
+  nodeTools.register({
+    ...setConfigTool,
+    async execute({ providerId, modelId, size, ratio, ...others }, { signal }) {
+      assertIdle()
+      await prepare(signal)
+      assertIdle()
+      const key = providerId && modelId ? storedModelKey({ providerId, modelId }) : data().model
+      const model = modelByKey(settings.models.value, key)
+      if (!model) throw failure('请选择 getConfig 返回的有效图片模型')
+      const pictures = references.references.value.filter(({ dataType }) => dataType === 'IMAGE')
+      const refusal = configRefusal(model, { size, ratio, ...others }, pictures.length)
+      if (refusal) throw failure(refusal)
+      await settings.choose(model)
+      Object.assign(data(), withChoice(model, data(), { size, ratio }), others)
+      await settings.settled()
+      return answer()
+    },
+  })
+
+  nodeTools.register({
+    ...setPromptTool,
+    execute({ prompt, target }) {
+      if (deleting.value) throw failure('节点正在删除，请稍后修改', 409)
+      const lines = promptModelFromText(prompt)
+      Object.assign(
+        data(),
+        target === 'inpaint'
+          ? { inpaintPrompt: prompt, inpaintPromptModel: lines }
+          : { prompt, promptModel: lines },
+      )
+      return { prompt, target }
+    },
+  })
+
+  nodeTools.register({
+    ...generateImageTool,
+    async execute({ expectedGroupPoints }, { signal }) {
+      if (!generation.pending.value) await prepare(signal)
+      return generation.generate({ signal, expectedPoints: expectedGroupPoints })
+    },
+  })
+}

@@ -1,0 +1,94 @@
+import { failure } from '#contracts/errors'
+import type { ImageModel } from '#contracts/models/media-models'
+import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { readBlobAsDataUrl } from '#renderer/canvas/node-kit/image-tools/drawing-surface'
+import { buildEdit } from '#renderer/canvas/node-kit/image-tools/marks/paint-marks'
+import {
+  assertOutpaintPng,
+  assertOutpaintUploadFits,
+  outpaintSizeForModel,
+} from '#renderer/canvas/node-kit/image-tools/outpaint/outpaint-layout'
+import {
+  isOutpaintPrompt,
+  isPreparedOutpaint,
+  NO_OUTPAINT_MODEL,
+} from '#renderer/canvas/node-kit/image-tools/outpaint/prepare-outpaint'
+import type { Picture, RegionConfig } from '#renderer/canvas/node-kit/image-tools/picture'
+import { isCancellation } from '#renderer/kit'
+import type { ImageRequest } from '#renderer/shell'
+
+/** Which part of a node's picture a model is to paint. */
+export type RegionSource = {
+  kind: 'redraw' | 'outpaint'
+  /** The settings to begin with. */
+  initial?: RegionConfig
+  /** The only size that can be ordered. */
+  fixedSize?: string
+  allows: (model: ImageModel) => boolean
+  /** Whether there is anything to paint yet. */
+  exists: () => boolean
+  /** What an order has beside its settings. */
+  request: (model: ImageModel, prompt: string, work: CanvasWork) => Promise<Partial<ImageRequest>>
+  /** Keeps the settings with the node. */
+  remember?: (config: RegionConfig) => void
+}
+
+/** What the user has drawn. */
+export function redrawRegion({ tool }: Picture, initial?: RegionConfig): RegionSource {
+  return {
+    kind: 'redraw',
+    initial,
+    allows: () => true,
+    exists: () => tool.value?.marks?.hasMarks.value ?? false,
+    async request({ regionEdit }, _prompt, work) {
+      const marks = tool.value?.marks
+      if (marks?.mode !== 'inpaint') throw failure('请先进入局部重绘', 409)
+      return { edit: await work.step(buildEdit(marks, regionEdit)) }
+    },
+  }
+}
+
+/** The clear part of a picture that was prepared to be extended, for as long as the node shows that one. */
+export function outpaintRegion({ node, image, files }: Picture): RegionSource | undefined {
+  const record = node.data.preparedOutpaint
+  if (!isPreparedOutpaint(record) || image()?.url !== record.imagePath) return
+  const { geometry, imagePath, maskPath, imageRevision, maskRevision } = record
+
+  async function assertAsPrepared(work: CanvasWork) {
+    const stat = (path: string) =>
+      files()
+        .stat(path, work.signal)
+        .catch(error => (isCancellation(error) ? Promise.reject(error) : undefined))
+    const [picture, mask] = await work.step(Promise.all([imagePath, maskPath].map(stat)))
+    if (picture?.revision !== imageRevision || mask?.revision !== maskRevision)
+      throw failure('扩图画布或蒙版已变化，请重新准备', 409)
+  }
+
+  return {
+    kind: 'outpaint',
+    get initial() {
+      return record.config
+    },
+    fixedSize: `${geometry.width}x${geometry.height}`,
+    allows(model) {
+      try {
+        outpaintSizeForModel(model, geometry)
+        assertOutpaintUploadFits(model, record.imageBytes, record.maskBytes)
+        return true
+      } catch {
+        return false
+      }
+    },
+    exists: () => true,
+    async request(_model, prompt, work) {
+      if (!isOutpaintPrompt(prompt)) throw failure(NO_OUTPAINT_MODEL)
+      await assertAsPrepared(work)
+      const mask = await work.step(files().read(maskPath, work.signal))
+      assertOutpaintPng(new Uint8Array(await mask.slice(0, 33).arrayBuffer()), geometry, true)
+      await assertAsPrepared(work)
+      const edit = { mask: await work.step(readBlobAsDataUrl(new Blob([mask], { type: 'image/png' }))) }
+      return { count: 1, format: 'png', background: 'opaque', edit }
+    },
+    remember: config => (record.config = config),
+  }
+}
