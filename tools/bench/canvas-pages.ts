@@ -1,10 +1,9 @@
-import { execFile } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { launch, type Browser, type Page } from 'puppeteer-core'
 import { build, preview } from 'vite'
+import { makeMedia } from '#media-core/testing/media'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import { findChromium } from '#shell/chromium/find-chromium'
 import { builtPage } from '#tools/setup/page-build'
@@ -42,33 +41,22 @@ export async function serveCanvas(browser: Browser, count: number, files = ['ben
     })
     if (!reply.ok) throw new Error(await reply.text())
   }
-  await store('picture.png', 'image/png', await paintPicture())
+  await store('picture.png', 'image/png', madeMedia('a.png', 'testsrc2=s=640x360', ['-frames:v', '1']))
+  await store('film.mp4', 'video/mp4', madeMedia('a.mp4', 'testsrc2=s=640x360:d=1'))
+  await store('sound.mp3', 'audio/mpeg', madeMedia('a.mp3', 'sine=d=5'))
   for (const path of files) await store(path, 'application/json', JSON.stringify(benchCanvas(count)))
   await browser.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
-  return { address: `${runtime.address}?canvas`, [Symbol.asyncDispose]: () => runtime.stop() }
+  return { address: `${runtime.address}?canvas`, store, [Symbol.asyncDispose]: () => runtime.stop() }
 }
 
-async function paintPicture() {
-  const { stdout } = await promisify(execFile)(
-    'ffmpeg',
-    [
-      '-v',
-      'error',
-      '-f',
-      'lavfi',
-      '-i',
-      'testsrc2=s=640x360',
-      '-frames:v',
-      '1',
-      '-f',
-      'image2pipe',
-      '-c:v',
-      'png',
-      '-',
-    ],
-    { encoding: 'buffer' },
-  )
-  return new Uint8Array(stdout)
+/** A file that ffmpeg makes out of a graph of filters. */
+function madeMedia(name: string, source: string, options: string[] = []) {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvex-media-'))
+  try {
+    return new Uint8Array(readFileSync(makeMedia(join(folder, name), source, options)))
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
 }
 
 export async function serveBareGraph(count: number) {

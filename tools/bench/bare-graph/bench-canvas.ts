@@ -23,15 +23,40 @@ const picture = (index: number) => ({
     ...(index % 3 ? filled : { outputs: {} }),
   },
 })
-const isPicture = (index: number) => index % 4 === 3
+const playing = (kind: 'video' | 'audio', url: string, mimeType: string) => (index: number) => ({
+  type: `remote-${kind}Node`,
+  data: {
+    label: `Take ${index}`,
+    handles: ports(kind, kind.toUpperCase(), ['', kind === 'video' ? '视频输出' : '音频输出']).slice(1),
+    ...(kind === 'video' && { mediaPixels: filled.mediaPixels }),
+    outputs: { [kind]: { dataType: kind.toUpperCase(), value: { url, mimeType } } },
+  },
+})
+const kinds = {
+  text,
+  image: picture,
+  video: playing('video', 'film.mp4', 'video/mp4'),
+  audio: playing('audio', 'sound.mp3', 'audio/mpeg'),
+}
 
-/** Rows of named texts and pictures, some of them still empty. Two wires leave each: to the right and down, at the borders back. */
+function kindAt(index: number) {
+  if (index % 4 === 3) return 'image'
+  if (index % 8 === 1) return 'video'
+  return index % 16 === 5 ? 'audio' : 'text'
+}
+/** Videos and sounds have no input: a wire to one goes to a text beside it. */
+function takerAt(index: number, source: number) {
+  if (!['video', 'audio'].includes(kindAt(index))) return index
+  return source === index - 1 ? index + 1 : index - 1
+}
+
+/** Rows of named texts, pictures, videos and sounds, some pictures still empty. Two wires leave each: to the right and down, at the borders back. */
 export function benchCanvas(count: number) {
   const side = Math.ceil(Math.sqrt(count))
   const nodes = Array.from({ length: count }, (_, index) => ({
     id: `n${index}`,
     position: { x: (index % side) * 700, y: Math.floor(index / side) * 460 },
-    ...(isPicture(index) ? picture : text)(index),
+    ...kinds[kindAt(index)](index),
   }))
   const edges = nodes.flatMap((node, index) =>
     [
@@ -40,8 +65,8 @@ export function benchCanvas(count: number) {
     ].map(target => ({
       id: `e${index}-${target}`,
       source: node.id,
-      sourceHandle: isPicture(index) ? 'image' : 'text',
-      target: `n${target}`,
+      sourceHandle: kindAt(index),
+      target: `n${takerAt(target, index)}`,
       targetHandle: 'in',
     })),
   )

@@ -24,6 +24,20 @@ export function followFreeLane(graph: CanvasGraph) {
   watch(() => graph.dimensions.value.width, announceLayout, { immediate: true })
 }
 
+/** Makes every "fit to view" of this graph leave out what floats over it. */
+export function fitIntoFreeLane(graph: CanvasGraph) {
+  const { fitView } = graph
+  graph.fitView = ({ padding = 0.1, ...options } = {}) => {
+    const { width } = graph.dimensions.value
+    const lane = graph.vueFlowRef.value && freeHorizontalLanes(graph.vueFlowRef.value, 0)
+    if (!lane || lane.width >= width - 1 || typeof padding !== 'number')
+      return fitView({ padding, ...options })
+    const air = (lane.width * padding) / (1 + padding) / 2
+    const [left, right] = [lane.left + air, width - lane.left - lane.width + air]
+    return fitView({ ...options, padding: { y: padding, left: `${left}px`, right: `${right}px` } })
+  }
+}
+
 /** The left edge of something that belongs into the lane, if it fits there. */
 export const intoLane = (left: number, width: number, lane?: Lane) =>
   lane && width <= lane.width ? Math.max(lane.left, Math.min(left, lane.left + lane.width - width)) : left

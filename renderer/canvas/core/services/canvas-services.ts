@@ -28,6 +28,8 @@ type EditingServices = {
   canvasNodeExists: (id: string) => boolean
   /** Aborts when the canvas is loaded anew, switched or closed. Take it when the work begins. */
   canvasOperationSignal: () => AbortSignal
+  /** This is the canvas that is shown; others stay open behind it. */
+  canvasInFront: Readonly<Ref<boolean>>
   /** The user works on this canvas now: it is in front, and no dialog covers it. */
   canvasUiActive: Readonly<Ref<boolean>>
   /** A node is being dragged, or the view moved: nothing should animate. */

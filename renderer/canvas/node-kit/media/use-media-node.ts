@@ -1,7 +1,9 @@
 import { PhClipboard, PhUploadSimple } from '@phosphor-icons/vue'
 import { ElMessage } from 'element-plus'
-import { computed, ref } from 'vue'
+import { computed, onScopeDispose, ref } from 'vue'
 import { failure } from '#contracts/errors'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { addNodeDeletionGuard } from '#renderer/canvas/core/node/deletion-guards'
 import type { MediaValue, TypedValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -35,6 +37,7 @@ const kinds = {
     notOnClipboard: '剪贴板里没有图片',
     tryLater: '图片处理中，请稍后重试',
     stay: '图片处理中，请完成后再切换或刷新节点',
+    deleteLater: '图片处理中，请稍后重试',
   },
   video: {
     takes: ['video'],
@@ -46,6 +49,7 @@ const kinds = {
     notOnClipboard: '剪贴板里没有视频',
     tryLater: '视频处理中，请稍后重试',
     stay: '视频处理中，请完成后再切换或刷新节点',
+    deleteLater: '视频上传中，请稍后删除节点',
   },
   audio: {
     takes: ['audio', 'video'],
@@ -57,6 +61,7 @@ const kinds = {
     notOnClipboard: '剪贴板里没有音频',
     tryLater: '音频处理中，请稍后重试',
     stay: '音频处理中，请完成后再切换或刷新节点',
+    deleteLater: '音频上传中，请稍后删除节点',
   },
 }
 
@@ -114,7 +119,11 @@ export function useMediaNode(
     },
   })
 
-  // a node is saved before it is deleted, so this refuses that too
+  onScopeDispose(
+    addNodeDeletionGuard(useCanvasGraph(), ids => {
+      if (busy.value && ids.includes(node.id)) throw failure(rules.deleteLater, 409)
+    }),
+  )
   nodeEvent.on('save', () => {
     if (busy.value) throw failure(rules.stay, 409)
   })

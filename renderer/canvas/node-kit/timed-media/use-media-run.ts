@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { Size } from '#renderer/canvas/core/graph/box'
@@ -45,6 +45,7 @@ export type MediaRunPlan<Made> = {
   seen?: { revision: string; changed: string }
   kinds: readonly Kind[]
   place?: PlaceOptions
+  /** An agent's. A run without one is the user's, and ends when they turn to another canvas. */
   signal?: AbortSignal
   make: (tools: RunTools) => Promise<Made>
 }
@@ -69,8 +70,13 @@ export function useMediaRun({ node }: NodeContext, words: MediaRunWords) {
   const beginWork = useCanvasWork()
   const batch = useCanvasService('batchCanvasHistory')
   const workspaceFiles = useCanvasService('workspaceFiles')
-  const current = shallowRef<{ stop: AbortController; ended: Promise<unknown> }>()
+  const current = shallowRef<{ stop: AbortController; ended: Promise<unknown>; byUser: boolean }>()
   const cancelling = shallowRef(false)
+  const inFront = useCanvasService('canvasInFront')
+  watch(
+    () => current.value?.byUser && inFront?.value === false,
+    left => left && cancel(),
+  )
 
   async function run<Made extends { nodes: MadeNode[] }>(plan: MediaRunPlan<Made>, signal: AbortSignal) {
     if (!batch || !workspaceFiles) throw failure('画布尚未就绪', 409)
@@ -140,7 +146,7 @@ export function useMediaRun({ node }: NodeContext, words: MediaRunWords) {
         current.value = undefined
         cancelling.value = false
       })
-      current.value = { stop, ended: Promise.allSettled([result]) }
+      current.value = { stop, ended: Promise.allSettled([result]), byUser: !plan.signal }
       return result
     },
     cancel,
