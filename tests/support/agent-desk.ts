@@ -40,9 +40,10 @@ async function start() {
   vi.stubEnv('QUOR_AGENT_RETRY_DELAY_MS', '20')
   const cloud = await startTestCloud()
   const asked: ModelRequest[] = []
+  const send = fetch // a test may put the page's in its place
   const requestFetch: typeof fetch = (url, init) => {
     if (String(url).endsWith('/model/responses')) asked.push(JSON.parse(String(init!.body)))
-    return fetch(url, init)
+    return send(url, init)
   }
   let services!: RuntimeServices
   const runtime = await startTestRuntime({ origin: cloud.origin, requestFetch }, [

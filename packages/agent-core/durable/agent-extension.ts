@@ -6,6 +6,7 @@ import {
   hook,
   section,
 } from '@earendil-works/pi-durable'
+import { textOf } from '#agent-core/message-text'
 import { REPORT_TOOL } from '#agent-core/prompts/delegation-texts'
 import { createDurableSubagents } from '#agent-core/sub-agents/sub-agent-tools'
 import { failure } from '#contracts/errors'
@@ -14,7 +15,6 @@ import { type AgentMetadata, KEPT_TEXT_LENGTH, now } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
 import { durableTool } from './durable-tool.ts'
 import { askUser } from './questions.ts'
-import { textOf } from './reading.ts'
 import { reportToParent } from './reports.ts'
 
 /** Everything that an agent finds in a durable turn: its tools, its instructions, and who keeps its status. */

@@ -8,6 +8,7 @@ import {
   type ToolTaskInput,
   type Tx,
 } from '@earendil-works/pi-durable'
+import { textOf } from '#agent-core/message-text'
 import { QUESTION_WAIT_MS } from '#agent-core/agent-settings'
 import { unansweredQuestion } from '#agent-core/prompts/ask-user'
 import { type AnswerResult, type QuestionAnswer, validateAskUserQuestion } from '#contracts/agent/question'
@@ -15,7 +16,7 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { AgentMetadata, AgentQuestion, plain, type StoredAnswer } from './documents.ts'
 import { type DurableAgentRuntime, livingMetadata } from './durable-runtime.ts'
-import { type InboxInput, inputData, inputsIn, inputText, textOf } from './reading.ts'
+import { type InboxInput, inputData, inputsIn, inputText } from './reading.ts'
 
 const LONGEST_ANSWER_BYTES = 64_000
 

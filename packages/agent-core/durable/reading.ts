@@ -12,6 +12,7 @@ import type {
   Page,
   Tx,
 } from '@earendil-works/pi-durable'
+import { textOf } from '#agent-core/message-text'
 import type { AgentInputData } from '#contracts/agent/chat-message'
 
 /** Nothing that was asked of a store is cancelled because the one who asked has left. */
@@ -27,12 +28,6 @@ export const inputData = (item: InboxInput) => item.entry?.data as AgentInputDat
 
 /** What the user wrote, else what the model would read. */
 export const inputText = (item: InboxInput) => inputData(item)?.content ?? textOf(item.content, '\n')
-
-/** The texts of a message's content. */
-export function textOf(content: string | readonly { type: string; text?: string }[] = '', between = '\n\n') {
-  if (typeof content === 'string') return content
-  return content.flatMap(part => (part.type === 'text' ? (part.text ?? '') : [])).join(between)
-}
 
 /** Instructions aren't part of what was said. */
 export const isSpoken = ({ role }: Message) =>

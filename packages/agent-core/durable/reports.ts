@@ -1,10 +1,11 @@
 import type { ConversationId } from '@earendil-works/pi-durable'
+import { textOf } from '#agent-core/message-text'
 import { childReportText } from '#agent-core/prompts/delegation-texts'
 import type { AgentInputData } from '#contracts/agent/chat-message'
 import type { AgentStatus } from '#contracts/agent/conversation-view'
 import { KEPT_TEXT_LENGTH, now } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
-import { background, textOf } from './reading.ts'
+import { background } from './reading.ts'
 
 export type ChildReport = { requestId: string; status: AgentStatus; content: string }
 

@@ -1,6 +1,6 @@
 import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
 import type { EntryRecord, ToolDiagnostic } from '@earendil-works/pi-durable'
-import { textOf } from '#agent-core/durable/reading'
+import { textOf } from '#agent-core/message-text'
 import type {
   AgentChatMessage,
   AgentInputData,

@@ -17,6 +17,7 @@ import type {
   VideoRequest,
 } from './generation-requests.ts'
 import { prepareImageOrder } from './image-order.ts'
+import { generateText, type NodeTextRequest } from './text/generate-text.ts'
 import { createJobRunner, patiently, type Ask, type Collect } from './run-job.ts'
 import { saveGenerationOutput } from './save-result.ts'
 import { prepareVideoOrder } from './video-order.ts'
@@ -28,6 +29,8 @@ import { prepareVideoOrder } from './video-order.ts'
 export type GenerationClient = {
   /** Text models. */
   getModels(): Promise<ListedTextModel[]>
+  /** One turn of a text model for a node, with the node's own tools. */
+  generate(request: NodeTextRequest): Promise<{ text: string }>
   getMediaModels(force?: boolean, options?: { stale?: boolean }): Promise<MediaModel[]>
   estimateImage(request: ImageRequest, signal?: AbortSignal): Promise<GenerationEstimate>
   generateImage(request: ImageRequest, signal?: AbortSignal): Promise<GenerationOutput[]>
@@ -107,6 +110,7 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
 
   return {
     getModels,
+    generate: request => generateText(request, work),
     async getMediaModels(force, options) {
       assertWorkspaceScope(work.scope)
       return loadMediaModels(force, options)

@@ -1,13 +1,17 @@
 import { join } from 'node:path'
-import type { AgentCall, AgentRoute } from '#agent-core/agent-call'
+import { type AgentCall, type AgentRoute, conversationKey } from '#agent-core/agent-call'
 import { createAgentCanvasControl } from '#agent-core/canvas/canvas-control'
 import { createKeyLocks } from '#agent-core/key-locks'
 import type { DurableAgentApi } from '#agent-core/routes/durable-api'
 import { failuresOf, throwFailures } from '#agent-core/settle'
 import { createConversationFiles } from '#agent-core/single-file/conversation-files'
 import { createFileRoutes } from '#agent-core/single-file/file-routes'
+import type { LiveAgentTurn } from '#agent-core/turns/live-turn'
+import { createTurnRoutes } from '#agent-core/turns/turn-routes'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { pageResultForModel } from '#media-core/agent-tools/director-preview'
+import { prepareNodeReferences } from '#media-core/agent-tools/node-references'
 import { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import { withWorkspaceProject } from '#runtime-core/request-project'
 import type { Area, RouteHandler } from '#runtime-core/routes'
@@ -18,6 +22,7 @@ import { createAgentModels } from './agent-models.ts'
 import { durableOptions } from './durable-options.ts'
 import { answerMentionQuery } from './mention-source.ts'
 import type { Personalization } from './personalization.ts'
+import { createTurnTools, mediaSource } from './turn-tools.ts'
 
 /** Everything under `/api/agent`. A signed-in user's conversations are durable ones, which are asked first. */
 export function createAgentApi(services: RuntimeServices, personalization: Personalization) {
@@ -26,10 +31,11 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   const canvasControl = createAgentCanvasControl({ workspaceFiles: services.toolFiles })
   const models = createAgentModels(services)
   const lock = createKeyLocks()
+  const liveTurns = new Map<string, LiveAgentTurn>()
   const legacy = createConversationFiles({
     workspaceFiles: files,
     sessionDirectory: userId => join(mediaRoot(), '.agent-sessions', userId),
-    isRunning: () => false,
+    isRunning: (userId, file) => liveTurns.get(conversationKey(userId, file))?.closed === false,
   })
 
   // its library takes a while to load, and the first page doesn't need it
@@ -42,6 +48,17 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   const signedOut = async () => Promise.reject(failure('请先登录', 401))
   const routes: Record<string, AgentRoute> = {
     ...createFileRoutes(legacy, lock),
+    ...createTurnRoutes({
+      legacy,
+      lock,
+      liveTurns,
+      resolveModel: models.resolveAgentModel,
+      createTools: createTurnTools(services),
+      promptTexts: personalization.promptTexts,
+      prepareReferences: (references, userId, signal) =>
+        prepareNodeReferences({ ...mediaSource(services, userId, signal), references }),
+      pageResultForModel,
+    }),
     'GET /api/agent/mentionSource': async ({ userId, url }) => ({
       data: await answerMentionQuery(files, userId, url.searchParams),
     }),
@@ -80,7 +97,11 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
     const cancel = () => stores.cancelProjectRemoval(userId, project)
     try {
       await stores.prepareProjectRemoval(userId, project)
-      const sessions = await withWorkspaceProject(project, () => legacy.sessionFiles(userId))
+      const sessions = await withWorkspaceProject(project, async () => {
+        const running = [...liveTurns].filter(([key]) => key.startsWith(conversationKey(userId, '')))
+        await Promise.all(running.map(([, turn]) => (turn.abort(), turn.end.promise)))
+        return legacy.sessionFiles(userId)
+      })
       async function finish() {
         await stores.finishProjectRemoval(userId, project)
         for (const session of sessions) await legacy.removeSession(userId, session)

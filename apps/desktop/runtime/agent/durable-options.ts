@@ -40,10 +40,7 @@ export function durableOptions(
     beforeModelRequest: models.assertTextAccess,
 
     async instructions(userId, { memoryEnabled, canvasId, parentId }, tools) {
-      const texts = {
-        ...(await personalization.promptTexts(userId, memoryEnabled)),
-        additional: await computer.instructions(),
-      }
+      const texts = await personalization.promptTexts(userId, memoryEnabled)
       const device = await readDeviceContext(computer.status(), join(directory, 'agent-runtime'))
       return durablePrompt(texts, { canvasId, isChild: Boolean(parentId), tools, device })
     },

@@ -1,11 +1,11 @@
 import { hash } from 'node:crypto'
-import { mkdir, readFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { createKeyLocks } from '#agent-core/key-locks'
 import { statusOf, unlessMissing } from '#agent-core/settle'
 import { failure } from '#contracts/errors'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
-import type { WorkspaceFiles } from '#workspace-core/file-types'
+import type { RuntimeServices } from '#runtime/services'
 
 /** `revision` is null for a document that has never been written. */
 export type PersonalDocument = { content: string; revision: string | null }
@@ -15,7 +15,8 @@ export type Personalization = ReturnType<typeof createPersonalization>
 const UNWRITTEN: PersonalDocument = { content: '', revision: null }
 
 /** What the user has written for the agent: `agents`, `memory` and `system` in each project, and `global` for all. */
-export function createPersonalization(files: WorkspaceFiles, globalFile: string) {
+export function createPersonalization({ files, computer, options }: RuntimeServices) {
+  const globalFile = join(options.directory, 'instructions.md')
   const oneAtATime = createKeyLocks()
 
   async function read(userId: string, kind: unknown): Promise<PersonalDocument> {
@@ -58,12 +59,11 @@ export function createPersonalization(files: WorkspaceFiles, globalFile: string)
 
   async function writeGlobal(bytes: Buffer, revision: string | null) {
     if ((await readGlobal()).revision !== revision) throw changedElsewhere()
-    await mkdir(dirname(globalFile), { recursive: true, mode: 0o700 })
     await writeFileAtomic(globalFile, bytes)
     return globalDocument(bytes)
   }
 
-  /** As every turn reads them. */
+  /** As every turn reads them, with what device control has to say. */
   async function promptTexts(userId: string, memoryEnabled = true) {
     const text = async (kind: string) => (await read(userId, kind)).content.trim()
     return {
@@ -71,6 +71,7 @@ export function createPersonalization(files: WorkspaceFiles, globalFile: string)
       global: await text('global'),
       project: await text('agents'),
       memory: memoryEnabled ? await text('memory') : '',
+      additional: await computer.instructions(),
     }
   }
 

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { JsonRecord } from '#contracts/json'
 import type { Area } from '#runtime-core/routes'
 import { createAgentApi } from '#runtime/agent/agent-api'
@@ -8,10 +7,7 @@ import type { RuntimeServices } from '#runtime/services'
 
 /** The agent, and the documents in which the user tells it how to work. */
 export function createAgentArea(services: RuntimeServices): Area {
-  const personalization = createPersonalization(
-    services.files,
-    join(services.options.directory, 'instructions.md'),
-  )
+  const personalization = createPersonalization(services)
   const agent = createAgentApi(services, personalization)
   services.projectHolders.add(agent)
 

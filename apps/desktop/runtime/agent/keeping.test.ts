@@ -1,0 +1,192 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { agentArchiveHash } from '#agent-core/archive/checkpoint'
+import { agentClient, call, type TestChat, toolCalls } from '#tests/support/agent-client'
+import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
+
+// What becomes of conversations when the account, the project or the app itself goes.
+
+vi.setConfig({ testTimeout: 90_000 })
+const desk = useAgentDesk()
+
+const archived = (file: string, messages: number) =>
+  vi.waitFor(async () => {
+    const stored = await desk.stored(file)
+    expect(stored.messages).toHaveLength(messages)
+    return stored
+  }, 20_000)
+
+async function beginEndlessReply(chat: TestChat) {
+  await chat.send('!long 100000')
+  await chat.until(({ messages }) => messages.at(-1)?.streaming && messages.at(-1)!.content)
+}
+
+test('another account goes on from the archived copy; a copy edited by hand is saved aside', async () => {
+  const first = await desk.signIn()
+  const chat = await desk.open()
+  await chat.say(`${call('listWorkspaceFiles')}\n!say one`)
+  await archived(chat.file, 3)
+  await beginEndlessReply(chat)
+
+  await desk.ask('POST', '/api/imagine/logout', {})
+  await chat.ended
+  expect(await desk.ask('GET', `observe?sessionFile=${chat.file}`)).toMatchObject({
+    status: 401,
+    error: '请先登录',
+  })
+  expect((await desk.ask('GET', 'list?includeLatest=1')).session).toMatchObject({
+    file: chat.file,
+    running: false,
+  })
+
+  await desk.signIn()
+  const taken = await desk.open(chat.file)
+  await taken.say('!say two')
+  expect(desk.asked.at(-1)!.input.map(({ role, type }) => role ?? type)).toEqual([
+    ...['user', 'function_call', 'function_call_output', 'assistant', 'user'],
+  ])
+  const copy = await archived(chat.file, 5)
+  const recovered = async () => (await desk.paths()).filter(path => path.includes('recovered-'))
+  expect(await recovered()).toEqual([])
+
+  // an imported message has no entry of its own
+  await taken.about('DELETE', 'message', { entryIds: [taken.view().messages[0]!.id] })
+  await taken.say('!say three')
+  expect(spokenIn(desk.asked.at(-1)!)).toEqual(['!say two', 'two', '!say three'])
+  await archived(chat.file, 4)
+
+  await desk.put(chat.file, { ...copy, messages: [{ id: 'u', role: 'user', content: 'by hand' }] })
+  await taken.about('PATCH', 'rename', { name: 'Renamed' })
+  await archived(chat.file, 4)
+  const [aside] = await recovered()
+  expect(await desk.stored(aside!)).toMatchObject({
+    name: `${copy.name}（同步记录）`,
+    recoveredFrom: chat.file,
+  })
+  expect((await desk.open(aside)).view()).toMatchObject({
+    messages: [{ content: 'by hand' }],
+    lastFailure: { message: expect.stringMatching(/^历史任务尚未完成/) },
+  })
+
+  await desk.signIn(first)
+  const { running, messages } = (await desk.open(chat.file)).view()
+  expect([running, messages.at(-1)!.error]).toEqual([false, '本轮已停止，已完成的内容保留。'])
+})
+
+test('old files are paged, refused when they loop or name a foreign session, and keep their profile', async () => {
+  const messages = Array.from({ length: 150 }, (_none, index) => ({
+    id: `m${index}`,
+    role: 'assistant',
+    content: 'a',
+  }))
+  await desk.put('agent/long-one.json', { messages })
+  expect((await desk.open('agent/long-one.json')).view()).toMatchObject({
+    messageCount: 150,
+    historyCursor: 'm50',
+  })
+  const { data } = await desk.ask('GET', 'history?sessionFile=agent/long-one.json&before=m50')
+  expect([data.messages.length, data.historyCursor]).toEqual([50, null])
+
+  await desk.put('agent/loop-a.json', { parentFile: 'agent/loop-b.json' })
+  await desk.put('agent/loop-b.json', { parentFile: 'agent/loop-a.json' })
+  await Promise.all(
+    ['a', 'b'].map(name => expect(desk.open(`agent/loop-${name}.json`)).rejects.toThrow('存在循环')),
+  )
+  await desk.put('agent/foreign.json', { agentSessionFile: import.meta.filename })
+  await expect(desk.open('agent/foreign.json')).rejects.toThrow('原会话路径无效')
+
+  const profiles = join(desk.runtime.directory, 'agent-profiles')
+  await mkdir(profiles)
+  await writeFile(
+    join(profiles, 'models.json'),
+    JSON.stringify({ 'storyboard-writer': ['quorvex', 'grok-4.7'] }),
+  )
+  const metadata = { teamName: 'storyboardTeam', teamMember: 'director' }
+  await desk.put('agent/director.json', {
+    messages: [],
+    nativeCheckpoint: { version: 1, context: [], uiHash: agentArchiveHash([]), metadata },
+  })
+  const director = await desk.open('agent/director.json')
+  const delegate = (agent: string) =>
+    call('subAgent', { tasks: [{ agent, name: 'Shots', task: '!say written' }] })
+  await director.say([delegate('general'), delegate('storyboard-writer'), '!say Done'].join('\n'))
+  const [refused, done] = toolCalls(director.view())
+  expect(refused).toMatchObject({ status: 'error', result: '当前子代理不能委派给 general' })
+  expect(JSON.parse(done!.result!).tasks).toMatchObject([{ status: 'completed', result: 'written' }])
+  const writer = desk.asked.find(({ model }) => model === 'grok-4.7')!
+  expect(writer.instructions).toContain('你是子代理「storyboard-writer」')
+  expect(
+    writer.tools!.map(({ name }) => name).filter(name => /report|ffmpeg|writeW|ubAgent/.test(name)),
+  ).toEqual(['writeWorkspaceFile', 'report'])
+})
+
+test('removing a project in a turn leaves no store and no file', async () => {
+  const everything = async () =>
+    (await readdir(desk.runtime.directory, { recursive: true })).filter(name =>
+      /\.(jsonl|sqlite|scope\.json)/.test(name),
+    )
+  const before = await everything()
+  const { id } = (await desk.ask('POST', '/api/imagine/workspace/projects', { name: 'Going' })).project
+  const chat = await agentClient(desk.runtime, id).open()
+  await beginEndlessReply(chat)
+  expect((await everything()).length).toBeGreaterThan(before.length)
+
+  expect(await desk.ask('POST', '/api/imagine/workspace/projects/remove', { id })).toMatchObject({ ok: true })
+  await chat.ended
+  expect(await everything()).toEqual(before)
+  expect((await desk.services.files.fileCounts('local')).has(id)).toBe(false)
+})
+
+test('after a kill in a reply and in a tool, what was said is there and nothing runs again', async () => {
+  const directory = await mkdtemp(join(tmpdir(), 'quorvex-agent-'))
+  onTestFinished(() => rm(directory, { recursive: true, force: true }))
+  async function start() {
+    const program = fileURLToPath(import.meta.resolve('#runtime/tasks/testing/runtime-process'))
+    const env = { ...process.env, KVT_MEDIA_ROOT: join(directory, 'projects') }
+    const child = spawn(process.execPath, [program, directory, desk.cloud.origin], {
+      env,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    const exited = once(child, 'exit')
+    const kill = async () => void (child.kill('SIGKILL'), await exited)
+    onTestFinished(kill)
+    const lines: string[] = []
+    createInterface({ input: child.stdout }).on('line', line => lines.push(line))
+    const client = agentClient(
+      JSON.parse(await vi.waitUntil(() => lines.find(line => line.startsWith('{')), 60_000)),
+    )
+    return { ...client, kill, modelRequests: () => lines.filter(line => line.includes('/model/')).length }
+  }
+
+  const first = await start()
+  await first.signIn()
+  const [replying, working] = [await first.open(), await first.open()]
+  await working.send(call('addCanvas'), { canvas: { id: 'a.json' } })
+  await working.until(view => toolCalls(view)[0]?.result)
+  await beginEndlessReply(replying)
+  const queued = await replying.send('!say later', { whenBusy: 'followUp' })
+  await replying.until(({ messages }) => messages[1]!.content.includes('word500'))
+  await first.kill()
+
+  const second = await start()
+  const [reply, work] = [await second.open(replying.file), await second.open(working.file)]
+  expect(reply.view()).toMatchObject({
+    running: false,
+    pendingInputs: [],
+    messages: [
+      {},
+      { content: expect.stringMatching(/^word1 word2/), error: '本轮已停止，已完成的内容保留。' },
+    ],
+  })
+  expect(toolCalls(work.view())).toMatchObject([{ status: 'interrupted', outcomeUnknown: true }])
+  const receipt = await second.ask('GET', `native/input?sessionFile=${reply.file}&inputId=${queued.inputId}`)
+  expect(receipt.data.status).toBe('unanswered')
+  await work.say('!say alive')
+  await vi.waitFor(() => expect(second.modelRequests()).toBe(1))
+})

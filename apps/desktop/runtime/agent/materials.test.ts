@@ -1,0 +1,145 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { makeMedia } from '#media-core/testing/media'
+import { call, toolCalls } from '#tests/support/agent-client'
+import { useAgentDesk } from '#tests/support/agent-desk'
+
+// What the agent is shown of a project: pictures, films, mentions and the user's own instructions.
+
+vi.setConfig({ testTimeout: 60_000 })
+const desk = useAgentDesk()
+
+const make = (name: string, source: string, ...options: string[]) =>
+  readFileSync(makeMedia(join(desk.runtime.directory, name), source, options))
+let png: Buffer
+
+beforeAll(async () => {
+  png = make('a.png', 'testsrc=s=64x48', '-frames:v', '1')
+  await desk.put('assets/chat/a.png', png, 'image/png')
+  await desk.put('assets/chat/b.bmp', make('b.bmp', 'testsrc=s=2400x1200', '-frames:v', '1'), 'image/bmp')
+  await desk.put(
+    'films/clip.mp4',
+    make('clip.mp4', 'testsrc=s=64x48:d=10:r=25[out0];sine=d=10[out1]'),
+    'video/mp4',
+  )
+  await desk.put('assets/chat/kept.mp4', 'kept', 'video/mp4')
+  await desk.put('films/fake.mp4', 'only words', 'video/mp4')
+}, 60_000)
+
+const picturesSent = () => JSON.stringify(desk.asked.at(-1)).match(/data:image\/\w+;base64,[^"]+/g) ?? []
+
+test('attached pictures reach the model, a large one as a JPEG', async () => {
+  const attachments = ['a.png', 'b.bmp', 'a.png', 'gone.png'].map(name => ({
+    name,
+    path: `assets/chat/${name}`,
+  }))
+  const { content } = await (await desk.open()).say('Look', { attachments })
+  expect(content).toContain('I received 2 pictures')
+  expect(picturesSent()).toEqual([
+    `data:image/png;base64,${png.toString('base64')}`,
+    expect.stringMatching(/^data:image\/jpeg/),
+  ])
+  expect(JSON.stringify(desk.asked.at(-1)!.input)).toContain('gone.png：这一轮未取得图片画面')
+})
+
+test('the media tools look at a film and cut it, inside the project only', async () => {
+  const path = 'films/clip.mp4'
+  const cut = (from: string, to: string) =>
+    call('ffmpeg', {
+      steps: [
+        { method: 'input', args: [from] },
+        { method: 'duration', args: [2] },
+      ],
+      operation: { method: 'save', args: [to] },
+    })
+  const steps: [string, 'success' | 'error', string][] = [
+    [call('inspectVideo', { path }), 'success', '"requestedSeconds":7.92'],
+    [cut(path, 'films/short.mp4'), 'success', '"filenames":["films/short.mp4"]'],
+    [
+      call('probeMedia', { path: 'films/short.mp4' }),
+      'success',
+      '"duration":2,"width":64,"height":48,"fps":25',
+    ],
+    [call('ffprobe', { path, options: ['-show_chapters'] }), 'success', '"chapters":[]'],
+    [call('analyzeAudioSilence', { path }), 'success', 'peak_dbfs'],
+    [call('inspectImage', { paths: ['assets/chat/a.png', path] }), 'success', '"viewed":false'],
+    [cut('/etc/passwd', 'films/out.mp4'), 'error', ''],
+    [cut(path, 'assets/chat/kept.mp4'), 'error', '节点内部原件保持原位'],
+    [call('inspectVideo', { path: 'films/fake.mp4' }), 'error', '无法读取这段视频'],
+    [call('inspectVideo', { path, timestamps: [10] }), 'error', '采样时间点超出视频时长'],
+    [call('inspectImage', { path: 'https://example.com/a.png' }), 'error', '请选择当前工作区里的图片'],
+    [call('readWorkspaceFile', { path: 'settings/providers.json' }), 'error', '受保护'],
+  ]
+  const chat = await desk.open()
+  await chat.say(steps.map(([line]) => line).join('\n'))
+  expect(toolCalls(chat.view())).toMatchObject(
+    steps.map(([, status, words]) => ({ status, result: expect.stringContaining(words) })),
+  )
+  expect(picturesSent()).toHaveLength(6 + 1)
+  expect(await desk.paths()).not.toContain('films/out.mp4')
+})
+
+test('the mention menu gets names that a reader knows', async () => {
+  const [named, unnamed, gone] = [randomUUID(), randomUUID(), randomUUID()]
+  const nodes = [
+    { id: named, data: { label: 'Fox' } },
+    { id: unnamed, data: { label: 'image_3fa2' } },
+  ]
+  await desk.put('board.json', { quorvexCanvas: true, nodes, edges: [] })
+  await desk.put('other.json', { nodes: [] })
+  await desk.put('note.md', 'words', 'text/markdown')
+  for (const folder of [named, unnamed, gone])
+    await desk.put(`assets/${folder}/${randomUUID()}.png`, png, 'image/png')
+  const ask = async (query: string) => (await desk.ask('GET', `mentionSource?operation=${query}`)).data
+  const names = async (query = '') =>
+    (await ask(`assets${query}`)).items
+      .map(({ name }: { name: string }) => name.replace(/\d\d:\d\d/, 'T'))
+      .sort()
+
+  expect(await names()).toEqual(['Fox', 'chat', '已删除的节点 · T', '素材 · T'])
+  const stream = Readable.from([png])
+  await desk.services.files.writeStream('local', {
+    path: 'assets/own/x.png',
+    mime: 'image/png',
+    stream,
+    displayName: 'ref-01.png',
+  })
+  expect(await names('&path=assets/own/')).toEqual(['图片 · T'])
+  expect([await names('&query=FOX'), await names('&path=films')]).toEqual([['Fox'], []])
+  expect(await ask('selectAsset&path=note.md')).toMatchObject({
+    label: 'note.md',
+    dataType: 'STRING',
+    value: 'words',
+  })
+  expect(await ask('canvases')).toEqual([{ id: 'board.json', name: 'board' }])
+})
+
+test.each(['global', 'agents'])(
+  'of two writers of the %s instructions one wins, and every turn reads them',
+  async document => {
+    const route = '/api/imagine/personalization'
+    expect(await desk.ask('GET', `${route}?document=${document}`)).toMatchObject({
+      content: '',
+      revision: null,
+    })
+    const replies = await Promise.all(
+      ['one', 'two'].map(word => desk.ask('POST', route, { document, content: `${document} ${word}` })),
+    )
+    expect(replies.map(({ status }) => status).sort()).toEqual([200, 409])
+    const saved = replies.find(({ status }) => status === 200)
+    expect(await desk.ask('GET', `${route}?document=${document}`)).toEqual(saved)
+    await (await desk.open()).say('!say ok')
+    expect(desk.asked.at(-1)!.instructions).toContain(saved.content)
+  },
+)
+
+test("instructions that can't be read aren't empty ones", async () => {
+  const file = join(desk.runtime.directory, 'instructions.md')
+  rmSync(file, { force: true })
+  mkdirSync(file)
+  expect(await desk.ask('GET', '/api/imagine/personalization?document=global')).toMatchObject({ status: 500 })
+  expect(await desk.ask('GET', '/api/imagine/personalization?document=../x')).toMatchObject({ status: 422 })
+})

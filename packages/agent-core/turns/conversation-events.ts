@@ -1,0 +1,26 @@
+import { createKeyLocks } from '#agent-core/key-locks'
+import { openLineStream } from '#agent-core/line-stream'
+import type { AgentTurnEvent } from '#contracts/agent/turn-events'
+import type { TurnContext } from './turn-context.ts'
+
+/** A conversation's stream: the end of a compaction is in the file before the page hears of it. */
+export function conversationEvents({ legacy, call }: TurnContext, file: string) {
+  const stream = openLineStream<AgentTurnEvent>(call.response)
+  const inOrder = createKeyLocks()
+  async function pass(event: AgentTurnEvent) {
+    if (event.type === 'compaction' && !event.active && event.status !== 'skipped') {
+      const { status = 'failed', reason, tokensBefore, tokensAfter, createdAt, contextUsage } = event
+      await legacy
+        .update(call.userId, file, stored => {
+          stored.lastCompaction = { status, reason, tokensBefore, tokensAfter, createdAt }
+          stored.contextUsage = contextUsage ?? stored.contextUsage
+        })
+        .catch(() => {}) // the turn's last write fails in the same way, and says so
+    }
+    stream.send(event)
+  }
+  return {
+    send: (event: AgentTurnEvent) => void inOrder('', () => pass(event)),
+    [Symbol.asyncDispose]: () => inOrder('', async () => stream[Symbol.dispose]()),
+  }
+}

@@ -1,0 +1,46 @@
+import type { AgentTurnEvent } from '#contracts/agent/turn-events'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+
+/** The events of an agent's turn up to `done`. An `error` event, and any other end, is a failure. */
+export async function* readNdjsonStream(
+  reply: Response,
+  signal?: AbortSignal,
+): AsyncGenerator<AgentTurnEvent> {
+  if (!reply.ok) {
+    const { message, error } = await reply.json().catch(() => ({}))
+    throw failure(message || error || msg`请求失败（${reply.status}）`, reply.status)
+  }
+  if (!reply.body) throw failure('未收到响应流', 502)
+
+  for await (const line of linesOf(reply.body, signal)) {
+    if (!line.trim()) continue
+    const event: AgentTurnEvent = JSON.parse(line)
+    yield event
+    if (event.type === 'error') throw failure(event.message)
+    if (event.type === 'done') return
+    signal?.throwIfAborted()
+  }
+  throw interrupted()
+}
+
+const interrupted = (cause?: unknown) => failure('连接已中断，请重试', 502, { cause })
+
+async function* linesOf(body: NonNullable<Response['body']>, signal?: AbortSignal): AsyncGenerator<string> {
+  const reader = body.pipeThrough(new TextDecoderStream()).getReader()
+  let rest = ''
+  try {
+    for (;;) {
+      const { done, value } = await reader
+        .read()
+        .catch(cause => Promise.reject(signal?.reason ?? interrupted(cause)))
+      signal?.throwIfAborted()
+      if (done) return yield rest
+      const lines = (rest + value).split('\n')
+      rest = lines.pop()!
+      yield* lines
+    }
+  } finally {
+    reader.cancel().catch(() => {}) // a broken stream is over already
+  }
+}
