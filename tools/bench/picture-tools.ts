@@ -25,7 +25,8 @@ async function compareMarks(desk: PictureDesk): Promise<Comparison> {
       size: 60,
       points: Array.from({ length: 50 }, (_, step) => ({ x: step * 120, y: row * 28 + (step % 2) * 200 })),
     }))
-    await desk.call('large', 'editImageMarks', { mode: 'mark', action: 'set', strokes })
+    for (const action of ['set', 'append'])
+      await desk.call('large', 'editImageMarks', { mode: 'mark', action, strokes: strokes.splice(0, 100) })
     await desk.press('Rectangle')
     const { x, y } = (await (await desk.page.waitForSelector('.marks-editor'))!.boundingBox())!
     const { mouse } = desk.page
