@@ -102,7 +102,7 @@ export { generationPendingError, type GenerationFailure } from './generation/gen
 export type * from './generation/generation-requests.ts'
 export { createChatStreamFolder } from './generation/text/chat-stream-folder.ts'
 export type { NodeTextEvent, NodeTextRequest, NodeTextTool } from './generation/text/generate-text.ts'
-export { readNdjsonStream } from './generation/text/ndjson-stream.ts'
+export { readJsonLines, readNdjsonStream } from './generation/text/ndjson-stream.ts'
 export { isSizeAllowed } from './generation/image-size.ts'
 export { clearModelCaches, loadMediaModels, loadModelConfig } from './models/model-lists.ts'
 export * from './models/generation-progress.ts'
@@ -127,3 +127,10 @@ export { locateDevicePath, revealDevicePath } from './files/device-paths.ts'
 export { onPageSave, savePage } from './scope/page-saves.ts'
 export { reloadWindow } from './scope/reload-window.ts'
 export { nextTurn } from './next-turn.ts'
+export type {
+  BlockStyle,
+  FormatCommand,
+  MarkdownEditor,
+  MarkdownEditorOptions,
+} from './markdown/create-markdown-editor.ts'
+export { loadMarkdownEditor, loadMarkdownView } from './markdown/load-markdown.ts'

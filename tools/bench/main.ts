@@ -1,6 +1,8 @@
 import { compareAgentCalls, compareGuardedWrite } from './agent-calls.ts'
+import { compareChat } from './agent-chat.ts'
 import { compareCanvasFrames, compareOpenCanvases } from './canvas-frames.ts'
 import { compareCanvasSaving } from './canvas-saving.ts'
+import { compareConversations } from './conversations.ts'
 import { compareDeviceGrep, compareDeviceSnapshot, compareDeviceTransfer } from './device.ts'
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
@@ -33,6 +35,8 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   comparePictureTools,
   compareAgentCalls,
   compareGuardedWrite,
+  compareChat,
+  compareConversations,
   compareDeviceGrep,
   compareDeviceSnapshot,
   compareDeviceTransfer,

@@ -9,6 +9,7 @@ import {
 import { textOf } from '#agent-core/message-text'
 import { REPORT_TOOL } from '#agent-core/prompts/delegation-texts'
 import { createDurableSubagents } from '#agent-core/sub-agents/sub-agent-tools'
+import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { type AgentMetadata, KEPT_TEXT_LENGTH, now } from './documents.ts'
@@ -18,9 +19,9 @@ import { askUser } from './questions.ts'
 import { reportToParent } from './reports.ts'
 
 /** Everything that an agent finds in a durable turn: its tools, its instructions, and who keeps its status. */
-export function createAgentExtension(host: DurableAgentRuntime) {
-  const { tools: catalog, executeTool, instructions } = host.options
-  const subAgents = createDurableSubagents(host)
+export function createAgentExtension(host: DurableAgentRuntime, catalog: AgentToolDefinition[]) {
+  const { executeTool, instructions } = host.options
+  const subAgents = createDurableSubagents(host, catalog)
 
   async function inScope<Result>(id: ConversationId, work: (metadata: AgentMetadata) => Promise<Result>) {
     const metadata = await host.metadata(id)

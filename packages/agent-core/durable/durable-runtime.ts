@@ -17,6 +17,7 @@ import { openNodeSqliteStorage } from '@earendil-works/pi-durable/storage/sqlite
 import { retryPolicy } from '#agent-core/agent-settings'
 import { createKeyLocks } from '#agent-core/key-locks'
 import { newConversationPath } from '#contracts/agent/conversation-ids'
+import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { AgentMetadata, now, plain } from './documents.ts'
 import { background, isBusy, newestEntryId } from './reading.ts'
@@ -30,6 +31,8 @@ export type NewConversation = {
   instructions?: string
 }
 
+type Extend = (host: DurableAgentRuntime, catalog: AgentToolDefinition[]) => Extension
+
 type MetadataPatch = Partial<AgentMetadata> | ((current: AgentMetadata) => Partial<AgentMetadata>)
 
 /**
@@ -40,18 +43,22 @@ export class DurableAgentRuntime {
   harness!: Harness
   extension!: Extension
   readonly options: DurableRuntimeOptions
+  readonly #extend: Extend
+  readonly #registry = createRegistry()
   readonly #admissions = createKeyLocks()
+  #toolsLoaded = false
 
-  private constructor(options: DurableRuntimeOptions) {
+  private constructor(options: DurableRuntimeOptions, extend: Extend) {
     this.options = options
+    this.#extend = extend
   }
 
   /** Nothing that is stored runs before `harness.resume()`, a submission or a wait. */
-  static async open(options: DurableRuntimeOptions, extend: (host: DurableAgentRuntime) => Extension) {
+  static async open(options: DurableRuntimeOptions, extend: Extend) {
     const { path, models, onReport } = options
-    const host = new DurableAgentRuntime(options)
-    const registry = createRegistry()
-    registry.install((host.extension = extend(host)))
+    const host = new DurableAgentRuntime(options, extend)
+    const registry = host.#registry
+    host.#install([])
 
     await mkdir(dirname(path), { recursive: true, mode: 0o700 })
     const storage = await openNodeSqliteStorage(path)
@@ -68,6 +75,21 @@ export class DurableAgentRuntime {
     const identity = { attribution: null }
     host.harness = await Harness.open(storage, { models, registry, settings, identity, onReport }, background)
     return host
+  }
+
+  #install(catalog: AgentToolDefinition[]) {
+    this.#registry.install((this.extension = this.#extend(this, catalog)))
+  }
+
+  /**
+   * Before the first turn, and before tools are asked for by name. A store is opened with every canvas, and the device's
+   * tools take a second to load.
+   */
+  async loadTools() {
+    if (this.#toolsLoaded) return
+    const catalog = await this.scope(this.options.catalog)
+    if (!this.#toolsLoaded) this.#install(catalog)
+    this.#toolsLoaded = true
   }
 
   readonly scope: Scope = async (work, metadata) => {
@@ -124,7 +146,7 @@ export class DurableAgentRuntime {
   create({ metadata = {}, history = [], tools, instructions }: NewConversation) {
     const agent = {
       extensions: [this.extension],
-      tools: tools ? this.toolsNamed(tools) : this.tools.filter(({ name }) => name !== 'report'),
+      tools: tools ? this.toolsNamed(tools) : { remove: this.toolsNamed(['report']) },
       ...(instructions && { instructions }),
     }
     const init = async (tx: Tx, id: ConversationId) => {

@@ -23,8 +23,8 @@ export type DurableRuntimeOptions = {
   /** The database file. */
   path: string
   models: Models
-  /** The catalogue; calls go to `executeTool`. */
-  tools: AgentToolDefinition[]
+  /** The app's tools; their calls go to `executeTool`. */
+  catalog(): Promise<AgentToolDefinition[]>
   executeTool(name: string, args: JsonRecord, place: ToolCallPlace): Promise<unknown>
   instructions(metadata: AgentMetadata, tools: AgentToolDefinition[]): Promise<string>
   scope: Scope

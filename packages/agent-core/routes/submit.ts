@@ -80,14 +80,14 @@ async function admit(
   const { data, choice, compaction, canvasId, memoryEnabled, resendFrom, resumeInputId, whenBusy } =
     submission
   /** The sender must still be there to see what comes of it. */
-  async function step<Result>(work?: Promise<Result>) {
+  async function step<Result>(work: Promise<Result>) {
     const result = await work
     signal.throwIfAborted()
     runtime.observers.assertWatching(id, submission.observerId)
-    return result as Result
+    return result
   }
 
-  await step()
+  await step(host.loadTools())
   const { ref, contextWindow, supportsImages } = await runtime.models.resolve(choice)
   const metadata = await host.metadata(id)
   const tools = await host.scope(() => allowedTools(runtime, id, metadata, canvasId), metadata)

@@ -43,6 +43,7 @@ async function importConversation(
     : undefined
 
   const imported = await importedConversation(file, stored, parent, options.legacy.sessionDirectory(userId))
+  await host.loadTools()
   const { id } = await host.scope(async () => {
     const metadata = { ...options.conversationDefaults(parent?.metadata), ...imported.metadata }
     const plan = await options.restoreConversation(

@@ -47,7 +47,7 @@ export async function openScope(options: DurableAgentOptions, name: ScopeName, g
     {
       path: join(directory, `${key}.sqlite`),
       models: models.runtime,
-      tools: await scope(() => toolCatalog(options, userId)),
+      catalog: () => toolCatalog(options, userId),
       scope,
       executeTool: (tool, args, place) => executeTool(options, runtime, { name: tool, args }, place),
       instructions: async (metadata, tools) =>

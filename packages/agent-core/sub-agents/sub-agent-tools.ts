@@ -27,15 +27,14 @@ type WorkerRequest = {
 }
 
 /** The main conversation gets the one tool `subagent`; a profile that may delegate gets the five others. */
-export function createDurableSubagents(host: DurableAgentRuntime) {
+export function createDurableSubagents(host: DurableAgentRuntime, catalog: AgentToolDefinition[]) {
   const jobs = createChildJobs(host)
   const tool = <Args>(
     definition: AgentToolDefinition,
     work: (call: DelegatingCall, args: Args) => Promise<unknown>,
   ) => durableTool<Args>(definition, (args, api, context) => work({ host, jobs, api, context }, args))
   const { subagent, subAgent, messageSubAgent, waitSubAgents, stopSubAgent, getSubAgents } = SUB_AGENT_TOOLS
-  const { description = subAgent.description } =
-    host.options.tools.find(({ name }) => name === 'subAgent') ?? {}
+  const { description = subAgent.description } = catalog.find(({ name }) => name === 'subAgent') ?? {}
 
   return {
     tasks: jobs.tasks,

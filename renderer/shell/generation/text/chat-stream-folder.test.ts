@@ -101,7 +101,7 @@ test('a message sent meanwhile answers the question and steers; a stop keeps wha
   expect([await input(inputId), await input(randomUUID())]).toEqual(['applied', 'idle'])
 })
 
-test('resending and compacting change what the model reads, and the three switches act', async () => {
+test('resending and compacting change what the model reads, and the context can be logged', async () => {
   const log = vi.spyOn(console, 'log')
   onTestFinished(() => log.mockRestore())
   const sessionFile = 'agent/by-hand.json'

@@ -13,9 +13,7 @@ export async function* readNdjsonStream(
   }
   if (!reply.body) throw failure('未收到响应流', 502)
 
-  for await (const line of linesOf(reply.body, signal)) {
-    if (!line.trim()) continue
-    const event: AgentTurnEvent = JSON.parse(line)
+  for await (const event of readJsonLines<AgentTurnEvent>(reply.body, signal)) {
     yield event
     if (event.type === 'error') throw failure(event.message)
     if (event.type === 'done') return
@@ -26,7 +24,11 @@ export async function* readNdjsonStream(
 
 const interrupted = (cause?: unknown) => failure('连接已中断，请重试', 502, { cause })
 
-async function* linesOf(body: NonNullable<Response['body']>, signal?: AbortSignal): AsyncGenerator<string> {
+/** Each line of a streamed reply, as soon as it is whole. */
+export async function* readJsonLines<Line>(
+  body: NonNullable<Response['body']>,
+  signal?: AbortSignal,
+): AsyncGenerator<Line> {
   const reader = body.pipeThrough(new TextDecoderStream()).getReader()
   let rest = ''
   try {
@@ -35,10 +37,10 @@ async function* linesOf(body: NonNullable<Response['body']>, signal?: AbortSigna
         .read()
         .catch(cause => Promise.reject(signal?.reason ?? interrupted(cause)))
       signal?.throwIfAborted()
-      if (done) return yield rest
-      const lines = (rest + value).split('\n')
+      const lines = (rest + (value ?? '\n')).split('\n')
       rest = lines.pop()!
-      yield* lines
+      for (const line of lines) if (line.trim()) yield JSON.parse(line)
+      if (done) return
     }
   } finally {
     reader.cancel().catch(() => {}) // a broken stream is over already

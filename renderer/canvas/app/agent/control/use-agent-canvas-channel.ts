@@ -8,7 +8,13 @@ import type {
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { assertWorkspaceScope, getWorkspaceScope, withStreamSlot, workspaceStorageKey } from '#renderer/shell'
+import {
+  assertWorkspaceScope,
+  getWorkspaceScope,
+  readJsonLines,
+  withStreamSlot,
+  workspaceStorageKey,
+} from '#renderer/shell'
 import { getActiveCanvasHandle } from './active-canvas-handle.ts'
 import { createConversationCalls } from './conversation-calls.ts'
 import { createReports } from './state-reports.ts'
@@ -80,7 +86,7 @@ export function useAgentCanvasChannel() {
     )
     try {
       await reports.state()
-      for await (const line of messagesOf(reply.body)) {
+      for await (const line of readJsonLines<CanvasControlMessage>(reply.body, ended.signal)) {
         if (line.type === 'cancel') calls.get(line.callId)?.abort(failure('画布操作已停止', 409))
         else if (line.type === 'call' && !calls.has(line.callId)) void answer(line, { reports, ended })
       }
@@ -100,13 +106,4 @@ export function useAgentCanvasChannel() {
     }
   }
   void stayConnected()
-}
-
-async function* messagesOf(body: NonNullable<Response['body']>): AsyncGenerator<CanvasControlMessage> {
-  let unfinished = ''
-  for await (const text of body.pipeThrough(new TextDecoderStream())) {
-    const lines = (unfinished + text).split('\n')
-    unfinished = lines.pop()!
-    for (const line of lines) if (line.trim()) yield JSON.parse(line)
-  }
 }
