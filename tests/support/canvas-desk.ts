@@ -23,9 +23,9 @@ export const three = {
 const viewport = { x: 200, y: 200, zoom: 0.5 }
 
 /** The app with a canvas in its window, and hands to work on it. */
-export async function openCanvasDesk() {
+export async function openCanvasDesk(address = '?canvas') {
   const desk = await openTestDesk()
-  const { page, asked } = await desk.start({ settings: { page: '/?canvas' } })
+  const { page, asked, signIn } = await desk.start({ settings: { page: `/${address}` } })
   await page.waitForSelector('[data-canvas-ready]')
 
   /** A request as the page's own clients make it. */
@@ -51,15 +51,16 @@ export async function openCanvasDesk() {
   async function open(project = 'default', canvas?: string) {
     const loaded = page.waitForNavigation()
     await page.evaluate(
-      (project, canvas) => {
+      (project, canvas, address) => {
         const [owner] = Object.keys(localStorage)
           .filter(name => name.startsWith('quorvex.canvas.active'))
           .sort()
         if (canvas) localStorage[project === 'default' ? owner! : `${owner}:${project}`] = canvas
-        location.search = `?canvas&project=${project}`
+        location.search = `${address}&project=${project}`
       },
       project,
       canvas,
+      address,
     )
     await loaded
     await page.waitForSelector('[data-canvas-ready]')
@@ -107,5 +108,5 @@ export async function openCanvasDesk() {
     if (release) await page.mouse.up()
   }
 
-  return { desk, page, asked, ask, open, show, press, look, settled, drag }
+  return { desk, page, asked, signIn, ask, open, show, press, look, settled, drag }
 }

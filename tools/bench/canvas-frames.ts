@@ -72,7 +72,7 @@ export async function compareOpenCanvases(): Promise<Comparison> {
 }
 
 /** The 95th percentile of the frames during each gesture, in microseconds. */
-async function measure(page: Page, wanted: readonly Gesture[]) {
+export async function measure(page: Page, wanted: readonly Gesture[]) {
   await page.bringToFront()
   await rest(1000)
   return page.evaluate(

@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, statSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { openTestDesk } from '#tests/support/app'
+import { call, chatHands } from '#tests/support/chat-hands'
 
-/** The README's picture: a canvas in the real window, and on it pictures that were made there. */
-const TARGET = 'docs/canvas.webp'
+// The README's pictures: a canvas in the real window, with pictures that were made there, and the chat beside it.
 
 execFileSync(process.execPath, ['tools/setup/run.mjs', 'build'], { stdio: 'inherit' })
 await using desk = await openTestDesk()
@@ -66,8 +66,35 @@ await make('Summer', ' in July')
 await press('Fit to screen')
 await wait(500)
 await inNode('Winter', 'self::img').click()
-await page.mouse.move(720, 800)
-await wait(3000) // until notes of what has just been done are gone
-mkdirSync('docs', { recursive: true })
-await page.screenshot({ path: TARGET, type: 'webp', quality: 85 })
-console.log(`${TARGET}: ${Math.round(statSync(TARGET).size / 1000)} KB`)
+await takePicture('docs/canvas.webp')
+
+await page.mouse.click(720, 800)
+const chat = chatHands(page)
+await chat.open()
+await page.click('.floatingAgent__dock')
+await wait(500)
+await press('Fit to screen')
+const plan = [
+  'Five pictures, and already a story: a fox crosses **one forest in three lights**.',
+  '| Shot | From | Length |\n|-|-|-|\n| Opening | Forest | 4 s |\n| The walk | Winter | 6 s |\n| Nightfall | Night | 5 s |',
+  'The shot list is in `shots.md`.',
+].join('\n\n')
+await chat.send(
+  'Plan a short film',
+  '!think What is there already?',
+  call('getCanvas'),
+  call('findCanvasNodes'),
+  call('listWorkspaceFiles'),
+  call('writeWorkspaceFile', { path: 'shots.md', content: '# Shots' }),
+  `!say ${plan.replaceAll('\n', '\\n')}`,
+)
+await page.waitForSelector('.turnFiles')
+await takePicture('docs/chat.webp')
+
+async function takePicture(path: `${string}.webp`) {
+  await page.mouse.move(720, 800)
+  await wait(3000) // until notes of what has just been done are gone
+  mkdirSync('docs', { recursive: true })
+  await page.screenshot({ path, type: 'webp', quality: 85 })
+  console.log(`${path}: ${Math.round(statSync(path).size / 1000)} KB`)
+}

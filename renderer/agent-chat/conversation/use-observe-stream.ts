@@ -2,7 +2,7 @@ import { applyImmutable, type Op } from '@earendil-works/chord/delta'
 import { onScopeDispose, readonly, ref, watch } from 'vue'
 import type { AgentConversationView, ConversationObserveEvent } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
-import { withStreamSlot } from '#renderer/shell'
+import { readJsonLines, withStreamSlot } from '#renderer/shell'
 import { statusOf, type AgentClient } from './agent-client.ts'
 
 export type ObserveOptions = {
@@ -49,7 +49,7 @@ export function useObserveStream({ client, file, wanted, durable, onView }: Obse
           const id = crypto.randomUUID()
           const body = await client.observe(file(), id, signal)
           known.resolve(id)
-          for await (const view of readViews(body)) {
+          for await (const view of readViews(body, signal)) {
             signal.throwIfAborted()
             onView(view)
             reconnecting.value = false
@@ -91,16 +91,10 @@ export function useObserveStream({ client, file, wanted, durable, onView }: Obse
 export const applyConversationPatch = (view: AgentConversationView | undefined, ops: readonly unknown[]) =>
   applyImmutable(view, ops as readonly Op[])
 
-async function* readViews(body: ReadableStream<BufferSource>) {
+async function* readViews(body: NonNullable<Response['body']>, signal: AbortSignal) {
   let view: AgentConversationView | undefined
-  let unfinished = ''
-  for await (const text of body.pipeThrough(new TextDecoderStream())) {
-    const lines = (unfinished + text).split('\n')
-    unfinished = lines.pop()!
-    for (const line of lines.filter(each => each.trim())) {
-      const event = JSON.parse(line) as ConversationObserveEvent
-      if (event.type === 'snapshot') yield (view = event.conversation)
-      else if (event.type === 'patch') yield (view = applyConversationPatch(view, event.ops))
-    }
+  for await (const event of readJsonLines<ConversationObserveEvent>(body, signal)) {
+    if (event.type === 'snapshot') yield (view = event.conversation)
+    else if (event.type === 'patch') yield (view = applyConversationPatch(view, event.ops))
   }
 }

@@ -1,7 +1,8 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
+import { isRecord } from '#contracts/json'
 import { asText, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
 import { nodeFunction } from '#renderer/agent-chat/tools/tool-call-texts'
-import { hasKnownExtension, type AgentFileReference } from './file-references.ts'
+import { hasKnownExtension, parseFileReference, type AgentFileReference } from './file-references.ts'
 
 const WRITERS = ['write', 'edit', 'writeWorkspaceFile', 'exportWorkspaceFile', 'importLocalFile']
 
@@ -27,8 +28,22 @@ export function collectTurnFileReferences(tools: readonly AgentToolCall[], limit
 
 function writtenFiles(tool: AgentToolCall): AgentFileReference[] {
   if (WRITERS.includes(tool.name)) return [toolCallFileReference(tool)].filter(file => file !== undefined)
+  if (tool.name === 'ffmpeg') return mediaOutputs(tool)
   if (!/^(generate|process|export|save|create)/.test(nodeFunction(tool))) return []
   const { text, result } = readToolCall(tool)
   const paths = (text || JSON.stringify(result)).match(/assets\/[^\s"'\\<>|?*]+/g) ?? []
   return paths.filter(hasKnownExtension).map(path => ({ path, scope: 'project' }))
+}
+
+/** Told by the call, since its result is mostly a log and cut short. A numbered series has no one name. */
+function mediaOutputs(tool: AgentToolCall) {
+  const { steps, operation } = readToolCall(tool).args
+  return [steps, operation]
+    .flat()
+    .filter(isRecord)
+    .filter(({ method }) =>
+      /^(output|addOutput|save|saveToFile|concat|concatenate|mergeToFile)$/.test(asText(method)),
+    )
+    .flatMap(({ args }) => parseFileReference(asText([args].flat()[0])) ?? [])
+    .filter(({ path }) => !/%\d*d/.test(path))
 }

@@ -1,4 +1,4 @@
-import { computed, h, markRaw, type FunctionalComponent } from 'vue'
+import { computed, h, markRaw, type Component, type FunctionalComponent } from 'vue'
 import {
   NODE_RENDERERS,
   postNormalize,
@@ -21,6 +21,11 @@ const HtmlAsText: FunctionalComponent<{ node: HtmlNode }> = ({ node }) =>
   h('span', { class: 'messageMarkdown__html' }, node.value)
 HtmlAsText.inheritAttrs = false
 
+/** Its buttons have a tip, and no name. */
+const NamedButton: FunctionalComponent<{ name?: string }> = (props, { slots }) =>
+  h(UI.Button as Component, { ...props, 'aria-label': props.name }, slots)
+NamedButton.inheritAttrs = false
+
 /** What models write is data: nothing of it runs, and nothing is loaded from a content network. */
 export const markdownSettings = markRaw<StreamMarkdownProps>({
   enableAnimate: false,
@@ -36,7 +41,11 @@ export const markdownSettings = markRaw<StreamMarkdownProps>({
   imageOptions: { referrerPolicy: 'no-referrer' },
   cdnOptions: { shiki: false, mermaid: false, beautifulMermaid: false, katex: false },
   postNormalize: tree => resolveReferences(postNormalize(tree)),
-  components: { Alert: escapeStackedOverlay(UI.Alert, true), Modal: escapeStackedOverlay(UI.Modal) },
+  components: {
+    Button: NamedButton,
+    Alert: escapeStackedOverlay(UI.Alert, true),
+    Modal: escapeStackedOverlay(UI.Modal),
+  },
   nodeRenderers: {
     html: HtmlAsText,
     ...{ math: SafeMathRenderer, inlineMath: SafeMathRenderer }, // its types don't know these kinds

@@ -43,6 +43,8 @@ export function useMentionMenu(
   })
 
   watch([open, place, canvasId, () => rules.value.paged && search.value], startOver)
+  // the next mention is looked for where this one was, but not among the same node's outputs
+  watch(open, isOpen => isOpen || go({ node: undefined }))
   onScopeDispose(() => work.abort())
 
   function startOver() {

@@ -34,13 +34,11 @@ const readField = (field: JsonRecord): AskUserField => ({
 })
 
 /** The value of each field, in the form's order, also of those that nobody has touched. */
-export const fieldValues = (fields: AskUserField[], values: Entered['values']) =>
-  Object.fromEntries(
-    fields.map(({ id, type }) => {
-      const untouched = type === 'checkbox' ? [] : type === 'switch' ? false : ''
-      return [id, (Object.hasOwn(values, id) ? values[id] : undefined) ?? untouched]
-    }),
-  )
+export function fieldValues(fields: AskUserField[], values: Entered['values']) {
+  const entered = new Map(Object.entries(values))
+  const untouched = (type: string) => (type === 'checkbox' ? [] : type === 'switch' ? false : '')
+  return Object.fromEntries(fields.map(({ id, type }) => [id, entered.get(id) ?? untouched(type)]))
+}
 
 export const freeAnswer = ({ selected, text }: Entered) => [selected, text.trim()].filter(Boolean).join('\n')
 

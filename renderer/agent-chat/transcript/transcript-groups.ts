@@ -90,7 +90,7 @@ function joinToolRuns(messages: AgentChatMessage[]) {
   const items: AgentChatMessage[] = []
   for (const message of messages) {
     const last = items.at(-1)
-    if (last && isOnlySteps(last) && isOnlySteps(message))
+    if (last && !last.error && partsOf(last).at(-1)?.type === 'tool' && isOnlySteps(message))
       items[items.length - 1] = { ...last, parts: [...partsOf(last), ...partsOf(message)] }
     else items.push(message)
   }

@@ -14,7 +14,7 @@ export type WindowPlace = {
 export type Edge = 'left' | 'right' | 'bottom'
 
 export const LEAST = { left: 320, right: 320, bottom: 240 }
-/** Free beside and below the docked window. */
+/** Free around the docked window. */
 const STRIP = 4
 
 const marginOf = ({ width, height }: Room) => Math.min(16, width / 2, height / 2)
@@ -28,7 +28,12 @@ export function windowBox({ room, docked, left, top, ...wanted }: WindowPlace) {
   const around = 2 * marginOf(room)
   const width = Math.min(wanted.width, docked ? room.width : room.width - around)
   return docked
-    ? { left: room.width - width - STRIP, top: room.top, width, height: Math.max(0, room.fullHeight - STRIP) }
+    ? {
+        left: room.width - width - STRIP,
+        top: room.top + STRIP,
+        width,
+        height: Math.max(0, room.fullHeight - 2 * STRIP),
+      }
     : { left, top, width, height: Math.min(wanted.height, room.height - around) }
 }
 

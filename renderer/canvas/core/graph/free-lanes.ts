@@ -27,7 +27,7 @@ export function followFreeLane(graph: CanvasGraph) {
 /** Makes every "fit to view" of this graph leave out what floats over it. */
 export function fitIntoFreeLane(graph: CanvasGraph) {
   const { fitView } = graph
-  graph.fitView = ({ padding = 0.1, ...options } = {}) => {
+  const fitBeside: typeof fitView = ({ padding = 0.1, ...options } = {}) => {
     const { width } = graph.dimensions.value
     const lane = graph.vueFlowRef.value && freeHorizontalLanes(graph.vueFlowRef.value, 0)
     if (!lane || lane.width >= width - 1 || typeof padding !== 'number')
@@ -36,6 +36,7 @@ export function fitIntoFreeLane(graph: CanvasGraph) {
     const [left, right] = [lane.left + air, width - lane.left - lane.width + air]
     return fitView({ ...options, padding: { y: padding, left: `${left}px`, right: `${right}px` } })
   }
+  Object.assign(graph, { fitView: fitBeside })
 }
 
 /** The left edge of something that belongs into the lane, if it fits there. */

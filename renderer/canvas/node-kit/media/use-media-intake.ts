@@ -4,6 +4,7 @@ import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { showErrorToast } from '#renderer/kit'
@@ -90,8 +91,9 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   })
 
   on('quor-canvas-add-asset', ({ path }) => {
-    const { left, top, width, height } = element.value!.getBoundingClientRect()
-    const middle = { x: left + width / 2 - 160, y: top + height / 2 - 120 }
+    const view = canvas.graph.vueFlowRef.value!
+    const [{ left, top, height }, lane] = [view.getBoundingClientRect(), freeHorizontalLanes(view)]
+    const middle = { x: left + lane.left + lane.width / 2 - 160, y: top + height / 2 - 120 }
     if (path) void importAsset(path, canvas.graph.screenToFlowCoordinate(middle))
   })
   on('quor-canvas-add-reference', ({ nodeId, accept }) => {

@@ -1,0 +1,388 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ElementHandle } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ConversationListReply } from '#contracts/agent/conversation-requests'
+import { makeMedia } from '#media-core/testing/media'
+import { expectAccessible } from '#tests/support/accessibility'
+import { openCanvasDesk, text } from '#tests/support/canvas-desk'
+import { call, chatHands } from '#tests/support/chat-hands'
+
+let hands: Awaited<ReturnType<typeof openCanvasDesk>>
+let chat: ReturnType<typeof chatHands>
+let page: typeof hands.page
+const requested: string[] = []
+
+beforeAll(async () => {
+  hands = await openCanvasDesk('?canvas&lang=en')
+  page = hands.page
+  chat = chatHands(page)
+  await page.setViewport({ width: 1280, height: 800 })
+  page.on('request', request => void requested.push(request.url()))
+  await hands.signIn()
+  await page.evaluate(() => localStorage.clear()) // of the visitor who hadn't signed in
+  await hands.open()
+})
+afterAll(() => hands?.desk[Symbol.asyncDispose]())
+
+const LIST = '.message-list__scroll'
+const row = (index: number) => `[data-index="${index}"] .transcript-row`
+const lastRow = async () => (await chat.rows()).at(-1)
+const title = async () => (await chat.texts('.conversationTitle'))[0]
+const toasts = () => chat.texts('.el-message')
+const box = (selector: string) =>
+  page.$eval(selector, each => each.getBoundingClientRect().toJSON() as DOMRect)
+
+const storedMessages = async () => {
+  const reply: ConversationListReply = await page.evaluate(async () =>
+    (await fetch('/api/agent/list?includeLatest=1')).json(),
+  )
+  return reply.session!.messages
+}
+
+async function newChat() {
+  await chat.press('New chat')
+  await page.waitForSelector('.agentEmptyState')
+}
+
+async function openFromHistory(name: string) {
+  await page.locator('.conversationHistoryTrigger').click()
+  await page.locator('.conversation-history input').fill(name)
+  await page.locator('.conversation-history__open:enabled').click()
+  await expect.poll(title).toContain(name)
+}
+
+async function attach(...files: string[]) {
+  await ((await page.$('.messageInput [type=file]')) as ElementHandle<HTMLInputElement>).uploadFile(...files)
+}
+
+test('a wish on the empty canvas leads to steps, a file on the canvas, and a reply that runs nothing', async () => {
+  expect(requested.filter(url => /floating-agent|markdown|agent\/list/.test(url))).toEqual([])
+  await page.type('.request-box input', 'A fox film\n')
+  await page.waitForSelector('.richInput:focus')
+  await page.waitForSelector('.model-chooser .model-logo')
+  expect(await chat.input()).toBe('A fox film')
+  await expectAccessible(page, '#agentPanel')
+
+  const file = (name: string, content: string) => (
+    writeFileSync(join(hands.desk.home, name), content),
+    join(hands.desk.home, name)
+  )
+  await attach(
+    makeMedia(join(hands.desk.home, 'Take.MP4'), 'testsrc2=s=320x180:d=1'),
+    file('a.pdf', '%PDF'),
+    file('a.png', ''),
+  )
+  await expect
+    .poll(toasts)
+    .toEqual([expect.stringContaining('Only images'), expect.stringContaining("can't be empty")])
+  await page.click('[data-action=send]', { count: 2 })
+  await expect.poll(chat.rows).toEqual(['A fox film', expect.stringContaining('sample model')])
+  await chat.idle()
+  const film = (await storedMessages())[0]!.attachments![0]!.path
+  expect(film).toMatch(/^assets\/chat\/[\da-f-]{36}\.mp4$/)
+
+  const steps = [
+    ['input', film],
+    ['frames', 1],
+    ['output', 'assets/still.png'],
+  ].map(([method, value]) => ({ method, args: [value] }))
+  const reply = [
+    '| Shot |\n|---|\n| Wide |',
+    '$$\na^2\n$$',
+    '![still](assets/still.png) in `assets/still.png`',
+    'List<T> <img src=//foreign.test/a onerror="ran=1"> [link](javascript:ran=1)',
+    '```html\n<script>parent.ran=1</script><img src=//foreign.test/b>\n```',
+    '```mermaid\ngraph LR\nA["<img src=//foreign.test/c>"] --> Film\n```',
+  ].join('\n\n')
+  await chat.send(
+    '!think Hm',
+    call('getCanvas'),
+    call('listWorkspaceFiles'),
+    call('ffmpeg', { steps }),
+    `!say ${reply.replaceAll('\n', '\\n')}`,
+  )
+  await chat.idle()
+  await expect
+    .poll(() => chat.texts('.step-line'))
+    .toEqual(['Thought it through', 'Read 2 items', 'Process media'])
+  for (const part of ['td', '.katex', '[data-stream-markdown=mermaid] svg', 'code[role=link]'])
+    await page.waitForSelector(`${row(3)} ${part}`)
+  await page.waitForFunction(
+    () => document.querySelector<HTMLImageElement>('[data-stream-markdown=image]')?.naturalWidth === 320,
+  )
+  expect(await lastRow()).toContain('List<T> <img src=//foreign.test/a')
+  await page.$eval('.messageMarkdown__link', link => (link as HTMLElement).click())
+  expect([
+    await page.evaluate('window.ran'),
+    await page.$('iframe'),
+    requested.filter(url => url.includes('foreign')),
+  ]).toEqual([undefined, null, []])
+
+  await page.locator('.turnFiles [title], .turnFiles [data-tip]').click()
+  await expect
+    .poll(() => hands.asked.at(-1))
+    .toMatchObject({ name: 'revealPath', args: [expect.stringContaining('still')] })
+  await page.click('.turnFiles > :last-child', { button: 'right' })
+  await chat.press('Add to canvas', 'menuitem')
+  await page.waitForSelector('.vue-flow__node img')
+})
+
+test('while the agent works, messages queue, come back, pause and go on; then history is edited and forked', async () => {
+  await newChat()
+  await chat.send('!slow 600', '!say never')
+  await page.waitForSelector('.transcript-row:not([aria-busy=true])')
+  for (const word of ['one', 'two']) await chat.send(`!say ${word}`)
+  await expect.poll(chat.waiting).toEqual(['!say one', '!say two'])
+  await chat.choose('.pending-panel li:last-child', 'Move back to the message box')
+  await expect.poll(chat.input).toBe('!say two')
+  await page.waitForSelector('.richInput:focus')
+  await chat.keys('Control', 'Shift', 'Enter')
+  await expect.poll(() => chat.texts('.transcript-row[aria-busy=true]')).toEqual(['!say two'])
+  await expect
+    .poll(() =>
+      page.evaluate(
+        async () =>
+          (await (await fetch('/api/agent/list?includeLatest=1')).json()).session.pendingInputs.length,
+      ),
+    )
+    .toBe(2)
+
+  await chat.press('Stop')
+  await expect.poll(chat.waiting).toEqual(['!say one Paused', '!say two Paused'])
+  await chat.choose('.pending-panel li:last-child', 'Remove')
+  await chat.press('Continue')
+  await expect.poll(lastRow).toBe('one')
+  await chat.idle()
+  expect(await chat.waiting()).toEqual([])
+
+  await chat.write('set aside')
+  const edited = row((await chat.rows()).length - 2)
+  await page.locator(`${edited} [aria-label="Edit message"]`).click()
+  await expect.poll(chat.input).toBe('!say one')
+  await chat.send(' more')
+  await expect.poll(async () => (await chat.rows()).slice(-2)).toEqual(['!say one more', 'one more'])
+  expect([await chat.input(), (await chat.rows()).includes('one')]).toEqual(['set aside', false])
+
+  await chat.idle()
+  const whole = await chat.rows()
+  await chat.choose('.transcript-row.is-last', 'Start a new chat from here')
+  await expect.poll(chat.input).toBe('')
+  await chat.choose(edited, 'Delete message')
+  await expect.poll(chat.rows).toEqual(whole.slice(0, -2))
+
+  await newChat()
+  await chat.send(call('subagent', { action: 'spawn', name: 'Scout', message: '\n!say found' }), '!say sent')
+  await page.locator('.child-tasks [data-status=completed]').click()
+  await expect.poll(lastRow).toBe('found')
+  await chat.press('Back to the chat')
+  await expect.poll(lastRow).toContain('Scout Done')
+})
+
+test('a question keeps what was typed, calls from the closed window, and can be answered after its end', async () => {
+  const field = (id: string, type: string, options?: string[]) => ({
+    id,
+    label: id,
+    type,
+    options,
+    required: true,
+  })
+  const fields = [
+    field('Name', 'input'),
+    field('Moods', 'checkbox', ['calm', 'warm']),
+    field('Shots', 'inputNumber'),
+    field('Sound', 'switch'),
+  ]
+  await newChat()
+  await chat.send('Form', call('askUser', { title: 'Film', question: 'Details?', fields }), '!say thanks')
+  await page.locator('.question-field [aria-label=Name]').fill('Winter')
+  await page.locator('.question-field .el-checkbox:last-child').click()
+  await chat.write('half a thought')
+  await openFromHistory('A fox film')
+  await openFromHistory('Form')
+  expect(await chat.input()).toBe('half a thought')
+  await chat.press('Close chat')
+  await chat.press('Waiting for your answer')
+  await page.waitForSelector('.questionCard [type=submit]:disabled')
+  await expectAccessible(page, '#agentPanel')
+  await page.locator('.is-inputNumber button:last-of-type').click()
+  await chat.press('Submit answer')
+  await expect.poll(lastRow).toBe('Film Answered Details? Name：Winter Moods：warm Shots：1 Sound：No thanks')
+
+  await newChat()
+  await chat.send(call('askUser', { title: 'Style', question: 'Which?', options: ['Photo', 'Ink'] }))
+  await page.locator('.questionCard [value=Ink]').click()
+  await chat.press('Stop')
+  await chat.press('Send answer')
+  await expect.poll(chat.rows).toContain('My answer to “Style”: Ink')
+  await chat.idle()
+})
+
+test('a lost reply, a cut stream and a reload neither double a message nor lose one', async () => {
+  await page.evaluate(() => {
+    const real = fetch
+    const wire = { fault: '', stream: new AbortController() }
+    Object.assign(window, { wire })
+    window.fetch = async (address, init = {}) => {
+      const [observes, submits] = ['agent/observe', 'agent/submit'].map(route =>
+        String(address).includes(route),
+      )
+      if (wire.fault === 'down' && (observes || submits)) throw new TypeError('Failed to fetch')
+      if (observes)
+        init.signal = AbortSignal.any([init.signal!, (wire.stream = new AbortController()).signal])
+      const lost = submits && wire.fault === 'lose'
+      const reply = await real(address, init)
+      if (lost) throw new TypeError('Failed to fetch')
+      return reply
+    }
+  })
+  await newChat()
+  await page.evaluate('wire.fault = "lose"')
+  await chat.send('!say one')
+  await expect
+    .poll(async () => [...(await chat.rows()), ...(await chat.waiting())])
+    .toEqual(['!say one', 'one'])
+  await chat.idle()
+
+  await page.evaluate('wire.fault = "down"; wire.stream.abort()')
+  await page.waitForSelector('.status-line[role=status]')
+  await chat.send('!slow 2', '!say two')
+  await expect.poll(chat.waiting).toEqual([expect.stringContaining('The chat is disconnected')])
+  await page.evaluate('wire.fault = ""')
+  await page.waitForSelector('.status-line', { hidden: true })
+  await chat.press('Try again')
+  await expect.poll(async () => (await storedMessages()).length).toBeGreaterThan(2)
+  await hands.open()
+  await chat.open()
+  await expect.poll(chat.rows).toEqual(['!say one', 'one', '!slow 2 !say two', 'two'])
+})
+
+test('nodes are mentioned by keys or from a selection; the input keeps its keys and long pastes to itself', async () => {
+  const both = { ...text('Pair', 500, 0), type: 'remote-pair' } // of a plug-in
+  Object.assign(both.data.outputs, { count: { dataType: 'INT', value: 3 } })
+  await hands.show('Story.json', { nodes: [text('Fox', 0, 0, 'A red fox'), both] })
+  await page.click('.vue-flow__pane', { offset: { x: 600, y: 600 } })
+  await hands.drag([150, 180], [800, 500])
+  await chat.press('Add to chat')
+  await expect.poll(() => chat.texts('.richInput .mentionTag')).toHaveLength(3)
+  await page.waitForSelector('.richInput:focus')
+  await page.waitForSelector('.model-chooser .model-logo')
+
+  const before = await hands.look()
+  await chat.keys('Control', 'a')
+  for (const keys of [['Delete'], ['Control', 'z'], ['Control', 'a'], ['Backspace']] as const)
+    await chat.keys(...keys)
+  expect([await hands.look(), await chat.input()]).toEqual([before, ''])
+
+  const protocol = await page.createCDPSession()
+  await protocol.send('Input.imeSetComposition', { text: 'hu', selectionStart: 2, selectionEnd: 2 })
+  await protocol.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Enter',
+    code: 'Enter',
+    windowsVirtualKeyCode: 229,
+  })
+  await protocol.send('Input.insertText', { text: '狐狸' })
+  expect([await chat.input(), await chat.rows()]).toEqual(['狐狸', []])
+
+  await page.keyboard.type(' @')
+  await expect.poll(() => chat.texts('.mentionPopup [role=option]')).toEqual(['Fox Text', 'Pair Text'])
+  await expectAccessible(page, '.mentionPopup')
+  await chat.keys('ArrowUp')
+  await chat.keys('Enter')
+  await page.waitForSelector('.mentionPopup [aria-multiselectable=true] [role=option]')
+  for (const key of ['ArrowDown', 'Enter', 'ArrowDown', 'Enter'] as const) await chat.keys(key)
+  await chat.press('Insert mentions')
+  await page.waitForSelector('.mentionPopup', { hidden: true })
+  await page.keyboard.type('@fo')
+  await expect.poll(() => chat.texts('.mentionPopup [role=option]')).toEqual(['Fox Text'])
+  await chat.keys('Enter')
+  await page.locator('.richInput p > span:nth-of-type(3) .mentionTag').wait()
+  await page.click('.richInput p > span:nth-of-type(2) .mentionTag')
+  await chat.press('Remove this mention')
+
+  await page.$eval('.richInput', input => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'long '.repeat(600))
+    input.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await page.waitForSelector('.attachment.is-text')
+  await chat.press('Send message')
+  await expect
+    .poll(async () => (await storedMessages())[0])
+    .toMatchObject({
+      content: expect.stringMatching(/^狐狸 (\{\{mention:[\da-f-]+\}\}){2}$/),
+      mentions: [{ value: 3 }, { value: 'A red fox' }],
+      attachments: [{ mimeType: 'text/plain' }],
+    })
+  await chat.idle()
+})
+
+test('earlier pages and a growing reply leave the reader in place; the history renames and deletes', async () => {
+  const messages = Array.from({ length: 150 }, (_, at) => ({
+    id: `m${at}`,
+    role: at % 3 ? 'assistant' : 'user', // the last page begins in the middle of a reply
+    content: `Message ${at} ${'and so on '.repeat(at % 17)}`,
+  }))
+  await hands.ask('PUT', 'files?exclusive=1&path=agent/older-chat.json', { name: 'Older', messages })
+  await openFromHistory('Older')
+  await expect.poll(lastRow).toContain('Message 149')
+  const topOf = (id: string) =>
+    hands.settled(async () => Math.round((await box(`[data-transcript-id=${id}]`)).top))
+  await page.focus(LIST)
+  await expect.poll(() => chat.keys('Home').then(() => page.$eval(LIST, list => list.scrollTop))).toBe(0)
+  const before = await topOf('m51')
+  await chat.press('Load earlier messages')
+  await page.waitForSelector('.message-list__rows > button', { hidden: true })
+  expect(await topOf('m51')).toBeCloseTo(before, -1)
+
+  await chat.send('!slow 1', '!long 1500')
+  await expect.poll(lastRow).toContain('!long')
+  await page.hover(LIST)
+  await page.mouse.wheel({ deltaY: -200 })
+  const offset = await hands.settled(() => page.$eval(LIST, list => list.scrollTop))
+  await chat.idle()
+  expect(await page.$eval(LIST, list => list.scrollTop)).toBeLessThanOrEqual(offset + 1)
+  await chat.press('Go to the latest message')
+  await expect
+    .poll(() => page.$eval(LIST, list => list.scrollHeight - list.clientHeight - list.scrollTop))
+    .toBeLessThan(2)
+
+  await page.click('.conversationTitle', { count: 2 })
+  await page.waitForSelector('.agentMenu > input:focus')
+  await page.keyboard.type('Renamed\n')
+  await expect.poll(title).toBe('Renamed')
+  await page.locator('.conversationHistoryTrigger').click()
+  await page.locator('.conversation-history__row').hover()
+  await chat.press('Delete chat Renamed')
+  await chat.press('Delete')
+  await expect.poll(title).toContain('狐狸')
+})
+
+test('the window moves, resizes and docks within reach, and a located node keeps clear of it', async () => {
+  const start = await box('#agentPanel')
+  await hands.drag([start.x + 40, start.y + 24], [start.x - 60, start.y + 24])
+  expect(await page.$('.conversation-history')).toBeNull()
+  await hands.drag([start.x - 101, 400], [start.x - 201, 400])
+  await page.focus('.resizeHandle.corner')
+  await chat.keys('ArrowUp')
+  expect(await box('#agentPanel')).toMatchObject({ x: start.x - 200, width: 500, height: 624 })
+
+  await page.evaluate(() =>
+    dispatchEvent(new CustomEvent('quor-canvas-locate-node', { detail: { id: 'Pair' } })),
+  )
+  await expect.poll(() => page.$$('.selected[data-id=Pair]')).toHaveLength(1)
+  expect((await hands.settled(() => box('[data-id=Pair]'))).right).toBeLessThan(start.x - 200)
+
+  await page.click('.floatingAgent__dock')
+  expect((await box('.canvas')).right).toBe(780)
+  await chat.press('Close chat')
+  const button = await box('.agent-button__round')
+  await hands.drag([button.x + 10, button.y + 10], [1200, 300])
+  expect(await page.$('#agentPanel[inert]')).not.toBeNull()
+  await page.setViewport({ width: 900, height: 600 })
+  await hands.open()
+  await expect.poll(() => box('.agent-button__round')).toMatchObject({ right: 892, y: 290 })
+  await chat.open()
+  expect((await box('#agentPanel')).bottom).toBeLessThan((await box('.view-controls')).top)
+})
