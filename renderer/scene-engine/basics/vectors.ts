@@ -1,0 +1,23 @@
+import { numeric, recordOf } from './values.ts'
+
+export type Vector = { x: number; y: number; z: number }
+
+export const ORIGIN: Vector = Object.freeze({ x: 0, y: 0, z: 0 })
+const UNIT: Vector = Object.freeze({ x: 1, y: 1, z: 1 })
+
+export function readPosition(value: unknown, fallback = ORIGIN): Vector {
+  const { x, y, z } = recordOf(value)
+  return { x: numeric(x) ?? fallback.x, y: numeric(y) ?? fallback.y, z: numeric(z) ?? fallback.z }
+}
+
+/** In radians; `rotationX` wins over `x`. */
+export function readRotation(value: unknown, fallback = ORIGIN) {
+  const { rotationX: x, rotationY: y, rotationZ: z } = recordOf(value)
+  return readPosition({ x, y, z }, readPosition(value, fallback))
+}
+
+/** `scaleX` wins over `x`. */
+export function readScale(value: unknown, fallback = UNIT) {
+  const { scaleX: x, scaleY: y, scaleZ: z } = recordOf(value)
+  return readPosition({ x, y, z }, readPosition(value, fallback))
+}

@@ -1,0 +1,66 @@
+import type { DeployContext } from '#renderer/scene-engine/deploy/deploy-context'
+import {
+  buildPhasedDeployJobs,
+  resolveDeploySchedulerConfig,
+  runDeployJobsImmediately,
+  runDeployJobsInOrder,
+} from '#renderer/scene-engine/deploy/deploy-jobs'
+import { deployCanonicalRecord, recordDeployPhase } from '#renderer/scene-engine/deploy/dispatch'
+import { resolveObjectLifecycle } from '#renderer/scene-engine/deploy/object-lifecycle'
+import { isDeployedLater } from '#renderer/scene-engine/document/compat-payload'
+import { createDeployProgressEmitter } from './bus-bridges.ts'
+import type { SceneDeploy } from './deploy-scene.ts'
+import { LOAD_EVENTS } from './lifecycle-events.ts'
+
+export async function deployAllRecords(deploy: SceneDeploy) {
+  const { runtimeContext, normalized } = deploy
+  const { _lifecycleBus: bus, _lifecycleBaseCtx: event } = deploy.options
+  const progress =
+    event && bus?.has(LOAD_EVENTS.onDeployProgress) ? createDeployProgressEmitter(bus, event) : undefined
+  const options = { onProgress: progress?.report }
+  const config = resolveDeploySchedulerConfig(normalized.sceneConfig)
+  try {
+    if (config.mode === 'scheduled' && runtimeContext.deployScheduler)
+      await runtimeContext.deployScheduler.runDeployJobsScheduled(jobsOf(deploy), config, options)
+    else await runDeployJobsInOrder(jobsOf(deploy), options)
+    // the last report comes before the load's next event, and leaves no frame request behind
+    if (!runtimeContext.disposed) progress?.flush()
+  } finally {
+    progress?.cancel()
+  }
+}
+
+export const deployAllRecordsSync = (deploy: SceneDeploy) => runDeployJobsImmediately(jobsOf(deploy))
+
+export function buildRecordDeployContext(deploy: SceneDeploy): DeployContext {
+  const { target, scene, normalized, options } = deploy
+  return {
+    sceneJsonRoot: normalized.compatPayload,
+    jsonData: normalized.compatPayload,
+    standardSceneJsonRoot: normalized.payload,
+    sourceSceneJsonRoot: normalized.sourcePayload,
+    worldInfo: normalized.worldInfo,
+    sceneConfig: normalized.sceneConfig,
+    defaultModelTemplate: normalized.defaultModelTemplate,
+    scene,
+    camera: target.camera ?? null,
+    renderer: target.renderer ?? null,
+    objectLifecycle: resolveObjectLifecycle(options),
+    subSceneNormalizePolicy: options.subSceneNormalizePolicy,
+    ...options.context,
+    ...(deploy.waiting && { awaitTextDeploy: true }),
+    runtimeContext: deploy.runtimeContext,
+  }
+}
+
+function jobsOf(deploy: SceneDeploy) {
+  const { objectList, sceneConfig } = deploy.normalized
+  const context = buildRecordDeployContext(deploy)
+  const records = objectList.filter(record => !isDeployedLater(record))
+  return buildPhasedDeployJobs(
+    records,
+    record => deployCanonicalRecord(deploy.scene, record, context),
+    recordDeployPhase,
+    sceneConfig,
+  )
+}

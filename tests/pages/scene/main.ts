@@ -1,0 +1,3 @@
+import * as engine from '#renderer/scene-engine/complete'
+import * as three from 'three'
+Object.assign(window, { engine, three })
