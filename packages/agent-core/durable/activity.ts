@@ -1,6 +1,7 @@
 import type { ConversationId, EntryId, LiveState, TaskOutcome } from '@earendil-works/pi-durable'
 import type { AgentFailure, AgentStatus } from '#contracts/agent/conversation-view'
 import { textModelFailureCopy } from '#contracts/models/text-model-errors'
+import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 import { type AgentMetadata, GENERATION_TASK } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
 import { background, inputsIn, newestTask, openQuestion } from './reading.ts'
@@ -49,7 +50,7 @@ export async function readAgentActivity(
   if (!outcome) return state('queued')
   if (outcome.status === 'aborted') return state('cancelled', result)
   if (outcome.status !== 'completed')
-    return failed(work.id, job ? '子任务启动失败，请检查模型配置后重试。' : turnFailure(outcome))
+    return failed(work.id, job ? '子任务启动失败，请检查模型配置后重试。' : turnFailure(outcome, metadata))
   if (!job)
     return { ...state(status, result), answerEntryId: (outcome.result as { entryId: EntryId }).entryId }
   const end = outcome.result as Pick<AgentActivity, 'status' | 'result'>
@@ -76,9 +77,12 @@ const failed = (taskId: number, message: string): AgentActivity => ({
 const reasonOf = ({ error }: TaskOutcome<unknown>) =>
   (error?.detail as { reason?: string } | undefined)?.reason
 
-function turnFailure(outcome: TaskOutcome<unknown>) {
+function turnFailure(outcome: TaskOutcome<unknown>, { providerId }: AgentMetadata) {
   const reason = reasonOf(outcome)
   if (reason === 'no_model') return '当前模型不可用，请检查模型设置后重新发送。'
-  if (reason === 'model_error') return textModelFailureCopy(outcome.error?.message)
-  return '任务执行中断，已完成的内容保留，请重新发送以继续。'
+  if (reason !== 'model_error') return '任务执行中断，已完成的内容保留，请重新发送以继续。'
+  const { message = '' } = outcome.error ?? {}
+  // "you can go on" would be wrong advice
+  const unpaid = providerId === OFFICIAL_PROVIDER_ID && message.includes('API error (402)')
+  return unpaid ? '积分不足，请先充值后使用' : textModelFailureCopy(message)
 }

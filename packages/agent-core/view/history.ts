@@ -155,11 +155,16 @@ function settleCall(call: AgentToolCall | undefined, result: ToolResultMessage, 
   const cutOff = diagnostics.some(
     ({ severity, code }) => severity === 'error' && (code === 'interrupted' || code === 'aborted'),
   )
-  call.result = (typeof publicSummary === 'string' ? publicSummary : textOf(result.content)).slice(
+  call.result = (typeof publicSummary === 'string' ? publicSummary : resultText(result, diagnostics)).slice(
     0,
     SHOWN_RESULT_LENGTH,
   )
   call.status = result.isError ? 'error' : 'success'
   if (result.isError && cutOff && hasLastingEffect(call))
     Object.assign(call, { status: 'interrupted', outcomeUnknown: true })
+}
+
+/** Why the library refused or broke off a call stands in the result too, but wrapped in marks for the model. */
+function resultText({ content, isError }: ToolResultMessage, diagnostics: ToolDiagnostic[]) {
+  return (isError && diagnostics.map(({ message }) => message).join('\n')) || textOf(content)
 }

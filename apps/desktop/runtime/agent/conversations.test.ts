@@ -253,10 +253,13 @@ test('a failure that passes leaves no trace; one that stays ends in plain words,
   await chat.say('!fail 500 once\n!say fine')
   expect(chat.view()).toMatchObject({ messages: [{}, { content: 'fine' }], lastFailure: null })
 
-  const unfinished = '模型请求未完成，已收到的内容保留，可以继续。'
-  for (const script of ['!cut\n!long 10', '!fail 402']) {
+  const endings = {
+    '!cut\n!long 10': '模型请求未完成，已收到的内容保留，可以继续。',
+    '!fail 402': '积分不足，请先充值后使用',
+  }
+  for (const [script, words] of Object.entries(endings)) {
     expect((await chat.say(script)).error).toBe('模型连接中断，已收到的内容保留，可以继续。')
-    await chat.until(({ lastFailure }) => lastFailure?.message === unfinished)
+    await chat.until(({ lastFailure }) => lastFailure?.message === words)
   }
 
   const key = 'sk-wrong-0123456789'

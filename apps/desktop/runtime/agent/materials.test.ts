@@ -71,6 +71,7 @@ test('the media tools look at a film and cut it, inside the project only', async
     [call('inspectVideo', { path: 'films/fake.mp4' }), 'error', '无法读取这段视频'],
     [call('inspectVideo', { path, timestamps: [10] }), 'error', '采样时间点超出视频时长'],
     [call('inspectImage', { path: 'https://example.com/a.png' }), 'error', '请选择当前工作区里的图片'],
+    [call('inspectVideo'), 'error', 'path: missing'],
     [call('readWorkspaceFile', { path: 'settings/providers.json' }), 'error', '受保护'],
   ]
   const chat = await desk.open()
@@ -78,6 +79,7 @@ test('the media tools look at a film and cut it, inside the project only', async
   expect(toolCalls(chat.view())).toMatchObject(
     steps.map(([, status, words]) => ({ status, result: expect.stringContaining(words) })),
   )
+  expect(JSON.stringify(chat.view())).not.toContain('<harness>')
   expect(picturesSent()).toHaveLength(6 + 1)
   expect(await desk.paths()).not.toContain('films/out.mp4')
 })

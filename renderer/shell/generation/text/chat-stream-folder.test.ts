@@ -152,6 +152,10 @@ test("a child reports into its parent's file and turn, and a deleted file isn't 
 
   await desk.ask('POST', '/api/imagine/logout', {})
   onTestFinished(async () => void (await desk.signIn()))
+  await desk.ask('PATCH', 'rename', { sessionFile: parent, name: ' Renamed ' })
+  await desk.ask('DELETE', 'message', { sessionFile: parent, replyTo: data.messages[1].id })
+  expect(await desk.stored(parent)).toMatchObject({ name: 'Renamed', messages: [{ role: 'user' }] })
+  expect(await desk.stored(parent)).not.toHaveProperty('agentSessionFile')
   const { agentSessionFile } = await desk.stored(child)
   expect((await desk.ask('DELETE', 'delete', { sessionFile: parent })).data.files).toEqual([parent, child])
   expect(existsSync(agentSessionFile)).toBe(false)
