@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
+import { MOST_CONTEXT_TOKENS, MOST_OUTPUT_TOKENS } from '#contracts/models/provider-rules'
 import { textModelFailureCopy } from '#contracts/models/text-model-errors'
 import { type ProviderModel, type ProviderProtocol, TEXT_MODEL_INPUTS } from '#contracts/models/text-models'
 import { readLimitedResponseText } from '#runtime-core/network'
@@ -123,14 +124,14 @@ function readListedModel(item: JsonRecord, protocol: ProviderProtocol) {
     reasoningEfforts: item.reasoningEfforts,
     contextWindow: limit(
       item.context_window ?? item.contextWindow ?? item.context_length ?? item.inputTokenLimit,
-      100_000_000,
+      MOST_CONTEXT_TOKENS,
     ),
     maxOutputTokens: limit(
       item.max_output_tokens ??
         item.maxOutputTokens ??
         item.outputTokenLimit ??
         (isRecord(top) ? top.max_completion_tokens : undefined),
-      10_000_000,
+      MOST_OUTPUT_TOKENS,
     ),
     input: input.length ? input : undefined,
   })

@@ -1,6 +1,13 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
 import {
+  MOST_CONTEXT_TOKENS,
+  MOST_OUTPUT_TOKENS,
+  PROVIDER_ID_FORM,
+  PROVIDER_LABEL_LENGTH,
+  PROVIDER_NOTES_LENGTH,
+} from '#contracts/models/provider-rules'
+import {
   OAUTH_PROVIDER_IDS,
   OFFICIAL_PROVIDER_ID,
   PROVIDER_CATEGORIES,
@@ -91,8 +98,8 @@ const providerModel = z
       id: text.refine(id => id && id.length <= 200, '模型 ID 不能为空且不能超过 200 字符'),
       label: text.transform(label => label.slice(0, 200)),
       protocol: given(protocol),
-      contextWindow: tokens(100_000_000),
-      maxOutputTokens: tokens(10_000_000),
+      contextWindow: tokens(MOST_CONTEXT_TOKENS),
+      maxOutputTokens: tokens(MOST_OUTPUT_TOKENS),
       available: flag,
       reasoning: flag,
       reasoningEfforts: given(z.array(level, THINKING).transform(distinct)),
@@ -125,12 +132,11 @@ const website = checked(value => {
 
 const textProvider = z.object({
   id: text
-    .refine(
-      id => /^[A-Za-z0-9][A-Za-z0-9._-]{0,40}$/.test(id),
-      'Provider ID 仅支持字母、数字、点、下划线和短横线',
-    )
+    .refine(id => PROVIDER_ID_FORM.test(id), 'Provider ID 仅支持字母、数字、点、下划线和短横线')
     .refine(id => id !== OFFICIAL_PROVIDER_ID, 'Provider ID 与官方供应商冲突，请换一个'),
-  label: text.transform(label => label.slice(0, 60)).refine(Boolean, '请填写供应商显示名称'),
+  label: text
+    .transform(label => label.slice(0, PROVIDER_LABEL_LENGTH))
+    .refine(Boolean, '请填写供应商显示名称'),
   apiUrl: checked(normalizeBaseUrl),
   protocol: given(protocol).transform(value => value ?? 'openai-completions'),
   apiKey: text.refine(key => key.length <= 8192, 'API Key 过长'),
@@ -138,7 +144,7 @@ const textProvider = z.object({
   websiteUrl: given(website),
   oauthProvider: given(z.enum(OAUTH_PROVIDER_IDS, 'OAuth 登录方式不受支持')),
   presetId: given(text.transform(id => id.slice(0, 80))),
-  notes: given(text.transform(notes => notes.slice(0, 300))),
+  notes: given(text.transform(notes => notes.slice(0, PROVIDER_NOTES_LENGTH))),
   compat: given(compat),
   models,
 })
@@ -168,7 +174,26 @@ function parse<Value>(schema: z.ZodType<Value>, record: unknown): Value {
 }
 
 export function publicProvider({ apiKey, ...provider }: TextProvider): PublicTextProvider {
-  return { ...provider, hasKey: Boolean(apiKey) }
+  return { ...provider, models: provider.models.map(publicModel), hasKey: Boolean(apiKey) }
+}
+
+/** What a catalogue adds to a model for its requests. */
+const REQUEST_MEMBERS = [
+  'inputLimits',
+  'promptCache',
+  'samplingParams',
+  'samplingParamsByThinkingLevel',
+  'headers',
+]
+
+/** A model with no more than can be saved again: its quirks are texts, numbers and switches. */
+export function publicModel({ compat: quirks, ...model }: ProviderModel): ProviderModel {
+  const kept = Object.entries(model).filter(([name]) => !REQUEST_MEMBERS.includes(name))
+  const plain = Object.entries(quirks ?? {}).filter(([, value]) => typeof value !== 'object')
+  return {
+    ...(Object.fromEntries(kept) as ProviderModel),
+    ...(quirks && { compat: Object.fromEntries(plain) }),
+  }
 }
 
 export function publicModels(provider: PublicTextProvider): PublicTextModel[] {

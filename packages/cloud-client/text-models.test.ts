@@ -3,6 +3,7 @@ import { startTextVendor } from '#tests/support/text-vendor'
 import { startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
 import { createAgentModel } from './agent-model.ts'
 import { CloudGateway } from './cloud-gateway.ts'
+import type { AccountRequests } from './sign-in/account-requests.ts'
 import { TextModels } from './text-models.ts'
 import { TextProviders } from './text-providers.ts'
 
@@ -36,10 +37,11 @@ beforeAll(async () => {
       change: work => work(),
     },
     { encrypt, decrypt: async bytes => ({ result: Buffer.from(bytes).toString() }) },
+    async provider => provider,
   )
   const list = [{ id: 'limited', maxOutputTokens: 100 }, { id: 'open' }, { id: 'gone', available: false }]
   await providers.save({ id: 'mine', label: 'Mine', apiUrl: vendor.origin, apiKey: 'key', models: list })
-  models = new TextModels(gateway, providers, fetch)
+  models = new TextModels(gateway, providers, { fetch } as unknown as AccountRequests)
 })
 afterAll(() => Promise.all([cloud.stop(), vendor.stop()]))
 

@@ -1,9 +1,8 @@
-import { failure } from '#contracts/errors'
+import { failure, StatusError } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { TEXT_MODEL_FAILURES, textModelFailureCopy } from '#contracts/models/text-model-errors'
 import { customTextModel, hasUnknownOutputLimit } from '#contracts/models/text-model-registry'
 import { OFFICIAL_PROVIDER_ID, type ProviderModel, type TextProvider } from '#contracts/models/text-models'
-import type { ModelFetch } from '#runtime-core/model-transport'
 import { type AgentModelOptions, createAgentModel } from './agent-model.ts'
 import type { CloudGateway } from './cloud-gateway.ts'
 import { completeWithGoogle } from './google-completion.ts'
@@ -11,6 +10,8 @@ import { providerRequestBaseUrl } from './provider-address.ts'
 import { createProviderFetch } from './provider-fetch.ts'
 import { fetchProviderModels } from './provider-models.ts'
 import type { ProviderConnection } from './provider-record.ts'
+import type { AccountRequests } from './sign-in/account-requests.ts'
+import { isReferenceKey } from './sign-in/account.ts'
 import type { TextProviders } from './text-providers.ts'
 
 /** A text model as pickers name it; without a provider it's one of the app's own. */
@@ -29,12 +30,14 @@ const COMPLETION_TIMEOUT = 600_000
 export class TextModels {
   readonly #cloud: CloudGateway
   readonly #providers: TextProviders
+  readonly #accounts: AccountRequests
   readonly #fetch: typeof fetch
 
-  constructor(cloud: CloudGateway, providers: TextProviders, requestFetch: ModelFetch) {
+  constructor(cloud: CloudGateway, providers: TextProviders, accounts: AccountRequests) {
     this.#cloud = cloud
     this.#providers = providers
-    this.#fetch = createProviderFetch(requestFetch)
+    this.#accounts = accounts
+    this.#fetch = createProviderFetch(accounts.fetch)
   }
 
   /** What `createAgentModel` needs to open the model. The limit is for a model that has none of its own. */
@@ -57,16 +60,19 @@ export class TextModels {
 
   /** The models that a service offers under settings which may not be saved yet. */
   listModels(connection: ProviderConnection, signal: AbortSignal): Promise<ProviderModel[]> {
-    return fetchProviderModels(connection, { fetchImpl: this.#fetch, signal })
+    return this.#accounts
+      .models(connection.apiKey, signal)
+      .then(models => models ?? fetchProviderModels(connection, { fetchImpl: this.#fetch, signal }))
+      .catch(error => failedTrial(error, signal))
   }
 
   /** Fails unless the model answers. */
   async test(connection: ProviderConnection, modelId: string, signal: AbortSignal) {
-    const settings = this.#providerSettings({ id: 'test', ...connection }, modelId)
-    return complete(settings, { prompt: 'Reply with OK.' }, signal)
+    const settings = await this.#providerSettings({ id: 'test', ...connection }, modelId)
+    return complete(settings, { prompt: 'Reply with OK.' }, signal).catch(error => failedTrial(error, signal))
   }
 
-  #providerSettings(
+  async #providerSettings(
     provider: ProviderConnection & Pick<TextProvider, 'id'>,
     modelId: string,
     maxOutputTokens?: number,
@@ -81,7 +87,20 @@ export class TextModels {
       baseUrl: providerRequestBaseUrl({ ...provider, protocol: modelEntry.protocol }),
       apiKey: provider.apiKey,
       fetchImpl: this.#fetch,
+      ...(modelEntry.protocol === 'openai-codex-responses' &&
+        (await this.#resolveCodexAuth(provider.apiKey))),
     }
+  }
+
+  /** This client reads the account's id from its key, so it gets the token. Its requests carry the reference again. */
+  async #resolveCodexAuth(key: string) {
+    const token = await this.#accounts.resolveCodexKey(key)
+    const fetchImpl: typeof fetch = (input, init) => {
+      const headers = new Headers(init?.headers)
+      headers.set('authorization', `Bearer ${key}`)
+      return this.#fetch(input, { ...init, headers })
+    }
+    return token ? { apiKey: token, fetchImpl } : undefined
   }
 
   /** The cloud service knows the user by the session, which only the gateway holds. */
@@ -132,13 +151,19 @@ async function complete(
   }
 
   // a signed-in account has a reference in place of a key, and goes the library's way
-  const hasGoogleKey =
-    registered.protocol === 'google-generative-ai' && !settings.apiKey.startsWith('quor-oauth:')
+  const hasGoogleKey = registered.protocol === 'google-generative-ai' && !isReferenceKey(settings.apiKey)
   const { text, usage } = await (hasGoogleKey
     ? completeWithGoogle(settings, { ...request, maxTokens }, signal)
     : completeWithLibrary())
   if (!text) throw failure('文本模型没有返回内容', 502)
   return { text, model: registered.id, provider: registered.provider, usage }
+}
+
+/** Whoever tries out settings has no answer to go on with: a failure that says no more than that points at them. */
+function failedTrial(error: unknown, signal: AbortSignal): never {
+  signal.throwIfAborted()
+  if (error instanceof StatusError && error.message !== TEXT_MODEL_FAILURES.other) throw error
+  throw failure(TEXT_MODEL_FAILURES.endpoint, error instanceof StatusError ? error.status : 502)
 }
 
 function readLength(value: unknown) {

@@ -9,6 +9,7 @@ import {
   readConnection,
   readProvider,
 } from './provider-record.ts'
+import type { AccountRequests } from './sign-in/account-requests.ts'
 
 /** Where the providers are kept: one file for the user, and copies that older projects may hold. */
 export type ProviderFile = {
@@ -28,6 +29,9 @@ export type KeyProtection = {
   decrypt(bytes: Uint8Array): Promise<{ result: string } | null>
 }
 
+/** Completes a provider that uses an account at its vendor; fails where that account can't be used. */
+type ResolveTextProvider = AccountRequests['restoreProvider']
+
 /** A provider as the file holds it, checked, with members that only newer versions know. */
 type StoredProvider = JsonRecord & { id: string; apiKey?: string }
 
@@ -38,8 +42,10 @@ const PROTECTED = 'quor-protected:'
 export class TextProviders {
   readonly #file: ProviderFile
   readonly #protection: KeyProtection
+  readonly #resolve: ResolveTextProvider
 
-  constructor(file: ProviderFile, protection: KeyProtection) {
+  constructor(file: ProviderFile, protection: KeyProtection, resolveTextProvider: ResolveTextProvider) {
+    this.#resolve = resolveTextProvider
     this.#file = file
     this.#protection = protection
   }
@@ -53,7 +59,15 @@ export class TextProviders {
     return (await this.list()).flatMap(publicModels)
   }
 
-  /** With its key, which is empty when this machine can't read it. */
+  /** Who holds which key: an account that is among them is in use. */
+  async keys() {
+    return mapAsync(await this.#records(), async ({ id, apiKey = '' }) => ({
+      id,
+      apiKey: await this.#reveal(apiKey),
+    }))
+  }
+
+  /** With its key, which is empty when this machine can't read it, or when it is another user's account. */
   async find(id: unknown): Promise<TextProvider | null> {
     const record = (await this.#records()).find(stored => stored.id === id)
     return record ? this.#open(record) : null
@@ -99,9 +113,9 @@ export class TextProviders {
       compat: tried.compat ?? compat,
       oauthProvider,
     })
-    if (connection.apiKey || !stored?.apiKey) return connection
+    if (connection.apiKey || !stored?.apiKey) return this.#resolve(connection)
     assertSameOrigin(connection.apiUrl, stored.apiUrl)
-    return { ...connection, apiKey: stored.apiKey }
+    return this.#resolve({ ...connection, apiKey: stored.apiKey })
   }
 
   /** Takes over what a project's own copy holds, before the project goes. */
@@ -151,7 +165,9 @@ export class TextProviders {
   }
 
   async #open({ apiKey = '', ...record }: StoredProvider): Promise<TextProvider> {
-    return { ...readProvider(record), apiKey: await this.#reveal(apiKey) }
+    const provider = { ...readProvider(record), apiKey: await this.#reveal(apiKey) }
+    // one account that can't be used must not hide the other providers
+    return this.#resolve(provider).catch(() => ({ ...provider, apiKey: '' }))
   }
 
   async #reveal(key: string) {

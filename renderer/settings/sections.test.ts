@@ -11,6 +11,7 @@ test.each([
 test.each([
   [' 画布 ', ['canvas', 'shortcuts', 'nodes']],
   ['强调色', ['ui']],
+  ['ai', ['languageModel', 'mediaModel', 'personalization']],
   ['什么都没有', []],
 ])('“%s” finds %j', (search, ids) => {
   const found = findSections(search, key => key, 'zh-CN')

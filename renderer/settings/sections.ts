@@ -10,6 +10,8 @@ export type SettingsSection = {
   icon: PageIconName
   /** Loads when it is first shown. */
   page: Component
+  /** Lives on while other sections are shown, with what was typed into it. */
+  kept?: boolean
 }
 
 type SettingsGroup = { label: string; sections: SettingsSection[] }
@@ -72,6 +74,33 @@ const settingsGroups: SettingsGroup[] = [
         description: '决定「添加」菜单里有哪些节点',
         icon: 'nodes',
         page: page(() => import('./pages/node-types-page.vue')),
+      },
+    ],
+  },
+  {
+    label: 'AI',
+    sections: [
+      {
+        id: 'languageModel',
+        label: '文本模型',
+        description: 'Agent 与文本节点默认使用的模型',
+        icon: 'textModel',
+        page: page(() => import('./models/text-models-page.vue')),
+      },
+      {
+        id: 'mediaModel',
+        label: '图片与视频',
+        description: '每个模型支持的尺寸、时长、参考与积分',
+        icon: 'media',
+        page: page(() => import('./models/media/media-models-page.vue')),
+      },
+      {
+        id: 'personalization',
+        label: '说明与记忆',
+        description: '告诉 Agent 你的习惯，并管理它记住的内容',
+        icon: 'memory',
+        page: page(() => import('./personalization/personalization-page.vue')),
+        kept: true,
       },
     ],
   },

@@ -134,3 +134,10 @@ export type {
   MarkdownEditorOptions,
 } from './markdown/create-markdown-editor.ts'
 export { loadMarkdownEditor, loadMarkdownView } from './markdown/load-markdown.ts'
+export { loadPluginLibraries, loadRichTextHost } from './plugin-host/load-hosts.ts'
+export {
+  fetchPluginScript,
+  pageGlobal,
+  pluginLoadSignal,
+  runPluginScript,
+} from './plugin-host/plugin-scripts.ts'

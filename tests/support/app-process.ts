@@ -1,7 +1,9 @@
 // The app as tests start it: the real one, with the test in place of the user's dialogs and other programs.
 import type { CDPSession, Page } from 'puppeteer-core'
 import { runFromSources } from '#host/main'
+import { createDesktopFetch } from '#host/network'
 import type { DesktopAnswers, FromApp, FromTest } from './app.ts'
+import { throughVendors } from './through-vendors.ts'
 
 const tell = (message: FromApp) => process.send?.(message)
 const questions: Array<PromiseWithResolvers<never>> = []
@@ -52,6 +54,10 @@ process.on('message', async (message: FromTest) => {
 
 process.on('disconnect', () => process.exit()) // the test is gone, and the browser goes with its pipe
 
+// the model library's sign-ins send through the global fetch
+const vendors = process.argv[3]
+if (vendors) globalThis.fetch = throughVendors(vendors, fetch)
+
 await runFromSources(
   {
     standIns: {
@@ -69,5 +75,6 @@ await runFromSources(
     },
   },
   JSON.parse(process.argv[2] ?? '{}'),
+  vendors ? throughVendors(vendors, createDesktopFetch()) : undefined,
 )
 if (lent) tell({ started: true })

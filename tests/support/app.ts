@@ -101,15 +101,17 @@ export type StartOptions = {
   answers?: Partial<DesktopAnswers>
   /** Another name stands for another build, which keeps its own window and lock. */
   userData?: string
+  /** The origin of a stand-in that answers for every https address. */
+  vendors?: string
 }
 
 async function startApp(
   env: NodeJS.ProcessEnv,
-  { settings = {}, answers = {} }: Omit<StartOptions, 'userData'>,
+  { settings = {}, answers = {}, vendors = '' }: Omit<StartOptions, 'userData'>,
 ) {
   const app = fork(
     join(import.meta.dirname, 'app-process.ts'),
-    [JSON.stringify({ webRoot: builtPage(), ...settings })],
+    [JSON.stringify({ webRoot: builtPage(), ...settings }), vendors],
     {
       env,
       execArgv: [],

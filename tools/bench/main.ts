@@ -11,6 +11,7 @@ import { comparePictureTools } from './picture-tools.ts'
 import { compareClipJoin, compareFilmProbe } from './media-nodes.ts'
 import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
 import { compareServer } from './server.ts'
+import { compareProviderList } from './text-providers.ts'
 import { compareWarmStart } from './warm-start.ts'
 import type { Comparison } from './comparison.ts'
 
@@ -21,6 +22,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareDownload,
   compareInUseTest,
   compareServer,
+  compareProviderList,
   compareFirstScript,
   compareFirstPage,
   compareWarmStart,

@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import type { SignInSettings } from '#contracts/models/vendor-addresses'
 import type { DesktopRuntime } from '#runtime/index'
 import { displayPath } from '#runtime-core/display-path'
 import type { Shell, ShellWindow } from '#shell/shell'
@@ -18,6 +19,7 @@ export type BridgeContext = {
   runtime: DesktopRuntime
   directory: string
   version: string
+  signIn: SignInSettings
   save: SaveBarrier
   view: SessionView
   actions: WindowActions
@@ -47,7 +49,7 @@ export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
       window.setBackground(color)
       writeWindowBackground(shell.paths.userData, color)
     },
-    openModelSignIn: url => shell.openExternal(modelSignInUrl(url)),
+    openModelSignIn: url => shell.openExternal(modelSignInUrl(url, context.signIn)),
     getDocumentEpoch: () => runtime.renderer.epoch(),
     completeSessionChange: id => view.complete(id),
     reload: () => actions.reload(),

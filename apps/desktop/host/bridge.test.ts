@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { readSignInSettings } from '#contracts/models/vendor-addresses'
 import type { BridgeSender, ShellPage } from '#shell/shell'
 import { answerBridge, type BridgeHandlers } from './bridge.ts'
 import { modelSignInUrl } from './model-sign-in.ts'
@@ -29,10 +30,16 @@ test.each([
   ['http://github.com/login/device', false],
   ['https://user@github.com/', false],
   ['https://github.com.example/', false],
+  ['https://buddy.test/login', true],
+  ['http://plain.test/login', false],
   [undefined, false],
 ])('a sign-in page at %s is opened: %s', (url, opened) => {
-  if (opened) expect(modelSignInUrl(url)).toBe(url)
-  else expect(() => modelSignInUrl(url)).toThrow('登录失败')
+  const settings = readSignInSettings({
+    QUOR_WORKBUDDY_CN_ORIGIN: 'https://buddy.test/',
+    QUOR_WORKBUDDY_GLOBAL_ORIGIN: 'http://plain.test',
+  })
+  if (opened) expect(modelSignInUrl(url, settings)).toBe(url)
+  else expect(() => modelSignInUrl(url, settings)).toThrow('登录失败')
 })
 
 const files = '/api/imagine/workspace/files'

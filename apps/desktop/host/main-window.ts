@@ -94,8 +94,8 @@ export async function openMainWindow({
   }
   shell.onDownload(download => saveDownload(shell, window, download))
   offerProjectFileMenu(shell, page, runtime)
-  const { version } = settings
-  const context = { shell, window, runtime, directory, version, save, view, actions, setLanguage }
+  const { version, signIn } = settings
+  const context = { shell, window, runtime, directory, version, signIn, save, view, actions, setLanguage }
   answerBridge(page, access.origin, createBridgeHandlers(context))
 
   async function quit() {

@@ -8,6 +8,7 @@ import { startDesktop } from './start.ts'
 export async function runFromSources(
   shellOptions: Partial<ChromiumShellOptions> = {},
   changes: Partial<HostSettings> = {},
+  requestFetch?: typeof fetch,
 ) {
   const root = join(import.meta.dirname, '../../..')
   const { name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
@@ -25,7 +26,7 @@ export async function runFromSources(
     webRoot: join(root, 'dist/page'),
     packaged: shell.packaged,
   })
-  await startDesktop(shell, { ...settings, ...changes })
+  await startDesktop(shell, { ...settings, ...changes }, requestFetch)
 }
 
 if (import.meta.main) await runFromSources()

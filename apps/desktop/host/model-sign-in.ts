@@ -1,24 +1,10 @@
 import { failure } from '#contracts/errors'
+import { signInPageOrigins, type SignInSettings } from '#contracts/models/vendor-addresses'
+import { webAddress } from '#contracts/web-address'
 
-/** Where the vendors of models let their users sign in. The page may have nothing else opened this way. */
-const signInOrigins = new Set([
-  'https://accounts.google.com',
-  'https://auth.openai.com',
-  'https://claude.ai',
-  'https://platform.claude.com',
-  'https://console.anthropic.com',
-  'https://github.com',
-  'https://auth.kimi.com',
-  'https://www.kimi.com',
-  'https://kimi.com',
-  'https://auth.x.ai',
-  'https://accounts.x.ai',
-  'https://x.ai',
-])
-
-/** The address to open in the user's browser. */
-export function modelSignInUrl(value: unknown) {
-  const url = URL.parse(String(value))
-  if (!url || !signInOrigins.has(url.origin) || url.username || url.password) throw failure('登录失败', 403)
+/** The address to open in the user's browser. The page may have nothing but a vendor's sign-in opened this way. */
+export function modelSignInUrl(value: unknown, settings: SignInSettings) {
+  const url = webAddress(String(value))
+  if (!url || !signInPageOrigins(settings).includes(url.origin)) throw failure('登录失败', 403)
   return url.href
 }

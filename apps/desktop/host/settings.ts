@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { readSignInSettings, type SignInSettings } from '#contracts/models/vendor-addresses'
 
 export type HostSettings = {
   version: string
@@ -6,6 +7,7 @@ export type HostSettings = {
   webRoot: string
   cloudOrigin: string
   webSearch: { endpoint?: string; key?: string }
+  signIn: SignInSettings
   /** Where the user wants the data; otherwise it lies in the home folder. */
   dataDirectory?: string
   /** A local archive whose pages this window previews; "" for none. */
@@ -28,6 +30,7 @@ export function readHostSettings(
     webRoot,
     cloudOrigin: env.QUOR_CLOUD_ORIGIN || 'https://quorvex.example',
     webSearch: { endpoint: env.QUOR_WEB_SEARCH_URL, key: env.QUOR_WEB_SEARCH_KEY },
+    signIn: readSignInSettings(env),
     dataDirectory: env.QUOR_DESKTOP_DATA_DIR && resolve(env.QUOR_DESKTOP_DATA_DIR),
     previewArchiveOrigin: /^http:\/\/127\.0\.0\.1:\d+$/.test(archive) ? archive : '',
     page: !packaged && env.QUOR_DESKTOP_PREVIEW_LIBRARY === '1' ? '/?library=1' : '/',

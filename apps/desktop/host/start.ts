@@ -28,7 +28,11 @@ const engineSwitches = {
 const windowsSwitches = { 'disable-partial-raster': true, 'ui-disable-partial-swap': true } as const
 
 /** Starts the app, or brings the one that already runs to the front. */
-export async function startDesktop(shell: Shell, settings: HostSettings) {
+export async function startDesktop(
+  shell: Shell,
+  settings: HostSettings,
+  requestFetch = createDesktopFetch(),
+) {
   let main: MainWindow | undefined
   if (!(await shell.takeInstanceLock(() => main?.show()))) return shell.exit(0)
 
@@ -60,8 +64,10 @@ export async function startDesktop(shell: Shell, settings: HostSettings) {
       webRoot: settings.webRoot,
       origin: settings.cloudOrigin,
       previewArchiveOrigin: settings.previewArchiveOrigin,
+      packaged: shell.packaged,
       webSearch: settings.webSearch,
-      requestFetch: createDesktopFetch(),
+      signIn: settings.signIn,
+      requestFetch,
       native: createNativeActions(shell, () => main),
     })
     const [server] = await Promise.all([starting, desktop])

@@ -2,6 +2,7 @@ import type { CredentialProtection } from '#adapters/credentials/session-storage
 import type { CloudFetch, CloudGateway } from '#cloud-client/cloud-gateway'
 import type { ComputerStatus } from '#contracts/desktop/bridge'
 import type { SecretStorage } from '#contracts/desktop/secret-storage'
+import type { SignInSettings } from '#contracts/models/vendor-addresses'
 
 /** What the host gives the local server at start. */
 export type DesktopRuntimeOptions = {
@@ -15,10 +16,14 @@ export type DesktopRuntimeOptions = {
   /** Origin of the cloud service. */
   origin: string
   previewArchiveOrigin?: string
+  /** The app as users get it: switches for developers have no effect. */
+  packaged: boolean
   /** Carries the requests to the cloud service and to model vendors. */
   requestFetch: CloudFetch
   /** The search service, where it isn't the usual one, and its key. */
   webSearch?: { endpoint?: string; key?: string }
+  /** Without them, the sign-ins that need them aren't offered. */
+  signIn?: SignInSettings
   native: NativeActions
 }
 

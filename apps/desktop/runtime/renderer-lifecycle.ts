@@ -14,6 +14,7 @@ type Epoch = {
   ready: Promise<void>
   jobs: Set<Promise<unknown>>
   responses: Set<ServerResponse>
+  gone: AbortController
 }
 
 /**
@@ -30,13 +31,20 @@ export function createRendererLifecycle({ detached, drained }: RendererLifecycle
   function committed() {
     retire()
     everCommitted = true
-    current = { id: crypto.randomUUID(), ready: retired, jobs: new Set(), responses: new Set() }
+    current = {
+      id: crypto.randomUUID(),
+      ready: retired,
+      jobs: new Set(),
+      responses: new Set(),
+      gone: new AbortController(),
+    }
   }
 
   function retire() {
     const epoch = current
     if (!epoch) return
     current = undefined
+    epoch.gone.abort(pageChanged())
     void notify(detached, epoch.id)
     for (const response of epoch.responses) response.destroy()
     retired = drain(epoch)
@@ -83,7 +91,10 @@ export function createRendererLifecycle({ detached, drained }: RendererLifecycle
     return current.id
   }
 
-  return { committed, retire, run, epoch, wait: () => retired }
+  /** For work that outlives its request, but not the page that is in the window now. */
+  const signal = () => current?.gone.signal
+
+  return { committed, retire, run, epoch, signal, wait: () => retired }
 }
 
 const pageChanged = () => failure('工作区页面已更新，本次旧页面请求未执行，请重新读取', 409)

@@ -6,8 +6,10 @@ import { createProviderFile } from '#adapters/credentials/provider-file'
 import { SessionStorage } from '#adapters/credentials/session-storage'
 import { createWebTools, type WebTools } from '#agent-core/web/web-tools'
 import { CloudGateway } from '#cloud-client/cloud-gateway'
+import { ModelOAuthManager } from '#cloud-client/sign-in/model-oauth-manager'
 import { TextModels } from '#cloud-client/text-models'
 import { TextProviders } from '#cloud-client/text-providers'
+import { readSignInSettings } from '#contracts/models/vendor-addresses'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import { currentProject } from '#runtime-core/request-project'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
@@ -15,6 +17,7 @@ import { type Library, openLibrary } from './open-library.ts'
 import { openWorkspace, type Workspace } from './open-workspace.ts'
 import type { RendererLifecycle } from './renderer-lifecycle.ts'
 import { createLocalTasks, type LocalTasks } from './tasks/local-tasks.ts'
+import { workspaceOwner } from './workspace-owner.ts'
 
 /** What the server frame itself lends to the areas. */
 export type FrameServices = {
@@ -43,6 +46,8 @@ export type RuntimeServices = FrameServices &
     /** The user's own text providers, and every text model that can be chosen. */
     textProviders: TextProviders
     textModels: TextModels
+    /** The user's accounts at the vendors of text models. */
+    modelSignIn: ModelOAuthManager
     media: DesktopMedia
     tasks: LocalTasks
     /** The client of the public web: pages, reference pictures, search. */
@@ -63,8 +68,9 @@ export async function openServices(
   const store = await LocalStore.open(directory)
   closing.defer(() => store.close())
 
+  const sessionKeys = new SessionStorage({ directory, protection, getSafeStorage })
   const cloud = new CloudGateway({
-    storage: new SessionStorage({ directory, protection, getSafeStorage }),
+    storage: sessionKeys,
     origin: options.origin,
     requestFetch: options.requestFetch,
     changeSession: options.native.changeSession,
@@ -86,9 +92,19 @@ export async function openServices(
     getSafeStorage,
     keyName: 'model-accounts.key',
   })
-  const textProviders = new TextProviders(createProviderFile(store, workspace.files), modelKeys)
+  const modelSignIn = new ModelOAuthManager({
+    directory,
+    keys: modelKeys,
+    olderKeys: sessionKeys,
+    settings: options.signIn ?? readSignInSettings(),
+    requestFetch: options.requestFetch,
+    accountOwner: () => workspaceOwner(cloud),
+  })
+  closing.defer(() => modelSignIn.stop())
+  const providerFile = createProviderFile(store, workspace.files)
+  const textProviders = new TextProviders(providerFile, modelKeys, modelSignIn.requests.restoreProvider)
   workspace.files.hooks.beforeProjectRemoval = (_, project) => textProviders.keepBeforeRemoval(project)
-  const textModels = new TextModels(cloud, textProviders, options.requestFetch)
+  const textModels = new TextModels(cloud, textProviders, modelSignIn.requests)
 
   const media = openDesktopMedia(join(directory, 'cache'))
   closing.defer(() => media.stop())
@@ -122,6 +138,7 @@ export async function openServices(
     cloud,
     textProviders,
     textModels,
+    modelSignIn,
     media,
     tasks,
     web,

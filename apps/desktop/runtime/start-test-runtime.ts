@@ -13,11 +13,12 @@ export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> =
   await writeFile(join(webRoot, 'index.html'), '<!doctype html><title>Quorvex</title>')
 
   const { KVT_MEDIA_ROOT: mediaRoot = '' } = process.env
-  process.env.KVT_MEDIA_ROOT = join(folder, 'projects')
+  process.env.KVT_MEDIA_ROOT = join(options.directory ?? folder, 'projects')
   const runtime = await startServer(
     {
       directory: folder,
       webRoot,
+      packaged: false,
       credentialProtection: 'local-key',
       getSafeStorage: () => {
         throw new Error('The system protects nothing here')

@@ -63,7 +63,12 @@ export type VideoModel = ModelBase & {
   referenceVoices?: string[]
   maxReferenceVoices?: number
   referenceLimits?: { image: number; video: number; audio: number; frames: number }
+  /** Where a model gives no limit for each kind. */
+  maxReferences?: number
   creditsPerSecond?: Record<string, number>
+  /** "video": the prices are those of a whole clip. */
+  billingUnit?: string
+  billingMode?: string
   minimumCredits?: number
   pricingNotice?: string
   inputPricing?: {

@@ -47,7 +47,9 @@ const signs: [keyof typeof TEXT_MODEL_FAILURES, (failed: Failed) => boolean][] =
   [
     'account',
     ({ text, code, status }) =>
-      status === 401 || ACCOUNT_CODES.test(`${code} ${text}`) || ACCOUNT_TEXTS.includes(text),
+      status === 401 ||
+      ACCOUNT_CODES.test(`${code} ${text}`) ||
+      ACCOUNT_TEXTS.some(own => text.includes(own)),
   ],
   ['endpoint', ({ text, code, status }) => status === 404 || ENDPOINT_CODES.test(`${code} ${text}`)],
 ]
@@ -57,7 +59,9 @@ export function textModelFailureCopy(error: unknown): string {
   const details = (typeof error === 'object' && error) || {}
   const { message = '', code, upstreamStatus, status, error: inner } = details as Record<string, unknown>
   const text = String(typeof error === 'string' ? error : message)
-  if (Object.values<string>(TEXT_MODEL_FAILURES).includes(text)) return text
+  // model clients put the status and more around the words of our own fetch
+  const worded = Object.values(TEXT_MODEL_FAILURES).find(copy => text.includes(copy))
+  if (worded) return worded
   const failed = {
     text,
     code: String(code ?? (inner as { code?: unknown } | undefined)?.code ?? ''),

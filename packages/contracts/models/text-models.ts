@@ -27,8 +27,8 @@ export const THINKING_LEVELS = ['off', 'minimal', 'low', 'medium', 'high', 'xhig
 export const TEXT_MODEL_INPUTS = ['text', 'image'] as const
 
 export type ProviderProtocol = (typeof PROVIDER_PROTOCOLS)[number]
-type OAuthProviderId = (typeof OAUTH_PROVIDER_IDS)[number]
-type ProviderCategory = (typeof PROVIDER_CATEGORIES)[number]
+export type OAuthProviderId = (typeof OAUTH_PROVIDER_IDS)[number]
+export type ProviderCategory = (typeof PROVIDER_CATEGORIES)[number]
 export type ThinkingLevel = (typeof THINKING_LEVELS)[number]
 export type TextModelInput = (typeof TEXT_MODEL_INPUTS)[number]
 

@@ -8,7 +8,7 @@ import {
   type GenerationFailure,
 } from './generation-failures.ts'
 import { reportJob } from './job-report.ts'
-import { pause } from './pause.ts'
+import { pause } from '#contracts/pause'
 
 export type JobKind = 'image' | 'video'
 /** The routes answer with a job, or with what their names say. */

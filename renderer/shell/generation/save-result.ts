@@ -1,6 +1,6 @@
 import { failure, type StatusError } from '#contracts/errors'
 import type { WorkspaceFileClient } from '#renderer/shell/files/file-client-types'
-import { pause } from './pause.ts'
+import { pause } from '#contracts/pause'
 
 const extensions: Record<string, string> = {
   'image/jpeg': 'jpg',

@@ -39,7 +39,7 @@ export const testProvider = (settings: Partial<TextProvider> & { modelId: string
 async function change(body: object): Promise<JsonRecord> {
   const work = workInScope()
   const reply = await post(ROUTE, body)
-  providers.forget()
+  providers.outdate()
   await work.step(providers.load())
   return reply
 }

@@ -44,11 +44,17 @@ export function createSharedRead<Value>(read: (force: boolean) => Promise<Value>
     return known
   }
 
+  /** What is known or being read is old; it stays in view until the next read has ended. */
+  function outdate() {
+    readAt = -Infinity
+    running = undefined
+  }
+
   function forget() {
     current.value = undefined
     running = undefined
   }
   onWorkspaceScopeReset(forget)
 
-  return { current, load, forget }
+  return { current, load, outdate, forget }
 }

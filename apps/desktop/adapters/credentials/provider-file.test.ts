@@ -23,6 +23,7 @@ beforeEach(async () => {
   providers = new TextProviders(
     createProviderFile(store, files),
     new SessionStorage({ ...keys, getSafeStorage }),
+    async provider => provider,
   )
   files.hooks.beforeProjectRemoval = (_, project) => providers.keepBeforeRemoval(project)
 })

@@ -1,4 +1,4 @@
-import { untilAborted } from '#contracts/until-aborted'
+import { untilAborted } from './until-aborted.ts'
 
 /** Ends early, with the signal's reason, when that aborts. */
 export const pause = (milliseconds: number, signal?: AbortSignal) =>

@@ -1,0 +1,47 @@
+import { useEventListener, useIntervalFn } from '@vueuse/core'
+import { onScopeDispose, ref, shallowRef } from 'vue'
+import type { MediaModel } from '#contracts/models/media-models'
+import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
+import { loadMediaModels, onWorkspaceScopeReset, workInScope } from '#renderer/shell'
+
+/** The service's models for images and videos, kept fresh while they are looked at. */
+export function useMediaModels() {
+  const models = shallowRef<MediaModel[]>([])
+  const failed = ref(false)
+  const loading = ref(true)
+  /** The read that counts; one that was left behind finds another in its place. */
+  let running: object | undefined
+
+  async function refreshMediaModels() {
+    if (running || document.visibilityState === 'hidden') return
+    const own = (running = {})
+    const all = await workInScope()
+      .step(loadMediaModels(true))
+      .catch(() => undefined)
+    if (running !== own) return
+    running = undefined
+    const kept = all?.filter(({ providerId }) => providerId === OFFICIAL_PROVIDER_ID) ?? []
+    const changed = JSON.stringify(kept) !== JSON.stringify(models.value)
+    models.value = kept
+    failed.value = !all
+    loading.value = false
+    if (all && changed) window.dispatchEvent(new Event('quor-media-models'))
+  }
+
+  const stopHearing = onWorkspaceScopeReset(() => {
+    running = undefined
+    models.value = []
+    failed.value = false
+    loading.value = true
+    queueMicrotask(refreshMediaModels) // once all others have forgotten the old scope too
+  })
+  onScopeDispose(() => {
+    running = undefined
+    stopHearing()
+  })
+  useEventListener(window, 'focus', refreshMediaModels)
+  useEventListener(document, 'visibilitychange', refreshMediaModels)
+  useIntervalFn(refreshMediaModels, 30_000, { immediateCallback: true })
+
+  return { models, failed, loading }
+}
