@@ -1,1 +1,110 @@
+// The whole engine. Importing this adds every subject's rows to the tables that index.ts runs with.
+import { prepareAssetLibrary } from './assets/asset-library.ts'
+import { createAssetRegistry } from './assets/asset-registry.ts'
+import { createTextureUrlCache } from './assets/texture-url-cache.ts'
+import { deployBackdrop } from './backdrop/scene-backdrop.ts'
+import { combineSolid } from './builders/csg.ts'
+import { createTweenGroup, growIn } from './builders/grow-in.ts'
+import { applySceneHelpers } from './builders/helpers.ts'
+import { solidSteps } from './builders/solids.ts'
+import { applyFirstPersonConfig, createFirstPersonControls } from './controls/first-person.ts'
+import { applyFlyConfig, createFlyControls } from './controls/fly.ts'
+import { applyOrbitConfig, createOrbitControls } from './controls/orbit.ts'
+import { attachPlayerRig } from './controls/player-rig.ts'
+import { createDeployScheduler } from './deploy/deploy-scheduler.ts'
+import { addRecordBuilders } from './deploy/record-builders.ts'
+import { leftToDeployer } from './domains/deployers.ts'
+import { invokeDomainModel } from './domains/domain-models.ts'
+import { autoFitCamera } from './framing/fit-camera.ts'
+import { createHeatMapObject } from './heat/heat-records.ts'
+import { fitSteps, resolveRuntimeLoadOptions } from './load/create-json-scene.ts'
+import { deploySteps } from './load/deploy-scene.ts'
+import { deployNativeRecord } from './native/native-builder.ts'
+import { deployNativeSceneEntry } from './native/native-scene.ts'
+import { prepareNativeTypes } from './native/native-types.ts'
+import { controlsKinds } from './runtime/controls.ts'
+import { motionSteps } from './runtime/frame-steps.ts'
+import { createDescriptorBinding, createTransformReconcileThrottle } from './scope/record-sync.ts'
+import { addContextSlots, getRuntimeContext } from './scope/runtime-context.ts'
+import { createRuntimeEntityRegistry } from './services/entity-registry.ts'
+import { createEventManagerSlot } from './services/event-manager-slot.ts'
+import { createFrameCommitScheduler } from './services/frame-commit-scheduler.ts'
+
+addContextSlots({
+  descriptorSync: createTransformReconcileThrottle,
+  descriptorBinding: createDescriptorBinding,
+  deployScheduler: createDeployScheduler,
+  eventManagerSlot: createEventManagerSlot,
+  assetRegistry: createAssetRegistry,
+  textureUrlCache: createTextureUrlCache,
+  tweenGroup: createTweenGroup,
+  frameCommitScheduler: () => createFrameCommitScheduler(),
+  entityRegistry: createRuntimeEntityRegistry,
+})
+
+addRecordBuilders({
+  native: (record, parent, context) => deployNativeRecord(parent, record, context),
+  domain: (record, parent, context) => invokeDomainModel(parent, record, context),
+  heatMap: createHeatMapObject,
+  wind: leftToDeployer('wind'),
+  shaderSurface: leftToDeployer('shaderSurface'),
+})
+
+solidSteps.add({ csg: combineSolid, growIn })
+
+deploySteps.add({
+  assets: prepareAssetLibrary,
+  nativeTypes: prepareNativeTypes,
+  nativeScene: deployNativeSceneEntry,
+  backdrop: deployBackdrop,
+  helpers: ({ scene, normalized }) => applySceneHelpers(scene, normalized.helpersConfig),
+  playerRig: ({ scene, target, normalized }) =>
+    attachPlayerRig(scene, target.camera, target.controls, normalized.cameraConfig),
+})
+
+fitSteps.add({
+  cameraFit: ({ camera, controls }, normalized) =>
+    autoFitCamera(camera, controls, normalized, resolveRuntimeLoadOptions(normalized)),
+})
+
+motionSteps.add({ tweens: scene => getRuntimeContext(scene).tweenGroup.update() })
+
+controlsKinds
+  .set('orbit', { create: createOrbitControls, apply: applyOrbitConfig })
+  .set('firstPerson', { create: createFirstPersonControls, apply: applyFirstPersonConfig })
+  .set('fly', { create: createFlyControls, apply: applyFlyConfig })
+
 export * from './index.ts'
+
+// documents
+export { mergeListsByKey, mergeObjectLists } from './document/merge-lists.ts'
+export { normalizeScenePayload } from './document/normalize-scene.ts'
+export { convertSubSceneLayout } from './document/sub-scene-layouts.ts'
+export { evaluateNumericExpression } from './repair/numeric-expression.ts'
+export { summarizeSceneUsage, validateSceneContent } from './repair/scene-content.ts'
+export { parseSceneJsonText, sanitizeSceneJsonText } from './repair/scene-text.ts'
+
+// loading
+export { sharedLoadingManager, sharedTextureLoader } from './assets/loading-status.ts'
+export { applySceneBackdrop } from './backdrop/scene-backdrop.ts'
+export { createJsonSceneSimple, normalizeSceneForLoad } from './load/create-json-scene.ts'
+export { deployJsonScene, deployJsonSceneSync } from './load/deploy-scene.ts'
+export { FRAME_EVENTS, LOAD_EVENTS, TEARDOWN_EVENTS } from './load/lifecycle-events.ts'
+export { exportSceneNativeJson, parseNativeJsonAndAdd, wrapNativeSceneJson } from './native/native-json.ts'
+export { createSceneRuntime } from './runtime/scene-runtime.ts'
+
+// a running scene
+export { deployJsonObject, deployJsonObjectAsync, redeployObjectFromRecord } from './deploy/deploy-object.ts'
+export { computeSceneFitBounds } from './framing/fit-bounds.ts'
+export { fitCameraToBox } from './framing/fit-camera.ts'
+export { updateSceneMotion } from './runtime/frame-steps.ts'
+export { getObjectByRefName, getObjectsByName } from './scope/live-objects.ts'
+export { unregisterObject } from './scope/object-registry.ts'
+export { detachAndUnregister } from './scope/object-trees.ts'
+export { markRecordJsonDirty, reconcileTransformToDescriptor } from './scope/record-sync.ts'
+export { getRuntimeContext }
+
+// what a host can add
+export { registerDeployer, registerGroupChildInterceptor } from './domains/deployers.ts'
+export { registerDomains, type DomainDescriptor } from './domains/domain-registry.ts'
+export { registerControlsBuilder } from './runtime/controls.ts'

@@ -7,6 +7,7 @@ import { idOf } from '#renderer/scene-engine/document/identities'
 import { isNativeRecord, isRuntimeRecord, kindOf } from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { interceptGroupChild } from '#renderer/scene-engine/domains/deployers'
+import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
 import type { Object3D } from 'three'
 import type { DeployContext } from './deploy-context.ts'
@@ -38,8 +39,9 @@ export async function deployObjectRecordAsync(
   record: ObjectRecord,
   context: DeployContext,
 ) {
-  if (recordDeployPhase(record) > 0)
-    await dispatch(parent, record, { ...context, awaitTextDeploy: true }, AWAITED)
+  return (
+    recordDeployPhase(record) > 0 && dispatch(parent, record, { ...context, awaitTextDeploy: true }, AWAITED)
+  )
 }
 
 export function inLifecycle(
@@ -68,12 +70,14 @@ function dispatch(parent: Object3D, record: ObjectRecord, context: DeployContext
   if (kindOf(record) === 'group' && !isNativeRecord(record)) return deployGroup(parent, record, context)
   const built = buildRecord(record, parent, context)
   if (!isFilledList(record.subScene)) return built
-  return after(built, () => attachSubScene(parent, record, context, manner) ?? true)
+  return after(built, object =>
+    after(attachSubScene(parent, object, record, context, manner), () => object || true),
+  )
 }
 
 function deployGroup(parent: Object3D, record: ObjectRecord, context: DeployContext): unknown {
   const group = createGroupObject(record, parent)
-  return deployGroupChildren(group, record, context) ?? group
+  return after(deployGroupChildren(group, record, context), () => group)
 }
 
 function deployGroupChildren(group: Object3D, record: ObjectRecord, context: DeployContext) {
@@ -96,9 +100,15 @@ function deployChildOrBox(parent: Object3D, child: ObjectRecord, context: Deploy
   return inLifecycle(child, context, deploy, awaited)
 }
 
-function attachSubScene(root: Object3D, record: ObjectRecord, context: DeployContext, manner: Manner) {
+function attachSubScene(
+  root: Object3D,
+  built: unknown,
+  record: ObjectRecord,
+  context: DeployContext,
+  manner: Manner,
+) {
   if (context.runtimeContext.disposed) return undefined
-  const parent = getObjectByHalvixId(idOf(record), context.runtimeContext)
+  const parent = isObject3D(built) ? built : getObjectByHalvixId(idOf(record), context.runtimeContext)
   if (!parent) {
     const problem = `subScene parent object not found for halvixId "${idOf(record)}" — attaching children to deploy root`
     if (context.subSceneNormalizePolicy === 'strict') throw new Error(problem)

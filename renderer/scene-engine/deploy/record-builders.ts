@@ -46,7 +46,10 @@ export function deployMeshWithDomains(parent: Object3D, record: ObjectRecord, co
     return true
   }
   const composed = composeModel(record, context)
-  if (composed) return parent.add(composed)
+  if (composed) {
+    parent.add(composed)
+    return composed
+  }
   if (isPrimitiveObjType(record)) return createBoxObject(record, parent)
   if (isDefaultModelEnabled(context)) return deployDefaultModelFallback(parent, record, context)
   sceneLogger.warn(

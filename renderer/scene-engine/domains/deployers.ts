@@ -1,3 +1,4 @@
+import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { kindKey } from '#renderer/scene-engine/basics/values'
 import type { DeployContext, RecordBuilder } from '#renderer/scene-engine/deploy/deploy-context'
 import { kindOf } from '#renderer/scene-engine/document/record-kinds'
@@ -31,3 +32,10 @@ export function deployByRegisteredDeployer(record: ObjectRecord, parent: Object3
 
 export const interceptGroupChild = (parent: Object3D, record: ObjectRecord, context: DeployContext) =>
   groupChildInterceptors.some(intercept => intercept(parent, record, context) === true)
+
+/** The row of a kind that the format names and only a host can build. */
+export const leftToDeployer =
+  (objType: string): RecordBuilder =>
+  (record, parent, context) =>
+    deployByRegisteredDeployer(record, parent, context) ||
+    sceneLogger.warn(`[sceneLoad] objType ${objType}: no deployer registered (import from "halvix")`)

@@ -41,8 +41,8 @@ export function clearEngineBuckets(scene: Scene) {
 export const removeNativeEmbeds = (scene: Scene) =>
   disposeDescendants(scene, object => object.userData.__halvixNativeEmbed === true)
 
-export function disposeDescendants(scene: Scene, matches: (object: Object3D) => boolean) {
+export function disposeDescendants(root: Object3D, matches: (object: Object3D) => boolean) {
   const found: Object3D[] = []
-  scene.traverse(object => object !== scene && matches(object) && found.push(object))
+  root.traverse(object => object !== root && matches(object) && found.push(object))
   found.forEach(disposeObjectTree)
 }

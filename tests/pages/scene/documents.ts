@@ -56,3 +56,59 @@ export const stageDocument = (width = 960, height = 540) => ({
     })),
   ],
 })
+
+/** Two rows of what only the complete engine builds. */
+export const workshopDocument = () => {
+  const material = (color: string) => ({ type: 'standard', color, roughness: 0.5 })
+  const ball = (x: number, radius: number) => ({
+    objType: 'sphere',
+    geometry: { radius },
+    position: { x, y: 1 },
+  })
+  const cube = (x: number, color: string) => ({
+    position: { x, y: 1 },
+    rotation: { x: 0.4, y: 0.6 },
+    material: material(color),
+  })
+  const heatMap = [
+    { x: 150, y: 150, z: 200, temperature: 33 },
+    { x: 400, y: 380, z: 300, temperature: 20 },
+  ]
+  const small = { x: 0.003, y: 0.003, z: 0.003 }
+  return {
+    sceneConfig: {
+      scene: { background: '#202024' },
+      camera: { type: 'orthographic', top: 2.2, bottom: -2.2, position: { z: 10 } },
+      lights: [
+        { type: 'hemisphere', intensity: 1 },
+        { type: 'directional', intensity: 2, position: { x: 2, y: 3, z: 4 } },
+      ],
+    },
+    objectList: [
+      { ...cube(-3, '#e5484d'), joins: [ball(-3, 0.65)] },
+      { ...cube(-1, '#f5a524'), inters: [ball(-1, 0.65)] },
+      { ...cube(1, '#46a758'), holes: [ball(1, 0.65)] },
+      { ...cube(3, '#3e63dd'), objType: 'roundedbox', radius: 0.2 },
+      {
+        geometry: { type: 'TorusKnotGeometry', radius: 0.35, tube: 0.1 },
+        material: { color: '#8e4ec6' },
+        position: { x: -3, y: -1 },
+        children: [
+          { geometry: { type: 'IcosahedronGeometry', radius: 0.15 }, material: {}, position: { y: 0.8 } },
+        ],
+      },
+      {
+        geometry: { type: 'LineGeometry', positions: [-1.6, -1.5, 0, -1, -1, 0, -0.4, -1, 0] },
+        material: { color: '#00ffff', linewidth: 8 },
+      },
+      { heatMap, geometry: { width: 500, height: 500 }, position: { x: 1, y: -1 }, scale: small },
+      {
+        heatMap: [{ x: 15, y: 15, z: 15, temperature: 30 }],
+        geometry: { width: 30, height: 30, depth: 30 },
+        volumeRender: { steps: 32, alphaGain: 0.01 },
+        position: { x: 3, y: -1 },
+        scale: { x: 0.05, y: 0.05, z: 0.05 },
+      },
+    ],
+  }
+}

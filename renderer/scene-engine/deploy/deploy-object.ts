@@ -1,0 +1,103 @@
+// One record at a time, into a scene that is already there.
+import { isRecord, type JsonRecord } from '#contracts/json'
+import { isFilledList, trimmed } from '#renderer/scene-engine/basics/values'
+import { createGroupObject } from '#renderer/scene-engine/builders/groups'
+import { createBoxObject } from '#renderer/scene-engine/builders/solids'
+import { idOf } from '#renderer/scene-engine/document/identities'
+import { kindOf } from '#renderer/scene-engine/document/record-kinds'
+import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
+import { normalizeSubSceneRecord, type SubScenePolicy } from '#renderer/scene-engine/document/sub-scenes'
+import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
+import { bindRuntimeContext, isObject3D, isScene } from '#renderer/scene-engine/scope/context-binding'
+import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
+import { disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
+import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { Group, type Object3D, type Scene } from 'three'
+import type { DeployContext } from './deploy-context.ts'
+import { deployObjectRecord, deployObjectRecordAsync, inLifecycle } from './dispatch.ts'
+import { resolveLoadObjectLifecycle, type ObjectLifecycleOptions } from './object-lifecycle.ts'
+
+type Target = Object3D | { scene: Scene }
+type ObjectOptions = ObjectLifecycleOptions & {
+  mode?: string
+  subSceneNormalizePolicy?: SubScenePolicy
+  context?: JsonRecord
+}
+
+/** These arrive later, or wherever their domain puts them. */
+const NEVER_DETACHED = new Set(['externalmodel', 'skinned', 'audio', 'domain'])
+
+/** Gives the object, unless it arrives later or nothing was built. */
+export function deployJsonObject(target: Target, written: ObjectRecord, options: ObjectOptions = {}) {
+  const { root, record, context } = prepare(target, written, options)
+  return firstAddedTo(root, () =>
+    inLifecycle(record, context, () => deployObjectRecord(root, record, context)),
+  )
+}
+
+export async function deployJsonObjectAsync(
+  target: Target,
+  written: ObjectRecord,
+  options: ObjectOptions = {},
+) {
+  const { root, record, context } = prepare(target, written, options)
+  const built = await inLifecycle(record, context, () => deployObjectRecordAsync(root, record, context), true)
+  return isObject3D(built) ? built : (getObjectByHalvixId(idOf(record), context.runtimeContext) ?? undefined)
+}
+
+/** The record's object, in no scene yet. */
+export function buildDetachedObject(record: ObjectRecord, scope?: Scope) {
+  if (NEVER_DETACHED.has(kindOf(record))) return undefined
+  const holder = new Group()
+  const runtimeContext = bindRuntimeContext(holder, getRuntimeContext(scope))
+  return firstAddedTo(holder, () =>
+    deployObjectRecord(holder, record, { runtimeContext }),
+  )?.removeFromParent()
+}
+
+/** Replaces a record's live object, children included, by one built afresh. */
+export function redeployObjectFromRecord(scene: Scene, recordOrId: ObjectRecord | string) {
+  const id = trimmed(recordOrId) || idOf(recordOrId)
+  const old = getObjectByHalvixId(id, scene)
+  const record = isRecord(recordOrId) ? recordOrId : old && attachedRecordOf(old)
+  if (!record) return null
+  const parent = old?.parent ?? scene
+  if (old?.parent) disposeObjectTree(old)
+  if (kindOf(record) === 'default') return createBoxObject(record, parent) ?? null
+  if (isFilledList(record.boxModelList) || isFilledList(record.subGroup))
+    return createGroupObject(record, parent)
+  const runtimeContext = getRuntimeContext(scene)
+  const context = { runtimeContext, scene, sceneJsonRoot: runtimeContext.compat.get()?.sceneJsonRoot }
+  return firstAddedTo(parent, () => deployObjectRecord(parent, record, context)) ?? null
+}
+
+function firstAddedTo(parent: Object3D, build: () => unknown) {
+  const before = parent.children.length
+  build()
+  return parent.children[before]
+}
+
+function prepare(target: Target, written: ObjectRecord, options: ObjectOptions) {
+  if (options.mode && options.mode !== 'record')
+    throw codedError('E_OBJECT_MODE_MISMATCH', 'objectLoadHandler only supports record mode')
+  if (!kindOf(written)) throw codedError('E_OBJECT_RECORD_INVALID', 'expected object record with objType')
+  const { subSceneNormalizePolicy } = options
+  const { record } = normalizeSubSceneRecord(written, { policy: subSceneNormalizePolicy })
+  const root = isObject3D(target) ? target : target?.scene
+  if (!isObject3D(root))
+    throw new Error(
+      'deployJsonObject: the target must be a scene, an object, or a runtime object containing a scene',
+    )
+  const context: DeployContext = {
+    scene: isScene(root) ? root : null,
+    objectLifecycle: resolveLoadObjectLifecycle(options, record),
+    dynamicLifecycleDispatch: true,
+    subSceneNormalizePolicy,
+    ...options.context,
+    runtimeContext: getRuntimeContext(root),
+  }
+  return { root, record, context }
+}
+
+const codedError = (code: string, problem: string) =>
+  Object.assign(new Error(`${code}: ${problem}`), { code })
