@@ -14,6 +14,8 @@ export type PublicAddressOptions = {
   denied?: string
   /** Text for a name that can't be looked up. */
   unresolved?: string
+  /** For developers who serve files from their own machine. */
+  allowPrivate?: boolean
 }
 
 export type PinnedFetchOptions = {
@@ -81,10 +83,12 @@ export async function publicAddresses(
     lookupImpl = lookup,
     denied = '这个地址不允许抓取',
     unresolved = '这个地址无法解析，已中止抓取',
+    allowPrivate = false,
   }: PublicAddressOptions = {},
 ): Promise<LookupAddress[]> {
   signal?.throwIfAborted()
-  if (privateHost(host)) throw failure(denied, 422)
+  const isDenied = (name: string) => !allowPrivate && privateHost(name)
+  if (isDenied(host)) throw failure(denied, 422)
   let addresses: LookupAddress[]
   try {
     addresses = await untilAborted(lookupImpl(host.replace(/^\[|\]$/g, ''), { all: true }), signal)
@@ -92,7 +96,7 @@ export async function publicAddresses(
     signal?.throwIfAborted()
     throw failure(unresolved, 422, { cause })
   }
-  if (!addresses.length || addresses.some(({ address }) => privateHost(address))) throw failure(denied, 422)
+  if (!addresses.length || addresses.some(({ address }) => isDenied(address))) throw failure(denied, 422)
   return addresses
 }
 

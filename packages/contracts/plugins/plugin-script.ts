@@ -1,6 +1,8 @@
 /** "node" plug-ins add canvas nodes, "ext" plug-ins add file viewers. */
 export type PluginKind = 'node' | 'ext'
 
+export const MAX_PLUGIN_BYTES = 20 * 1024 * 1024
+
 /** What a script's first line begins with, and the object of the page on which the script registers itself. */
 const kinds = {
   node: { header: 'quorvexNode', registry: 'quorvexNodes' },
@@ -13,7 +15,7 @@ export function readPluginMetadata(script: string, kind: PluginKind): unknown {
   return header === undefined ? undefined : JSON.parse(header)
 }
 
-export const pluginExportNames = (kind: PluginKind): string[] => [kinds[kind].registry]
+export const pluginExportNames = (kind: PluginKind): [string] => [kinds[kind].registry]
 
 /** The names under which a script registers itself: first those after a dot, then those in brackets. */
 export function inspectPluginExports(script: string, kind: PluginKind): string[] {

@@ -10,6 +10,7 @@ const print = (value: unknown) => process.stdout.write(`${JSON.stringify(value)}
 let seen = 0
 
 const { address, token } = await startServer({
+  packaged: false,
   directory,
   webRoot: directory,
   credentialProtection: 'local-key',

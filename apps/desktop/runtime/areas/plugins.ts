@@ -1,0 +1,103 @@
+import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
+import { withRequestSignal } from '#runtime-core/request-signal'
+import type { Area } from '#runtime-core/routes'
+import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { routeTable, type Route, type RouteCall } from '#runtime/route-table'
+import type { RuntimeServices } from '#runtime/services'
+import { createExtPlugins } from '#workspace-core/plugins/ext-plugins'
+import type { InstallOptions } from '#workspace-core/plugins/incoming-script'
+import { createNodePlugins } from '#workspace-core/plugins/node-plugins'
+import { exportPlugin } from '#workspace-core/plugins/plugin-export'
+
+const KIB = 1024
+const MIB = 1024 * KIB
+
+/** Kinds of node and file viewers that others wrote: installed into a project, listed, and served to the page. */
+export function createPluginsArea({ files, options }: RuntimeServices): Area {
+  const nodes = ({ context }: RouteCall) => createNodePlugins(files, context.userId)
+  const exts = ({ context }: RouteCall) => createExtPlugins(files, context.userId)
+  const named = ({ url }: RouteCall) => url.searchParams.get('name')
+  const howTo = (signal: AbortSignal): InstallOptions => ({
+    signal,
+    allowPrivate: !options.packaged && process.env.KVT_PLUGIN_ALLOW_PRIVATE_HOSTS === 'true',
+  })
+
+  const saveExt = change((call, body) => exts(call).saveConfig(body), 512 * KIB)
+  const switchExt = change((call, body) => exts(call).setEnabled(body))
+  const uninstallExt = change((call, body) => exts(call).uninstall(body))
+
+  const routes = routeTable({
+    'GET /api/nodes/get': async call => ({ code: 200, data: await nodes(call).list() }),
+    'GET /api/nodes/files': async call => sendScript(call.response, await nodes(call).script(named(call))),
+    'POST /api/nodes/install': change(
+      (call, body, signal) => nodes(call).install(body, howTo(signal)),
+      22 * MIB,
+    ),
+    'POST /api/nodes/config': change((call, body) => nodes(call).saveConfig(body), 256 * KIB),
+    'POST /api/nodes/remove': change((call, body) => nodes(call).remove(body)),
+    'POST /api/nodes/toggle': change((call, body) => nodes(call).toggle(body)),
+
+    'GET /api/ext/list': async call => ({ code: 200, data: await exts(call).list() }),
+    'GET /api/ext/read': async call => sendScript(call.response, await exts(call).script(named(call))),
+    'POST /api/ext/install': change(
+      (call, body, signal) => exts(call).install(body, howTo(signal)),
+      30 * MIB,
+    ),
+    'POST /api/ext/save': saveExt,
+    'PUT /api/ext/save': saveExt,
+    'POST /api/ext/setEnabled': switchExt,
+    'PUT /api/ext/setEnabled': switchExt,
+    'POST /api/ext/uninstall': uninstallExt,
+    'DELETE /api/ext/uninstall': uninstallExt,
+
+    async 'GET /api/plugins/export'(call) {
+      const { context, url, response } = call
+      if (context.role !== 'user') throw failure('请先登录', 401)
+      const type = url.searchParams.get('type')
+      const { fileName, bytes } = await exportPlugin(files, context.userId, type, named(call))
+      sendScript(response, bytes, {
+        'content-disposition': `attachment; filename="${fileName}"`,
+        'cache-control': 'no-store',
+      })
+    },
+  })
+
+  return {
+    async handle(request, response, context, url, helpers) {
+      if (await routes(request, response, context, url, helpers)) return true
+      if (url.pathname.startsWith('/api/nodes/')) throw failure('节点接口不存在', 404)
+      if (url.pathname.startsWith('/api/ext/')) throw failure('文件扩展接口不存在', 404)
+      return false
+    },
+  }
+}
+
+/** A route that only the page's own code may call. Its signal ends with the request: an install then writes nothing. */
+function change(
+  work: (call: RouteCall, body: JsonRecord, signal: AbortSignal) => Promise<unknown>,
+  bodyLimit?: number,
+): Route {
+  return call => {
+    const { request, response, helpers } = call
+    assertWorkspaceRequest(request, helpers)
+    return withRequestSignal(request, response, incomingRequestSignal(request), async signal => {
+      const body = (await helpers.readJson(request, bodyLimit, signal)) as JsonRecord
+      return { code: 200, data: await work(call, body, signal) }
+    })
+  }
+}
+
+function sendScript(response: ServerResponse, bytes: Buffer, headers: OutgoingHttpHeaders = {}) {
+  response
+    .writeHead(200, {
+      'content-type': 'text/javascript; charset=utf-8',
+      'content-length': bytes.length,
+      'cache-control': 'private, no-store',
+      'x-content-type-options': 'nosniff',
+      ...headers,
+    })
+    .end(bytes)
+}

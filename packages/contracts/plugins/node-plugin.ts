@@ -1,0 +1,45 @@
+import type { JsonRecord } from '#contracts/json'
+
+/** A setting that a node plug-in declares in its header. */
+export type PluginConfigField = {
+  key: string
+  label: string
+  type: 'string' | 'number' | 'boolean' | 'select'
+  required: boolean
+  options?: { value: string; label: string }[]
+  min?: number
+  max?: number
+  maxLength?: number
+  default?: unknown
+  placeholder?: string
+  description?: string
+}
+
+/** What a project keeps of an installed node plug-in beside its script. */
+export type NodePluginRecord = {
+  name: string
+  displayName: string
+  author: string
+  version: string
+  enabled: boolean
+  configRules: PluginConfigField[]
+  config: JsonRecord
+}
+
+export type InstalledNodePlugin = NodePluginRecord & { url: string; builtin: false }
+
+/** A row of the list of node kinds. */
+export type NodePluginEntry =
+  InstalledNodePlugin | { name: string; displayName: string; url: string; builtin: true }
+
+export const validNodeName = (name: unknown): name is string =>
+  typeof name === 'string' && /^[a-z][a-zA-Z\d]{1,40}$/.test(name)
+
+/** The name that a plug-in gets from its file: "my-node.umd.js" is "mynode". */
+export const nodeNameOfFile = (fileName: string) =>
+  fileName
+    .slice(0, 128)
+    .replace(/\.umd\.js$/i, '')
+    .replace(/[^a-zA-Z\d]/g, '')
+
+export const nodeScriptUrl = (name: string) => `/api/nodes/files?name=${name}`
