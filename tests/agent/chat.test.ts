@@ -57,11 +57,14 @@ async function attach(...files: string[]) {
 }
 
 test('a wish on the empty canvas leads to steps, a file on the canvas, and a reply that runs nothing', async () => {
-  expect(requested.filter(url => /floating-agent|markdown|agent\/list/.test(url))).toEqual([])
+  const loaded = () =>
+    ['floating-agent', 'message-markdown'].map(name => requested.some(url => url.includes(name)))
+  expect(loaded()).toEqual([false, false])
   await page.type('.request-box input', 'A fox film\n')
   await page.waitForSelector('.richInput:focus')
   await page.waitForSelector('.model-chooser .model-logo')
   expect(await chat.input()).toBe('A fox film')
+  await expect.poll(loaded).toEqual([true, true])
   await expectAccessible(page, '#agentPanel')
 
   const file = (name: string, content: string) => (

@@ -8,9 +8,10 @@ const ROUNDS = 3
 /** The chat's work stays the same however long the reply and the conversation are, and an idle one costs nothing. */
 export async function compareChat(): Promise<Comparison[]> {
   await using browser = await openBrowser()
-  await using small = await serveCanvas(browser, 4)
   async function growing(messages: number, characters: number) {
-    await using page = await openPage(browser, small.address, 4)
+    await using served = await serveCanvas(browser, 4)
+    await using page = await openPage(browser, served.address, 4)
+    await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]) // one patch, one step
     await openChat(page, messages, characters)
     return await growReply(page)
   }
@@ -52,7 +53,6 @@ const PARAGRAPH = `${'The **fox** crosses a field of `fresh` snow. '.repeat(8)}\
 
 /** The page gets its conversation from a script, so that only its own work is measured. */
 async function openChat(page: Page, count: number, characters: number) {
-  await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]) // one patch, one step
   await page.evaluate(
     (count, characters, paragraph) => {
       const messages = Array.from({ length: count }, (_, at) => {

@@ -71,16 +71,14 @@ await takePicture('docs/canvas.webp')
 await page.mouse.click(720, 800)
 const chat = chatHands(page)
 await chat.open()
-await page.click('.floatingAgent__dock')
-await wait(500)
 await press('Fit to screen')
 const plan = [
   'Five pictures, and already a story: a fox crosses **one forest in three lights**.',
-  '| Shot | From | Length |\n|-|-|-|\n| Opening | Forest | 4 s |\n| The walk | Winter | 6 s |\n| Nightfall | Night | 5 s |',
-  'The shot list is in `shots.md`.',
+  '| Shot | From | Length |\n|-|-|-|\n| Opening | Forest | 4 s |\n| The walk | Winter | 6 s |\n| Nightfall | Night | 5 s |\n| Ending | Summer | 3 s |',
+  'The shot list is in `shots.md`. Shall I make a first clip of the walk?',
 ].join('\n\n')
 await chat.send(
-  'Plan a short film',
+  'Plan a short film from the pictures on this canvas',
   '!think What is there already?',
   call('getCanvas'),
   call('findCanvasNodes'),

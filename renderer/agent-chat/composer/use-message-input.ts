@@ -51,18 +51,18 @@ export function useMessageInput(
   onScopeDispose(() => editor.value?.destroy())
 
   watch(placeholder, () => editor.value?.refresh())
-  watch([editor, enabled], () => editor.value?.enable(enabled.value), { flush: 'post' })
 
   /** It takes the keyboard when the user has come to it or something was put into it, as soon as it can. */
   const wantsFocus = ref(true)
   watch(active, () => (wantsFocus.value = true))
   watch(locked, () => element.value?.contains(document.activeElement) && (wantsFocus.value = true))
   watch(
-    () => wantsFocus.value && enabled.value && editor.value,
-    ready => {
-      if (!ready) return
+    [editor, enabled, wantsFocus],
+    () => {
+      editor.value?.enable(enabled.value)
+      if (!editor.value || !enabled.value || !wantsFocus.value) return
       wantsFocus.value = false
-      ready.focus()
+      editor.value.focus()
     },
     { flush: 'post' },
   )

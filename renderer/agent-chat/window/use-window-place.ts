@@ -32,7 +32,7 @@ const IN_USE = `button, input, textarea, select, a, label, [contenteditable], p,
 
 /** Where the window is, and the ways to move and resize it. */
 export function useWindowPlace(host: ChatHost, open: () => boolean) {
-  const place = shallowRef(firstPlace(measureAgentViewport(host)))
+  const place = shallowRef(firstPlace(measureAgentViewport(host), document.dir === 'rtl'))
   const drag = shallowRef<AgentWindowDrag>()
   /** The click that ends a move isn't meant for what lies under it. */
   let moved = false

@@ -19,9 +19,9 @@ const STRIP = 4
 
 const marginOf = ({ width, height }: Room) => Math.min(16, width / 2, height / 2)
 
-/** In the top right corner. */
-export const firstPlace = (room: Room) =>
-  placeWindow({ room, docked: false, left: 0, top: 0, width: 400, height: 640 }, Infinity, 0)
+/** In the top corner that the canvas's own bars leave free. */
+export const firstPlace = (room: Room, rtl = false) =>
+  placeWindow({ room, docked: false, left: 0, top: 0, width: 400, height: 640 }, rtl ? 0 : Infinity, 0)
 
 /** Where the window is drawn. */
 export function windowBox({ room, docked, left, top, ...wanted }: WindowPlace) {
