@@ -10,6 +10,7 @@ import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
 import { comparePictureTools } from './picture-tools.ts'
 import { compareClipJoin, compareFilmProbe } from './media-nodes.ts'
 import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
+import { compareSceneEngineSize, compareSceneFirstPicture, compareSceneGrowth } from './scene-engine.ts'
 import { compareServer } from './server.ts'
 import { compareProviderList } from './text-providers.ts'
 import { compareWarmStart } from './warm-start.ts'
@@ -42,6 +43,9 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareDeviceGrep,
   compareDeviceSnapshot,
   compareDeviceTransfer,
+  compareSceneFirstPicture,
+  compareSceneGrowth,
+  compareSceneEngineSize,
 ]
 
 // `npm run bench -- canvas` runs those with that word in their name

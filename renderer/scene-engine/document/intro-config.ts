@@ -1,6 +1,12 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
-import { finite, isFilledList, recordOf, recordsOf, trimmed } from '#renderer/scene-engine/basics/values'
+import {
+  isFilledList,
+  isFiniteNumber,
+  recordOf,
+  recordsOf,
+  trimmed,
+} from '#renderer/scene-engine/basics/values'
 
 export type IntroSlide = { durationMs: number } & (
   { type: 'image'; url: string } | { type: 'text'; content: string; textStyle?: JsonRecord }
@@ -80,7 +86,7 @@ function normalizeSlide({ type, url, content, textStyle, ...slide }: JsonRecord)
 }
 
 function duration(value: unknown) {
-  return Number(value) >= 0 ? finite(value) : undefined
+  return isFiniteNumber(value) && value >= 0 ? value : undefined
 }
 
 function warn(problem: string): undefined {

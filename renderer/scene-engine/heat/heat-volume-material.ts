@@ -36,8 +36,14 @@ in vec3 worldPosition;
 out vec4 fragmentColor;
 
 void main() {
-  vec3 origin = (worldToLocal * vec4(eye, 1.0)).xyz;
-  vec3 direction = normalize((worldToLocal * vec4(worldPosition - eye, 0.0)).xyz);
+  vec3 ray = worldPosition - eye;
+  if (isOrthographic) {
+    // its rays are parallel, and start in the camera's plane
+    vec3 axis = vec3(viewMatrix[0].z, viewMatrix[1].z, viewMatrix[2].z);
+    ray = axis * dot(ray, axis);
+  }
+  vec3 origin = (worldToLocal * vec4(worldPosition - ray, 1.0)).xyz;
+  vec3 direction = normalize((worldToLocal * vec4(ray, 0.0)).xyz);
   vec3 toLow = (-halfSize - origin) / (direction + 1e-20);
   vec3 toHigh = (halfSize - origin) / (direction + 1e-20);
   vec3 nearer = min(toLow, toHigh);

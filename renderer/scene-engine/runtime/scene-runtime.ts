@@ -6,7 +6,7 @@ import { bindRuntimeContext, unbindRuntimeContext } from '#renderer/scene-engine
 import type { RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
 import { Scene, type WebGLRenderer } from 'three'
 import { backdropTypeOf, backgroundColorOf, disposeBackdrop } from './backdrop.ts'
-import { createCameraFromConfig, type SceneCamera } from './cameras.ts'
+import { applyCameraOrientation, createCameraFromConfig, type SceneCamera } from './cameras.ts'
 import { createControls, type SceneControls } from './controls.ts'
 import { createRenderLoop, type Composer, type FrameHooks, type RenderLoop } from './render-loop.ts'
 import { createRenderer } from './renderer.ts'
@@ -56,11 +56,10 @@ export function createSceneRuntime({ canvas, config = {}, runtimeContext, ...opt
   )
     scene.background = backgroundColorOf(background)
   const camera = createCameraFromConfig(config.camera, size.width, size.height)
-  const orientation = camera.quaternion.clone()
   const renderer = createRenderer(canvas, config.renderer ?? {}, size)
   const controls = createControls(camera, canvas, config.controls ?? {}, { scene })
   // orbit controls turn the camera as they are made
-  if (config.camera?.lookAt || config.camera?.rotation) camera.quaternion.copy(orientation)
+  applyCameraOrientation(camera, config.camera ?? {})
   if (runtimeContext) bindRuntimeContext(scene, runtimeContext)
   for (const light of recordsOf(config.lights).map(createRuntimeLight))
     if (light) scene.add(...withTarget(light))
