@@ -17,6 +17,7 @@ export {
   installWorkspaceRequestHeaders,
   loadDocumentEpoch,
 } from './scope/request-headers.ts'
+export { createSharedRead } from './scope/shared-read.ts'
 export { withStreamSlot } from './scope/stream-budget.ts'
 export {
   assertWorkspaceScope,

@@ -104,15 +104,14 @@ test('a node whose body fails says so, and the others go on', async () => {
   await show('failing.json', { nodes: [text('a', 0, 0), plug, generation], edges: [wire('plug', 'gen')] })
   await page.waitForSelector(`${node('plug')} ::-p-text(请确认插件已安装并启用)`)
   await page.waitForSelector(`${node('gen')} ::-p-text(值不符合类型声明)`)
-  await page.locator(`${node('a')} textarea`).fill('still here')
   await page.locator(`${node('plug')} ::-p-text(移除节点)`).click()
   await page.locator(`${node('gen')} ::-p-text(重新加载节点)`).click()
   await page.waitForSelector(`${node('gen')} [aria-label="暂无生成图片"]`)
-  expect(await page.$eval(`${node('a')} textarea`, ({ value }) => value)).toBe('still here')
+  expect(await page.$eval(`${node('a')} .nodeMarkdownPreview`, ({ textContent }) => textContent.trim())).toBe('a')
 })
 
 test('the keyboard goes into a node, names it and opens its menu', async () => {
-  await show('inside.json', { nodes: [text('a', 3000, 2000, ''), text('b', 0, 0)] })
+  await show('inside.json', { nodes: [text('a', 3000, 2000), text('b', 0, 0)] })
   const focused = () =>
     page.evaluate(() => document.activeElement!.closest<HTMLElement>('.vue-flow__node')?.dataset.id)
   await press('Control', 'KeyF')

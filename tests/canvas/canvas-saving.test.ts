@@ -9,14 +9,26 @@ import { builtPage } from '#tools/setup/page-build'
 const { desk, page, ask, show, drag } = await openCanvasDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
 
-const field = (id: string) => `.canvas:not([inert]) [data-id="${id}"] textarea` as const
-const textOf = (on: Page, id: string) => on.$eval(field(id), ({ value }) => value)
+/** Edits here are to nodes' names, which the canvas's own file holds. */
+const field = (id: string) => `.canvas:not([inert]) [data-id="${id}"] .node-title` as const
+const textOf = (on: Page, id: string) => on.$eval(field(id), ({ textContent }) => textContent.trim())
 const openTab = (name: string) => page.locator(`::-p-aria([role="tab"][name="${name}"])`).click()
 const notices = (on: Page) => on.$$eval('.fx-notice', all => all.map(({ textContent }) => textContent))
 
 async function type(on: Page, id: string, words: string) {
-  await on.locator(field(id)).click({ count: 3 })
-  await on.keyboard.type(words)
+  await expect.poll(() => on.$(field(id))).not.toBeNull()
+  await on.$eval(
+    field(id),
+    async (title, words) => {
+      const head = title.closest('.node-head')!
+      title.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+      await new Promise(resolve => setTimeout(resolve))
+      const input = Object.assign(head.querySelector('input')!, { value: words })
+      input.dispatchEvent(new Event('input'))
+      input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+    },
+    words,
+  )
 }
 
 async function addText(on: Page, y: number) {
@@ -26,7 +38,7 @@ async function addText(on: Page, y: number) {
 
 async function stored(path: string) {
   const { nodes } = await ask<CanvasDocument>('GET', `files?path=${path}`)
-  return nodes.map(({ data }) => (data!.outputs as { text: { value: string } }).text.value)
+  return nodes.map(({ data }) => data!.label)
 }
 
 /** What becomes of the page's next saves. */
@@ -127,33 +139,25 @@ async function openTabs() {
   }
 }
 
-test('two tabs on one canvas: other nodes are joined, and of two edits to one text both are kept', async () => {
+test('two tabs on one canvas: other nodes are joined, and of two edits to one name both are kept', async () => {
   await using tabs = await openTabs()
   const one = await tabs.open()
   await addText(one, 150)
   await addText(one, 400)
-  await expect.poll(tabs.storedNodes).toHaveLength(2)
+  const bound = { data: { textPath: expect.any(String) } }
+  await expect.poll(tabs.storedNodes).toMatchObject([bound, bound])
   const [first, second] = (await tabs.storedNodes()).map(({ id }) => id) as [string, string]
   const two = await tabs.open()
-  const write = (tab: Page, id: string, words: string) =>
-    tab.$eval(
-      field(id),
-      (area, words) => {
-        area.value = words
-        area.dispatchEvent(new Event('input'))
-      },
-      words,
-    )
   const texts = (tab: Page) => Promise.all([first, second].map(id => textOf(tab, id)))
 
-  await Promise.all([write(one, first, 'one'), write(two, second, 'two')])
+  await Promise.all([type(one, first, 'one'), type(two, second, 'two')])
   await expect.poll(async () => [await texts(one), await texts(two)]).toContainEqual(['one', 'two'])
   await one.bringToFront()
   await expect.poll(() => texts(one)).toEqual(['one', 'two'])
   await two.bringToFront()
   await expect.poll(() => texts(two)).toEqual(['one', 'two'])
 
-  await Promise.all([write(one, first, 'mine'), write(two, first, 'yours')])
+  await Promise.all([type(one, first, 'mine'), type(two, first, 'yours')])
   const told = async () => (await Promise.all([one, two].map(notices))).flat()
   await expect.poll(told).toEqual([expect.stringContaining('画布已在其他页面更新')])
   const [refused, accepted] = (await notices(one)).length ? [one, two] : [two, one]
@@ -163,11 +167,15 @@ test('two tabs on one canvas: other nodes are joined, and of two edits to one te
   await expect.poll(() => texts(refused)).toEqual([won, 'two'])
   await refused.locator('::-p-text(本页保留)').click()
   await expect
-    .poll(() => refused.$$eval('.canvas:not([inert]) textarea', all => all.map(({ value }) => value)))
+    .poll(() =>
+      refused.$$eval('.canvas:not([inert]) .node-title', all =>
+        all.map(({ textContent }) => textContent.trim()),
+      ),
+    )
     .toEqual([lost, 'two'])
 })
 
-test('text is there again when the window closes at once, and when the app crashes two seconds later', async () => {
+test('an edit is there again when the window closes at once, and when the app crashes two seconds later', async () => {
   await show('last.json', { nodes: [text('d', 0, 0)] })
   const start = async () => {
     const app = await desk.start({ settings: { page: '/?canvas' } })

@@ -136,6 +136,13 @@ export async function openPictureDesk() {
       await start()
     },
     put,
+    read: async (path: string) => String(await request(`workspace/files?path=${path}`)),
+    /** As another editor would. */
+    async overwrite(path: string, text: string) {
+      const { entries } = await json('workspace/files')
+      const { revision } = entries.find((entry: any) => entry.path === path)
+      await request(`workspace/files?path=${path}&revision=${revision}`, { bytes: Buffer.from(text), type: 'text/plain' })
+    },
     /** Opens a new canvas with these nodes. */
     async show(shown: object[], { edges = [] as object[], viewport = { x: 420, y: 160, zoom: 1 } } = {}) {
       const path = `pictures-${++canvases}.json`

@@ -5,6 +5,7 @@ import GroupNode from '#renderer/canvas/nodes/group/group-node.vue'
 /** Which component draws which of the built-in kinds. */
 const bodies: Record<string, BodyLoader> = {
   'remote-textNode': () => import('#renderer/canvas/nodes/text/text-node.vue'),
+  'remote-storyboardNode': () => import('#renderer/canvas/nodes/storyboard/storyboard-node.vue'),
   'remote-imageNode': () => import('#renderer/canvas/nodes/image/image-node.vue'),
   'remote-imageGenerationNode': () =>
     import('#renderer/canvas/nodes/image-generation/image-generation-node.vue'),

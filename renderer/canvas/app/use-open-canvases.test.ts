@@ -13,6 +13,7 @@ function openCanvases() {
     opened: failing(path, 'unreadable'),
     retainedNodes: () => [{ id: path }],
     notice: '',
+    createCanvasCopy: () => Promise.reject(new Error('not copied here')),
     saveBusy: false,
     async flushSave(whilePaused) {
       await failing(path, 'unsaved')

@@ -1,7 +1,9 @@
 import { computed, nextTick, ref } from 'vue'
+import { failure } from '#contracts/errors'
 import type { CleanupCanvas } from '#creative-core/canvas-cleanup'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
+import type { CanvasSaving } from '#renderer/canvas/editing/saving/use-canvas-saving'
 
 /** The view of one open canvas. */
 export type CanvasViewHandle = {
@@ -22,6 +24,7 @@ export type CanvasViewHandle = {
   flushSave: (whilePaused?: () => unknown) => Promise<void>
   cancelSave: () => void
   latestRevision: (seen: string) => string
+  createCanvasCopy: CanvasSaving['createCanvasCopy']
 }
 
 /**
@@ -84,6 +87,11 @@ export function useOpenCanvases(views: () => readonly CanvasViewHandle[]) {
     isBusy: () => views().some(({ saveBusy }) => saveBusy),
     discardAll: () => views().forEach(view => view.cancelSave()),
     latestRevision: (seen: string) => views().reduce((revision, view) => view.latestRevision(revision), seen),
+    createCanvasCopy(path: string, signal?: AbortSignal) {
+      const view = views().find(({ canvas }) => canvas.id() === path)
+      if (!view) throw failure('画布尚未就绪', 409)
+      return view.createCanvasCopy(signal)
+    },
     /** Its file has another name now. */
     moved(path: string, target: string) {
       for (const canvas of open.value) if (canvas.path === path) canvas.path = target

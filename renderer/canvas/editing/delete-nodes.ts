@@ -6,6 +6,7 @@ import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-
 import { beginCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { runNodeDeletionGuards } from '#renderer/canvas/core/node/deletion-guards'
+import { untangleStoryboards } from './storyboards/unbind-outputs.ts'
 
 /**
  * Takes nodes off the canvas, with all that lies in them, once all who have a say agree. Until then it stays as it is,
@@ -18,7 +19,10 @@ export async function deleteCanvasNodes(
 ) {
   const nodes = canvasTree(graph.nodes.value).withMembers(chosen).reverse() // members before their groups
   const ids = new Set(nodes.map(({ id }) => id))
-  const wires = () => graph.edges.value.filter(({ source, target }) => ids.has(source) || ids.has(target))
+  const wires = () =>
+    graph.edges.value.filter(({ source, target, data }) =>
+      [source, target, data?.storyboardOwner].some(id => ids.has(id)),
+    )
   const ends = () =>
     wires().map(edge => [edge.id, edge.source, edge.sourceHandle, edge.target, edge.targetHandle])
   const edgeIds = wires().map(({ id }) => id)
@@ -44,6 +48,7 @@ export async function deleteCanvasNodes(
   for (const id of ids) await work.step(nodeEventsOf(graph, id).emit('delete'))
   await runNodeDeletionGuards(graph, [...ids], work.signal)
   check()
+  untangleStoryboards(graph, ids)
   graph.removeNodes(nodes)
   return { nodeIds: [...ids], edgeIds }
 }

@@ -4,6 +4,7 @@ import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
 import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import { readTexts } from './texts/text-documents.ts'
 
 /** Saves all texts and media of nodes, and of what lies in them, as one archive. */
 export async function downloadNodes(
@@ -18,6 +19,7 @@ export async function downloadNodes(
     const [from, to] = [places.get(one)!, places.get(other)!]
     return from.y - to.y || from.x - to.x
   })
+  await readTexts(graph, sorted)
   const contents = sorted.flatMap(nodeContents)
   if (!contents.length) {
     ElMessage.info(translateUi('分组里还没有可下载的内容'))

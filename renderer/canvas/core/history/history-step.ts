@@ -2,13 +2,16 @@ import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
 import { sameRecords, toRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
+import { undoneBoard } from './storyboard-steps.ts'
 
 /** A state to go back to. It shares its records with the other steps and with saving, so it costs next to nothing. */
 export type HistoryStep = CanvasLook
 
 /** Fields of a node's data that undo brings back. All others stay as they are: undo rolls back the graph, not prompts. */
 export const undoneData = ({ type }: { type?: string }) =>
-  type === GROUP_TYPE ? ['label', 'color', 'collapsed'] : ['label', 'rating']
+  type === GROUP_TYPE
+    ? ['label', 'color', 'collapsed']
+    : ['label', 'rating', 'storyboard', 'storyboardBinding']
 
 /** Whether undo sees no difference between two steps. */
 export const sameStep = (one: HistoryStep, other: HistoryStep) =>
@@ -30,8 +33,11 @@ function undoneOf(record: CanvasNode | CanvasEdge) {
   if (!('position' in record)) return {}
   const { data = {} } = record as CanvasNode
   const fields = undoneData(record as CanvasNode).filter(field => field !== 'rating' || isRating(data.rating))
-  return Object.fromEntries(fields.map(field => [field, data[field]]))
+  return Object.fromEntries(fields.map(field => [field, undoneValue(field, data[field])]))
 }
+
+export const undoneValue = (field: string, value: unknown) =>
+  field === 'storyboard' ? undoneBoard(value) : value
 
 const isRating = (value: unknown) =>
   Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 5

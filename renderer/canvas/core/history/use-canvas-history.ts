@@ -13,7 +13,15 @@ import {
 import type { CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
-import { sameStep, sameStructure, structureOf, undoneData, type HistoryStep } from './history-step.ts'
+import {
+  sameStep,
+  sameStructure,
+  structureOf,
+  undoneData,
+  undoneValue,
+  type HistoryStep,
+} from './history-step.ts'
+import { withSyncedPrompts } from './storyboard-steps.ts'
 
 /** The present state, and 100 to go back to. */
 const MOST_STEPS = 101
@@ -106,7 +114,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       if (generation !== started) return
       const replaced = leaving.some(node => graph.findNode(node.id) !== node)
       if (replaced || !sameStep(look(), before)) throw failure('画布已发生变化，请重新撤销或重做', 409)
-      show(step, before)
+      withSyncedPrompts(graph, () => show(step, before))
       await nextTick()
       if (generation !== started) return
       steps.value = steps.value.with(target, look())
@@ -224,10 +232,12 @@ function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
   const node = live ?? ({ ...copyData(stored), data: copyData(last?.data ?? {}) } as GraphNode)
   if (live) restoreRecord('node', live, stored)
   const data: JsonRecord = node.data
+  if (!live) delete data.batchStart // a node that comes back orders nothing
   for (const field of undoneData(node)) {
     const value = stored.data?.[field]
+    if (JSON.stringify(undoneValue(field, data[field])) === JSON.stringify(value)) continue
     if (value === undefined) delete data[field]
-    else if (data[field] !== value) data[field] = value
+    else data[field] = copyData(field === 'storyboard' ? { revision: crypto.randomUUID(), ...value } : value)
   }
   return node
 }

@@ -1,6 +1,8 @@
+import { computed } from 'vue'
 import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
 import type { PageIconName } from '#renderer/kit'
 import { nodeTypeSettings } from '#renderer/shell'
+import { declaredPorts, isPluginType, pluginKinds } from './plugin-kinds.ts'
 
 /** A kind of node that people can put on a canvas. */
 export type NodeKind = {
@@ -18,15 +20,25 @@ export type NodeKind = {
 }
 
 /** The built-in kinds, in the order in which menus offer them. No plug-in takes their place. */
-export const nodeKinds: readonly NodeKind[] = [
+const builtInKinds: readonly NodeKind[] = [
   {
     type: 'remote-textNode',
     label: '文本',
     name: '文本节点',
     icon: 'nodeText',
     ports: [
-      { id: 'in', type: 'target', dataType: 'STRING', label: '文本' },
-      { id: 'text', type: 'source', dataType: 'STRING', label: '文本' },
+      { id: 'in', type: 'target', dataType: ['VIDEO', 'IMAGE', 'STRING'], label: '视频、图片、文本输入' },
+      { id: 'text', type: 'source', dataType: 'STRING', label: '文本输出' },
+    ],
+  },
+  {
+    type: 'remote-storyboardNode',
+    label: '分镜',
+    name: '分镜',
+    icon: 'nodeStoryboard',
+    ports: [
+      { id: 'script', type: 'target', dataType: 'STRING', label: '剧本' },
+      { id: 'refs', type: 'target', dataType: ['IMAGE', 'VIDEO', 'AUDIO'], label: '引用素材' },
     ],
   },
   {
@@ -76,8 +88,22 @@ export const nodeKinds: readonly NodeKind[] = [
   },
 ]
 
-export const findNodeKind = (type: string | undefined) => nodeKinds.find(kind => kind.type === type)
+/** The built-in kinds, and after them those of the project's plug-ins that are switched on. */
+export const nodeKinds = computed((): readonly NodeKind[] => [
+  ...builtInKinds,
+  ...pluginKinds.listed.map(({ type, label }) => ({
+    type,
+    label,
+    name: label,
+    icon: 'plugin' as const,
+    ports: declaredPorts(type),
+  })),
+])
 
-/** Whether new nodes of the type can be made: it exists, and the settings have it on. */
+/** Whoever asks for a built-in kind isn't disturbed when plug-ins come and go. */
+export const findNodeKind = (type: string | undefined) =>
+  (isPluginType(type) ? nodeKinds.value : builtInKinds).find(kind => kind.type === type)
+
+/** Whether new nodes of the type can be made: it exists, it works, and the settings have it on. */
 export const canAddNode = (type: string) =>
-  findNodeKind(type) !== undefined && !nodeTypeSettings.value.disabledNodeTypes.includes(type)
+  findNodeKind(type) !== undefined && (!isPluginType(type) || (pluginKinds.bodies.has(type) && !pluginKinds.errors.has(type))) && !nodeTypeSettings.value.disabledNodeTypes.includes(type)

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { useNodeBodyError } from '#renderer/canvas/core/node/node-bodies'
+import { useNodeBodyState } from '#renderer/canvas/core/node/node-bodies'
 import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
 import { copyWholeCanvas } from './copy-nodes.ts'
 
@@ -12,7 +12,7 @@ test('the copy of a canvas takes nodes without a body as they are stored, but fo
     textNode('broken', 1, { prompt: 'two', ...job }),
   ]
   using canvas = openTestGraph(nodes, graph => {
-    useNodeBodyError(graph, 'broken', () => 'no plug-in')
+    useNodeBodyState(graph, 'broken', () => 'no plug-in')
     return {}
   })
   const copy = await copyWholeCanvas(canvas.graph, AbortSignal.timeout(2000))

@@ -4,6 +4,7 @@ import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { clearCanvasMediaTask } from '#creative-core/canvas-media'
 import { remapCanvasTextSnapshots } from '#creative-core/canvas-text-snapshots'
 import { isPromptModel, promptModelToText } from '#creative-core/prompt-model'
+import { remapStoryboardCopies } from '#creative-core/storyboard/storyboard-copies'
 import type { GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { targetInputValues } from '#renderer/canvas/core/ports/data-flow'
 import {
@@ -35,6 +36,7 @@ export function remapCopies(
   others: readonly GraphNode[] = [],
 ) {
   remapCanvasTextSnapshots(nodes, newIds, scope)
+  remapStoryboardCopies(nodes, edges, newIds)
   for (const { type, data = {} } of nodes) {
     clearCanvasMediaTask(data, data.taskRequestId as string) // a job stays with the node that ordered it
     if (type === 'remote-videoGenerationNode') remapVideoData(data, newIds)
@@ -71,6 +73,7 @@ function remapVideoData(data: JsonRecord, newIds: ReadonlyMap<string, string>) {
     for (const frame of ['firstFrame', 'lastFrame'])
       if (frame in pinnedFrames) pinnedFrames[frame] = remapFrame(pinnedFrames[frame], newIds)
   delete data.segmentRemakeRun
+  delete data.batchStart
   const source = isRecord(draft) && draft.source
   if (isRecord(source)) source.nodeId = newIds.get(source.nodeId as string) ?? source.nodeId
 }

@@ -20,7 +20,7 @@ const SETTLE_MS = 500
 const RETRY_MS = 3000
 const LONGEST_CHECK_MS = 25_000
 /** A node that changes its data at every save would keep a flush going for ever. */
-const MOST_PASSES = 20
+export const MOST_PASSES = 20
 const CHANGED_ELSEWHERE = '画布已在其他页面更新，请刷新页面后继续'
 
 export type CanvasSavingOptions = {
@@ -187,6 +187,13 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     }
   }
 
+  /** The canvas as it is shown, under new ids, and the file that it is a copy of. */
+  async function createCanvasCopy(own = signal()) {
+    if (!base) throw failure('画布尚未保存，无法复制', 409)
+    const { document, revision } = base
+    return { path: path(), revision, canvas: { ...document, ...(await copyWholeCanvas(graph, own)) } }
+  }
+
   /** Nodes put away what they hold; one that is busy refuses, and with it the save. */
   async function askNodes() {
     for (const node of [...graph.nodes.value]) {
@@ -255,6 +262,7 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     flushSave,
     cancelSave,
     latestRevision,
+    createCanvasCopy,
   }
 }
 

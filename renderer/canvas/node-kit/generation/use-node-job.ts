@@ -5,8 +5,10 @@ import type { GenerationStatus } from '#contracts/generation/generation-records'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { canvasMediaPath } from '#creative-core/canvas-media'
 import { showNodeErrorNotice } from '#renderer/kit'
 import type { FollowedRequest, GenerationClient, GenerationFailure, GenerationOutput } from '#renderer/shell'
+import { useStoryboardAttempt } from './storyboard-attempt.ts'
 import { useGenerationProgress } from './use-generation-progress.ts'
 import { useGenerationRun, type GenerationRunOptions, type JobStatus } from './use-generation-run.ts'
 import { useTaskBinding } from './use-task-binding.ts'
@@ -25,6 +27,15 @@ export type NodeJobOptions = Pick<GenerationRunOptions, 'idleStatus' | 'onStatus
   onPhase?: (phase: GenerationStatus) => void
   /** The results are on the canvas. */
   applied?: () => void
+  /** Set where the node keeps its jobs in a record of its own: none is bound to the node, or looked for. */
+  keeper?: () => JobKeeper | undefined
+}
+
+export type JobKeeper = {
+  /** Its `requestId` is that of a job whose result hasn't been fetched. */
+  jobStatus: () => JobStatus
+  idleStatus: NonNullable<GenerationRunOptions['idleStatus']>
+  cancel: () => void
 }
 
 export type NodeJob = ReturnType<typeof useNodeJob>
@@ -32,6 +43,8 @@ export type NodeJob = ReturnType<typeof useNodeJob>
 export type JobOrder = {
   /** New nodes for all results but the first. */
   extraNodeIds?: string[]
+  /** So many jobs, one after another. The first result is the node's own. */
+  rounds?: number
   /** What must stay as it is until the order goes out. */
   unchanged: () => unknown
   /** Stops it until the node is bound; from then on only `cancel` does. */
@@ -42,6 +55,7 @@ export type JobOrder = {
 }
 
 const CHANGED = '画布节点已变化，请重新操作'
+const UNFINISHED = '原任务尚未结束，请先继续取回或确认取消后再删除节点。'
 const GONE = '未找到可取回的原任务，可以重新配置后生成。'
 const NOT_FOUND = '暂未找到原任务，请稍后继续取回，或查看生成历史。'
 
@@ -53,6 +67,7 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
   const { node, outputs, nodeEvent } = context
   const { kind, client, modelId, durationSeconds, onlyBound, idleStatus, onStatus, onPhase, applied } =
     options
+  const keeper = () => options.keeper?.()
   const doors = {
     image: { find: client.findImageTask, resume: client.resumeImage, failed: '图片取回失败' },
     video: { find: client.findVideoTask, resume: client.resumeVideo, failed: '视频取回失败' },
@@ -61,16 +76,24 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
   const binding = useTaskBinding(node, kind)
   const boundId = () => (node.data.taskRequestId as string | undefined) || undefined
   const folder = () => nodeAssetFolder(node.id)
-  const cancel = () => current.abort()
+  const cancel = () => (keeper() ? keeper()!.cancel() : current.abort())
+  const attempt = useStoryboardAttempt(node, kind)
   const run = useGenerationRun(context, {
     cancel,
     extraStatus: (): JobStatus => ({ phase: stage.phase, message: stage.message, requestId: boundId() }),
-    idleStatus,
-    onStatus,
+    idleStatus: () => idleStatus?.() ?? attempt.idleStatus(),
+    onStatus(change) {
+      attempt.onStatus(change)
+      onStatus?.(change)
+    },
   })
   const { progress, stage } = useGenerationProgress({ run, kind, modelId, durationSeconds })
 
-  const pending = computed(() => Boolean(node.data.taskRequestId) || run.outcome.value === 'pending')
+  const pending = computed(() =>
+    keeper()
+      ? Boolean(keeper()!.jobStatus().requestId)
+      : Boolean(node.data.taskRequestId) || run.outcome.value === 'pending',
+  )
   /** The main process is being asked for a job of this node. */
   const check = shallowRef<Promise<string>>()
   const deleting = ref(false)
@@ -88,6 +111,7 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
       outputDirectory: folder(),
       onStatus(phase: GenerationStatus, percent: number | null, message: string) {
         Object.assign(stage, { phase, message, percent: percent ?? stage.percent })
+        attempt.onPhase(phase)
         onPhase?.(phase)
         const ended = phase === 'failed' || phase === 'cancelled' || phase === 'expired'
         if (ended) binding.clear(String(node.data.taskRequestId))
@@ -101,6 +125,7 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
 
   /** Goes on with the job that the node has already, and gives its id; none where there is none. */
   async function resume() {
+    if (keeper()) return ''
     if (check.value) return check.value
     if (run.generating.value || (!pending.value && (onlyBound || asked || outputs[kind]))) return ''
     try {
@@ -146,7 +171,7 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
   }
 
   /** Orders a new job, and gives its id once the node is bound to it. What becomes of it then, the node shows. */
-  function order({ extraNodeIds, unchanged, send, refused, signal: caller }: JobOrder) {
+  function order({ extraNodeIds, rounds = 1, unchanged, send, refused, signal: caller }: JobOrder) {
     if (run.generating.value) throw failure('节点正在生成，请等待完成', 409)
     caller?.throwIfAborted()
     const own = (current = new AbortController())
@@ -156,15 +181,19 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
     const work = beginWork({ nodes: [node], unchanged, message: CHANGED, signal })
     const { isAccepted, ...request } = followed()
     const bound = Promise.withResolvers<string>()
+    const outputPath = rounds > 1 ? canvasMediaPath(outputs, kind) : undefined
     let requestId = ''
+
     async function onTask(id: string, adopted: boolean) {
-      await binding.bind((requestId = id), { adopted, extraNodeIds, signal })
+      await binding.bind((requestId = id), { adopted, extraNodeIds, outputPath, signal })
       caller?.removeEventListener('abort', stop)
       bound.resolve(id)
     }
     async function generate() {
-      const results = await send({ ...request, onTask }, work, signal)
-      await binding.apply(requestId, results)
+      for (let round = 0; round < rounds; round++) {
+        const results = await send({ ...request, onTask }, work, signal)
+        await binding.apply(requestId, results)
+      }
       applied?.()
     }
     run.run(generate, isAccepted).catch(error => {
@@ -187,9 +216,10 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
   nodeEvent.on('delete', async () => {
     deleting.value = true
     try {
-      current.abort()
+      if (keeper() && pending.value) throw failure(UNFINISHED, 409)
+      cancel()
       await until(run.generating).toBe(false)
-      if (pending.value) throw failure('原任务尚未结束，请先继续取回或确认取消后再删除节点。', 409)
+      if (pending.value) throw failure(UNFINISHED, 409)
     } finally {
       deleting.value = false
     }
@@ -198,6 +228,7 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
   return {
     run,
     progress,
+    stage,
     pending,
     confirming: computed(() => check.value !== undefined),
     deleting,

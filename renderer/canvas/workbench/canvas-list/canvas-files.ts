@@ -9,19 +9,21 @@ import { canvasPath, checkCanvasName, isCanvasFolder } from './canvas-names.ts'
 /** The project's canvases, by name as people count: 2 comes before 10. And the folders that can hold some. */
 export async function listCanvasFiles(files: WorkspaceFileClient) {
   const { entries } = await files.list()
-  const paths = entries
-    .filter(({ type, path }) => type === 'file' && /\.json$/i.test(path) && !/^(agent|assets)\//.test(path))
-    .map(({ path }) => path)
-  const found = await Promise.all(paths.map(async path => ((await isCanvasFile(files, path)) ? [path] : [])))
+  const paths = entries.filter(({ type }) => type === 'file').map(({ path }) => path)
   return {
-    canvases: found
-      .flat()
+    canvases: (await canvasesAmong(files, paths))
       .map(canvasEntry)
       .sort((one, other) => byName.compare(one.name, other.name)),
     folders: entries
       .filter(({ type, path }) => type === 'directory' && isCanvasFolder(path))
       .map(({ path }) => path),
   }
+}
+
+export async function canvasesAmong(files: WorkspaceFileClient, paths: readonly string[]) {
+  const possible = paths.filter(path => /\.json$/i.test(path) && !/^(agent|assets)\//.test(path))
+  const found = await Promise.all(possible.map(path => isCanvasFile(files, path)))
+  return possible.filter((_, index) => found[index])
 }
 
 const byName = new Intl.Collator('zh-CN', { numeric: true })
@@ -31,7 +33,7 @@ const canvasEntry = (path: string): CanvasListEntry => ({
 })
 
 /** By its first bytes. A file that went away meanwhile is none. */
-async function isCanvasFile(files: WorkspaceFileClient, path: string) {
+export async function isCanvasFile(files: WorkspaceFileClient, path: string) {
   try {
     return hasCanvasHeader(await files.readText(path, 4096))
   } catch (error) {

@@ -1,10 +1,11 @@
 import { failure } from '#contracts/errors'
+import { isWithin } from '#contracts/workspace/workspace-path'
 import { canvasCleanupDocument, unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 import type { CanvasRemoval, WorkspaceFileClient } from '#renderer/shell'
 
 /**
- * What goes to the trash with a canvas: the folders of its nodes that no other canvas or document uses. `open` are the
+ * What goes to the trash with a canvas, or a folder of canvases: the folders of their nodes that no other canvas or document uses. `open` are the
  * open canvases, with the nodes that an undo could bring back.
  */
 export async function planCanvasRemoval(
@@ -26,11 +27,11 @@ export async function planCanvasRemoval(
   )
   const canvases = [...stored.flat(), ...open]
   const folders = new Set(entries.map(entry => entry.path.split('/', 2).join('/')))
-  const own = canvases.find(canvas => canvas.path === path)?.nodes ?? []
+  const own = stored.flat().flatMap(canvas => (isWithin(canvas.path, path) ? canvas.nodes : []))
   const texts = new Map<string, Promise<string>>()
   const directories = await unusedNodeFolders({
-    directories: own.map(({ id }) => `assets/${id}`).filter(folder => folders.has(folder)),
-    removedFiles: new Set([path]),
+    directories: [...new Set(own.map(({ id }) => `assets/${id}`))].filter(folder => folders.has(folder)),
+    removedFiles: new Set(entries.map(entry => entry.path).filter(file => isWithin(file, path))),
     canvases,
     files: entries,
     scope: pageFileScope(),

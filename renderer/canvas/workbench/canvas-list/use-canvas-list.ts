@@ -1,8 +1,14 @@
 import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { rebasePath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvases } from './open-canvases.ts'
-import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
+import type {
+  CanvasListEntry,
+  CanvasServices,
+  FileMutation,
+} from '#renderer/canvas/core/services/canvas-services'
+import { assertProjectAssetPath } from '#renderer/canvas/node-kit/media/save-output'
 import { recall, remember } from '#renderer/canvas/workbench/page-memory'
 import { showErrorToast } from '#renderer/kit'
 import {
@@ -13,9 +19,8 @@ import {
 } from '#renderer/shell'
 import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
 import { canvasPath, checkCanvasFolder, checkCanvasName, folderOf } from './canvas-names.ts'
-import { changeCanvasFile } from './change-canvas-file.ts'
 import { copyCanvasFile } from './copy-canvas-file.ts'
-import { planCanvasRemoval } from './plan-removal.ts'
+import { assertNotRetained, runCanvasFileMutation } from './file-mutation.ts'
 
 const BUSY = '画布正在加载或编辑，请稍后重试'
 
@@ -25,7 +30,13 @@ export type SeenCanvas = CanvasListEntry & { revision?: string }
 export type CanvasList = ReturnType<typeof useCanvasList>
 
 /** The canvases of a project, and what is done with them. One change at a time; what fails is told. */
-export function useCanvasList(directory: string, { shown, ...open }: OpenCanvases) {
+export function useCanvasList(
+  directory: string,
+  open: OpenCanvases,
+  /** Runs each move or removal, for whoever else has files open. */
+  coordinate: CanvasServices['coordinateWorkspaceFiles'] = (_directory, _mutation, run) => run(),
+) {
+  const { shown } = open
   const canvases = ref<CanvasListEntry[]>([])
   const folders = ref<string[]>([])
   /** The folder that the user looks at, and where new canvases go; `*` for all. */
@@ -137,24 +148,37 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
 
   const storedRevision = async (id: string) =>
     requireConfirmedRevisions((await files().list()).entries, id)[0]!.revision
-  const revisionOf = async (id: string, seen?: string) =>
-    seen ? open.latestRevision(seen) : storedRevision(id)
+
+  async function mutate(mutation: FileMutation, signal?: AbortSignal) {
+    const { path, target } = mutation
+    if (target === path) return
+    const world = {
+      files: files(),
+      open,
+      listCanvases: () => refresh().then(() => canvases.value.map(({ id }) => id)),
+      async done(changed: readonly string[]) {
+        if (target !== undefined) folder.value = rebasePath(folder.value, path, target)
+        if (changed.length || folders.value.includes(path)) await refresh()
+      },
+    }
+    await coordinate(directory, mutation, () => runCanvasFileMutation(world, mutation, signal), signal)
+  }
+
+  async function mutateWorkspaceFiles(asked: string, mutation: FileMutation, signal?: AbortSignal) {
+    if (asked !== directory) throw failure('工作目录已切换，请重新打开节点', 409)
+    assertProjectAssetPath(mutation.path)
+    if (mutation.target !== undefined) assertProjectAssetPath(mutation.target)
+    assertNotRetained(open, mutation)
+    await mutate(mutation, signal)
+  }
+
+  const asSeen = (path: string, revision?: string) => ({
+    path,
+    sourceEntries: revision ? [{ path, revision }] : undefined,
+  })
 
   async function moveFile(path: string, target: string, seen?: string) {
-    if (target === path) return path
-    await open.flushSave(async () => {
-      const revision = await revisionOf(path, seen)
-      await changeCanvasFile(files(), {
-        path,
-        target,
-        revision,
-        request: () => files().rename(path, target, undefined, [{ path, revision }]),
-        done() {
-          open.moved(path, target)
-          return refresh()
-        },
-      })
-    })
+    await mutate({ ...asSeen(path, seen), target })
     return target
   }
 
@@ -168,9 +192,7 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
   }
 
   async function duplicateCanvas(id: string, target?: string) {
-    const canvas = await findCanvas(id)
-    let copy = ''
-    await open.flushSave(async () => (copy = await copyCanvasFile(files(), canvas, target)))
+    const copy = await copyCanvasFile(files(), open, await findCanvas(id), target)
     await refresh()
     return copy
   }
@@ -186,23 +208,7 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
 
   async function deleteCanvas(id: string, seen?: string) {
     await findCanvas(id)
-    const other = canvases.value.find(canvas => canvas.id !== id)
-    if (!other) throw failure('至少保留一个画布')
-    if (shown.value === id) await open.show(other.id)
-    await open.flushSave(async () => {
-      const revision = await revisionOf(id, seen)
-      const plan = await planCanvasRemoval(files(), id, open.retainedNodes())
-      await changeCanvasFile(files(), {
-        path: id,
-        revision,
-        request: () =>
-          files().removeCanvas(id, { ...plan, revision, sourceEntries: [{ path: id, revision }] }),
-        done() {
-          open.close(id)
-          return refresh()
-        },
-      })
-    })
+    await mutate(asSeen(id, seen))
   }
 
   return {
@@ -242,6 +248,7 @@ export function useCanvasList(directory: string, { shown, ...open }: OpenCanvase
       duplicateCanvas: operation(duplicateCanvas),
       createCanvasFolder: operation(createCanvasFolder),
       deleteCanvas: operation(deleteCanvas),
+      mutateWorkspaceFiles: operation(mutateWorkspaceFiles),
     },
   }
 }

@@ -1,0 +1,55 @@
+import { isRecord, type JsonRecord } from '#contracts/json'
+import type { OutputKind } from './storyboard-clips.ts'
+import type { StoryboardDocument, StoryboardOutputBinding } from './storyboard-document.ts'
+
+/** A generating node's half of the bond with a board, and the mark on connections that the board has made for it. */
+export type StoryboardBinding = { owner: string; kind: OutputKind; key: string }
+
+/** How the latest generation of a bound node stands. */
+export type StoryboardAttempt = {
+  id: string
+  /** What the node showed when it began. */
+  baseline?: string
+  status: 'idle' | 'running' | 'pending' | 'succeeded' | 'failed'
+  phase?: string
+  error?: string
+}
+
+export const outputKinds = ['image', 'video'] as const
+export const outputNodeTypes = { image: 'remote-imageGenerationNode', video: 'remote-videoGenerationNode' }
+export const outputMaps = { image: 'images', video: 'videos' } as const
+
+type Bindable = { id: string; type?: string; data?: JsonRecord }
+
+export const bindingOf = ({ data }: Pick<Bindable, 'data'>) =>
+  isRecord(data?.storyboardBinding) ? (data.storyboardBinding as StoryboardBinding) : undefined
+
+export function outputEntry(
+  board: Partial<StoryboardDocument> | undefined,
+  kind: OutputKind,
+  key: string,
+): StoryboardOutputBinding | undefined {
+  const entries = board?.[outputMaps[kind]]
+  return entries && Object.hasOwn(entries, key) ? entries[key] : undefined
+}
+
+/** A bond counts only while both halves agree. */
+export function findStoryboardBoundNode<Node extends Bindable>(
+  findNode: (id?: string) => Node | undefined,
+  board: StoryboardDocument,
+  { owner, kind, key }: StoryboardBinding,
+) {
+  const node = findNode(outputEntry(board, kind, key)?.nodeId)
+  const binding = node?.type === outputNodeTypes[kind] ? bindingOf(node) : undefined
+  return binding?.owner === owner && binding.kind === kind && binding.key === key ? node : undefined
+}
+
+/** The prompt's field writes it anew when it is shown, with other spaces and its tags renumbered. That is no edit. */
+export function isSyncedPrompt(prompt: unknown, synced = '') {
+  const words = (text: string) =>
+    text
+      .replace(/\{\{ref [^}]*\}\}/g, '{{ref}}')
+      .replace(/\s+/g, ' ')
+      .trim()
+  return words(String(prompt ?? '')) === words(synced)
+}

@@ -1,0 +1,45 @@
+import { isRecord } from '#contracts/json'
+import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
+import { bindingOf } from './storyboard-bindings.ts'
+import { normalizeStoryboard, STORYBOARD_TYPE, type StoryboardDocument } from './storyboard-document.ts'
+
+/** In copies, in place: what was copied together stays bound together, and to nothing else. */
+export function remapStoryboardCopies(
+  nodes: readonly CanvasNode[],
+  edges: readonly CanvasEdge[],
+  newIds: ReadonlyMap<string, string>,
+) {
+  for (const { data } of edges) {
+    if (!isRecord(data) || !data.storyboardOwner) continue
+    data.storyboardOwner = newIds.get(data.storyboardOwner as string)
+    if (!data.storyboardOwner)
+      for (const field of ['storyboardOwner', 'kind', 'key', 'relation']) delete data[field]
+  }
+  for (const { type, data = {} } of nodes) {
+    const binding = bindingOf({ data })
+    const owner = binding && newIds.get(binding.owner)
+    if (owner) data.storyboardBinding = { ...binding, owner }
+    else delete data.storyboardBinding
+    delete data.storyboardAttempt
+    delete data.storyboardSplitSucceeded
+    if (type === STORYBOARD_TYPE) data.storyboard = copiedBoard(normalizeStoryboard(data.storyboard), newIds)
+  }
+}
+
+function copiedBoard(board: StoryboardDocument, newIds: ReadonlyMap<string, string>): StoryboardDocument {
+  const follow = <Entry extends { nodeId: string }>(entry: Entry) =>
+    newIds.has(entry.nodeId) ? [{ ...entry, nodeId: newIds.get(entry.nodeId)! }] : []
+  const followAll = (entries: StoryboardDocument['images']) =>
+    Object.fromEntries(
+      Object.entries(entries).flatMap(([key, entry]) => follow(entry).map(copy => [key, copy])),
+    )
+  return normalizeStoryboard({
+    ...board,
+    revision: crypto.randomUUID(),
+    sourceNodeId: newIds.get(board.sourceNodeId ?? ''),
+    references: board.references.flatMap(follow),
+    shots: board.shots.map(shot => ({ ...shot, references: shot.references.flatMap(follow) })),
+    images: followAll(board.images),
+    videos: followAll(board.videos),
+  })
+}

@@ -1,0 +1,223 @@
+import { describe, expect, test } from 'vitest'
+import { indexMediaSources, matchStoryboardAssets } from './storyboard-assets.ts'
+import { changedClips, formatStoryboardDuration, groupShotsIntoClips } from './storyboard-clips.ts'
+import {
+  normalizeStoryboard,
+  storyboardDefaultSettings as settings,
+  type StoryboardColumn,
+  type StoryboardShot,
+} from './storyboard-document.ts'
+import { withColumns, withImport } from './storyboard-edits.ts'
+import { importStoryboardText, type ImportFormat } from './storyboard-import.ts'
+import { buildStoryboardPrompt, estimateSpeechSeconds } from './storyboard-prompts.ts'
+import {
+  applyStoryboardChanges,
+  normalizeStoryboardShot as shot,
+  type StoryboardOperation,
+} from './storyboard-shots.ts'
+import { exportStoryboardTable } from './storyboard-table.ts'
+import { parseCsvRows } from './table-rows.ts'
+
+const columns: StoryboardColumn[] = [
+  { id: 'cost', label: 'Cost, in | "€"', type: 'number', options: [] },
+  { id: 'day', label: '日', type: 'option', options: ['one', 'two'] },
+]
+const board = normalizeStoryboard({
+  columns,
+  shots: ['a', 'b', 'c'].map(id => shot({ id, custom: { cost: 1 } })),
+})
+const refused = (name: string) => expect.objectContaining({ code: `storyboard:${name}` })
+
+describe('edits', () => {
+  test('apply in order, and leave other shots the same objects', () => {
+    const shots = applyStoryboardChanges(board, [
+      { op: 'insert', shot: { id: 'd' }, before: 'b' },
+      { op: 'move', id: 'a' },
+      { op: 'move', id: 'c', before: 'c' },
+      { op: 'update', id: 'b', changes: { custom: { day: 'two' }, durationSeconds: 600 } },
+      { op: 'delete', id: 'c' },
+    ])
+    expect(shots).toMatchObject([{ id: 'd', durationSeconds: 5 }, { id: 'b' }, { id: 'a' }])
+    expect(shots[1]!.custom).toEqual({ day: 'two' })
+    expect(shots[2]).toBe(board.shots[0])
+  })
+
+  const update = (changes: Partial<StoryboardShot>) => ({ op: 'update', id: 'a', changes }) as const
+  test.each<[string, StoryboardOperation]>([
+    ['duration', update({ durationSeconds: 0 })],
+    ['duration', update({ durationSeconds: 600.5 })],
+    ['textLimit', update({ sound: 'x'.repeat(20_001) })],
+    ['columnValue', update({ custom: { other: 'x' } })],
+    ['columnValue', update({ custom: { cost: '1' } })],
+    ['columnValue', update({ custom: { day: 'three' } })],
+    ['duplicate', { op: 'insert', shot: { id: 'b' } }],
+    ['duplicate', { op: 'insert', shot: { id: '__proto__' } }],
+    ['changed', { op: 'insert', shot: {}, before: 'gone' }],
+  ])('are refused: %s', (name, operation) => {
+    expect(() => applyStoryboardChanges(board, [operation])).toThrow(refused(name))
+  })
+
+  test('of columns take their values along, and imports may not redefine one', () => {
+    const change = withColumns(board, {
+      columns: [columns[1]!],
+      fieldOrder: ['day', 'cost', 'day'],
+      hiddenFields: [],
+    })
+    expect([change.fieldOrder, change.shots![0]!.custom]).toEqual([['day'], {}])
+    const append = (column: StoryboardColumn) =>
+      withImport(board, { screenplay: '', shots: [], columns: [column] }, 'append')
+    expect(append(columns[0]!).columns).toEqual(columns)
+    expect(() => append({ ...columns[0]!, type: 'text' })).toThrow(refused('columnValue'))
+  })
+
+  test('a stored board of any shape can be read', () => {
+    const read = normalizeStoryboard({
+      shots: [null, { id: 'a', scene: 3 }],
+      settings: { duration: '7', x: 1 },
+      images: [],
+    })
+    expect(read).toMatchObject({ shots: [{ id: 'a', scene: '', references: [] }], images: {} })
+    expect(read.settings).toEqual(settings)
+  })
+})
+
+test('neighbours of one segment make one clip, which changes when one of them leaves it', () => {
+  const shots = ['1', '1', '', '1'].map((segment, index) => shot({ id: `s${index}`, scene: 'A', segment }))
+  expect(groupShotsIntoClips(shots, 'direct').map(({ key, duration }) => key + ':' + duration)).toEqual([
+    's0:10',
+    's2:5',
+    's3:5',
+  ])
+  expect(groupShotsIntoClips(shots, 'keyframe')).toHaveLength(4)
+  const [before, after] = [shots, shots.with(1, { ...shots[1]!, segment: '2' })].map(shots =>
+    normalizeStoryboard({ shots }),
+  )
+  expect(changedClips(before!, after!, 'video').map(({ key }) => key)).toEqual(['s0', 's1'])
+  expect([5, 65.5, 600, 0.04].map(formatStoryboardDuration)).toEqual(['0:05', '1:05.5', '10:00', '0:00'])
+})
+
+describe('prompts', () => {
+  const run = {
+    shotSize: 'Close-up',
+    camera: 'Low angle',
+    description: 'A man runs',
+    dialogue: 'Bob: Hello there',
+    sound: 'rain',
+  }
+  const ann = { speaker: 'Ann', dialogue: '「Hi」', durationSeconds: 3, shotSize: '近景' }
+  const references = [{ index: 2, role: 'other', label: 'Map' }] as const
+
+  test.each([
+    [
+      'video',
+      [run],
+      '0–5s Close-up, Low angle: A man runs. Bob says: "Hello there" Sound: rain.\n\nReferences: {{ref 2}} Map (reference)',
+    ],
+    ['image', [run], 'Close-up, Low angle: A man runs.\n\nReferences: {{ref 2}} Map (reference)'],
+    [
+      'video',
+      [{ description: 'a\nb', durationSeconds: 2.5 }, ann],
+      '0–2.5s a，b。\n2.5–5.5s 近景。Ann说：「Hi」\n\n参考：{{ref 2}} Map（参考）',
+    ],
+    ['video', [{ shotSize: 'Wide' }], ''],
+  ] as const)('for a %s', (kind, shots, prompt) => {
+    expect(
+      buildStoryboardPrompt(
+        shots.map(each => shot(each)),
+        kind,
+        settings,
+        references,
+      ),
+    ).toBe(prompt)
+  })
+
+  test('follow a template', () => {
+    const templated = { ...settings, imageTemplate: '{description} {id} {durationSeconds}' }
+    expect(buildStoryboardPrompt([shot(run)], 'image', templated)).toBe('A man runs {id} 5')
+  })
+
+  test('speech takes its time', () => {
+    expect(['你好，世界', "I don't know", '……!'].map(text => estimateSpeechSeconds(text, settings))).toEqual([
+      3, 3, 0,
+    ])
+  })
+})
+
+test('assets are found by name or tag, where only one fits', () => {
+  const labels = ['ann', 'SCN-2 Harbor', 'Hat', 'hat']
+  const media = indexMediaSources(
+    labels.map(label => ({ nodeId: label, handle: 'image', type: 'IMAGE', label })),
+  )
+  expect(matchStoryboardAssets('Ann CHR-1、scn-2；Hat, Boat', media)).toMatchObject({
+    matches: [
+      { nodeId: 'ann', role: 'character' },
+      { nodeId: 'SCN-2 Harbor', role: 'scene' },
+    ],
+    missing: ['Hat', 'Boat'],
+  })
+})
+
+describe('import', () => {
+  test.each(['csv', 'markdown'] as const)('reads back an export as %s', format => {
+    const description = ' a | b \\| "c",\n<br> &#38; d\\'
+    const shots = [
+      shot({
+        description,
+        durationSeconds: 2.5,
+        references: [{ nodeId: 'n', role: 'prop' }],
+        custom: { cost: 0, day: 'two' },
+      }),
+      shot({}),
+    ]
+    expect(importStoryboardText(exportStoryboardTable({ shots, columns }, format), 9)).toEqual({
+      screenplay: '',
+      columns,
+      shots: shots.map(each => ({ ...each, id: expect.any(String) })),
+    })
+  })
+
+  test.each<[string, ImportFormat, Partial<StoryboardShot>[]]>([
+    [
+      '\ufeff时长,机位,机位运镜\r\n2-5,高,推\r\n约3.5秒\r\n5-5,,\r\n,,',
+      'auto',
+      [{ durationSeconds: 3, camera: '高 · 推' }, { durationSeconds: 3.5 }, { durationSeconds: 9 }],
+    ],
+    [
+      '## 场次 1 客厅\n### 片段 2\n|画面|\n|--|\n|a|\n## 场次 2\n|Shot Size|\n|:--:|\n|b|',
+      'auto',
+      [
+        { scene: '场次 1 客厅', segment: '片段 2', description: 'a' },
+        { scene: '场次 2', segment: '', shotSize: 'b' },
+      ],
+    ],
+    [
+      'Intro\n1. **Opening**\n2. Chase\non foot\n# End',
+      'auto',
+      [{ description: 'Opening' }, { description: 'Chase on foot' }],
+    ],
+    ['"One, broken\nquote\n\nTwo', 'auto', [{ description: '"One, broken quote' }, { description: 'Two' }]],
+    ['Ann: Hello', 'shots', [{ description: 'Ann: Hello' }]],
+    ['# Only\n\n## headings', 'auto', []],
+  ])('makes shots of %j', (text, format, shots) => {
+    expect(importStoryboardText(text, 9, format)).toMatchObject({ shots, screenplay: '' })
+  })
+
+  test.each(['INT. HOUSE\n- a door', '安：你好', '第一集'])('takes %j for a screenplay', text => {
+    expect(importStoryboardText(text, 5)).toEqual({ screenplay: text, shots: [], columns: [] })
+  })
+
+  test.each<[string, string, ImportFormat]>([
+    ['import', 'scene,sound\n"open', 'csv'],
+    ['import', 'a,b\n1,2', 'csv'],
+    ['import', 'scene,custom:%7B\na,b', 'csv'],
+    ['import', '|references|\n|--|\n|[1]|', 'auto'],
+    ['duration', 'scene,seconds\na,700', 'auto'],
+    ['shotLimit', '- a\n'.repeat(201), 'auto'],
+  ])('fails with %s', (name, text, format) => {
+    expect(() => importStoryboardText(text, 5, format)).toThrow(refused(name))
+  })
+
+  test('CSV has its own rules for quotes and ends', () => {
+    expect(parseCsvRows('a,"b,""c"""x,d"e\n\n"",')).toEqual([['a', 'b,"c"x', 'd"e'], [''], ['', '']])
+  })
+})

@@ -1,0 +1,55 @@
+import { storyboardError } from './storyboard-errors.ts'
+
+/** A quote opens a field only at its very start; cells aren't trimmed. */
+export function parseCsvRows(text: string) {
+  const rows: string[][] = []
+  let row: string[] = []
+  let at = 0
+  const separator = /[,\n]|$/g
+  while (at < text.length || row.length) {
+    let quoted = ''
+    if (text[at] === '"') {
+      let end = at
+      do end = text.indexOf('"', end + 1)
+      while (end >= 0 && text[end + 1] === '"' && ++end)
+      if (end < 0) throw storyboardError('import')
+      quoted = text.slice(at + 1, end).replaceAll('""', '"')
+      at = end + 1
+    }
+    separator.lastIndex = at
+    const { index } = separator.exec(text)!
+    row.push(quoted + text.slice(at, index))
+    at = index + 1
+    if (text[index] === ',') continue
+    rows.push(row)
+    row = []
+  }
+  return rows
+}
+
+export const writeCsvRows = (rows: readonly string[][]) =>
+  rows.map(cells => cells.map(cell => `"${cell.replaceAll('"', '""')}"`).join(',')).join('\n')
+
+export const splitMarkdownTableRow = (line: string) =>
+  line
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/)
+    .map(cell =>
+      cell
+        .trim()
+        .replace(/<br ?\/?>/gi, '\n')
+        .replaceAll('\\|', '|')
+        .replace(/&#(38|92|60|62|32);/g, (_, code: string) => String.fromCharCode(Number(code))),
+    )
+
+export function writeMarkdownTable([header = [], ...rows]: readonly string[][]) {
+  const escape = (cell: string) =>
+    cell
+      .replace(/[&\\<> ]/g, sign => `&#${sign.charCodeAt(0)};`)
+      .replaceAll('|', '\\|')
+      .replace(/\r\n?|\n/g, '<br>')
+  return [header, header.map(() => '---'), ...rows]
+    .map(cells => `| ${cells.map(escape).join(' | ')} |`)
+    .join('\n')
+}

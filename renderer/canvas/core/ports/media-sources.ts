@@ -1,0 +1,24 @@
+import type { CanvasMediaSource } from '#creative-core/storyboard/storyboard-assets'
+import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { nodePorts } from './node-ports.ts'
+import { isTypedValue, type MediaValue } from './typed-values.ts'
+
+const MEDIA = ['IMAGE', 'VIDEO', 'AUDIO'] as const
+
+/** Every output of these nodes that gives media, whether it holds any yet or not. */
+export const canvasMediaSources = (nodes: readonly GraphNode[]) =>
+  nodes.flatMap(node =>
+    nodePorts(node, 'source').flatMap(({ id: handle, dataType }): CanvasMediaSource[] => {
+      const type = MEDIA.find(media => [dataType].flat().includes(media))
+      return type ? [{ nodeId: node.id, handle, type, label: node.data.label || handle }] : []
+    }),
+  )
+
+/** The media that an output holds; without a name, the node's first. */
+export function outputMedia(node: GraphNode | undefined, handle?: string): MediaValue | undefined {
+  const outputs = node?.data.outputs ?? {}
+  const values = (handle ? [outputs[handle]] : Object.values(outputs))
+    .filter(isTypedValue)
+    .map(({ value }) => value)
+  return values.find(value => typeof value === 'object')
+}

@@ -1,0 +1,51 @@
+import { failure } from '#contracts/errors'
+import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
+import type { Box, Size } from '#renderer/canvas/core/graph/box'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import type { NodeData } from '#renderer/canvas/core/node/node-data'
+import { nodeBox, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
+
+export const STORYBOARD_SIZE = { width: 1040, height: 620 }
+
+const boxOf = (node: GraphNode) =>
+  nodeBox(node, node.type === STORYBOARD_TYPE ? STORYBOARD_SIZE : { width: 420, height: 540 })
+
+/** Gives free places to the right of a node, one after another; `shift` moves a place further out. */
+export function findPlacementsBeside(graph: CanvasGraph, anchor: GraphNode) {
+  const taken: Box[] = graph.nodes.value.filter(({ parentNode }) => !parentNode).map(boxOf)
+  const source = boxOf(anchor)
+  return (size: Size, shift = 0) => {
+    const position = placeBeside(source, size, taken, { gap: 90 + shift, clearance: 36, step: 60 })
+    taken.push({ ...position, ...size })
+    return position
+  }
+}
+
+export type Wire = { source: string; sourceHandle?: string | null; targetHandle: string }
+
+/** Adds a node beside another, with what leads into it. */
+export function addBeside(
+  graph: CanvasGraph,
+  anchor: GraphNode,
+  { type, size, data }: { type: string; size: Size; data: NodeData },
+  wires: readonly Wire[],
+) {
+  const id = crypto.randomUUID() as string
+  const position = findPlacementsBeside(graph, anchor)(size)
+  graph.addNodes({ id, type, position, data: { handles: findNodeKind(type)!.ports, ...data } })
+  graph.addEdges(
+    wires.map(({ source, sourceHandle, targetHandle }) => ({
+      id: crypto.randomUUID(),
+      source,
+      sourceHandle,
+      target: id,
+      targetHandle,
+    })),
+  )
+  return id
+}
+
+export function assertStoryboardsEnabled() {
+  if (!canAddNode(STORYBOARD_TYPE)) throw failure('请先在设置中启用分镜节点')
+}

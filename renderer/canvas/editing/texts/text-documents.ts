@@ -1,0 +1,121 @@
+import { effectScope, onScopeDispose, watch, type EffectScope } from 'vue'
+import { failure } from '#contracts/errors'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { createTextDocument, type TextNodeDocument } from './text-document.ts'
+import type { TextFiles } from './text-file.ts'
+
+export const TEXT_TYPE = 'remote-textNode'
+
+/** All writes of a project wait in one line, and the user's own shouldn't wait behind hundreds of these. */
+const AT_A_TIME = 3
+/** Each text that moves into its file changes the canvas, which can't be brought up to date while that goes on. */
+const REST_MS = 1500
+
+type Texts = { documentOf?: (node: GraphNode) => TextNodeDocument; prefer?: (node: GraphNode) => void }
+const textsOf = perCanvas('textDocuments', (): Texts => ({}))
+
+/** The document of a text node. It is the canvas's, so a node without a body has one too. */
+export const textDocumentOf = (graph: CanvasGraph, node: GraphNode) => textsOf(graph).documentOf!(node)
+
+/** The node is in sight: its text is read before those that aren't. */
+export const preferText = (graph: CanvasGraph, node: GraphNode) => textsOf(graph).prefer?.(node)
+
+/** Resolves once the outputs of these nodes hold their texts; fails where one can't be read. */
+export async function readTexts(graph: CanvasGraph, nodes: readonly GraphNode[]) {
+  const unread = ({ type, data }: GraphNode) => type === TEXT_TYPE && data.textPath && !data.outputs?.text
+  for (const node of nodes.filter(unread)) {
+    const document = textDocumentOf(graph, node)
+    await document.ready()
+    if (!document.loaded.value) throw failure(document.error.value || '文本尚未加载', 409)
+  }
+}
+
+/** In a canvas's view: each text node has a document for as long as it is there. They are read once it is open. */
+export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isOpen: () => boolean) {
+  const open = new Map<GraphNode, { document: TextNodeDocument; scope: EffectScope }>()
+  const unread = { inSight: new Set<GraphNode>(), others: new Set<GraphNode>() }
+  let reading = 0
+  let resting: ReturnType<typeof setTimeout> | undefined
+
+  function documentOf(node: GraphNode) {
+    if (!open.has(node)) {
+      const scope = effectScope(true)
+      open.set(node, { scope, document: scope.run(() => attach(node))! })
+      unread.others.add(node)
+    }
+    return open.get(node)!.document
+  }
+
+  function attach(node: GraphNode) {
+    node.data.handles ??= findNodeKind(TEXT_TYPE)!.ports
+    const document = createTextDocument(node, files)
+    const { on } = nodeEventsOf(graph, node.id)
+    on('save', () => rest().then(document.flush))
+    on('copy', () => rest().then(document.copy))
+    return document
+  }
+
+  async function rest() {
+    if (!unread.others.size) return
+    clearTimeout(resting)
+    resting = setTimeout(() => {
+      resting = undefined
+      readNext()
+    }, REST_MS)
+  }
+
+  function readNext() {
+    while (reading < AT_A_TIME && isOpen()) {
+      const node =
+        unread.inSight.values().next().value ??
+        unread.others.values().find(({ data }) => data.textPath || resting === undefined)
+      if (!node) return
+      forget(node)
+      reading++
+      void documentOf(node)
+        .ready()
+        .then(() => {
+          reading--
+          readNext()
+        })
+    }
+  }
+
+  function forget(node: GraphNode) {
+    unread.inSight.delete(node)
+    unread.others.delete(node)
+  }
+
+  /** Writes that are under way still end. */
+  function close(node: GraphNode) {
+    open.get(node)!.scope.stop()
+    open.delete(node)
+    forget(node)
+  }
+
+  Object.assign(textsOf(graph), {
+    documentOf,
+    prefer(node) {
+      if (unread.others.has(node)) unread.inSight.add(node)
+      readNext()
+    },
+  } satisfies Texts)
+
+  watch(
+    [() => graph.nodes.value.filter(({ type }) => type === TEXT_TYPE), isOpen],
+    ([nodes]) => {
+      const present = new Set(nodes)
+      for (const node of open.keys()) if (!present.has(node)) close(node)
+      nodes.forEach(documentOf)
+      readNext()
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => {
+    clearTimeout(resting)
+    ;[...open.keys()].forEach(close)
+  })
+}

@@ -1,0 +1,31 @@
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
+import { canvasTextSnapshotPaths } from '#creative-core/canvas-text-snapshots'
+import { rebaseMarkdownPaths } from '#creative-core/markdown-rebase'
+import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
+import type { WorkspaceFileClient } from '#renderer/shell'
+
+export type TextFiles = Pick<WorkspaceFileClient, 'readTextSnapshot' | 'writeText'>
+export type StoredText = { text: string; revision: string }
+
+/** The text that a copy carries, with its links as they are seen from its own file; nothing for other nodes. */
+export function carriedText(data: JsonRecord, path: string) {
+  const { textSnapshot: text, textSnapshotPath: source = path } = data
+  if (text === undefined) return
+  if (typeof text !== 'string') throw failure('文本内容无效')
+  if (!isWorkspacePath(source) || hasUrlScheme(source)) throw failure('文本文件路径无效')
+  const copies = canvasTextSnapshotPaths(data)
+  if (!/[[<]/.test(text)) return text
+  const mapPath = (linked: string) => copies.get(linked) ?? (linked === source ? path : linked)
+  return rebaseMarkdownPaths(text, source, path, { mapPath, scope: pageFileScope() })
+}
+
+/** Puts a text that only the canvas holds into a file, and makes sure that it is there. */
+export async function createTextFile(files: TextFiles, path: string, text: string): Promise<StoredText> {
+  await files.writeText(path, text, null).catch(error => error.code === 'EEXIST' || Promise.reject(error))
+  const stored = await files.readTextSnapshot(path)
+  // a node that was written in, but not saved with its canvas any more, has nothing to lose by its file
+  if (text === '' || stored.text === text.replace(/^\ufeff/, '') || stored.text === text) return stored
+  throw failure('文本文件已被其他编辑器修改，请重新加载节点', 409)
+}

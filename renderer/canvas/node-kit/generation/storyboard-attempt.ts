@@ -1,0 +1,33 @@
+import type { StoryboardAttempt } from '#creative-core/storyboard/storyboard-bindings'
+import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
+import type { GenerationOutcome, JobStatus } from './use-generation-run.ts'
+
+/** In the body of a generating node: while a storyboard is bound to it, its data says how the generation stands. */
+export function useStoryboardAttempt(node: GraphNode, kind: 'image' | 'video') {
+  const { data } = node
+  const attempt = () => data.storyboardAttempt as StoryboardAttempt | undefined
+  // the page that wrote this has gone, and no job is left of its run
+  if (!data.taskRequestId && ['running', 'pending'].includes(attempt()?.status ?? ''))
+    delete data.storyboardAttempt
+
+  return {
+    onStatus({ status, error }: { status: GenerationOutcome; error?: string }) {
+      if (!data.storyboardBinding) return void delete data.storyboardAttempt
+      const fresh = { id: crypto.randomUUID(), baseline: outputMedia(node, kind)?.url }
+      const { id, baseline } = (status !== 'running' && attempt()) || fresh
+      data.storyboardAttempt = { id, baseline, status, error } satisfies StoryboardAttempt
+    },
+    onPhase(phase: string) {
+      if (attempt()?.status === 'running') attempt()!.phase = phase
+    },
+    /** For agents, while nothing has run since the node was drawn. */
+    idleStatus(): (JobStatus & { status: GenerationOutcome; error?: string }) | undefined {
+      const { status, phase, error } = attempt() ?? {}
+      const requestId = data.taskRequestId as string | undefined
+      if (status && requestId) return { status: 'pending', phase, message: error, requestId }
+      if (status === 'failed') return { status, error, message: error }
+      return status === 'succeeded' ? { status } : undefined
+    },
+  }
+}

@@ -1,0 +1,40 @@
+import type { StoryboardDocument } from '#creative-core/storyboard/storyboard-document'
+import { exportStoryboardTable } from '#creative-core/storyboard/storyboard-table'
+import { copyData } from '#renderer/canvas/core/graph/stored-records'
+import { registerAll } from '#renderer/canvas/node-kit/functions/register-all'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { boardSnapshot, listBoards } from './sheet/board-rows.ts'
+import type { StoryboardSheet } from './sheet/use-storyboard-sheet.ts'
+import { storyboardFunctions } from './storyboard-function-texts.ts'
+
+/** Agents don't wait in line with the user: the revision that they present protects what was changed meanwhile. */
+export function registerStoryboardTools({ id, nodeTools }: NodeContext, sheet: StoryboardSheet) {
+  const { graph, board, media } = sheet
+  const snapshot = (of: StoryboardDocument) => copyData(boardSnapshot(graph, id, of, media.value))
+
+  registerAll(nodeTools, storyboardFunctions, {
+    getStoryboard: () => snapshot(board.value),
+    listStoryboards: () => listBoards(graph),
+    setShots: ({ shots, revision }) => sheet.setShots(shots, revision).then(snapshot),
+    updateShots: ({ operations, revision }) => sheet.updateShots(operations, revision).then(snapshot),
+    updateStoryboardSettings: async ({ settings, revision }) =>
+      (await sheet.setSettings(settings, revision)).settings,
+    async setStoryboardColumns({ revision, ...given }) {
+      const { columns, fieldOrder, hiddenFields } = await sheet.setColumns(
+        { fieldOrder: [], hiddenFields: [], ...given },
+        revision,
+      )
+      return { columns, fieldOrder, hiddenFields }
+    },
+    bindStoryboardReferences: ({ references, shotIds, mode, revision }) =>
+      sheet.bindReferences(references, shotIds, mode, revision).then(snapshot),
+    matchStoryboardAssets: ({ shotIds, revision }) => sheet.matchAssets(shotIds, revision).then(snapshot),
+    materializeShots: ({ kind, shotIds, overwrite, revision }) =>
+      sheet.materialize(kind, shotIds, overwrite, revision),
+    importStoryboard: ({ text, format, mode, revision }) =>
+      sheet.importText(text, format, mode, revision).then(snapshot),
+    exportStoryboard: ({ format }) => ({ text: exportStoryboardTable(board.value, format) }),
+    sendStoryboardToClipEdit: sheet.sendToClipEdit,
+    copyStoryboardToNextEpisode: sheet.nextEpisode,
+  })
+}

@@ -1,0 +1,107 @@
+import { failure } from '#contracts/errors'
+import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
+import type {
+  StoryboardDocument,
+  StoryboardReference,
+  StoryboardShot,
+} from '#creative-core/storyboard/storyboard-document'
+import {
+  distinctReferences,
+  withColumns,
+  withImport,
+  withSettings,
+  withShotReferences,
+  type ColumnLayout,
+  type MergeMode,
+  type SettingsChange,
+} from '#creative-core/storyboard/storyboard-edits'
+import { storyboardError } from '#creative-core/storyboard/storyboard-errors'
+import { importStoryboardText, type ImportFormat } from '#creative-core/storyboard/storyboard-import'
+import {
+  applyStoryboardChanges,
+  normalizeStoryboardShot,
+  type StoryboardOperation,
+} from '#creative-core/storyboard/storyboard-shots'
+import type { StoryboardCommit } from './use-storyboard-commit.ts'
+
+const LARGEST_FILE = 10 * 1024 * 1024
+export const fileFormats = new Map<string, ImportFormat>([
+  ['.md', 'auto'],
+  ['.txt', 'auto'],
+  ['.csv', 'csv'],
+  ['.fountain', 'screenplay'],
+])
+
+/** What users and agents change in a board. Given the revision that was read, each refuses a board that has changed since. */
+export function boardEditing(
+  { commit }: StoryboardCommit,
+  current: () => StoryboardDocument,
+  media: () => MediaIndex,
+) {
+  const importText = (text: string, format: ImportFormat, mode: MergeMode, revision?: string) =>
+    commit(
+      board => withImport(board, importStoryboardText(text, board.settings.duration, format), mode),
+      revision,
+    )
+
+  /** Only those that are new are checked: one whose media is gone mustn't keep another from being removed. */
+  function merged(
+    present: readonly StoryboardReference[],
+    given: readonly StoryboardReference[],
+    mode: MergeMode,
+  ) {
+    const resolved = given.map(reference => {
+      const handle = media().find(reference)?.handle
+      if (handle) return { ...reference, handle }
+      if (present.some(({ nodeId, handle }) => nodeId === reference.nodeId && handle === reference.handle))
+        return { ...reference }
+      throw failure('素材已变化，请重新选择', 409)
+    })
+    return distinctReferences(mode === 'append' ? [...present, ...resolved] : resolved)
+  }
+
+  return {
+    setShots: (shots: readonly Partial<StoryboardShot>[], revision?: string) =>
+      commit(
+        ({ settings }) => ({ shots: shots.map(shot => normalizeStoryboardShot(shot, settings.duration)) }),
+        revision,
+      ),
+    updateShots: (operations: readonly StoryboardOperation[], revision?: string) =>
+      commit(board => ({ shots: applyStoryboardChanges(board, operations) }), revision),
+    setSettings: (change: SettingsChange, revision?: string) =>
+      commit(board => withSettings(board, change), revision),
+    setColumns: (layout: ColumnLayout, revision?: string) =>
+      commit(board => withColumns(board, layout), revision),
+    importText,
+    async importFile(file: File, mode: MergeMode) {
+      const { revision } = current()
+      if (file.size > LARGEST_FILE) throw failure('文本文件不能超过 10 MB')
+      const format = fileFormats.get(file.name.slice(file.name.lastIndexOf('.')).toLowerCase())
+      if (!format) throw storyboardError('import')
+      return importText(await file.text(), format, mode, revision)
+    },
+    /** Without shots, for all of them. */
+    bindReferences: (
+      references: readonly StoryboardReference[],
+      shotIds?: readonly string[],
+      mode: MergeMode = 'append',
+      revision?: string,
+    ) =>
+      commit(
+        board =>
+          shotIds
+            ? withShotReferences(board, shotIds, shot => merged(shot.references, references, mode))
+            : { references: merged(board.references, references, mode) },
+        revision,
+      ),
+    matchAssets: (shotIds?: readonly string[], revision?: string) =>
+      commit(
+        board =>
+          withShotReferences(board, shotIds, shot => [
+            ...shot.references,
+            ...matchStoryboardAssets(shot.assets, media()).matches,
+          ]),
+        revision,
+      ),
+  }
+}

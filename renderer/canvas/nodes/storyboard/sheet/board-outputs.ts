@@ -1,0 +1,87 @@
+import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
+import {
+  findStoryboardBoundNode,
+  isSyncedPrompt,
+  outputEntry,
+  type StoryboardAttempt,
+} from '#creative-core/storyboard/storyboard-bindings'
+import type { OutputKind, StoryboardClip } from '#creative-core/storyboard/storyboard-clips'
+import type { StoryboardDocument, StoryboardReference } from '#creative-core/storyboard/storyboard-document'
+import { buildStoryboardPrompt } from '#creative-core/storyboard/storyboard-prompts'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
+import { translateUi } from '#renderer/shell'
+
+/** "waiting" is for the first frame, "pending" for the user to fetch a result. */
+export type OutputState =
+  'waiting' | 'missing' | 'idle' | 'running' | 'saving' | 'pending' | 'failed' | 'done'
+export type OutputProgress = { state: OutputState; error?: string }
+
+/** What the canvas says of a board: the nodes that are bound to it, and how far each is. */
+export function boardOutputs(graph: CanvasGraph, owner: string, board: StoryboardDocument) {
+  const slot = (key: string, kind: OutputKind) =>
+    findStoryboardBoundNode(graph.findNode, board, { owner, kind, key })
+  const made = (key: string, kind: OutputKind) => outputMedia(slot(key, kind), kind)
+  const lacksFirstFrame = (key: string, kind: OutputKind) =>
+    kind === 'video' && board.settings.route === 'keyframe' && !made(key, 'image')
+
+  /** For all shots: the board's own, and what is connected to it. */
+  const references = (): StoryboardReference[] => [
+    ...board.references,
+    ...graph.edges.value
+      .filter(({ target, targetHandle }) => target === owner && targetHandle === 'refs')
+      .map(({ source, sourceHandle }) => ({
+        nodeId: source,
+        handle: sourceHandle ?? undefined,
+        role: 'other' as const,
+      })),
+  ]
+
+  function progress(key: string, kind: OutputKind): OutputProgress {
+    if (lacksFirstFrame(key, kind)) return { state: 'waiting' }
+    const node = slot(key, kind)
+    if (!node) return { state: 'missing' }
+    const { status, phase, error, baseline } = (node.data.storyboardAttempt ??
+      {}) as Partial<StoryboardAttempt>
+    if (node.data.taskRequestId && status !== 'pending')
+      return { state: phase === 'saving' ? 'saving' : 'running', error }
+    const url = made(key, kind)?.url
+    // a result that has come since, by whatever way, outdates the attempt
+    const isOpen = status === 'failed' || status === 'pending' || status === 'running'
+    return isOpen && url === baseline ? { state: status, error } : { state: url ? 'done' : 'idle' }
+  }
+
+  function boundPrompt(key: string, kind: OutputKind) {
+    const node = slot(key, kind)
+    if (!node) return null
+    const text = String(node.data.prompt ?? '')
+    return {
+      nodeId: node.id,
+      text,
+      edited: !isSyncedPrompt(text, outputEntry(board, kind, key)!.syncedPrompt),
+    }
+  }
+
+  /** What keeps a clip from being generated, in the reader's language. */
+  function problems({ key, shots }: StoryboardClip, kind: OutputKind, media: MediaIndex) {
+    const prompt = boundPrompt(key, kind)?.text ?? buildStoryboardPrompt(shots, kind, board.settings)
+    const missing = new Set(shots.flatMap(({ assets }) => matchStoryboardAssets(assets, media).missing))
+    const isLacking = (reference: StoryboardReference) => {
+      const source = media.find(reference)
+      if (source && kind === 'image' && source.type !== 'IMAGE') return false
+      return !source || !outputMedia(graph.findNode(source.nodeId), source.handle)
+    }
+    const lacks =
+      missing.size > 0 || [...references(), ...shots.flatMap(shot => shot.references)].some(isLacking)
+    return [
+      !prompt.trim() && translateUi('请输入生成提示词'),
+      lacksFirstFrame(key, kind) && translateUi('等待首帧'),
+      lacks && missingAssetsText([...missing]),
+    ].filter(text => text !== false)
+  }
+
+  return { slot, made, references, progress, boundPrompt, problems }
+}
+
+export const missingAssetsText = (names: readonly string[]) =>
+  [translateUi('待补充素材'), names.join('、')].filter(Boolean).join(' · ')

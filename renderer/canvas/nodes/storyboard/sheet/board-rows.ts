@@ -1,0 +1,70 @@
+import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
+import { isSameShotSetup, storyboardClips } from '#creative-core/storyboard/storyboard-clips'
+import { STORYBOARD_TYPE, type StoryboardDocument } from '#creative-core/storyboard/storyboard-document'
+import { estimateSpeechSeconds } from '#creative-core/storyboard/storyboard-prompts'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { boardOf } from '#renderer/canvas/editing/storyboards/unbind-outputs'
+import { boardOutputs } from './board-outputs.ts'
+
+export type StoryboardRow = ReturnType<typeof boardRows>[number]
+
+/** Each shot, with what follows from its neighbours and from the canvas. */
+export function boardRows(graph: CanvasGraph, owner: string, board: StoryboardDocument, media: MediaIndex) {
+  const { progress } = boardOutputs(graph, owner, board)
+  return storyboardClips(board, 'video')
+    .flatMap(({ key, shots }) => shots.map(shot => ({ shot, videoUnit: key })))
+    .map(({ shot, videoUnit }, index) => ({
+      shot,
+      number: index + 1,
+      videoUnit,
+      image: progress(shot.id, 'image'),
+      video: progress(videoUnit, 'video'),
+      dialogueSeconds: estimateSpeechSeconds(shot.dialogue, board.settings),
+      repeatsFraming: isSameShotSetup(board.shots[index - 1], shot),
+      missingAssets: matchStoryboardAssets(shot.assets, media).missing,
+    }))
+}
+
+/** All that agents are told of a board. */
+export function boardSnapshot(
+  graph: CanvasGraph,
+  owner: string,
+  board: StoryboardDocument,
+  media: MediaIndex,
+) {
+  const { references, progress, boundPrompt, problems } = boardOutputs(graph, owner, board)
+  return {
+    ...board,
+    references: references(),
+    shots: boardRows(graph, owner, board, media).map(({ shot, ...row }) => ({
+      ...shot,
+      ...row,
+      finalImagePrompt: boundPrompt(shot.id, 'image'),
+      finalVideoPrompt: boundPrompt(row.videoUnit, 'video'),
+    })),
+    videoUnits: storyboardClips(board, 'video').map(clip => ({
+      key: clip.key,
+      duration: clip.duration,
+      shotIds: clip.shots.map(({ id }) => id),
+      ...progress(clip.key, 'video'),
+      issues: problems(clip, 'video', media),
+      finalPrompt: boundPrompt(clip.key, 'video'),
+    })),
+  }
+}
+
+export const listBoards = (graph: CanvasGraph) =>
+  graph.nodes.value
+    .filter(({ type }) => type === STORYBOARD_TYPE)
+    .map(node => {
+      const board = boardOf(node)
+      const { made } = boardOutputs(graph, node.id, board)
+      return {
+        nodeId: node.id,
+        title: board.title || node.data.label,
+        episode: board.episode,
+        shots: board.shots.length,
+        imagesReady: Object.keys(board.images).filter(key => made(key, 'image')).length,
+        videosReady: Object.keys(board.videos).filter(key => made(key, 'video')).length,
+      }
+    })

@@ -1,0 +1,179 @@
+import { msg } from '#contracts/i18n/message'
+import { promptModelFromText } from '#creative-core/prompt-model'
+import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
+import {
+  isSyncedPrompt,
+  outputEntry,
+  outputKinds,
+  outputMaps,
+  outputNodeTypes,
+} from '#creative-core/storyboard/storyboard-bindings'
+import {
+  storyboardClips,
+  type OutputKind,
+  type StoryboardClip,
+} from '#creative-core/storyboard/storyboard-clips'
+import type { StoryboardAssetKind, StoryboardDocument } from '#creative-core/storyboard/storyboard-document'
+import { distinctReferences } from '#creative-core/storyboard/storyboard-edits'
+import { buildStoryboardPrompt } from '#creative-core/storyboard/storyboard-prompts'
+import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
+import { findPlacementsBeside } from '#renderer/canvas/editing/storyboards/add-beside'
+import { unbindStoryboardOutputs } from '#renderer/canvas/editing/storyboards/unbind-outputs'
+import { imageFrameSize, knownMediaSize } from '#renderer/canvas/node-kit/media/media-size'
+import { translateUi } from '#renderer/shell'
+import { boardOutputs } from './board-outputs.ts'
+
+/** A board that is being changed, and the canvas on which it lies. Its `images` and `videos` are its own to change. */
+export type Draft = { graph: CanvasGraph; owner: GraphNode; board: StoryboardDocument; media: MediaIndex }
+
+type Wanted = { nodeId: string; handle: string; label: string; role: StoryboardAssetKind; isKeyframe?: true }
+
+/** Lets go of the nodes whose shot or clip is gone, or that were made on the other route. */
+export function pruneStoryboardOutputs({ graph, owner, board }: Draft) {
+  const { slot } = boardOutputs(graph, owner.id, board)
+  for (const kind of outputKinds) {
+    const entries = board[outputMaps[kind]]
+    const keys = new Set(storyboardClips(board, kind).map(({ key }) => key))
+    const holds = (key: string) =>
+      keys.has(key) && slot(key, kind) && (kind === 'image' || entries[key]!.route === board.settings.route)
+    const dropped = new Set(Object.keys(entries).filter(key => !holds(key)))
+    if (!dropped.size) continue
+    for (const key of dropped) delete entries[key]
+    unbindStoryboardOutputs(
+      graph,
+      bond => bond.owner === owner.id && bond.kind === kind && dropped.has(bond.key),
+    )
+  }
+}
+
+/**
+ * Gives each clip a generating node with its prompt and references, or brings the one that it has up to date. A prompt
+ * that the user has edited there stays, and a node whose job runs is left alone. Gives the nodes' ids.
+ */
+export function ensureStoryboardGenerationNodes(
+  draft: Draft,
+  kind: OutputKind,
+  clips: readonly StoryboardClip[],
+  overwrite = false,
+) {
+  if (!clips.length) return []
+  const { graph, owner, board } = draft
+  const { slot } = boardOutputs(graph, owner.id, board)
+  const referencesOf = referenceFinder(draft, kind)
+  const newNode = nodeMaker(draft, kind)
+  const arriving = Map.groupBy(
+    graph.edges.value.filter(({ targetHandle }) => targetHandle === 'in'),
+    ({ target }) => target,
+  )
+  // the graph hears of it all at once
+  const added = { nodes: [] as ReturnType<typeof newNode>[], edges: [] as object[] }
+  const stale: GraphEdge[] = []
+
+  const ids = clips.map(clip => {
+    const { key } = clip
+    const bound = slot(key, kind)
+    if (bound?.data.taskRequestId) return bound.id
+    if (!bound) added.nodes.push(newNode(clip))
+    const { id, data } = bound ?? added.nodes.at(-1)!
+    const wanted = referencesOf(clip, id)
+    const keys = wanted.map(({ nodeId, handle }) =>
+      encodeReferenceKey({ source: nodeId, sourceHandle: handle }),
+    )
+
+    const present = new Set<string>()
+    for (const edge of arriving.get(id) ?? []) {
+      const from = encodeReferenceKey({ source: edge.source, sourceHandle: edge.sourceHandle! })
+      if (edge.data?.storyboardOwner === owner.id && !keys.includes(from)) stale.push(edge)
+      else present.add(from)
+    }
+    wanted.forEach(({ nodeId: source, handle: sourceHandle, isKeyframe }, index) => {
+      if (present.has(keys[index]!)) return
+      const relation = isKeyframe ? 'storyboard-keyframe' : 'storyboard-reference'
+      const mark = { storyboardOwner: owner.id, kind, key, relation }
+      added.edges.push({
+        id: crypto.randomUUID(),
+        source,
+        sourceHandle,
+        target: id,
+        targetHandle: 'in',
+        data: mark,
+      })
+    })
+    data.referenceOrder = { ...(data.referenceOrder as object), in: [...new Set([...keys, ...present])] }
+
+    let syncedPrompt = outputEntry(board, kind, key)?.syncedPrompt ?? ''
+    if (!bound || overwrite || isSyncedPrompt(data.prompt, syncedPrompt)) {
+      const numbered = wanted.map((reference, index) => ({ ...reference, index: index + 1 }))
+      syncedPrompt = buildStoryboardPrompt(clip.shots, kind, board.settings, numbered)
+      Object.assign(data, { prompt: syncedPrompt, promptModel: promptModelFromText(syncedPrompt) })
+    }
+    board[outputMaps[kind]][key] = {
+      nodeId: id,
+      syncedPrompt,
+      ...(kind === 'video' && { route: board.settings.route }),
+    }
+    return id
+  })
+
+  if (stale.length) graph.removeEdges(stale)
+  if (added.nodes.length) graph.addNodes(added.nodes)
+  if (added.edges.length) graph.addEdges(added.edges as GraphEdge[])
+  return ids
+}
+
+/** What is to lead into a clip's node, in order. Nothing that the node itself feeds: that would be a circle. */
+function referenceFinder({ graph, owner, board, media }: Draft, kind: OutputKind) {
+  const { slot, references } = boardOutputs(graph, owner.id, board)
+  const forAll = references()
+  const leaving = Map.groupBy(graph.edges.value, ({ source }) => source)
+
+  return ({ key, shots }: StoryboardClip, target: string) => {
+    const frame = kind === 'video' && board.settings.route === 'keyframe' && slot(key, 'image')
+    const first: Wanted[] = frame
+      ? [{ nodeId: frame.id, handle: 'image', label: translateUi('分镜图'), role: 'other', isKeyframe: true }]
+      : []
+    const own = shots.flatMap(shot => [
+      ...matchStoryboardAssets(shot.assets, media).matches,
+      ...shot.references,
+    ])
+    const found = [...forAll, ...own].flatMap((reference): Wanted[] => {
+      const source = media.find(reference)
+      if (!source || (kind === 'image' && source.type !== 'IMAGE')) return []
+      return [{ ...source, ...(frame && source.nodeId === frame.id && first[0]), role: reference.role }]
+    })
+    const downstream = new Set([target])
+    for (const id of downstream) for (const edge of leaving.get(id) ?? []) downstream.add(edge.target)
+    return distinctReferences([...first, ...found]).filter(({ nodeId }) => !downstream.has(nodeId))
+  }
+}
+
+/** New nodes stand in a column for each kind, beside the board. */
+function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
+  const { ratio, [`${kind}Model` as const]: model } = board.settings
+  const type = outputNodeTypes[kind]
+  const frame = imageFrameSize(knownMediaSize({ ratio }) ?? { width: 16, height: 9 })
+  const size = { width: Math.max(460, Math.ceil(frame.width)), height: 420 }
+  let place: ReturnType<typeof findPlacementsBeside> | undefined
+
+  return ({ key, shots, duration }: StoryboardClip) => {
+    const first = board.shots.indexOf(shots[0]!) + 1
+    const numbers = shots.length > 1 ? `${first}–${first + shots.length - 1}` : String(first)
+    const data: GraphNode['data'] = {
+      label: translateUi(kind === 'image' ? msg`分镜 ${numbers} · 分镜图` : msg`分镜 ${numbers} · 视频`),
+      handles: findNodeKind(type)!.ports,
+      storyboardBinding: { owner: owner.id, kind, key },
+      ratio,
+      model,
+      ...(kind === 'video' && { duration: Math.ceil(duration), videoCount: 1 }),
+    }
+    place ??= findPlacementsBeside(graph, owner)
+    return {
+      id: crypto.randomUUID() as string,
+      type,
+      position: place(size, kind === 'video' ? size.width + 120 : 0),
+      data,
+    }
+  }
+}

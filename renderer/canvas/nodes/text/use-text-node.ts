@@ -1,0 +1,91 @@
+import { computed, reactive, ref, watch } from 'vue'
+import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
+import {
+  useCreateStoryboard,
+  type StoryboardOptions,
+} from '#renderer/canvas/editing/storyboards/use-create-storyboard'
+import { preferText, textDocumentOf } from '#renderer/canvas/editing/texts/text-documents'
+import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { useCanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/use-tool-action'
+import { showErrorToast } from '#renderer/kit'
+import type { WorkspaceFileClient } from '#renderer/shell'
+import { textNodeBackgrounds } from './text-styles.ts'
+import { useTextWriting } from './use-text-writing.ts'
+
+export type TextNode = ReturnType<typeof useTextNode>
+
+/** A text node's document, what is being done to it, and how it is shown. */
+export function useTextNode(context: NodeContext) {
+  const { node } = context
+  const graph = useCanvasGraph()
+  const document = textDocumentOf(graph, node)
+  const writing = useTextWriting(context, document)
+  const view = reactive({ editing: false, expanded: false, fullscreen: false })
+  const blank = computed(() => !/\S/.test(document.text.value))
+
+  const inSight = usePreviewReady(node)
+  watch(inSight, seen => seen && preferText(graph, node), { immediate: true })
+  watch(
+    () => !node.selected || writing.generating.value,
+    ended => ended && (view.editing = false),
+  )
+
+  const workspaceFiles = useCanvasService('workspaceFiles')!
+  const uiActive = useCanvasService('canvasUiActive')
+  const createStoryboardFromNode = useCreateStoryboard()
+  const toStoryboard = (options?: StoryboardOptions) =>
+    createStoryboardFromNode(node, node, document.text.value, options)
+  const creating = ref(false)
+  const canMakeStoryboard = () =>
+    canAddNode(STORYBOARD_TYPE) && writing.free.value && !blank.value && !creating.value
+
+  async function makeStoryboard() {
+    if (!canMakeStoryboard()) return
+    creating.value = true
+    await toStoryboard().catch(error => showErrorToast(error, '生成分镜失败'))
+    creating.value = false
+  }
+  useCanvasToolAction(node, {
+    available: id => id === 'text:storyboard' && uiActive?.value !== false && canMakeStoryboard(),
+    beforeOpen: () => (view.editing = false),
+    run: makeStoryboard,
+  })
+
+  const expand = () => Object.assign(view, { editing: false, expanded: true, fullscreen: true })
+
+  return {
+    document,
+    writing,
+    view,
+    blank,
+    inSight,
+    text: computed({ get: () => document.text.value, set: document.edit }),
+    /** Made when the text is first seen, and the same from then on: a new one would build its views anew. */
+    files: computed<WorkspaceFileClient | undefined>(
+      made => made ?? (inSight.value ? workspaceFiles() : undefined),
+    ),
+    background: computed({
+      get: () => textNodeBackgrounds.find(color => color === node.data.background) ?? '',
+      set(color: string) {
+        if (color) node.data.background = color
+        else delete node.data.background
+      },
+    }),
+    toStoryboard,
+    canMakeStoryboard,
+    makeStoryboard,
+    expand,
+    collapse: () => Object.assign(view, { expanded: false, fullscreen: false }),
+    async startEditing() {
+      await document.ready()
+      if (writing.generating.value) return
+      if (document.error.value) return void expand() // where it can be read and copied
+      selectOnly(graph, [node])
+      view.editing = true
+    },
+  }
+}

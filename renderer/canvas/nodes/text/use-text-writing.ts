@@ -1,0 +1,131 @@
+import { until } from '@vueuse/core'
+import { computed } from 'vue'
+import { failure } from '#contracts/errors'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import type { TextNodeDocument } from '#renderer/canvas/editing/texts/text-document'
+import { readTexts } from '#renderer/canvas/editing/texts/text-documents'
+import { useGenerationRun } from '#renderer/canvas/node-kit/generation/use-generation-run'
+import { useNodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { isPlaceholderLabel } from '#renderer/canvas/node-kit/prompt/media-labels'
+import { showErrorToast } from '#renderer/kit'
+import { useGenerationClient } from '#renderer/shell'
+import { useTextModels } from './use-text-models.ts'
+
+/** So often a text that is arriving is drawn anew. */
+const SHOW_EVERY_MS = 50
+/** Of the text, in an answer about the generation. */
+const TOLD_LENGTH = 1000
+
+export type TextWriting = ReturnType<typeof useTextWriting>
+
+/** Has a model write the node's text anew. What has arrived stays when it is stopped or breaks off. */
+export function useTextWriting(context: NodeContext, document: TextNodeDocument) {
+  const { node, nodeEvent } = context
+  const { text, path } = document
+  const graph = useCanvasGraph()
+  const client = useGenerationClient()
+  const models = useTextModels(node, client)
+  const references = useNodeReferences(context)
+  const beginWork = useCanvasWork()
+  const prompt = () => String(node.data.prompt ?? '').trim()
+  let current = new AbortController()
+  const cancel = () => current.abort()
+
+  const { run, generating } = useGenerationRun(context, {
+    cancel,
+    mapOutputs() {
+      const { length } = text.value
+      const value = text.value.slice(0, TOLD_LENGTH)
+      return {
+        text: { dataType: 'STRING', value, path, totalLength: length, truncated: length > TOLD_LENGTH },
+      }
+    },
+    extraStatus: () => ({ phase: 'running', message: '' }),
+    // canvases of earlier versions have this flag
+    idleStatus: () => (node.data.storyboardSplitSucceeded === true ? { status: 'succeeded' } : undefined),
+    onStatus({ status }) {
+      if (typeof node.data.storyboardSplitSucceeded === 'boolean')
+        node.data.storyboardSplitSucceeded = status === 'succeeded'
+    },
+  })
+  /** The text is there, and nothing else is being done to it. */
+  const free = computed(() => document.loaded.value && !document.error.value && !generating.value)
+  const ready = computed(() => free.value && models.chosen.value !== undefined && prompt() !== '')
+
+  async function prepare(work: CanvasWork) {
+    const wanted = node.data.model
+    await work.step(document.flush())
+    if (!(await work.step(models.load()))) throw failure('模型读取失败')
+    const model = models.chosen.value
+    if (!model || node.data.model !== wanted) throw failure('原模型已不可用，请确认模型后重试')
+    await work.step(
+      readTexts(
+        graph,
+        references.references.value.map(({ source }) => graph.findNode(source)!),
+      ),
+    )
+    references.preparePrompt()
+    const given = references.references.value.map(({ source, dataType, value }) => {
+      if (value === undefined) throw failure('引用节点暂无内容，请先补充引用内容')
+      const name = graph.findNode(source)!.data.label ?? ''
+      return { dataType: String(dataType), value, ...(!isPlaceholderLabel(name) && { name }) }
+    })
+    return { providerId: model.providerId, modelId: model.modelId, prompt: prompt(), references: given }
+  }
+
+  async function write() {
+    current = new AbortController()
+    const work = beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal: current.signal })
+    let arrived = ''
+    const show = () => arrived.trim() && arrived !== text.value && document.show(arrived)
+    const showing = setInterval(show, SHOW_EVERY_MS)
+    try {
+      const answer = await client.generate({
+        ...(await prepare(work)),
+        signal: work.signal,
+        onEvent(event) {
+          work.check()
+          if (event.type === 'text') arrived += event.delta
+        },
+      })
+      if (!answer.text.trim()) throw failure('生成失败')
+      arrived = answer.text
+    } catch (error) {
+      showErrorToast(error, '生成失败')
+      throw error
+    } finally {
+      clearInterval(showing)
+      show()
+      if (document.dirty.value) await document.save().catch(failSave)
+    }
+  }
+
+  function failSave(error: unknown) {
+    showErrorToast(error, '文本保存失败')
+    throw error
+  }
+
+  nodeEvent.on('save', reason => {
+    if (reason === 'reload' && generating.value) throw failure('文本正在生成，请完成后再刷新节点', 409)
+  })
+  nodeEvent.on('delete', async () => {
+    cancel()
+    await until(generating).toBe(false)
+    // a text that was never read has nothing to lose
+    if (document.loaded.value && document.error.value) throw failure(document.error.value, 409)
+  })
+
+  return {
+    models,
+    references,
+    generating,
+    free,
+    ready,
+    cancel,
+    start() {
+      if (ready.value) run(write).catch(() => {}) // the user was told, and agents ask
+    },
+  }
+}

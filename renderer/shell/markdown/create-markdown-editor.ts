@@ -1,0 +1,111 @@
+import { Editor, type ChainedCommands } from '@tiptap/core'
+import { documentEditorExtensions, type EditorDocumentContext } from './editor-extensions.ts'
+import { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
+import { serializeEditorMarkdown } from './editor-markdown.ts'
+
+export type BlockStyle = 'paragraph' | 'h1' | 'h2' | 'h3' | 'ordered' | 'bullet'
+export type FormatCommand = keyof typeof commands
+
+export type MarkdownEditorOptions = EditorDocumentContext & {
+  /** What the editor is put into. */
+  element: HTMLElement
+  markdown: string
+  label: string
+  editable: boolean
+  onChange: (markdown: string) => void
+  /** The style of the block that the caret is in. */
+  onBlock?: (style: BlockStyle) => void
+}
+
+export type MarkdownEditor = ReturnType<typeof createMarkdownEditor>
+
+/** A rich editor that takes and gives markdown. */
+export function createMarkdownEditor({
+  element,
+  markdown,
+  label,
+  editable,
+  onChange,
+  onBlock,
+  ...context
+}: MarkdownEditorOptions) {
+  let seen = markdown
+  const editor: Editor = new Editor({
+    element,
+    editable,
+    extensions: documentEditorExtensions(context),
+    content: markdownToEditorHtml(markdown),
+    editorProps: {
+      attributes: {
+        class: 'textNodeMarkdown',
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': label,
+      },
+      transformPastedHTML: pastedToEditorHtml,
+      handlePaste: (_view, { clipboardData }) => pasteMarkdown(editor, clipboardData),
+    },
+    onTransaction: () => onBlock?.(blockStyle(editor)),
+    onUpdate({ transaction }) {
+      // the empty line that is added after a table or a list is nobody's edit
+      if (transaction.docChanged) onChange((seen = serializeEditorMarkdown(editor)))
+    },
+  })
+
+  return {
+    editor,
+    /** For changes that were made elsewhere. What the editor has told itself leaves the caret alone. */
+    show(changed: string) {
+      if (changed === seen) return
+      editor.commands.setContent(markdownToEditorHtml(changed), { emitUpdate: false })
+      seen = changed
+    },
+    command: (name: FormatCommand) => void commands[name](editor.chain().focus(), editor).run(),
+    focus() {
+      editor.commands.focus('end')
+      editor.view.focus() // at once: the command waits for a frame, and keys may come before it
+    },
+    setEditable: (on: boolean) => editor.setEditable(on, false),
+    destroy: () => editor.destroy(),
+  }
+}
+
+type Command = (chain: ChainedCommands, editor: Editor) => ChainedCommands
+
+const outOfList: Command = (chain, editor) => {
+  if (editor.isActive('orderedList')) return chain.toggleOrderedList()
+  return editor.isActive('bulletList') ? chain.toggleBulletList() : chain
+}
+
+const commands = {
+  bold: chain => chain.toggleBold(),
+  italic: chain => chain.toggleItalic(),
+  rule: chain => chain.setHorizontalRule(),
+  ordered: chain => chain.toggleOrderedList(),
+  bullet: chain => chain.toggleBulletList(),
+  paragraph: (...at) => outOfList(...at).setParagraph(),
+  h1: (...at) => outOfList(...at).setHeading({ level: 1 }),
+  h2: (...at) => outOfList(...at).setHeading({ level: 2 }),
+  h3: (...at) => outOfList(...at).setHeading({ level: 3 }),
+  heading: chain => chain.toggleHeading({ level: 2 }),
+  undo: chain => chain.undo(),
+  redo: chain => chain.redo(),
+} satisfies Record<string, Command>
+
+function blockStyle(editor: Editor): BlockStyle {
+  if (editor.isActive('orderedList')) return 'ordered'
+  if (editor.isActive('bulletList')) return 'bullet'
+  const level = ([1, 2, 3] as const).find(level => editor.isActive('heading', { level }))
+  return level ? `h${level}` : 'paragraph'
+}
+
+function pasteMarkdown(editor: Editor, data: DataTransfer | null) {
+  if (!data || !editor.isEditable || editor.isActive('codeBlock') || data.getData('text/html')) return false
+  const text = data.getData('text/markdown') || data.getData('text/plain')
+  if (!text) return false
+  const html = markdownToEditorHtml(text)
+  // a few words join the line that the caret is in, with the spaces around them
+  if (!text.includes('\n') && /^<p>[^<]*<\/p>\s*$/.test(html))
+    return editor.commands.insertContent({ type: 'text', text })
+  return editor.commands.insertContent(html, { parseOptions: { preserveWhitespace: false } })
+}

@@ -1,0 +1,105 @@
+import { Node, type AnyExtension, type Mark } from '@tiptap/core'
+import { FindAndReplace } from '@tiptap/extension-find-and-replace'
+import { Highlight } from '@tiptap/extension-highlight'
+import { Image } from '@tiptap/extension-image'
+import { TaskItem, TaskList } from '@tiptap/extension-list'
+import { Subscript } from '@tiptap/extension-subscript'
+import { Superscript } from '@tiptap/extension-superscript'
+import { TableKit } from '@tiptap/extension-table'
+import { TextAlign } from '@tiptap/extension-text-align'
+import { Markdown } from '@tiptap/markdown'
+import { StarterKit } from '@tiptap/starter-kit'
+import { Marked, type marked } from 'marked'
+import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
+import { loadMarkdownImage, type DocumentFiles } from './markdown-links.ts'
+
+/** Where the document lies, and what reads its pictures. */
+export type EditorDocumentContext = { files?: DocumentFiles; resource: { path: string } }
+
+/** All that an editor of markdown documents is made of. */
+export const documentEditorExtensions = (context: EditorDocumentContext): AnyExtension[] => [
+  DocumentKit.configure({ link: { openOnClick: false } }),
+  // each editor adds its rules to the parser that it is given: a shared one would get slower with every editor
+  Markdown.configure({ marked: new Marked() as object as typeof marked, markedOptions: { gfm: true } }),
+  TaskList,
+  TaskItem.configure({ nested: true }),
+  TableKit,
+  projectImage(context),
+  Highlight,
+  Superscript,
+  Subscript,
+  TextAlign.configure({ types: ['heading', 'paragraph'] }),
+  FindAndReplace,
+  sourceAtom('sourceBlock', 'div'),
+  sourceAtom('sourceInline', 'span'),
+]
+
+const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
+  // code may be bold, or a link
+  code: code => (code as Mark).extend({ excludes: '' }),
+  hardBreak: lineBreak =>
+    (lineBreak as Node).extend({
+      addAttributes: () => ({
+        /** Written as a plain line feed. */
+        soft: {
+          default: true,
+          parseHTML: element => !element.hasAttribute('data-hard'),
+          renderHTML: ({ soft }) => (soft ? {} : { 'data-hard': '' }),
+        },
+      }),
+      renderMarkdown: ({ attrs }) => (attrs?.soft ? '\n' : '  \n'),
+    }),
+}
+
+const DocumentKit = StarterKit.extend({
+  addExtensions() {
+    return this.parent!().map(extension => changed[extension.name]?.(extension) ?? extension)
+  },
+})
+
+const projectImage = ({ files, resource }: EditorDocumentContext) =>
+  Image.extend({
+    addNodeView:
+      () =>
+      ({ node: first }) => {
+        const dom = document.createElement('img')
+        let source: string | undefined
+        let release = () => {}
+        const update = ({ type, attrs }: typeof first) => {
+          if (type !== first.type) return false
+          Object.assign(dom, { alt: attrs.alt ?? '', title: attrs.title ?? '' })
+          if (attrs.src === source) return true
+          release()
+          release = loadMarkdownImage(dom, (source = attrs.src) ?? '', resource.path, files)
+          return true
+        }
+        update(first)
+        return { dom, update, destroy: () => release() }
+      },
+  }).configure({ inline: true, allowBase64: true })
+
+/** Shows its source as text, and writes it back as it came. */
+const sourceAtom = (name: string, tag: 'div' | 'span') =>
+  Node.create({
+    name,
+    atom: true,
+    inline: tag === 'span',
+    group: tag === 'span' ? 'inline' : 'block',
+    addAttributes: () => ({ source: { default: '', parseHTML: sourceOf, rendered: false } }),
+    parseHTML: () => [{ tag: `${tag}[${SOURCE_ATTRIBUTE}]`, priority: 60 }],
+    renderHTML: ({ node: { attrs } }) => [
+      tag,
+      { [SOURCE_ATTRIBUTE]: encodeURIComponent(attrs.source) },
+      String(attrs.source),
+    ],
+    renderText: ({ node }) => node.attrs.source,
+    renderMarkdown: ({ attrs }) => attrs!.source,
+  })
+
+function sourceOf(element: HTMLElement) {
+  try {
+    return decodeURIComponent(element.getAttribute(SOURCE_ATTRIBUTE)!)
+  } catch {
+    return element.textContent // pasted from elsewhere
+  }
+}

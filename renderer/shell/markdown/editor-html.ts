@@ -1,0 +1,101 @@
+import type { Token, Tokens } from 'marked'
+import { editorTags, isEditorBlock, SOURCE_ATTRIBUTE } from './editor-markup.ts'
+import { sanitizedDom } from './markdown-dom.ts'
+import { createMarkdownParser, protectPreNewlines, type ShowSource } from './markdown-parser.ts'
+
+/** Spelled as no writer would, so that it can be told from theirs and turned back. */
+const PRE_NEWLINE = '&#00010;'
+
+/** What the editor loads. What it can't hold becomes an atom, which keeps its source to the letter. */
+export const markdownToEditorHtml = (markdown: string) => editorDom(markdown).innerHTML
+
+export const editorDom = (markdown: string) =>
+  inEditorForm(sanitizedDom(render(protectPreNewlines(markdown, PRE_NEWLINE))))
+
+/** Pasted HTML is no markdown: its indented lines aren't code. */
+export const pastedToEditorHtml = (html: string) => inEditorForm(sanitizedDom(html)).innerHTML
+
+const atom: ShowSource = (source, place) => {
+  const tag = place === 'block' ? 'div' : 'span'
+  const written = source.replaceAll(PRE_NEWLINE, '\n').replace(/\n+$/, '').toWellFormed()
+  return `<${tag} ${SOURCE_ATTRIBUTE}="${encodeURIComponent(written)}"></${tag}>`
+}
+
+const heldTags = new WeakSet<Token>()
+const quoted = (text: string) => `"${text.replaceAll('"', '&quot;')}"`
+/** The parser's own way would spell every Chinese file name in percent signs. */
+const address = (href: string) => quoted(href.replaceAll(' ', '%20'))
+const titled = (title?: string | null) => (title ? ` title=${quoted(title)}` : '')
+
+const render = createMarkdownParser(atom, {
+  walkTokens(token) {
+    const { header = [], rows = [] } = token.type === 'table' ? (token as Tokens.Table) : {}
+    for (const { tokens = [] } of [token as Tokens.Generic, ...header, ...rows.flat()])
+      for (const tag of editorTags(tokens)) heldTags.add(tag)
+    if (token.type === 'text') token.escaped = false // between tags that have become atoms, it is text again
+  },
+  renderer: {
+    html(token) {
+      if (token.block) return isEditorBlock(token.raw) ? token.raw : atom(token.raw, 'block')
+      if (!heldTags.has(token)) return atom(token.raw, 'inline')
+      return /^<br/i.test(token.raw) ? '<br data-hard>' : token.raw
+    },
+    def: ({ raw }) => atom(raw, 'block'),
+    code: ({ raw, lang = '' }) => /\s/.test(lang) && atom(raw, 'block'),
+    br: ({ raw }) => (/^ ?\n/.test(raw) ? '<br>' : '<br data-hard>'),
+    link({ href, title, tokens }) {
+      return `<a href=${address(href)}${titled(title)}>${this.parser.parseInline(tokens)}</a>`
+    },
+    image: ({ href, title, text }) => `<img src=${address(href)} alt=${quoted(text)}${titled(title)}>`,
+  },
+})
+
+function inEditorForm(body: HTMLElement) {
+  body.querySelectorAll('pre').forEach(shapeCodeBlock)
+  // innermost first
+  ;[...body.querySelectorAll('li')].reverse().forEach(shapeTask)
+  ;[...body.querySelectorAll('ul, ol')].reverse().forEach(splitTasks)
+  return body
+}
+
+function shapeCodeBlock(pre: HTMLElement) {
+  const code = pre.querySelector('code')
+  const { language, markdownTrim } = pre.dataset
+  delete pre.dataset.markdownTrim
+  if (!code) return
+  if (language && !code.className) code.className = `language-${language}`
+  if (markdownTrim === 'true') code.textContent = code.textContent.replace(/\n$/, '')
+}
+
+function shapeTask(item: HTMLElement) {
+  const box = item.querySelector<HTMLInputElement>(
+    ':scope > [type=checkbox], :scope > :is(p, label) > [type=checkbox]',
+  )
+  const { type, itemType, checked } = item.dataset
+  if (!box && type !== 'taskItem' && itemType !== 'task') return
+  item.dataset.type = 'taskItem'
+  item.dataset.checked = String(box ? box.checked : checked === 'true' || checked === '')
+  ;(box?.parentElement?.matches('label') ? box.parentElement : box)?.remove()
+  if (item.querySelector(`:scope > div:not([${SOURCE_ATTRIBUTE}])`)) return
+  const content = item.ownerDocument.createElement('div')
+  content.append(...item.childNodes)
+  item.append(content)
+}
+
+/** In the editor a list has either tasks or none. */
+function splitTasks(list: Element) {
+  const items = [...list.querySelectorAll<HTMLElement>(':scope > li')]
+  const isTask = (item?: HTMLElement) => item?.dataset.type === 'taskItem'
+  if (!items.some(isTask)) return
+  let run!: HTMLElement
+  items.forEach((item, index) => {
+    if (index === 0 || isTask(item) !== isTask(items[index - 1])) {
+      run = list.ownerDocument.createElement(isTask(item) ? 'ul' : list.localName)
+      if (isTask(item)) run.dataset.type = 'taskList'
+      else if (run.matches('ol')) run.setAttribute('start', `${(list as HTMLOListElement).start + index}`)
+      list.before(run)
+    }
+    run.append(item)
+  })
+  list.remove()
+}

@@ -1,0 +1,76 @@
+import type { Token } from 'marked'
+
+/** Holds, encoded, the source of what the editor can only keep. */
+export const SOURCE_ATTRIBUTE = 'data-markdown-source'
+
+const CELL = 'colspan rowspan colwidth style'
+/** The elements that the editor writes itself, with their attributes. */
+const INLINE: Record<string, string> = {
+  ...{ strong: '', em: '', s: '', u: '', mark: '', sup: '', sub: '' },
+  a: 'href title target rel',
+  br: 'data-hard',
+  code: '',
+  img: 'src alt title width height',
+}
+const BLOCK: Record<string, string> = {
+  ...INLINE,
+  ...Object.fromEntries(['p', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'table', 'col'].map(tag => [tag, 'style'])),
+  ...{ blockquote: '', pre: '', hr: '', colgroup: '', tbody: '', tr: '', th: CELL, td: CELL },
+  code: 'class',
+  ul: 'data-type',
+  ol: 'start type',
+  li: 'data-type data-checked',
+}
+/** These alone mean nothing to it. */
+const WRAPPERS = { label: '', input: 'type checked', span: SOURCE_ATTRIBUTE, div: SOURCE_ATTRIBUTE }
+const VOID = new Set(['br', 'img', 'hr', 'col', 'input'])
+const TAG = /<(\/?)([a-z][\w-]*)((?:"[^"]*"|'[^']*'|[^>"'])*)>/gi
+const ATTRIBUTE = /([^\s=/]+)(?:\s*=\s*("[^"]*"|'[^']*'|\S+))?/g
+const OWN_STYLE = /^["']?(\s*(text-align|(min-)?width):[\w .]+;?)*\s*["']?$/
+
+/** Whether a block of HTML is whole, and has only what the editor would write again. */
+export function isEditorBlock(html: string) {
+  if (/<[!?]/.test(html)) return false
+  const wraps = html.includes('data-type="taskItem"') || html.includes(SOURCE_ATTRIBUTE)
+  const known = wraps ? { ...BLOCK, ...WRAPPERS } : BLOCK
+  const open: string[] = []
+  for (const { name, closes, attributes } of tagsOf(html)) {
+    if (!isKnown(known, name, attributes) || (closes && open.pop() !== name)) return false
+    if (!closes && !VOID.has(name)) open.push(name)
+  }
+  return open.length === 0
+}
+
+/** Of the tokens of one line of text, the tags that the editor can hold: those it knows, and that come in pairs. */
+export function editorTags(tokens: readonly Token[]) {
+  const held: Token[] = []
+  const open: { name: string; token?: Token }[] = []
+  for (const token of tokens) {
+    const [tag] = token.type === 'html' && !/^<[!?]/.test(token.raw) ? tagsOf(token.raw) : []
+    if (!tag) continue
+    const known = isKnown(INLINE, tag.name, tag.attributes)
+    if (VOID.has(tag.name)) held.push(...(known ? [token] : []))
+    else if (!tag.closes) open.push({ name: tag.name, token: known ? token : undefined })
+    else {
+      const index = open.findLastIndex(({ name }) => name === tag.name)
+      const opening = index < 0 ? undefined : open.splice(index)[0]!.token
+      if (opening) held.push(opening, token)
+    }
+  }
+  return held
+}
+
+const tagsOf = (html: string) =>
+  Array.from(html.matchAll(TAG), ([, slash, name, attributes]) => ({
+    name: name!.toLowerCase(),
+    closes: slash !== '',
+    attributes: attributes!,
+  }))
+
+function isKnown(known: Record<string, string>, name: string, attributes: string) {
+  if (!Object.hasOwn(known, name)) return false
+  const allowed = known[name]!.split(' ')
+  return [...attributes.matchAll(ATTRIBUTE)].every(
+    ([, key, value = '']) => allowed.includes(key!) && (key !== 'style' || OWN_STYLE.test(value)),
+  )
+}

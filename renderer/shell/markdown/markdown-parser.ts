@@ -1,0 +1,72 @@
+import { Marked, type MarkedExtension, type TokenizerAndRendererExtension } from 'marked'
+
+/** How something is shown that is kept as it was written. */
+export type ShowSource = (source: string, place: 'block' | 'inline') => string
+
+const FRONT_MATTER = /^---[ \t]*\n(?=\S)[^]*?\n(?:---|\.\.\.)[ \t]*(?:\n|$)/
+const FOOTNOTE = /^\[\^[^\]\s]+\]:.*(?:\n(?!\[\^|#|\s*\n|\s*$).+|\n\n+(?: {4}|\t).+)*/
+const FOOTNOTE_MARK = /^\[\^[^\]\s]+\]/
+
+/**
+ * Renders markdown to HTML that is yet to be sanitised. A single line break stays one: screenplays and lists are
+ * written that way. It has a parser of its own, as each rule that is added to the global one stays there for good.
+ */
+export function createMarkdownParser(showSource: ShowSource, ...extensions: MarkedExtension[]) {
+  const kept = (name: string, level: 'block' | 'inline', pattern: RegExp): TokenizerAndRendererExtension => ({
+    name,
+    level,
+    tokenizer(text) {
+      const raw = pattern.exec(text)?.[0]
+      return raw ? { type: name, raw } : undefined
+    },
+    renderer: ({ raw }) => showSource(raw, level),
+  })
+  const parser = new Marked(
+    {
+      gfm: true,
+      breaks: true,
+      extensions: [kept('footnote', 'block', FOOTNOTE), kept('footnoteMark', 'inline', FOOTNOTE_MARK)],
+      renderer: {
+        code({ text, lang }) {
+          const language = lang ? ` class="language-${escapeHtml(lang.split(/\s/)[0]!)}"` : ''
+          const ended = text.endsWith('\n')
+          return `<pre data-markdown-trim="${!ended}"><code${language}>${escapeHtml(text)}${ended ? '' : '\n'}</code></pre>\n`
+        },
+      },
+    },
+    ...extensions,
+  )
+  return (markdown: string) => {
+    const text = markdown.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
+    const head = FRONT_MATTER.exec(text)?.[0] ?? ''
+    const body = parser.parse(text.slice(head.length), { async: false })
+    return (head && showSource(head.trimEnd(), 'block')) + body
+  }
+}
+
+export const escapeHtml = (text: string) => text.replace(/[&<>"]/g, sign => `&#${sign.charCodeAt(0)};`)
+
+const plainParser = new Marked({ gfm: true })
+
+/** The parser ends HTML at a blank line, also in the middle of a `pre`: there, line breaks become an entity. */
+export function protectPreNewlines(markdown: string, entity = '&#10;') {
+  if (!/<pre\b/i.test(markdown)) return markdown
+  const text = markdown.replace(/\r\n?/g, '\n')
+  const closing = /<\/pre\s*>/gi
+  let result = ''
+  let written = 0
+  let read = 0
+  for (const { type, raw } of plainParser.lexer(text)) {
+    const start = text.indexOf(raw, read)
+    if (start < 0) continue
+    read = start + raw.length
+    if (type !== 'html') continue
+    for (const { index } of raw.matchAll(/<pre\b[^>]*>/gi)) {
+      const from = (closing.lastIndex = start + index)
+      if (from < written || !closing.test(text)) continue
+      result += text.slice(written, from) + text.slice(from, closing.lastIndex).replaceAll('\n', entity)
+      written = closing.lastIndex
+    }
+  }
+  return written ? result + text.slice(written) : markdown
+}

@@ -1,0 +1,4 @@
+import './markdown.css'
+
+export { markdownDom } from './markdown-dom.ts'
+export { loadMarkdownImage, resolveMarkdownPath } from './markdown-links.ts'

@@ -1,0 +1,96 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openTestPage, type TestPage } from '#tests/support/test-page'
+
+let sample: TestPage
+let page: Page
+
+beforeAll(async () => {
+  sample = await openTestPage('markdown')
+  page = await sample.visit()
+  await page.waitForFunction(() => window.edit !== undefined)
+})
+afterAll(() => sample?.[Symbol.asyncDispose]())
+
+const rewritten = (markdown: string) =>
+  page.evaluate(text => window.markdown.serializeEditorMarkdown(window.edit(text).editor), markdown)
+
+test.each([
+  '---\ntitle: A\ntags: [x]\n---\n\n# Head',
+  'INT. HOUSE\nAnn: Hello\nBob: Hi',
+  'one  \ntwo',
+  'R&D, 3 < 4, snake_case, 2 * 3 and [a note]',
+  '\\*not bold\\*',
+  'A List<T> <!-- why --> with <kbd>Ctrl</kbd> and <span style="color:red">red</span>',
+  '<!-- a comment\n\nof two parts -->',
+  '<details>\n<summary>More</summary>\n\nInside\n\n</details>',
+  '<video src="a.mp4" controls></video>',
+  '<div><pre>a\n\nb</pre></div>',
+  'Said so[^1].\n\n[^1]: note',
+  '[ref]: https://example.com "Title"',
+  '**bold** *slanted* ~~gone~~ `a < b` [`code`](../b.md) https://example.com ![图](图片/一.png)',
+  '- one\n  - inner\n- two\n\n3. three\n4. four',
+  '- [x] done\n- [ ] open',
+  '> quoted\n> on two lines',
+  '```js\nconst a = "<b>"\n\nend()\n```',
+  '```js title="a.js"\nrun()\n```',
+  '<p style="text-align: center;">middle</p>',
+  '<p>so <u>under</u> and H<sub>2</sub>O</p>',
+])('comes out of the editor as it went in: %j', async markdown => {
+  expect(await rewritten(markdown)).toBe(markdown)
+})
+
+test.each([
+  ['a bar in a cell', '| a | b |\n|---|--:|\n| x \\| y | 1<br>2 |', 'td', 'x | y'],
+  ['a paragraph that looks like a list', '\\- no list', 'p', '- no list'],
+  ['a number that begins a paragraph', '1\\. no list', 'p', '1. no list'],
+  ['a fence in a code block', '````\n```\nx\n```\n````', 'pre', '```\nx\n```'],
+  [
+    'a merged cell',
+    '<table><tr><th colspan="2">both</th></tr><tr><td>a</td><td>b</td></tr></table>',
+    '[colspan="2"]',
+    'both',
+  ],
+  ['tasks among other items', '1. plain\n2. [x] task\n3. third', 'ol[start="3"]', 'third'],
+])('keeps its meaning: %s', async (_, markdown, selector, text) => {
+  const once = await rewritten(markdown)
+  expect(await rewritten(once)).toBe(once)
+  expect(await page.$eval(`.textNodeMarkdown ${selector}`, ({ textContent }) => textContent)).toBe(text)
+})
+
+test('typing writes plain text, and pastes are read as what they are', async () => {
+  await page.evaluate(() => window.edit('| a |\n|---|\n| b |').focus())
+  expect(await page.evaluate(() => window.written)).toBeUndefined()
+  await page.evaluate(() => window.edit('').focus())
+  await page.keyboard.type('a_b & c ')
+  const paste = (type: string, text: string) =>
+    page.evaluate(
+      (type, text) => {
+        const clipboardData = new DataTransfer()
+        clipboardData.setData(type, text)
+        document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+        return window.written
+      },
+      type,
+      text,
+    )
+  expect(await paste('text/plain', 'more')).toBe('a_b & c more')
+  await page.evaluate(() => window.edit('').focus())
+  expect(await paste('text/plain', '## Head\n\n- item')).toBe('## Head\n\n- item')
+  await page.evaluate(() => window.edit('').focus())
+  expect(await paste('text/html', '<div>\n\n      <p>so <b>bold</b></p>\n</div>')).toBe('so **bold**')
+})
+
+test('a preview runs nothing, and keeps no style but the alignment', async () => {
+  const html = await page.evaluate(
+    text => window.markdown.markdownDom(text).innerHTML,
+    `<script>alert(1)</script><style>*{}</style><form action="/x"></form><svg onload="alert(1)"></svg>
+
+<p style="color:red;text-align:center" onclick="alert(1)">a</p>
+
+[x](javascript:alert(1)) [web](https://example.com) <img src=x onerror=alert(1)>`,
+  )
+  expect(html).not.toMatch(/script|alert|<style|<form|<svg|color/)
+  expect(html).toContain('<p style="text-align: center;">a</p>')
+  expect(html).toContain('<a href="https://example.com" rel="noopener noreferrer" target="_blank">')
+})
