@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { failure, type StatusError } from '#contracts/errors'
-import { workInScope, workspaceFetchJson } from '#renderer/shell'
+import { requestJson, workInScope } from '#renderer/shell'
 
 export type PersonalizationDocumentState = ReturnType<typeof usePersonalDocument>
 
@@ -25,7 +25,7 @@ export function usePersonalDocument(name: 'global' | 'agents' | 'memory') {
 
   async function personalizationRequest(address: string, init?: RequestInit) {
     const signal = AbortSignal.any([closed.signal, AbortSignal.timeout(TIMEOUT)])
-    const reply = await workspaceFetchJson(address, { ...init, work, signal })
+    const reply = await requestJson(address, { ...init, work, signal })
     const hasRevision = reply.revision === null || (typeof reply.revision === 'string' && reply.revision)
     if (typeof reply.content !== 'string' || !hasRevision) throw failure('读取失败，请重试', 502)
     return reply as { content: string; revision: string | null }

@@ -108,7 +108,8 @@ type Grouped = { providerId: string; providerLabel?: string }
 export function groupModelsByProvider<Model extends Grouped>(models: readonly Model[]) {
   const groups = [...Map.groupBy(models, ({ providerId }) => providerId)].map(([id, group]) => ({
     id,
-    label: customerModelGroupLabel(group[0]!.providerLabel, translateUi('模型')),
+    // as the user named it: "API Key" in a name tells nobody's secret
+    label: group[0]!.providerLabel || translateUi('模型'),
     models: group,
   }))
   return groups.sort((a, b) => Number(b.id === OFFICIAL_PROVIDER_ID) - Number(a.id === OFFICIAL_PROVIDER_ID))

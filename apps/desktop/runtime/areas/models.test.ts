@@ -89,6 +89,18 @@ test('a provider is added, tried and used, and its key shows nowhere', async () 
   expect((await ask('GET', '/api/ai/models')).body).toEqual({ code: 200, message: 'ok', data: [] })
 })
 
+test.each(['openai-completions', 'openai-responses', 'anthropic-messages', 'google-generative-ai'])(
+  'a trial in %s tells a wrong key from a wrong address',
+  async protocol => {
+    const trial = async (apiUrl: string) =>
+      (await ask('POST', '/api/imagine/providers/test', { ...mine(), protocol, apiUrl, modelId: 'm' })).body
+        .error
+    vendor.reply = () => Response.json({ error: { message: 'no' } }, { status: 401 })
+    expect(await trial(vendor.origin)).toContain('验证未通过')
+    expect(await trial('http://127.0.0.1:2')).toContain('无法连接')
+  },
+)
+
 test('an answer streams; a cut line is its last event, and who leaves stops the vendor', async () => {
   await ask('POST', '/api/imagine/providers', mine())
   const whole = eventsOf(await (await send('POST', '/api/ai/generate', toMine())).text())

@@ -150,6 +150,7 @@ export function useProviderEditor(start: EditorStart, existingIds: () => string[
 
   /** The saved provider; nothing when the user was told why there is none. */
   async function save() {
+    if (saving.value) return
     const problem = formProblem(form.value, {
       editing: Boolean(provider),
       hasKey,
