@@ -132,7 +132,7 @@ export default tseslint.config(
       eqeqeq: ['error', 'always', { null: 'ignore' }],
     },
   },
-  { files: ['*.config.{js,ts}', '**/*.vue'], rules: { 'no-restricted-syntax': 'off' } },
+  { files: ['**/*.config.{js,ts}', '**/*.vue'], rules: { 'no-restricted-syntax': 'off' } },
   ...Object.entries(rooms).map(([folder, room]) => ({
     files: [`${folder}/**/*.{ts,vue}`],
     rules: importRules(room),

@@ -64,6 +64,8 @@ export {
   type LibrarySelection,
 } from './library/library-handoff.ts'
 export * from './library/library-media.ts'
+export * from './characters/character-client.ts'
+export * from './characters/characters.ts'
 export {
   provideWorkspaceStore,
   useWorkspaceStore,

@@ -10,10 +10,10 @@ import { openCanvasDesk } from '#tests/support/canvas-desk'
 export type MediaDesk = Awaited<ReturnType<typeof openMediaDesk>>
 
 /** The app with a canvas, a folder for the user's own files, and an agent's hand. */
-export async function openMediaDesk() {
+export async function openMediaDesk(address?: string) {
   const folder = mkdtempSync(join(tmpdir(), 'quor-media-'))
   const at = (name: string) => join(folder, name)
-  const app = await openCanvasDesk()
+  const app = await openCanvasDesk(address)
   const { page } = app
   const channel = await takeCanvasChannel(page)
   const browser = await page.createCDPSession()
@@ -75,6 +75,7 @@ export async function openMediaDesk() {
     /** One of a node's functions, which agents also call on nodes that are out of sight. */
     call: (nodeId: string, name: string, args: JsonRecord = {}, signal?: AbortSignal) =>
       channel.conversation(canvas)('nodeTools', { nodeId, name: `node:${name}`, args }, signal),
+    conversation: channel.conversation,
     agent: (name: string, args: JsonRecord) => channel.conversation(canvas)(name, args),
     /** A file of the project, where ffmpeg can read it. */
     async fetchFile(path: string) {

@@ -44,9 +44,17 @@ export async function serveCanvas(browser: Browser, count: number, files = ['ben
   await store('picture.png', 'image/png', madeMedia('a.png', 'testsrc2=s=640x360', ['-frames:v', '1']))
   await store('film.mp4', 'video/mp4', madeMedia('a.mp4', 'testsrc2=s=640x360:d=1'))
   await store('sound.mp3', 'audio/mpeg', madeMedia('a.mp3', 'sine=d=5'))
-  for (const path of files) await store(path, 'application/json', JSON.stringify(benchCanvas(count)))
+  const canvas = benchCanvas(count)
+  for (const { id, data } of canvas.nodes)
+    if ('textPath' in data) await store(data.textPath, 'text/plain', `Shot ${id}: a fox crosses the road.`)
+  for (const path of files) await store(path, 'application/json', JSON.stringify(canvas))
   await browser.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
-  return { address: `${runtime.address}?canvas`, store, [Symbol.asyncDispose]: () => runtime.stop() }
+  return {
+    address: `${runtime.address}?canvas`,
+    store,
+    ask: runtime.ask,
+    [Symbol.asyncDispose]: () => runtime.stop(),
+  }
 }
 
 /** A file that ffmpeg makes out of a graph of filters. */
@@ -96,7 +104,7 @@ export async function openPage(browser: Browser, address: string, count: number)
       return nodes.length === expected && nodes.every(({ style }) => style.visibility === 'visible')
     },
     { timeout: 120_000 },
-    count,
+    count + 1, // and the storyboard
   )
   return page
 }

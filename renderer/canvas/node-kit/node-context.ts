@@ -6,7 +6,6 @@ import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { isDataTypeCompatible, isTypedValue, type NodePort } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { announceNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { useNodeEvent } from '#renderer/canvas/core/node/node-events'
 import { useNodeTools } from './functions/node-tools.ts'
 import { useFfmpegRunner } from './media/use-ffmpeg-runner.ts'
@@ -30,7 +29,6 @@ export function useNodeContext(options: NodeContextOptions = {}) {
   const node = graph.findNode(id)
   if (!node) throw failure('当前组件不属于画布节点')
 
-  announceNodeBody(graph, id)
   const kind = findNodeKind(node.type)
   const { label = kind?.label, handles: declared = kind?.ports ?? [], outputs: initial = {} } = options
   const handles = ref(declared)

@@ -1,11 +1,14 @@
+import { until } from '@vueuse/core'
 import { nextTick } from 'vue'
 import { isCanvasStop } from '#contracts/agent/canvas-control'
 import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
+import { untilAborted } from '#contracts/until-aborted'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { canAddNode, nodeKinds } from '#renderer/canvas/core/kinds/node-kinds'
+import { pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { AgentCanvasContext, CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
 import { folderOf } from '#renderer/canvas/workbench/canvas-list/canvas-names'
@@ -57,6 +60,9 @@ export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvas
     async function run(call: CanvasToolCall, ofProject: AbortSignal) {
       const { canvas, flushSave } = followed
       const signal = AbortSignal.any([ofProject, canvas.signal()])
+      // an agent is told of all kinds of node, also right after the project has opened
+      if (!isCanvasStop(call))
+        await untilAborted(until(pluginKindsSettled).toBe(true, { timeout: 30_000 }), signal)
       signal.throwIfAborted()
       if (isCanvasReadTool(call.name)) return read(canvas, call, signal)
       if (isPanelTool(call.name)) return callPanel(call, signal)
@@ -107,7 +113,7 @@ const listsOf = ({ canvases, folders }: CanvasList) => ({
   folders: () =>
     [...new Set([...folders.value, ...canvases.value.map(({ id }) => folderOf(id))])].filter(Boolean).sort(),
   nodeTypes: () =>
-    [...nodeKinds.filter(({ type }) => canAddNode(type)), { type: GROUP_TYPE, label: '分组' }].map(
+    [...nodeKinds.value.filter(({ type }) => canAddNode(type)), { type: GROUP_TYPE, label: '分组' }].map(
       ({ type, label }) => ({ type, label: translateUi(label) }),
     ),
 })

@@ -1,4 +1,5 @@
 import { shallowReactive, type Component } from 'vue'
+import { pluginKinds } from './plugin-kinds.ts'
 
 /** What is inside the frame of a kind's nodes; it loads when the first of them is drawn. */
 export type BodyLoader = () => Promise<{ default: Component }>
@@ -13,7 +14,7 @@ export function enterKindBody(type: string, body: { component: Component } | { l
 }
 
 /** What draws nodes of a type; nothing while its code isn't there. */
-export const kindBody = (type: string) => loaded.get(type)
+export const kindBody = (type: string) => loaded.get(type) ?? pluginKinds.bodies.get(type)
 
 /** Fetches the code of a kind. A type that is none has nothing to fetch. */
 export async function loadKindBody(type = '') {

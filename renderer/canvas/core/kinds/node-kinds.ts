@@ -15,6 +15,8 @@ export type NodeKind = {
   icon: PageIconName
   /** The plain kind whose place it takes in menus, under that one's name. */
   makes?: string
+  /** Its code is large: a canvas opens without it, and shows a placeholder until it is there. */
+  lazy?: true
   /** Known before any body has loaded, so that menus can tell what fits a wire. */
   ports: NodePort[]
 }
@@ -70,6 +72,22 @@ const builtInKinds: readonly NodeKind[] = [
     ports: [{ id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' }],
   },
   {
+    type: 'remote-videoGenerationNode',
+    label: '视频生成',
+    name: '视频节点',
+    makes: 'remote-videoNode',
+    icon: 'nodeVideoGeneration',
+    ports: [
+      {
+        id: 'in',
+        type: 'target',
+        dataType: ['IMAGE', 'VIDEO', 'AUDIO', 'STRING'],
+        label: '图片、视频、音频、文本输入',
+      },
+      { id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' },
+    ],
+  },
+  {
     type: 'remote-clipEditNode',
     label: '剪辑',
     name: '剪辑',
@@ -85,6 +103,16 @@ const builtInKinds: readonly NodeKind[] = [
     name: '音频节点',
     icon: 'nodeAudio',
     ports: [{ id: 'audio', type: 'source', dataType: 'AUDIO', label: '音频输出' }],
+  },
+  {
+    type: 'remote-director3dNode',
+    label: '导演台',
+    name: '导演台',
+    icon: 'nodeDirector',
+    lazy: true,
+    ports: [
+      { id: 'in', type: 'target', dataType: ['STRING', 'IMAGE', 'VIDEO'], label: '文本、图片、视频输入' },
+    ],
   },
 ]
 
@@ -106,4 +134,6 @@ export const findNodeKind = (type: string | undefined) =>
 
 /** Whether new nodes of the type can be made: it exists, it works, and the settings have it on. */
 export const canAddNode = (type: string) =>
-  findNodeKind(type) !== undefined && (!isPluginType(type) || (pluginKinds.bodies.has(type) && !pluginKinds.errors.has(type))) && !nodeTypeSettings.value.disabledNodeTypes.includes(type)
+  findNodeKind(type) !== undefined &&
+  (!isPluginType(type) || (pluginKinds.bodies.has(type) && !pluginKinds.errors.has(type))) &&
+  !nodeTypeSettings.value.disabledNodeTypes.includes(type)

@@ -1,5 +1,5 @@
 import { until } from '@vueuse/core'
-import { onMounted, onScopeDispose, shallowReactive, watchEffect } from 'vue'
+import { onScopeDispose, shallowReactive, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
@@ -8,17 +8,12 @@ import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 /** For each node whose body has loaded or failed: its error, empty when there is none. */
 const bodies = perCanvas('nodeBodies', () => shallowReactive(new Map<string, string>()))
 
-/** In a node's body: others may count on it from now on. */
-export function announceNodeBody(graph: CanvasGraph, nodeId: string) {
+/** In a node's host: tells those who wait why there will be no body, the empty text once it is there, else nothing. */
+export function useNodeBodyState(graph: CanvasGraph, nodeId: string, state: () => string | undefined) {
   const states = bodies(graph)
-  onMounted(() => states.set(nodeId, ''))
-  onScopeDispose(() => states.get(nodeId) === '' && states.delete(nodeId))
-}
-
-/** In a node's host: tells those who wait that there will be no body. */
-export function useNodeBodyError(graph: CanvasGraph, nodeId: string, error: () => string) {
-  watchEffect(() => error() && bodies(graph).set(nodeId, error()))
-  onScopeDispose(() => bodies(graph).delete(nodeId))
+  const tell = (error?: string) => (error === undefined ? states.delete(nodeId) : states.set(nodeId, error))
+  watch(state, tell, { immediate: true, flush: 'sync' })
+  onScopeDispose(tell)
 }
 
 /** Whether the node says, in place of its body, that it can't be drawn. */

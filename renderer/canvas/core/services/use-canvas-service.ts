@@ -1,9 +1,13 @@
 import { inject, provide } from 'vue'
+import { canvasInjectionKey } from '#contracts/plugins/plugin-script'
 import type { CanvasServices } from './canvas-services.ts'
 
 /** Offers services to all that is inside the calling component. */
 export function provideCanvasServices(services: Partial<CanvasServices>) {
-  for (const [key, service] of Object.entries(services)) provide(key, service)
+  for (const [key, service] of Object.entries(services)) {
+    provide(key, service)
+    provide(canvasInjectionKey(key), service)
+  }
 }
 
 /** The nearest provider's service; nothing where nobody offers it. */

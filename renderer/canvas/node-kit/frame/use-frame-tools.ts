@@ -3,8 +3,7 @@ import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { saveOutputAsFile } from '#renderer/canvas/node-kit/media/save-output'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
-import { findPort } from '#renderer/canvas/core/ports/node-ports'
-import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
+import { savableOutputs } from '#renderer/canvas/node-kit/media/savable-outputs'
 import type { WorkspaceFileClient } from '#renderer/shell'
 import { focusNodeTool, saveOutputTool } from './frame-tools.ts'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
@@ -31,11 +30,10 @@ export function useFrameTools(graph: CanvasGraph, node: GraphNode, files: () => 
       assertAgentMayWrite(path)
       await nodeEventsOf(graph, node.id).emit('save')
       signal.throwIfAborted()
-      const output = findPort(node, 'source', handleId) && node.data.outputs?.[handleId]
-      const holds = isTypedValue(output) && !(output.dataType === 'STRING' && !output.value.trim())
-      if (!holds) throw failure('没有可保存的输出，请先读取节点 outputs/ports')
-      await saveOutputAsFile(files(), output, path, signal)
-      return { path, dataType: output.dataType }
+      const savable = savableOutputs(node).find(({ output }) => output === node.data.outputs?.[handleId])
+      if (!savable) throw failure('没有可保存的输出，请先读取节点 outputs/ports')
+      await saveOutputAsFile(files(), savable, path, signal)
+      return { path, dataType: savable.output.dataType }
     },
   })
 }

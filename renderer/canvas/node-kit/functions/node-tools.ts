@@ -47,7 +47,10 @@ export function useNodeTools(nodeId = useGraphNodeId(), graph = useCanvasGraph()
     register<Schema extends z.ZodObject>({ name, description, parameters, execute }: NodeTool<Schema>) {
       if (!getCurrentScope()) throw failure('请在节点 setup 中注册 nodeTools')
       if (!/^[a-z][a-zA-Z0-9]{0,63}$/.test(name)) throw failure('节点函数名必须使用小驼峰，最多 64 个字符')
-      if (!description.trim()) throw failure('节点函数需要说明、对象参数和执行方法')
+      // plug-ins come without types
+      const described = typeof description === 'string' && description.trim()
+      if (!described || typeof execute !== 'function' || !(parameters instanceof z.ZodObject))
+        throw failure('节点函数需要说明、对象参数和执行方法')
       const fullName = `node:${name}`
       const record: ToolRecord = {
         nodeId,

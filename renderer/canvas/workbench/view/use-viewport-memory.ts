@@ -2,6 +2,7 @@ import { until, useEventListener, watchThrottled } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { isValidCanvasViewport, type CanvasViewport } from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { recall, remember } from '#renderer/canvas/workbench/page-memory'
 
 /** Shows each canvas again where the user left it. The key names the open canvas; it is empty while none is. */
@@ -20,8 +21,15 @@ export function useViewportMemory(graph: CanvasGraph, key: () => string) {
     const drawn = () => graph.nodes.value.some(({ dimensions }) => dimensions.width > 0)
     await until(drawn).toBe(true, { timeout: 5000 })
     // others may have moved everything away meanwhile
-    if (key() === canvas && graph.viewport.value === shown && !anyNodeVisible(graph))
-      await graph.fitView({ padding: 0.25, maxZoom: 1 })
+    const fitIfEmpty = async () => {
+      if (key() === canvas && graph.viewport.value === shown && !anyNodeVisible(graph))
+        await graph.fitView({ padding: 0.25, maxZoom: 1 })
+    }
+    await fitIfEmpty()
+    if (pluginKindsSettled.value) return
+    // a plug-in's node may turn out smaller than the frame in its place; it is measured in the frame after
+    await until(pluginKindsSettled).toBe(true)
+    requestAnimationFrame(() => setTimeout(fitIfEmpty))
   }
   watch(
     key,
