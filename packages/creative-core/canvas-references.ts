@@ -22,13 +22,17 @@ export function canvasFileReferences(
       })
     return [
       ...own('text', [data.textPath]),
-      ...own('model', [data.modelPath]),
+      ...own('model', [data.modelPath, ...copiedModels(data)]),
       ...own('media', heldMedia(data)),
       ...textReferences(nodeId, data, scope).map(reference => ({ nodeId, ...reference })),
       ...own('media', outputsOf(data, mediaTypes).map(urlOf)),
     ]
   })
 }
+
+/** A copied director stage names its source's imported models until it has been opened. */
+const copiedModels = ({ modelSnapshot }: JsonRecord) =>
+  asList(asRecord(asRecord(modelSnapshot).scene).objectList).map(object => asRecord(object).assetPath)
 
 /** Files that a node's tools keep beside its outputs. */
 function heldMedia(data: JsonRecord): unknown[] {

@@ -108,6 +108,7 @@ function replyWithError(request: IncomingMessage, response: ServerResponse, thro
   const valid = Number.isInteger(status) && Number(status) >= 400 && Number(status) < 600
   json(response, valid ? Number(status) : 500, {
     error: message,
+    ...(valid && typeof code === 'string' ? { code } : {}),
     ...(errorExplanation ? { errorExplanation } : {}),
     ...(activeRequestId ? { activeRequestId } : {}),
   })

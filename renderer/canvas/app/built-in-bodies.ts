@@ -10,7 +10,10 @@ const bodies: Record<string, BodyLoader> = {
   'remote-imageGenerationNode': () =>
     import('#renderer/canvas/nodes/image-generation/image-generation-node.vue'),
   'remote-videoNode': () => import('#renderer/canvas/nodes/video/video-node.vue'),
+  'remote-videoGenerationNode': () =>
+    import('#renderer/canvas/nodes/video-generation/video-generation-node.vue'),
   'remote-audioNode': () => import('#renderer/canvas/nodes/audio/audio-node.vue'),
+  'remote-director3dNode': () => import('#renderer/canvas/nodes/director/director-node.vue'),
   'remote-clipEditNode': () => import('#renderer/canvas/nodes/clip-edit/clip-edit-node.vue'),
 }
 

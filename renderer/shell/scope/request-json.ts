@@ -32,8 +32,9 @@ export async function requestJson(address: string, request: JsonRequest = {}): P
   )
   if (ok && body.ok !== false) return body
   const { error, message, errorExplanation, activeRequestId } = body
+  const code = typeof body.code === 'string' ? { code: body.code } : {}
   const text = [error, message].find(words => typeof words === 'string' && words)
-  throw failure((text as string) ?? failed(status), status, { errorExplanation, activeRequestId })
+  throw failure((text as string) ?? failed(status), status, { errorExplanation, activeRequestId, ...code })
 }
 
 async function readJson(address: string, init: RequestInit) {

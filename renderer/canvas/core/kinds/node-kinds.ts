@@ -88,6 +88,16 @@ const builtInKinds: readonly NodeKind[] = [
     ],
   },
   {
+    type: 'remote-director3dNode',
+    label: '导演台',
+    name: '导演台',
+    icon: 'nodeDirector',
+    lazy: true,
+    ports: [
+      { id: 'in', type: 'target', dataType: ['STRING', 'IMAGE', 'VIDEO'], label: '文本、图片、视频输入' },
+    ],
+  },
+  {
     type: 'remote-clipEditNode',
     label: '剪辑',
     name: '剪辑',
@@ -103,16 +113,6 @@ const builtInKinds: readonly NodeKind[] = [
     name: '音频节点',
     icon: 'nodeAudio',
     ports: [{ id: 'audio', type: 'source', dataType: 'AUDIO', label: '音频输出' }],
-  },
-  {
-    type: 'remote-director3dNode',
-    label: '导演台',
-    name: '导演台',
-    icon: 'nodeDirector',
-    lazy: true,
-    ports: [
-      { id: 'in', type: 'target', dataType: ['STRING', 'IMAGE', 'VIDEO'], label: '文本、图片、视频输入' },
-    ],
   },
 ]
 

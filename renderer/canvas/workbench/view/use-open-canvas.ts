@@ -6,6 +6,7 @@ import {
 } from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { loadKindBody } from '#renderer/canvas/core/kinds/kind-bodies'
+import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/shell'
 import { showInPortions } from './show-in-portions.ts'
 import { upgradeNodes } from './upgrade-nodes.ts'
@@ -33,7 +34,8 @@ export function useOpenCanvas(path: string, { graph, files, lastViewport, loaded
     const { canvas: stored, revision } = (await files().readSnapshot(path, undefined, limit))!
     const canvas = forOpening(normalizeCanvasDocument(stored))
     // with their code there, nodes are drawn once; those whose code doesn't come say so themselves
-    await Promise.allSettled([...new Set(canvas.nodes.map(({ type }) => type))].map(loadKindBody))
+    const types = [...new Set(canvas.nodes.map(({ type }) => type))]
+    await Promise.allSettled(types.filter(type => !findNodeKind(type)?.lazy).map(loadKindBody))
     signal.throwIfAborted()
     await graph.setViewport(lastViewport() ?? canvas.viewport)
     await showInPortions(graph, canvas, signal)

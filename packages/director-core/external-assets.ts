@@ -1,0 +1,91 @@
+import { createHash } from 'node:crypto'
+import { open } from 'node:fs/promises'
+import { failure } from '#contracts/errors'
+import {
+  directorExternalAssetIndexSchema,
+  LARGEST_EXTERNAL_ASSET,
+  MOST_EXTERNAL_ASSETS,
+  type ExternalAsset,
+} from '#director-document/contract/asset-indexes'
+import { NEW_REVISION } from '#director-document/contract/fields'
+import { directorExternalAssetIndexPath } from '#director-document/contract/paths'
+import { sameJson } from '#director-document/records'
+import { readJsonFile, statusOf, type LocatedFile, type StageFiles } from './stage-files.ts'
+import { now, type Owner } from './tables.ts'
+
+const MOST_ATTEMPTS = 10
+
+/** The models and panoramas that a stage may use. */
+export async function readExternalAssets(files: StageFiles, owner: Owner, nodeId: string) {
+  const file = await readJsonFile(files, owner, directorExternalAssetIndexPath(nodeId))
+  const index = directorExternalAssetIndexSchema.parse(file?.value ?? { schemaVersion: 1, assets: [] })
+  return { index, revision: file?.revision ?? NEW_REVISION }
+}
+
+/** Notes a project file as it is now, in place of what was noted for its path. */
+export async function registerExternalAsset(
+  files: StageFiles,
+  owner: Owner,
+  { nodeId, path, kind, name }: Pick<ExternalAsset, 'path' | 'kind' | 'name'> & { nodeId: string },
+) {
+  const file = await files.locate(owner.userId, path, owner.projectId)
+  const { revision, mime, size } = file
+  if (mime === 'inode/directory') throw failure('文件不存在', 404)
+  if (size > LARGEST_EXTERNAL_ASSET) throw failure('单个文件不能超过 200MB', 413)
+  const sha256 = await digestOf(file)
+  const asset: ExternalAsset = {
+    id: crypto.randomUUID(),
+    name,
+    kind,
+    path,
+    revision,
+    mime,
+    size,
+    sha256,
+    createdAt: now(),
+  }
+  await changeAssets(files, owner, nodeId, assets => {
+    const others = assets.filter(other => other.path !== path)
+    if (others.length >= MOST_EXTERNAL_ASSETS) throw failure('一个导演台最多登记 200 个外部素材', 409)
+    return [...others, asset]
+  })
+  return asset
+}
+
+export const removeExternalAsset = (files: StageFiles, owner: Owner, nodeId: string, path: string) =>
+  changeAssets(files, owner, nodeId, assets => assets.filter(asset => asset.path !== path))
+
+async function changeAssets(
+  files: StageFiles,
+  owner: Owner,
+  nodeId: string,
+  change: (assets: ExternalAsset[]) => ExternalAsset[],
+) {
+  for (let attempt = 1; ; attempt++) {
+    const { index, revision } = await readExternalAssets(files, owner, nodeId)
+    const changed = directorExternalAssetIndexSchema.parse({ ...index, assets: change(index.assets) })
+    if (sameJson(changed, index)) return
+    try {
+      await files.writeBytes(owner.userId, {
+        project: owner.projectId,
+        path: directorExternalAssetIndexPath(nodeId),
+        mime: 'application/json',
+        bytes: Buffer.from(JSON.stringify(changed)),
+        revision: revision === NEW_REVISION ? null : revision,
+      })
+      return
+    } catch (error) {
+      if (statusOf(error) !== 409 || attempt === MOST_ATTEMPTS) throw error
+    }
+  }
+}
+
+/** Through one buffer: a stream's pieces would pile up until the next collection. */
+async function digestOf({ diskPath, bytes }: LocatedFile) {
+  const hash = createHash('sha256')
+  if (!diskPath) return hash.update(bytes!).digest('hex')
+  await using file = await open(diskPath)
+  const buffer = Buffer.allocUnsafe(1024 * 1024)
+  for (let read; (read = (await file.read(buffer)).bytesRead);) hash.update(buffer.subarray(0, read))
+  return hash.digest('hex')
+}

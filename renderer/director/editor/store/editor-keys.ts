@@ -1,0 +1,44 @@
+import type { EditorStore } from './editor-store.ts'
+
+const TYPING = 'input, textarea, select, [contenteditable=true], [role=slider], [role=combobox]'
+/** These have keys of their own. */
+const PANELS =
+  '.animationTimeline, .directorPanel, .cameraInspector, .environmentInspector, .objectProperties'
+
+type Key = {
+  applies(event: KeyboardEvent, editor: EditorStore): unknown
+  run(editor: EditorStore, event: KeyboardEvent): unknown
+}
+
+const withCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey
+const is = ({ key }: KeyboardEvent, ...names: string[]) => names.includes(key.toLowerCase())
+const onStage =
+  (...names: string[]): Key['applies'] =>
+  (event, { state }) =>
+    state.viewMode === 'stage' && !withCommand(event) && !event.altKey && is(event, ...names)
+
+/** The first that applies acts. */
+const keys: Key[] = [
+  {
+    applies: event => withCommand(event) && is(event, 'z'),
+    run: ({ host }, { shiftKey }) => host.history(shiftKey ? 'redo' : 'undo'),
+  },
+  { applies: event => event.shiftKey && is(event, 'a'), run: ({ layout }) => (layout.leftPage = 'library') },
+  { applies: onStage('f'), run: ({ view }, { shiftKey }) => view.focus(shiftKey ? '' : view.selectedId()) },
+  { applies: onStage('w'), run: ({ state }) => (state.gizmoMode = 'translate') },
+  { applies: onStage('e'), run: ({ state }) => (state.gizmoMode = 'rotate') },
+  { applies: onStage('r'), run: ({ state }) => state.selectedAnchor || (state.gizmoMode = 'scale') },
+  { applies: onStage('delete', 'backspace'), run: editor => editor.removeSelected() },
+]
+
+export function onEditorKey(editor: EditorStore, event: KeyboardEvent) {
+  const { state } = editor
+  const target = event.target as Element
+  if (event.isComposing || target.closest(TYPING) || (target.closest(PANELS) && !withCommand(event))) return
+  if (state.lookingThrough || state.removalLocked || state.live?.gizmo.dragging) return
+  const key = keys.find(({ applies }) => applies(event, editor))
+  if (!key) return
+  event.preventDefault()
+  event.stopPropagation()
+  void key.run(editor, event)
+}

@@ -1,0 +1,5 @@
+import { easingNames, type Easing } from '#director-document/schema/camera'
+import { translateUi } from '#renderer/shell'
+
+export const easingOptions = () =>
+  Object.entries(easingNames).map(([value, name]) => ({ value: value as Easing, label: translateUi(name) }))

@@ -1,0 +1,44 @@
+import { ElMessage } from 'element-plus'
+import { ref } from 'vue'
+import { failure } from '#contracts/errors'
+import { createDirectorShare } from '#renderer/director/document/director-client'
+import { copyText } from '#renderer/kit'
+import { translateUi } from '#renderer/shell'
+import type { DirectorState } from './director-state.ts'
+
+/** A link that shows the stage as it is now, on this device. */
+export function shareLink({ nodeId, store, report }: DirectorState) {
+  const shareUrl = ref('')
+  const sharing = ref(false)
+
+  return {
+    shareUrl,
+    sharing,
+
+    async share() {
+      if (sharing.value) return
+      sharing.value = true
+      shareUrl.value = ''
+      try {
+        await store.flushModel()
+        const token = (await createDirectorShare(nodeId))?.token
+        if (!token) throw failure('分享链接生成失败')
+        shareUrl.value = `${location.origin}/?directorShare=${encodeURIComponent(token)}`
+      } catch (error) {
+        report(error, '分享链接生成失败')
+      }
+      sharing.value = false
+    },
+
+    async copyShare() {
+      const copied =
+        shareUrl.value &&
+        (await copyText(shareUrl.value).then(
+          () => true,
+          () => false,
+        ))
+      if (copied) ElMessage.success(translateUi('已复制'))
+      else ElMessage.error(translateUi('复制失败'))
+    },
+  }
+}

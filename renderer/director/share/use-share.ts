@@ -1,0 +1,54 @@
+import { ref, shallowRef, watch } from 'vue'
+import { DIRECTOR_API } from '#director-document/contract/paths'
+import type { DirectorShare } from '#director-document/contract/shares'
+import {
+  DirectorDocumentError,
+  parseDirectorDocument,
+  type DirectorDocument,
+} from '#director-document/schema/document'
+import { currentMessageLanguage, t, translateUi } from '#renderer/shell'
+
+/** Reads a shared stage, and again in another language: the server words its refusals. */
+export function useShare(token: string) {
+  const address = `${DIRECTOR_API}/shares/${encodeURIComponent(token)}`
+  const shared = shallowRef<{ document: DirectorDocument; expiresAt: string }>()
+  const error = ref('')
+  const loading = ref(true)
+
+  async function read(signal: AbortSignal) {
+    const reply = await fetch(address, { cache: 'no-store', signal })
+    const body = (await reply.json().catch(() => ({}))) as Partial<DirectorShare> & { error?: string }
+    signal.throwIfAborted()
+    if (reply.ok)
+      shared.value = { document: parseDirectorDocument(body.model), expiresAt: String(body.expiresAt) }
+    else error.value = body.error || t('directorShare.invalid')
+  }
+
+  watch(
+    currentMessageLanguage,
+    async (_, __, onCleanup) => {
+      const overtaken = new AbortController()
+      onCleanup(() => overtaken.abort())
+      loading.value = true
+      error.value = ''
+      try {
+        await read(overtaken.signal)
+      } catch (cause) {
+        if (overtaken.signal.aborted) return
+        error.value =
+          cause instanceof DirectorDocumentError
+            ? translateUi(cause.message) || t('directorShare.incompatible')
+            : t('directorShare.readFailed')
+      }
+      loading.value = false
+    },
+    { immediate: true },
+  )
+
+  return {
+    shared,
+    error,
+    loading,
+    resolveAsset: async (id: string) => `${address}/assets/${encodeURIComponent(id)}`,
+  }
+}

@@ -1,0 +1,57 @@
+import pLimit from 'p-limit'
+import { resolveViewTracking, type SnapshotRequest } from '#director-document/camera/tracking'
+import type { CameraView } from '#director-document/schema/camera'
+import type { DirectorScene } from '#director-document/schema/scene'
+import { createDirectorStage } from './director-stage.ts'
+import { buildPlanAnimation } from './plan-player.ts'
+import type { DirectorStage, StageLook } from './stage-types.ts'
+
+/** The browser drops its oldest graphics context, the editor's, when too many are alive. */
+const inTurn = pLimit(3)
+
+/** Builds a stage that nobody sees, lends it, and frees it whatever happens. The work must not ask for another. */
+export const withOffscreenStage = <Result>(
+  scene: DirectorScene,
+  look: StageLook,
+  work: (stage: DirectorStage) => Result | Promise<Result>,
+  signal?: AbortSignal,
+) =>
+  inTurn(async () => {
+    signal?.throwIfAborted()
+    const stage = await createDirectorStage(document.createElement('canvas'), scene, look)
+    try {
+      signal?.throwIfAborted()
+      return await work(stage)
+    } finally {
+      stage.dispose()
+    }
+  })
+
+/** A view with its bindings resolved on the scene at rest. */
+export const resolveViewForTarget = (
+  scene: DirectorScene,
+  view: CameraView,
+  look: StageLook,
+  signal?: AbortSignal,
+) => withOffscreenStage(scene, look, stage => resolveViewTracking(view, stage.resolveTarget), signal)
+
+/** Each view resolved at its own moment of its own plan; one stage for each plan. */
+export async function resolvePlanViews(
+  scene: DirectorScene,
+  requests: SnapshotRequest[],
+  look: StageLook,
+  signal?: AbortSignal,
+) {
+  const views: CameraView[] = []
+  for (const [plan, group] of Map.groupBy(requests.entries(), ([, { plan }]) => plan)) {
+    const resolveGroup = (stage: DirectorStage) => {
+      const player = plan && buildPlanAnimation(stage, plan)
+      for (const [index, { view, time }] of group) {
+        player?.setTime(time)
+        views[index] = resolveViewTracking(view, stage.resolveTarget)
+      }
+    }
+    await withOffscreenStage(scene, look, resolveGroup, signal)
+  }
+  return views
+}
