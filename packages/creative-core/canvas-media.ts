@@ -1,7 +1,7 @@
 import { fillPlain, msg } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
-import type { CanvasNode } from './canvas-document.ts'
+import type { CanvasNode, CanvasPoint } from './canvas-document.ts'
 import { canvasTree } from './canvas-groups.ts'
 
 export type CanvasMediaKind = 'image' | 'video'
@@ -64,7 +64,7 @@ export function planCanvasMedia(
     additions.push({
       id,
       type: `remote-${kind}Node`,
-      position: { x: base.x + (additions.length + 1) * RESULT_DISTANCE, y: base.y },
+      position: freePlace(base, [...nodes, ...additions]),
       data: { label: resultLabel(data, kind, index), outputs: { [kind]: mediaOutput(kind, item) } },
     })
     ids.add(id)
@@ -139,6 +139,13 @@ function generates({ type }: CanvasNode, kind: CanvasMediaKind) {
 function reservedId({ taskExtraNodeIds: ids }: JsonRecord, index: number) {
   const id: unknown = Array.isArray(ids) ? ids[index - 1] : undefined
   return typeof id === 'string' && id ? id : undefined
+}
+
+/** To the right, past the results of earlier jobs. */
+function freePlace({ x, y }: CanvasPoint, nodes: readonly CanvasNode[]): CanvasPoint {
+  const place = { x: x + RESULT_DISTANCE, y }
+  const isTaken = nodes.some(({ position }) => position?.x === place.x && position.y === y)
+  return isTaken ? freePlace(place, nodes) : place
 }
 
 function freeId(wanted: string, taken: ReadonlySet<string>) {

@@ -10,6 +10,8 @@ export type ClipRecipe = {
   /** More filters for the picture. */
   filters?: string
   options?: string[]
+  /** The numbers begin anew after so many frames; at most 256. */
+  wrap?: number
 }
 
 /** A sound with a beep of 1000 Hz on every whole second. */
@@ -25,8 +27,9 @@ export function makeNumberedClip(file: string, recipe: ClipRecipe = {}) {
     sound = seconds,
     filters = 'null',
     options = [],
+    wrap = 256,
   } = recipe
-  const colours = `format=gbrp,geq=r='mod(N,16)*16+8':g='floor(N/16)*16+8':b=128`
+  const colours = `format=gbrp,geq=r='mod(mod(N,${wrap}),16)*16+8':g='floor(mod(N,${wrap})/16)*16+8':b=128`
   const picture = `color=s=16x16:r=${rate}:d=${seconds},${colours},scale=${size},setsar=1,${filters}`
   const graph = sound ? `${picture}[out0];${beeps(sound)}[out1]` : picture
   return makeMedia(file, graph, ['-pix_fmt', 'yuv420p', '-fps_mode', 'passthrough', ...options])

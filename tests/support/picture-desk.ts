@@ -136,12 +136,14 @@ export async function openPictureDesk() {
       await start()
     },
     put,
-    read: async (path: string) => String(await request(`workspace/files?path=${path}`)),
     /** As another editor would. */
     async overwrite(path: string, text: string) {
       const { entries } = await json('workspace/files')
       const { revision } = entries.find((entry: any) => entry.path === path)
-      await request(`workspace/files?path=${path}&revision=${revision}`, { bytes: Buffer.from(text), type: 'text/plain' })
+      await request(`workspace/files?path=${path}&revision=${revision}`, {
+        bytes: Buffer.from(text),
+        type: 'text/plain',
+      })
     },
     /** Opens a new canvas with these nodes. */
     async show(shown: object[], { edges = [] as object[], viewport = { x: 420, y: 160, zoom: 1 } } = {}) {
@@ -165,6 +167,7 @@ export async function openPictureDesk() {
       const node = (await nodes()).findLast(node => node.id === (id ?? node.id))
       return request(`workspace/files?path=${node.outputs.image.value.url}`)
     },
+    read: (path: string) => request(`workspace/files?path=${path}`),
     files: async () => (await json('workspace/files')).entries as { path: string }[],
     credits: async () => (await json('session?fresh=1')).session.user.points as number,
     /** A node's function, as an agent calls it. */

@@ -39,11 +39,11 @@ export function useLinkedNodes() {
     canLink: ({ id }: GraphNode, type: string) =>
       canAddNode(type) && canJoin(graph, findNodeKind(type)!, { sources: [id] }),
     /** To the right, taking what the node gives. */
-    createLinked: (source: GraphNode, type: string) =>
+    createLinked: (source: GraphNode, type: string, data: JsonRecord = {}) =>
       batch(() => {
         const label = nextNumberedLabel(graph.nodes.value, translateUi(findNodeKind(type)?.name ?? '节点'))
         const x = source.position.x + (source.dimensions.width || 600) + GAP
-        const node = add(source, type, x, crypto.randomUUID(), { label })
+        const node = add(source, type, x, crypto.randomUUID(), { label, ...data })
         join(source, node)
         selectOnly(graph, [node])
         return node

@@ -7,8 +7,24 @@ const text = (index: number) => ({
   type: 'remote-textNode',
   data: {
     label: `Shot ${index}: the fox at dusk`,
-    handles: ports('text', 'STRING', ['文本', '文本']),
-    outputs: { text: { dataType: 'STRING', value: `The ${index}th shot: a fox crosses the road.` } },
+    handles: [
+      { id: 'in', type: 'target', dataType: ['VIDEO', 'IMAGE', 'STRING'], label: '视频、图片、文本输入' },
+      { id: 'text', type: 'source', dataType: 'STRING', label: '文本输出' },
+    ],
+    outputs: {},
+    textPath: `assets/n${index}/content.md`,
+  },
+})
+const storyboard = () => ({
+  type: 'remote-storyboardNode',
+  data: {
+    label: 'The fox',
+    handles: [
+      { id: 'script', type: 'target', dataType: 'STRING', label: '剧本' },
+      { id: 'refs', type: 'target', dataType: ['IMAGE', 'VIDEO', 'AUDIO'], label: '引用素材' },
+    ],
+    outputs: {},
+    storyboard: { shots: Array.from({ length: 20 }, (_, at) => ({ id: `s${at}`, description: 'A fox' })) },
   },
 })
 const filled = {
@@ -32,10 +48,15 @@ const playing = (kind: 'video' | 'audio', url: string, mimeType: string) => (ind
     outputs: { [kind]: { dataType: kind.toUpperCase(), value: { url, mimeType } } },
   },
 })
+const film = playing('video', 'film.mp4', 'video/mp4')
+const generated = (index: number) => ({
+  type: 'remote-videoGenerationNode',
+  data: { ...film(index).data, handles: undefined, prompt: 'A fox crosses the road' },
+})
 const kinds = {
   text,
   image: picture,
-  video: playing('video', 'film.mp4', 'video/mp4'),
+  video: (index: number) => (index % 16 === 1 ? generated : film)(index),
   audio: playing('audio', 'sound.mp3', 'audio/mpeg'),
 }
 
@@ -70,5 +91,12 @@ export function benchCanvas(count: number) {
       targetHandle: 'in',
     })),
   )
-  return { quorvexCanvas: true, schemaVersion: 1, nodes, edges, viewport: { x: 40, y: 40, zoom: 0.2 } }
+  const board = { id: 'board', position: { x: 0, y: -700 }, ...storyboard() }
+  return {
+    quorvexCanvas: true,
+    schemaVersion: 1,
+    nodes: [...nodes, board],
+    edges,
+    viewport: { x: 40, y: 40, zoom: 0.2 },
+  }
 }

@@ -174,7 +174,9 @@ test('a clip goes from its first frame to its last, and an edit of it keeps its 
   expect([await colorAt(bytes, [0.5, 0.4]), await colorAt(bytes, [0.5, 0.4], 4)]).toEqual(['red', 'blue'])
 
   const still = { ...clip, model: 'seedance-2.5', mode: 'singleImage', duration: -1, image: red.url }
-  const automatic = await download((await finish(await submit(still))).video)
+  const settled = await finish(await submit(still))
+  expect(settled).toMatchObject({ reservedPoints: 15, chargedPoints: 5 })
+  const automatic = await download(settled.video)
   expect((await measureBytes(automatic.bytes)).seconds).toBeCloseTo(5, 0)
 
   const { url } = await upload(bytes, 'mp4', 'video/mp4')
@@ -186,8 +188,19 @@ test('a clip goes from its first frame to its last, and an edit of it keeps its 
     ratio: 'adaptive',
     videos: [url],
   }
+  const forbidden = [
+    { ...still, duration: 30 },
+    { ...still, ratio: '7:1' },
+    { ...still, resolution: '1080p', creativeMode: 'super_economy' },
+    { ...still, referenceVoices: ['a', 'b', 'c'] },
+    { ...clip, videos: [url] },
+    { ...clip, mode: 'singleImage', audios: [url] },
+    { ...edit, videos: [url, url, url] },
+    { ...edit, model: 'wan3.0-video-prime', ratio: '16:9' },
+  ]
+  for (const order of forbidden) expect((await submit(order)).httpStatus, JSON.stringify(order)).toBe(422)
   const edited = await download((await finish(await submit(edit))).video)
-  expect(await colorAt(edited.bytes, [0.5, 0.4], 4)).toBe('blue')
+  expect(await colorAt(edited.bytes, [0.5, 0.4], 4)).toBe('other')
   expect(Math.round((await measureBytes(edited.bytes)).seconds)).toBe(5)
 })
 

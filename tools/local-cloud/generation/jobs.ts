@@ -154,12 +154,15 @@ export function createJobs(state: State, ledger: Ledger) {
     sql.run`UPDATE jobs SET status = 'running', startedAt = ${now()}
       WHERE account = ${account} AND id = ${id} AND status = 'queued'`
 
-  function succeed({ account, id }: Job, results: Result[], purged: boolean) {
+  function succeed({ account, id, kind, points, plan }: Job, results: Result[], purged: boolean) {
+    const { chargedShare = 1 } = JSON.parse(plan) as { chargedShare?: number }
+    const charged = chargedShare < 1 ? Number((points * chargedShare).toFixed(2)) : points
     state.atomically(() => {
       const { changes } =
-        sql.run`UPDATE jobs SET status = 'succeeded', charged = points, finishedAt = ${now()},
+        sql.run`UPDATE jobs SET status = 'succeeded', charged = ${charged}, finishedAt = ${now()},
         purgedAt = ${purged ? now() : null} WHERE account = ${account} AND id = ${id} AND status = 'running'`
       if (!changes) return
+      if (charged < points) ledger.add(account, { reason: reasons[kind].given, delta: points - charged })
       for (const [position, { id: result, mime, file, size, sha256 }] of results.entries())
         sql.run`INSERT INTO results VALUES
           (${result}, ${account}, ${id}, ${position}, ${mime}, ${file}, ${size}, ${sha256})`

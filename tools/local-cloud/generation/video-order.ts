@@ -1,10 +1,11 @@
 import { z } from 'zod'
-import { failure } from '#contracts/errors'
 import type { ClipPlan, Scene } from '#tools/local-cloud/media/clip'
+import { commandsIn } from '#tools/local-cloud/frame/commands'
 import { measure, type Measure } from '#tools/local-cloud/media/ffmpeg'
 import { videoModels, type VideoModel } from '#tools/local-cloud/models/video-models'
 import { captionOf, commonFields, even, findModel, type Order, parseRatio } from './order.ts'
 import type { Reference, References } from './references.ts'
+import { assertFits, durationsOf } from './video-rules.ts'
 
 const addresses = z.array(z.string()).default([])
 
@@ -14,6 +15,8 @@ export const videoInput = z.object({
   duration: z.number().optional(),
   resolution: z.string().optional(),
   generateAudio: z.boolean().optional(),
+  creativeMode: z.string().optional(),
+  seed: z.number().optional(),
   outputFormat: z.enum(['mp4', 'mov']).default('mp4'),
   firstFrame: z.string().optional(),
   lastFrame: z.string().optional(),
@@ -31,11 +34,10 @@ export type VideoInput = z.infer<typeof videoInput>
 
 export async function orderVideo(input: VideoInput, references: References): Promise<Order> {
   const model = findModel(videoModels, input.model)
-  assertFits(model, input)
-
   const known = (place: string) => references.resolve(place)
   const clips = input.videos.flatMap(place => known(place) ?? [])
   const lengths = await Promise.all(clips.map(clip => measure(clip.file)))
+  assertFits(model, input, lengths)
   const stills = stillsOf(input).flatMap(({ place, at }) => {
     const reference = known(place)
     return reference ? { ...reference, at } : []
@@ -43,8 +45,16 @@ export async function orderVideo(input: VideoInput, references: References): Pro
   const first = lengths[0] ?? (stills[0] ? await measure(stills[0].file) : undefined)
 
   const inherited = model.parameterRules.inheritByMode?.[input.mode] ?? []
-  const follows = inherited.includes('duration') || (input.duration ?? model.defaultDuration) < 0
-  const seconds = follows ? Math.min(30, lengths[0]?.seconds ?? 5) : (input.duration ?? model.defaultDuration)
+  const ordered = inherited.includes('duration')
+    ? Math.min(30, lengths[0]?.seconds ?? 5)
+    : (input.duration ?? model.defaultDuration)
+  // left to the model, a clip is reserved at the longest and paid for as it comes
+  const [reserved, billed] =
+    ordered < 0 ? [Math.max(...durationsOf(model, input.mode)), model.defaultDuration] : [ordered, ordered]
+  const seconds = Math.max(1, billed + (Number(commandsIn(input.prompt).length) || 0))
+  const clipSeconds = lengths.reduce((total, clip) => total + clip.seconds, 0)
+  const priceOf = (seconds: number) =>
+    price(model, input, { seconds, clipSeconds, pictures: input.images.length })
 
   const plan: ClipPlan = {
     kind: 'video',
@@ -57,46 +67,16 @@ export async function orderVideo(input: VideoInput, references: References): Pro
       (input.mode === 'edit' && lengths[0]?.sound ? clips[0]!.file : null),
     format: input.outputFormat,
     caption: captionOf(input.prompt),
+    edited: input.mode === 'edit',
+    chargedShare: priceOf(billed) / priceOf(reserved),
   }
-  const clipSeconds = lengths.reduce((total, clip) => total + clip.seconds, 0)
   return {
     model: model.modelId,
     modelLabel: model.label,
     prompt: input.prompt,
-    points: price(model, input, { seconds, clipSeconds, pictures: input.images.length }),
+    points: priceOf(reserved),
     plan,
   }
-}
-
-function assertFits(model: VideoModel, input: VideoInput) {
-  const { mode, duration, resolution } = input
-  const lists = model.mode.some(entry => Array.isArray(entry))
-  const visuals = stillsOf(input).length + input.videos.length
-  const limits = model.referenceLimits
-  const refusals: [boolean, string][] = [
-    [mode === 'image' ? !lists : !model.mode.includes(mode), '当前模型不支持这个生成模式'],
-    [!input.prompt.trim() && visuals === 0, '请输入提示词'],
-    [duration !== undefined && !model.durations.includes(duration), '当前模型不支持这个时长'],
-    [model.unpricedSizes.includes(resolution ?? ''), '所选规格暂无价格'],
-    [
-      resolution !== undefined && !model.sizes.some(({ value }) => value === resolution),
-      '当前模型不支持这个分辨率',
-    ],
-    [
-      mode !== 'text' && visuals + input.audios.length + input.referenceVoices.length === 0,
-      '请先连入参考素材',
-    ],
-    [['edit', 'extend'].includes(mode) && input.videos.length === 0, '请先连入要处理的视频'],
-    [
-      input.images.length > limits.image ||
-        input.videos.length > Math.max(1, limits.video) ||
-        input.audios.length > limits.audio,
-      '参考素材数量超过当前模型上限',
-    ],
-    [input.keyframes.length > model.keyframes, '关键帧数量超过当前模型上限'],
-  ]
-  const refusal = refusals.find(([applies]) => applies)
-  if (refusal) throw failure(refusal[1], 422)
 }
 
 type Still = { place: string; at?: number }

@@ -16,6 +16,10 @@ export type ClipPlan = {
   soundtrack: string | null
   format: 'mp4' | 'mov'
   caption: string
+  /** All its colours are turned over, so that every frame differs from its source. */
+  edited?: boolean
+  /** What is kept of the reserved credits; all when absent. */
+  chargedShare?: number
 }
 
 const rate = 24
@@ -37,7 +41,9 @@ export async function clipArguments(plan: ClipPlan, salt: string, target: string
         `${scenes.map((_scene, index) => `[scene${index}]`).join('')}concat=n=${scenes.length}[flat]`,
       ]
     : [`[0:v]scale=${width}:${height}:flags=bilinear[flat]`]
-  steps.push(`[flat]${caption},${await drawClock(height)},format=yuv420p[picture]`)
+  steps.push(
+    `[flat]${plan.edited ? 'negate,' : ''}${caption},${await drawClock(height)},format=yuv420p[picture]`,
+  )
   if (sound) steps.push(`[${Math.max(1, scenes.length)}:a]apad[sound]`)
 
   return [

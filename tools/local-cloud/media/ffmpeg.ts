@@ -36,11 +36,11 @@ function lowerPriority(pid: number | undefined) {
   }
 }
 
-export type Measure = { width: number; height: number; seconds: number; sound: boolean }
+export type Measure = { width: number; height: number; seconds: number; sound: boolean; containers: string[] }
 
 /** Size, length and sound of a media file; zeros for what it doesn't have. */
 export async function measure(file: string): Promise<Measure> {
-  const entries = 'stream=codec_type,width,height:format=duration'
+  const entries = 'stream=codec_type,width,height:format=duration,format_name'
   const child = spawn('ffprobe', ['-v', 'error', '-of', 'json', '-show_entries', entries, file], {
     stdio: ['ignore', 'pipe', 'ignore'],
   })
@@ -48,7 +48,7 @@ export async function measure(file: string): Promise<Measure> {
   if (code !== 0) throw new Error(`ffprobe can't read ${file}`)
   const { streams = [], format = {} } = JSON.parse(output) as {
     streams?: { codec_type: string; width?: number; height?: number }[]
-    format?: { duration?: string }
+    format?: { duration?: string; format_name?: string }
   }
   const picture = streams.find(stream => stream.codec_type === 'video')
   return {
@@ -56,5 +56,6 @@ export async function measure(file: string): Promise<Measure> {
     height: picture?.height ?? 0,
     seconds: Number(format.duration ?? 0) || 0,
     sound: streams.some(stream => stream.codec_type === 'audio'),
+    containers: format.format_name?.split(',') ?? [],
   }
 }

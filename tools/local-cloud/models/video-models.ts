@@ -1,3 +1,5 @@
+import type { MediaKind, ReferenceInput, VideoParameterRules } from '#contracts/models/media-models'
+
 /** A mode is a word, or the list of what the reference mode takes. */
 type Mode = string | string[]
 
@@ -24,8 +26,8 @@ const defaults = {
   keyframes: 0,
   maxReferenceVoices: undefined as number | undefined,
   referenceVoices: undefined as string[] | undefined,
-  referenceInputs: {} as Record<string, object>,
-  parameterRules: {} as { inheritByMode?: Record<string, string[]>; [rule: string]: unknown },
+  referenceInputs: {} as { [Kind in MediaKind]?: ReferenceInput },
+  parameterRules: {} as VideoParameterRules,
   controls: [] as object[],
   unpricedSizes: [] as string[],
   creditsPerSecond: { default: 1 } as Record<string, number>,
@@ -44,7 +46,7 @@ export type VideoModel = ReturnType<typeof videoModel>
 const everyKind = ['imageReference:9', 'videoReference:3', 'audioReference:3']
 const photoMimes = ['image/png', 'image/jpeg', 'image/webp']
 
-/** Three models which together have every field that a page reads, and every mode. */
+/** Models which together have every field that a page reads, and every mode. */
 export const videoModels = [
   videoModel({
     modelId: 'seedance-2.0',
@@ -156,10 +158,36 @@ export const videoModels = [
     },
     typicalTiming: { byDuration: { 5: 5, 10: 9 }, measured: false },
   }),
+  videoModel({
+    modelId: 'wan3.0-video-prime',
+    label: 'wan-3.0-prime',
+    note: '首尾帧之外还能带参考图，只编辑高清视频',
+    mode: ['text', 'singleImage', 'endFrameOptional', 'edit'],
+    durations: [5, 10],
+    sizes: ['720p'],
+    defaultResolution: '720p',
+    ratios: ['16:9', '9:16'],
+    referenceLimits: { image: 3, video: 1, audio: 0, frames: 2 },
+    referenceInputs: { video: { minPixels: 921_600 } },
+    parameterRules: { framePlusReferences: true },
+    typicalTiming: { byDuration: { 5: 5, 10: 9 }, measured: false },
+  }),
+  videoModel({
+    modelId: 'seedance-2.0-fast',
+    upstreamIncomplete: true,
+    mode: ['text'],
+    durations: [5],
+    sizes: ['480p'],
+    defaultResolution: '480p',
+    ratios: ['16:9'],
+    referenceLimits: { image: 0, video: 0, audio: 0, frames: 0 },
+    typicalTiming: { byDuration: {}, measured: false },
+  }),
 ]
 
 type Options = Partial<typeof defaults> & {
   label?: string
+  upstreamIncomplete?: boolean
   maxDurationByResolution?: Record<string, number>
 }
 

@@ -7,7 +7,8 @@ export type ProbeStream = {
   index: number
   codec_type?: string
   codec_name?: string
-  disposition?: { default?: number; attached_pic?: number }
+  /** Flags such as `default` and `attached_pic`. */
+  disposition?: Record<string, number | undefined>
   duration?: Numeric
   start_time?: Numeric
   width?: number
@@ -21,6 +22,9 @@ export type ProbeStream = {
   bits_per_raw_sample?: Numeric
   bits_per_sample?: Numeric
   sample_fmt?: string
+  sample_rate?: Numeric
+  channels?: number
+  channel_layout?: string
 }
 
 export type Probe = {

@@ -1,4 +1,4 @@
-import { onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import type { GenerationEstimate, GenerationQuote } from '#contracts/generation/generation-records'
 import { describeError } from '#renderer/kit'
@@ -15,10 +15,21 @@ export type HeldQuoteOptions = {
   key: () => string
   /** Whether anybody wants to know it now; a price that is known stays. */
   wanted?: () => boolean
-  estimate: (signal: AbortSignal) => Promise<GenerationEstimate>
+  /** With `fresh` it is about to be paid: the service isn't to answer from memory either. */
+  estimate: (signal: AbortSignal, fresh: boolean) => Promise<GenerationEstimate>
 }
 
 export type HeldQuote = ReturnType<typeof useHeldQuote>
+
+/** What it takes to show a price. */
+export type ShownQuote = {
+  held: Readonly<Ref<Pick<Price, 'points' | 'source'> | undefined>>
+  estimating: Readonly<Ref<boolean>>
+  error: Readonly<Ref<string>>
+}
+
+/** Credits have at most four decimals. */
+export const totalPoints = (points: number, times = 1) => Number((points * times).toFixed(4))
 
 /**
  * The price that a node shows, and that the user agrees to by pressing the button. A fresh one is used again for the
@@ -31,9 +42,9 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
   const known = new Map<string, Price>()
   const freshOnly = (price?: Price) => (price && Date.now() - price.at < FRESH_MS ? price : undefined)
 
-  async function ask(signal: AbortSignal) {
+  async function ask(signal: AbortSignal, fresh = false) {
     const asked = key()
-    const { points, quote, source } = await estimate(signal)
+    const { points, quote, source } = await estimate(signal, fresh)
     signal.throwIfAborted()
     if (!points || !(points > 0 && points < Infinity)) throw failure('预计积分暂不可用，请稍后重试', 503)
     const price = { points, quote, source, at: Date.now() }
@@ -71,9 +82,9 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
   watch([key, wanted], refresh, { immediate: true })
 
   /** The price of the settings as they are, without waiting for them to settle or for anybody to want it. */
-  async function price(signal: AbortSignal, { anew = false } = {}) {
+  async function price(signal: AbortSignal, { anew = false, fresh = false } = {}) {
     const asked = key()
-    const now = (!anew && freshOnly(known.get(asked))) || (await ask(signal))
+    const now = (!anew && freshOnly(known.get(asked))) || (await ask(signal, fresh))
     if (key() === asked) {
       current.abort()
       estimating.value = false
@@ -86,7 +97,7 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
   /** The quote to send along. Fails when the price isn't the one that the user saw, here or as `expectedPoints`. */
   async function confirm(signal: AbortSignal, expectedPoints?: number) {
     const seen = held.value
-    const now = await price(signal, { anew: expectedPoints !== undefined })
+    const now = await price(signal, { anew: expectedPoints !== undefined, fresh: true })
     const points = expectedPoints ?? seen?.points ?? now.points
     if (points !== now.points || quoteChanged(seen?.quote, now.quote))
       throw failure('模型价格刚刚发生变化，请重新询价后再提交', 409)

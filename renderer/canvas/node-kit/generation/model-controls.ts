@@ -20,6 +20,11 @@ export const pickModelParameters = (
       .map(([key, value]) => [key, value]),
   )
 
+const labels: Record<string, string> = { seed: '随机种子', creativeMode: '生成模式' }
+
+/** A translation key. */
+export const controlLabel = ({ key, label }: ModelControl) => labels[key] ?? label
+
 function takes({ type, options = [], integer, min, max }: ModelControl, value: unknown) {
   if (value === undefined || value === null || value === '' || value === false) return false
   if (type === 'boolean') return value === true

@@ -80,8 +80,9 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
   const attempt = useStoryboardAttempt(node, kind)
   const run = useGenerationRun(context, {
     cancel,
-    extraStatus: (): JobStatus => ({ phase: stage.phase, message: stage.message, requestId: boundId() }),
-    idleStatus: () => idleStatus?.() ?? attempt.idleStatus(),
+    extraStatus: (): JobStatus =>
+      keeper()?.jobStatus() ?? { phase: stage.phase, message: stage.message, requestId: boundId() },
+    idleStatus: () => keeper()?.idleStatus() ?? idleStatus?.() ?? attempt.idleStatus(),
     onStatus(change) {
       attempt.onStatus(change)
       onStatus?.(change)
@@ -231,6 +232,8 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
     stage,
     pending,
     confirming: computed(() => check.value !== undefined),
+    /** Waits until it is known whether there is an earlier job. */
+    checked: () => Promise.allSettled([check.value]),
     deleting,
     order,
     /** For whoever wants a result: what an earlier job makes of the wish; nothing where a new one is needed. */

@@ -12,7 +12,14 @@ import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { GenerationOutput } from '#renderer/shell'
 
-export type TaskBinding = ReturnType<typeof useTaskBinding>
+type BindOptions = {
+  /** The job is another one than was ordered. */
+  adopted: boolean
+  extraNodeIds?: string[]
+  /** The result takes the place of this one only; of the node's present one when absent. */
+  outputPath?: string
+  signal?: AbortSignal
+}
 
 /**
  * Ties a node to its job in the canvas file, before the job is ordered: whoever opens the canvas next fetches the
@@ -43,10 +50,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
   }
 
   /** The canvas is saved when this is done; where it can't be, the node is free again and nothing may be ordered. */
-  async function bind(
-    requestId: string,
-    { adopted, extraNodeIds, signal }: { adopted: boolean; extraNodeIds?: string[]; signal?: AbortSignal },
-  ) {
+  async function bind(requestId: string, { adopted, extraNodeIds, outputPath, signal }: BindOptions) {
     if (requestId === bound) return (work ??= begin()).check()
     if (adopted) recover(requestId)
     else {
@@ -54,7 +58,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
       bound = requestId
       Object.assign(node.data, {
         taskRequestId: requestId,
-        taskOutputPath: canvasMediaPath(node.data.outputs, kind),
+        taskOutputPath: outputPath ?? canvasMediaPath(node.data.outputs, kind),
         taskExtraNodeIds: extraNodeIds,
       })
     }

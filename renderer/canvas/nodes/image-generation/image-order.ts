@@ -5,7 +5,7 @@ import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { ImageRequest } from '#renderer/shell'
 import type { ImageSettings } from './image-settings.ts'
-import { promptWithTexts } from './prompt-text.ts'
+import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 
 export type ImageWish = {
   nodeId: string

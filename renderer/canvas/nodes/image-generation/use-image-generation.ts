@@ -1,4 +1,4 @@
-import { computed, nextTick, ref, shallowRef, watch } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { assertPromptReferencesConnected } from '#renderer/canvas/core/ports/prompt-references'
@@ -9,20 +9,10 @@ import type { Marks } from '#renderer/canvas/node-kit/image-tools/marks/marks'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { usePictureTools, type PictureTools } from '#renderer/canvas/node-kit/image-tools/use-picture-tools'
 import { useNodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
-import { useNodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
-import { useReferencePick } from '#renderer/canvas/node-kit/generation/use-reference-pick'
-import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
-import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
-import { pickFiles } from '#renderer/canvas/node-kit/media/pick-files'
-import { beginUploadProgress } from '#renderer/canvas/node-kit/media/upload-entries'
-import { useNodeUpload } from '#renderer/canvas/node-kit/media/use-node-upload'
 import { useHeldQuote } from '#renderer/canvas/node-kit/generation/held-quote'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
-import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
-import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { showNodeErrorNotice } from '#renderer/kit'
+import { useGeneratingNode } from '#renderer/canvas/node-kit/generation/use-generating-node'
 import { useGenerationClient } from '#renderer/shell'
 import { imageOrder, resultSlots } from './image-order.ts'
 import { imageGenerationData } from './image-settings.ts'
@@ -32,17 +22,12 @@ export type ImageGeneration = ReturnType<typeof useImageGeneration>
 
 /** Makes pictures for a node, at the price that the user has seen. */
 export function useImageGeneration(context: NodeContext) {
-  const { node, outputs, nodeEvent } = context
-  const isNew = node.data.promptModel === undefined
+  const { node, nodeEvent } = context
+  const generating = useGeneratingNode(context, 'image')
+  const { references, media: image, show, uploading } = generating
   const data = () => imageGenerationData(node.data)
   data()
   const client = useGenerationClient()
-  const graph = useCanvasGraph()
-  const references = useNodeReferences(context)
-  const image = computed(() => outputs.image?.value as MediaValue | undefined)
-  const show = (media: MediaValue) => (outputs.image = { dataType: 'IMAGE', value: media })
-  const { entry, uploading } = useNodeUpload(node, show)
-
   /** What the user has drawn, while a region of the picture is to be redrawn. */
   const region = shallowRef<Marks>()
   const settings = useImageSettings(node, data, references, client, () => region.value && image.value)
@@ -91,13 +76,6 @@ export function useImageGeneration(context: NodeContext) {
     wanted: () => node.selected && settings.ready.value && region.value?.hasMarks.value !== false,
     estimate: async signal => client.estimateImage(await buildOrder(), signal),
   })
-
-  /** The caret belongs into the prompt: in a new node, there's nothing else to do. */
-  const writing = ref(isNew)
-  watch(
-    () => node.selected,
-    selected => selected || (writing.value = false),
-  )
 
   const beginWork = useCanvasWork()
   /** Answers once the price is confirmed and the node is bound to its job; an earlier job is fetched instead. */
@@ -174,33 +152,6 @@ export function useImageGeneration(context: NodeContext) {
     if (!inpaintPrompt.trim()) throw failure('请输入重绘提示词')
   }
 
-  async function replace() {
-    const [file] = await pickFiles({ accept: 'image/*', multiple: false })
-    if (!file || picture.busy.value) return
-    const { kind, mimeType } = classifyMediaFile(file)
-    if (kind !== 'image') throw failure('请选择图片文件')
-    if (!file.size) throw failure('图片为空或超过当前工作区允许的大小')
-    beginUploadProgress(node.id, file, mimeType)
-  }
-
-  /** What was connected by hand. The prompt speaks of it once all is settled: it may do so by then. */
-  const connected = shallowRef(isNew ? references.references.value.map(encodeReferenceKey) : [])
-  nodeEvent.on('connect', ({ source, sourceHandle }) => {
-    connected.value = [...connected.value, encodeReferenceKey({ source, sourceHandle: sourceHandle! })]
-  })
-  watch(connected, refer, { immediate: true, flush: 'post' })
-  function refer(keys: string[]) {
-    if (!keys.length) return
-    connected.value = []
-    if (data().autoLink !== false) keys.forEach(references.mention)
-  }
-  /** For the prompt's own menu, which puts the tag where the caret is. */
-  function connectFromPrompt(key: string) {
-    const reference = references.connect(key)
-    connected.value = connected.value.filter(other => other !== key)
-    return reference
-  }
-
   nodeEvent.on('save', reason => {
     if (reason === 'reload' && (picture.busy.value || showsStage()))
       throw failure('图片处理中，请完成后再刷新节点', 409)
@@ -210,17 +161,13 @@ export function useImageGeneration(context: NodeContext) {
   })
 
   return {
+    ...generating,
     ...job,
-    picking: useReferencePick(node, references),
     data,
-    references,
-    connectFromPrompt,
     settings,
     quotes,
     image,
     busy,
-    entry,
-    writing,
     picture,
     redrawing: computed(() => region.value !== undefined),
     history: useOutputHistory(context, {
@@ -229,20 +176,7 @@ export function useImageGeneration(context: NodeContext) {
       disabled: () => busy.value,
       select: show,
     }),
-    showNode: () => showNodes(graph, [node.id]),
-    /** Opens the prompt for writing. */
-    async write() {
-      selectOnly(graph, [node])
-      writing.value = false
-      await nextTick()
-      writing.value = true
-    },
-    /** Asks for files that the picture is to be made from. */
-    addReferences() {
-      selectOnly(graph, [node])
-      window.dispatchEvent(new CustomEvent('quor-canvas-add-reference', { detail: { nodeId: node.id } }))
-    },
-    replace: () => replace().catch(error => showNodeErrorNotice(error, '图片替换失败')),
+    replace: () => generating.replace(() => picture.busy.value),
     generate,
     /** For the user, who is told when it fails. */
     send: () => generate().catch(error => job.tell(error, '图片生成失败')),

@@ -11,7 +11,7 @@ import { isSizeOffered } from '#renderer/canvas/node-kit/generation/image-sizes'
 import { fitSettings } from './fit-settings.ts'
 import { picturesOf, priceKey, type ImageWish } from './image-order.ts'
 import type { ImageGenerationData } from './image-settings.ts'
-import { promptWithTexts } from './prompt-text.ts'
+import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 import { settingsIssue, type SourceContext } from './settings-issue.ts'
 import { useSourceImage } from './use-source-image.ts'
 

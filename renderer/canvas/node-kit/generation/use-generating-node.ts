@@ -1,0 +1,110 @@
+import { computed, nextTick, ref, shallowRef, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import type { ReferenceType } from '#renderer/canvas/node-kit/media/import-files'
+import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
+import { pickFiles } from '#renderer/canvas/node-kit/media/pick-files'
+import { beginUploadProgress } from '#renderer/canvas/node-kit/media/upload-entries'
+import { useNodeUpload } from '#renderer/canvas/node-kit/media/use-node-upload'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { showNodeErrorNotice } from '#renderer/kit'
+import { useNodeReferences, type NodeReferences } from './use-node-references.ts'
+import { useReferencePick } from './use-reference-pick.ts'
+
+export type GeneratingNode = ReturnType<typeof useGeneratingNode>
+
+const kinds = {
+  image: {
+    dataType: 'IMAGE',
+    wrongKind: '请选择图片文件',
+    empty: '图片为空或超过当前工作区允许的大小',
+    notReplaced: '图片替换失败',
+  },
+  video: {
+    dataType: 'VIDEO',
+    wrongKind: '请选择视频文件',
+    empty: '视频为空或超过当前工作区允许的大小',
+    notReplaced: '视频替换失败',
+  },
+} as const
+
+/**
+ * What a node that generates has, whatever it makes: a prompt with its references, and one result that a file can
+ * replace. Comes before the node's data gets its defaults.
+ */
+export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds) {
+  const { node, outputs } = context
+  const { dataType, ...words } = kinds[kind]
+  const graph = useCanvasGraph()
+  const isNew = node.data.promptModel === undefined
+  const references = useNodeReferences(context)
+  const show = (value: MediaValue) => (outputs[kind] = { dataType, value })
+
+  /** The caret belongs into the prompt: in a new node, there's nothing else to do. */
+  const writing = ref(isNew)
+  watch(
+    () => node.selected,
+    selected => selected || (writing.value = false),
+  )
+
+  async function replace(isBusy: () => boolean) {
+    const [file] = await pickFiles({ accept: `${kind}/*`, multiple: false })
+    if (!file || isBusy()) return
+    const found = classifyMediaFile(file)
+    if (found.kind !== kind) throw failure(words.wrongKind)
+    if (!file.size) throw failure(words.empty)
+    beginUploadProgress(node.id, file, found.mimeType)
+  }
+
+  return {
+    kind,
+    node,
+    references,
+    connectFromPrompt: useAutoMentions(context, references, isNew),
+    picking: useReferencePick(node, references),
+    media: computed(() => outputs[kind]?.value as MediaValue | undefined),
+    show,
+    ...useNodeUpload(node, show),
+    writing,
+    /** Opens the prompt for writing. */
+    async write() {
+      selectOnly(graph, [node])
+      writing.value = false
+      await nextTick()
+      writing.value = true
+    },
+    /** Asks for files that the result is to be made from; of any kind that the node takes, when none is named. */
+    addReferences(accept?: readonly ReferenceType[]) {
+      selectOnly(graph, [node])
+      const detail = { nodeId: node.id, accept }
+      window.dispatchEvent(new CustomEvent('quor-canvas-add-reference', { detail }))
+    },
+    replace: (isBusy: () => boolean) =>
+      replace(isBusy).catch(error => showNodeErrorNotice(error, words.notReplaced)),
+  }
+}
+
+/**
+ * The prompt speaks of what is connected by hand once all is settled: it may do so by then. The answer connects for the
+ * prompt's own menu, which puts the tag where the caret is.
+ */
+function useAutoMentions({ node, nodeEvent }: NodeContext, references: NodeReferences, isNew: boolean) {
+  const connected = shallowRef(isNew ? references.references.value.map(encodeReferenceKey) : [])
+  nodeEvent.on('connect', ({ source, sourceHandle }) => {
+    connected.value = [...connected.value, encodeReferenceKey({ source, sourceHandle: sourceHandle! })]
+  })
+  function refer(keys: string[]) {
+    if (!keys.length) return
+    connected.value = []
+    if (node.data.autoLink !== false) keys.forEach(references.mention)
+  }
+  watch(connected, refer, { immediate: true, flush: 'post' })
+
+  return (key: string) => {
+    const reference = references.connect(key)
+    connected.value = connected.value.filter(other => other !== key)
+    return reference
+  }
+}

@@ -1,0 +1,152 @@
+import { failure } from '#contracts/errors'
+import type { GenerationQuote, GenerationStatus } from '#contracts/generation/generation-records'
+import { msg, type Message } from '#contracts/i18n/message'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import {
+  generationPendingError,
+  userErrorText,
+  type FollowedRequest,
+  type GenerationFailure,
+} from '#renderer/shell'
+import { mergeRemakeSegments } from './media/merge-segments.ts'
+import { hasAllOutputs, preparedFiles, runFolder } from './remake-run.ts'
+import {
+  assertAssets,
+  assertSource,
+  MATERIAL_CHANGED,
+  partFolder,
+  partOrder,
+  revisionOf,
+  type RemakeWork,
+} from './remake-work.ts'
+
+export type RemakeStart = Required<Pick<FollowedRequest, 'onStatus' | 'shouldCancel'>> & {
+  /** The parts that may be ordered, by id, each with the quote that was agreed to. */
+  agreed: ReadonlyMap<string, GenerationQuote | undefined>
+  /** Brings in what the main process has written into the canvas file. */
+  takeStored: () => Promise<void>
+  tell: (status: Message | string) => void
+  show: (result: MediaValue) => void
+}
+
+const ENDED: GenerationStatus[] = ['failed', 'cancelled', 'expired']
+
+/** Fetches what is under way, orders what was agreed to, one part after another, and merges once all are there. */
+export async function generateParts(work: RemakeWork, start: RemakeStart) {
+  const run = () => work.data.segmentRemakeRun!
+  const { id } = run()
+  try {
+    run().phase = 'generating'
+    await work.persist()
+    for (const index of run().parts.keys()) {
+      const part = run().parts[index]!
+      if (part.output || (!part.taskRequestId && !start.agreed.has(part.id))) continue
+      start.tell(msg`正在处理片段 ${index + 1}/${run().parts.length}`)
+      await generatePart(work, start, index)
+    }
+    if (hasAllOutputs(run())) await merge(work, start)
+    else run().phase = 'paused'
+    await work.persist()
+  } catch (error) {
+    if (run()?.id === id && run().phase !== 'complete') run().phase = 'paused'
+    throw error
+  }
+}
+
+/** The job's id is in the canvas file before it is ordered, and stays there until its end is known. */
+async function generatePart(work: RemakeWork, start: RemakeStart, index: number) {
+  const { client, signal, data } = work
+  const run = () => data.segmentRemakeRun!
+  const part = () => run().parts[index]!
+  const runId = run().id
+  const outputDirectory = partFolder(work, run(), part().id)
+  let task = part().taskRequestId
+  let hasEnded = false
+
+  const followed: FollowedRequest = {
+    outputDirectory,
+    shouldCancel: start.shouldCancel,
+    onStatus(...status) {
+      hasEnded = ENDED.includes(status[0])
+      start.onStatus(...status)
+    },
+    async onTask(id) {
+      if (id === task) return
+      if (task) throw generationPendingError(undefined, task)
+      await assertSource(work)
+      await assertAssets(work, run(), preparedFiles(run()))
+      Object.assign(part(), { taskRequestId: (task = id), state: 'pending' })
+      await work.persist()
+    },
+  }
+  const order = () => ({
+    ...partOrder(work, run(), part()),
+    ...followed,
+    expectedQuote: start.agreed.get(part().id),
+  })
+
+  /** Every job is noted by the main process before it goes out: one of which it knows nothing was never ordered. */
+  async function resume(id: string) {
+    return client.resumeVideo(id, followed, signal).catch(async (error: GenerationFailure) => {
+      if (error.status !== 404 || (await client.findVideoTask(outputDirectory, signal))) throw error
+      hasEnded = true
+      throw failure('未找到可取回的原任务，可以重新配置后生成。', 410)
+    })
+  }
+
+  try {
+    const [result, ...more] = await (task ? resume(task) : client.generateVideo(order(), signal))
+    await work.step(start.takeStored())
+    if (!result || more.length) throw failure('重拍任务未返回唯一片段，请从生成历史取回结果', 502)
+    if ((part().taskRequestId ?? part().completedRequestId) !== task)
+      throw generationPendingError(undefined, task!)
+    Object.assign(part(), {
+      output: { url: result.path, mimeType: result.mimeType },
+      completedRequestId: task,
+      state: 'complete',
+    })
+    delete part().taskRequestId
+    delete part().error
+  } catch (error) {
+    if (run()?.id === runId && !part().output) {
+      const isFinal = !task || (hasEnded && !(error as GenerationFailure).generationPending)
+      Object.assign(part(), { state: isFinal ? 'failed' : 'pending', error: userErrorText(error) })
+      if (isFinal) delete part().taskRequestId
+    }
+    throw error
+  }
+  await recordOutputs(work)
+  await work.persist()
+}
+
+async function recordOutputs(work: RemakeWork) {
+  const run = () => work.data.segmentRemakeRun!
+  for (const { output } of run().parts) {
+    if (!output || run().assetRevisions[output.url]) continue
+    const revision = await revisionOf(work, output.url)
+    if (!revision) throw failure(MATERIAL_CHANGED, 409)
+    run().assetRevisions[output.url] = revision
+  }
+}
+
+async function merge(work: RemakeWork, { tell, show, onStatus }: RemakeStart) {
+  const run = () => work.data.segmentRemakeRun!
+  await recordOutputs(work)
+  const source = run().source.file.url
+  const parts = run().parts.map(({ id, start, end, output }) => ({ id, start, end, path: output!.url }))
+  const assertInputs = () => assertAssets(work, run(), [source, ...parts.map(({ path }) => path)])
+  await assertInputs()
+  run().phase = 'merging'
+  tell('正在拼回原视频')
+  onStatus('saving', null, '')
+  await work.persist()
+
+  const output = `${runFolder(work.nodeId, run())}/result-${crypto.randomUUID()}.mp4`
+  await work.step(
+    mergeRemakeSegments(await work.ffmpeg(), { source, parts, output, audio: run().audio }, work.signal),
+  )
+  await assertInputs()
+  const result = { url: output, mimeType: 'video/mp4' }
+  Object.assign(run(), { result, phase: 'complete' })
+  show({ ...result })
+}

@@ -1,0 +1,103 @@
+import { failure } from '#contracts/errors'
+import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
+import { normalizeMediaPath } from '#renderer/canvas/node-kit/ffmpeg/media-path'
+import { exactTime, type ProbeStream } from '#renderer/canvas/node-kit/ffmpeg/probe'
+import { runFfmpegCommand } from '#renderer/canvas/node-kit/ffmpeg/run-command'
+import type { RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import { normalizeRemakeRanges } from '#renderer/canvas/nodes/video-generation/remake/remake-ranges'
+import type { RemakeAudio } from '#renderer/canvas/nodes/video-generation/remake/remake-run'
+import { mergePieces, pictureFilters, soundFilters } from './merge-filters.ts'
+import {
+  ENCODING,
+  frameTolerance,
+  probeRemakeSource,
+  probeRemakeVideo,
+  sameVideoGeometry,
+  soundDelay,
+  streamDuration,
+  type RemakeVideo,
+} from './remake-video.ts'
+
+export type Merge = {
+  source: string
+  parts: readonly (RemakeRange & { path: string })[]
+  output: string
+  audio: RemakeAudio
+}
+
+/** The cut and the model both round to their frames: so many seconds of difference are held or cut off. */
+const MOST_FITTED = 0.1 + 1e-6
+const SOUND_TOLERANCE = 0.05
+const DISPOSITIONS =
+  'default dub original comment lyrics karaoke forced hearing_impaired visual_impaired clean_effects'.split(
+    ' ',
+  )
+
+/** Whether MP4 takes the sound as it is. */
+const isCopied = ({ codec_name = '' }: ProbeStream) => /^(aac|mp3|alac|ac3|eac3|opus)$/.test(codec_name)
+
+/** Writes the source with the clips in place of their ranges. Every other frame stays where it was. */
+export async function mergeRemakeSegments(ffmpeg: FfmpegCommandFactory, merge: Merge, signal?: AbortSignal) {
+  const { parts, output, audio } = merge
+  const inputs = [merge.source, ...parts.map(({ path }) => path)].map(path => normalizeMediaPath(path))
+  if (!parts.length || inputs.includes(normalizeMediaPath(output)))
+    throw failure('输出文件不能覆盖原视频或彼此覆盖')
+  const source = await probeRemakeSource(ffmpeg, merge.source, signal)
+  const ranges = normalizeRemakeRanges(parts, source.duration)
+  const paths = ranges.map(({ id }) => parts.find(part => part.id === id)!.path)
+  const clips = await Promise.all(paths.map(path => probeRemakeVideo(ffmpeg, path, signal)))
+  if (ranges.some(({ start, end }, index) => Math.abs(clips[index]!.duration - (end - start)) > MOST_FITTED))
+    throw failure('重拍结果时长与所选片段不一致，请保留结果后重试拼接')
+
+  const pieces = mergePieces(source, ranges, clips)
+  const tracks = audio === 'generated' ? [...Array(Math.max(1, source.sounds.length)).keys()] : []
+  const command = paths
+    .reduce((command, path) => command.input(path), ffmpeg(merge.source))
+    .complexFilter([
+      ...pictureFilters(source, pieces),
+      ...tracks.flatMap(track => soundFilters(source, pieces, track)),
+    ])
+    .output(output)
+    .videoCodec('libx264')
+    .format('mp4')
+    .outputOptions(
+      ...['-map', '[remadeVideo]', '-r', source.rate, ...ENCODING],
+      ...['-t', String(exactTime(source.duration + 0.001)), '-map_metadata:s:v:0', '-1'],
+      ...tracks.flatMap(track => ['-map', `[remadeAudio${track}]`, `-c:a:${track}`, 'aac']),
+      ...source.sounds.flatMap((sound, track) => soundOptions(sound, track, audio)),
+    )
+  await runFfmpegCommand(command, signal)
+  assertMerged(await probeRemakeVideo(ffmpeg, output, signal), source, audio)
+}
+
+function soundOptions(sound: ProbeStream, track: number, audio: RemakeAudio) {
+  const flags = DISPOSITIONS.filter(flag => sound.disposition?.[flag]).join('+') || '0'
+  return [
+    ...(audio === 'original'
+      ? ['-map', `0:a:${track}`, `-c:a:${track}`, isCopied(sound) ? 'copy' : 'aac']
+      : []),
+    ...[`-map_metadata:s:a:${track}`, `0:s:a:${track}`, `-disposition:a:${track}`, flags],
+  ]
+}
+
+function assertMerged(made: RemakeVideo, source: RemakeVideo, audio: RemakeAudio) {
+  const isRight =
+    sameVideoGeometry(made, source) &&
+    Math.abs(made.duration - source.duration) <= frameTolerance(source.fps) &&
+    Math.abs(made.fps - source.fps) <= 0.01 &&
+    made.sounds.length === Math.max(source.sounds.length, Number(audio === 'generated'))
+  if (!isRight) throw failure('拼接结果校验失败，已保留原片和重拍片段')
+
+  const near = (one: number, other: number) => Math.abs(one - other) <= SOUND_TOLERANCE
+  function isInStep(sound: ProbeStream, track: number) {
+    const own = source.sounds[track]
+    const [start, length] = [soundDelay(made, sound), streamDuration(made.probe, sound)]
+    if (own && own.channels !== sound.channels) return false
+    if (audio === 'generated') return near(start, 0) && near(length, source.duration)
+    const ownStart = soundDelay(source, own!)
+    const ownEnd = Math.min(source.duration, ownStart + streamDuration(source.probe, own!))
+    const isSame = own!.codec_name === sound.codec_name && own!.sample_rate === sound.sample_rate
+    return near(start, ownStart) && near(start + length, ownEnd) && (isSame || !isCopied(own!))
+  }
+  if (!made.sounds.every(isInStep)) throw failure('拼接音轨时间不一致，已保留原片和重拍片段')
+}

@@ -1,0 +1,103 @@
+import { failure } from '#contracts/errors'
+import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
+import {
+  audioStreams,
+  parseFrameRate,
+  positive,
+  primaryVideoStream,
+  type Probe,
+  type ProbeStream,
+} from '#renderer/canvas/node-kit/ffmpeg/probe'
+import { ffprobeFile } from '#renderer/canvas/node-kit/ffmpeg/run-command'
+import { videoDisplayGeometry } from '#renderer/canvas/node-kit/ffmpeg/video-geometry'
+
+/** A video that can be cut and joined to the frame. */
+export type RemakeVideo = ReturnType<typeof remakeVideoInfo>
+
+const MOST_FPS = 120
+export const ENCODING = ['-preset', 'fast', '-crf', '16', '-pix_fmt', 'yuv420p', '-movflags', '+faststart']
+const LAYOUTS = 'mono stereo 2.1 3.0 4.0 quad 5.0 5.0(side) 5.1 5.1(side) 6.1 7.1 7.1(wide)'.split(' ')
+const LAYOUT_BY_COUNT: Record<number, string> = {
+  1: 'mono',
+  2: 'stereo',
+  3: '2.1',
+  4: 'quad',
+  5: '5.0',
+  6: '5.1',
+  8: '7.1',
+}
+
+/** In seconds. */
+export const frameTolerance = (fps: number) => Math.min(0.05, 1 / fps + 0.005)
+
+export const probeRemakeVideo = async (ffmpeg: FfmpegCommandFactory, path: string, signal?: AbortSignal) =>
+  remakeVideoInfo(await ffprobeFile(ffmpeg, path, signal))
+
+/** Fails for all that would fail the merge, so that it does before anything is paid. */
+export async function probeRemakeSource(ffmpeg: FfmpegCommandFactory, path: string, signal?: AbortSignal) {
+  const video = await probeRemakeVideo(ffmpeg, path, signal)
+  if (!(Math.abs(Number(video.probe.format?.duration) - video.duration) <= frameTolerance(video.fps)))
+    throw failure('视频画面与音轨时长不一致，请先转码')
+  video.sounds.forEach(remakeAudioLayout)
+  return video
+}
+
+function remakeVideoInfo(probe: Probe) {
+  const picture = primaryVideoStream(probe)
+  if (!picture) throw failure('文件不包含视频画面')
+  const geometry = videoDisplayGeometry(picture)
+  const { rate, fps } = readFrameRate(picture)
+  const duration = streamDuration(probe, picture)
+  if (geometry.width % 2 || geometry.height % 2) throw failure('视频尺寸需为偶数，请先转码')
+  if (Math.abs(startTime(probe, picture) - startTime(probe)) > 1 / fps + 0.005)
+    throw failure('视频画面起始时间不一致，请先转码')
+  return { probe, picture, sounds: audioStreams(probe), geometry, rate, fps, duration }
+}
+
+/** A film that has dropped a few frames still runs at its base rate; where that is only a clock, the average counts. */
+function readFrameRate({ avg_frame_rate: average, r_frame_rate: base }: ProbeStream) {
+  const isRegular =
+    parseFrameRate(base) <= MOST_FPS && Math.abs(parseFrameRate(average) / parseFrameRate(base) - 1) < 0.2
+  const rate = (isRegular || !parseFrameRate(average) ? base : average) ?? ''
+  const fps = parseFrameRate(rate)
+  if (!fps || fps > MOST_FPS || !/^\d+(\/\d+)?$/.test(rate)) throw failure('无法读取有效的视频帧率')
+  return { rate, fps }
+}
+
+/** Of a stream, or of the file. */
+function startTime({ format }: Probe, stream?: ProbeStream) {
+  const start = Number(stream?.start_time ?? format?.start_time ?? 0)
+  if (!Number.isFinite(start)) throw failure('无法读取有效的视频时间戳，请先转码')
+  return start
+}
+
+export function streamDuration(probe: Probe, stream: ProbeStream) {
+  const delay = Math.max(0, startTime(probe, stream) - startTime(probe))
+  const duration = positive(stream.duration) ?? positive(Number(probe.format?.duration) - delay)
+  if (!duration) throw failure('无法读取有效的视频时长')
+  return duration
+}
+
+/** How much later than the picture a sound begins. */
+export const soundDelay = ({ probe, picture }: RemakeVideo, sound: ProbeStream) =>
+  startTime(probe, sound) - startTime(probe, picture)
+
+export function sameVideoGeometry({ geometry: one }: RemakeVideo, { geometry: other }: RemakeVideo) {
+  const sameShape = Math.abs(one.displayRatio - other.displayRatio) <= 0.00001
+  return one.width === other.width && one.height === other.height && sameShape
+}
+
+export function remakeAudioLayout({
+  channels = 0,
+  channel_layout: named = '',
+  sample_rate,
+}: Partial<ProbeStream>) {
+  const layout = LAYOUTS.includes(named) ? named : LAYOUT_BY_COUNT[channels]
+  if (!layout || channels < 1 || channels > 8) throw failure('暂不支持此音轨布局，请先转码')
+  const rate = Number(sample_rate)
+  return { channels, layout, rate: Number.isInteger(rate) && rate >= 8000 && rate <= 192_000 ? rate : 48_000 }
+}
+
+/** Frames `first` up to `last` of what is at that rate; one that ends too soon holds its last frame. */
+export const framesFilter = (rate: string, first: number, last: number) =>
+  `fps=${rate}:start_time=0,tpad=stop_mode=clone:stop_duration=1,trim=start_frame=${first}:end_frame=${last},setpts=PTS-STARTPTS`

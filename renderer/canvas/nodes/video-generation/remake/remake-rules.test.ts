@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { promptModelFromText, promptModelToText } from '#creative-core/prompt-model'
+import { UNCHANGED_PROMPT } from './default-prompt.ts'
+import { normalizeRemakeRanges } from './remake-ranges.ts'
+import { keyOf } from './remake-run.ts'
+import { layoutSegmentPrompt, splitSegmentPrompts } from './segment-prompt.ts'
+import { changedRange, newRangeAt } from './timeline-ranges.ts'
+
+const range = (id: string, start: number, end: number) => ({ id, start, end })
+const [a, b] = [range('a', 3.2, 8), range('b', 12.5, 20)]
+
+test('ranges are rounded and ordered, may touch, and stay inside the video', () => {
+  expect(normalizeRemakeRanges([range('b', 4, 12.008), range('a', 0, 3.999)], 12.008)).toEqual([
+    range('a', 0, 4),
+    range('b', 4, 12),
+  ])
+  for (const ranges of [
+    [],
+    [range('a', 0, 3.994)],
+    [range('../a', 0, 5)],
+    [a, a],
+    [a, range('c', 7, 12)],
+    [range('a', 58, 63)],
+  ])
+    expect(() => normalizeRemakeRanges(ranges, 60), JSON.stringify(ranges)).toThrow()
+})
+
+test.each([
+  [2, [], range('new', 0, 5)],
+  [30.04, [], range('new', 27.5, 32.5)],
+  [9, [a, b], range('new', 8, 12.5)],
+  [1, [a, b], '没有足够长的空白片段'],
+  [40, [a, a, a, a, a], '已达到片段上限'],
+])('a click at %f s', (time, ranges, expected) => {
+  expect(newRangeAt(time, ranges, 60, 'new')).toEqual(expected)
+})
+
+test('a range stops at its neighbour, and at its shortest and longest', () => {
+  const changed = [
+    changedRange(a, 'move', 9, [a, b], 60),
+    changedRange(a, 'start', 9, [a, b], 60),
+    changedRange(b, 'end', 99, [a, b], 60),
+  ]
+  expect(changed).toEqual([range('a', 7.7, 12.5), range('a', 3.9, 8), range('b', 12.5, 42.5)])
+})
+
+test('each range keeps its words through every layout; of one that goes only the references stay', () => {
+  const source = { kind: 'reference', id: 'film', value: '{{ref 1}}', name: 'Video 1' } as const
+  const written = promptModelFromText('Night {{segment:b}}a dog like {{ref 2}}\n{{segment:a}}a cat')
+  const both = layoutSegmentPrompt(written, [a, b], source)
+  expect(JSON.stringify(both)).toMatch(/segmentSourceIntro.*00:03–00:08/)
+  expect(layoutSegmentPrompt(both, [a, b], source)).toEqual(both)
+  expect(splitSegmentPrompts(promptModelToText(both), [a, b])).toEqual([
+    'Night\na cat',
+    'Night\na dog like {{ref 2}}',
+  ])
+  expect(() => splitSegmentPrompts(promptModelToText(both), [a])).toThrow('已失效')
+  expect(promptModelToText(layoutSegmentPrompt(both, [a], source))).toBe('Night {{ref 2}}{{segment:a}}a cat')
+  expect(layoutSegmentPrompt(layoutSegmentPrompt([], [a], source), [], source)).toEqual(
+    promptModelFromText(''),
+  )
+  expect(splitSegmentPrompts('', [a])).toEqual([UNCHANGED_PROMPT])
+})
+
+test("a key doesn't depend on the order in which a merge leaves the members", () => {
+  expect(keyOf([{ one: 1, two: { x: 1, y: 2 } }])).toBe(keyOf([{ two: { y: 2, x: 1 }, one: 1 }]))
+})

@@ -1,0 +1,139 @@
+import { isRecord, type JsonRecord } from '#contracts/json'
+import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
+import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import type { RemakeRange, SegmentRemakeDraft } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+
+/** Whose sound the remade stretches have. */
+export type RemakeAudio = 'original' | 'generated'
+
+export type RemakePart = RemakeRange & {
+  /** The stretch as it was cut out. */
+  input: MediaValue
+  prompt: string
+  state: 'ready' | 'pending' | 'complete' | 'failed'
+  /** Its job, until the result has been fetched. */
+  taskRequestId?: string
+  completedRequestId?: string
+  output?: MediaValue
+  error?: string
+}
+
+/**
+ * A remake as the canvas file keeps it. The main process writes finished parts into it too, and taking those in gives
+ * the node another object: read it from the node after every wait.
+ */
+export type SegmentRemakeRun = {
+  id: string
+  /** With the run's own copy of the video. */
+  source: SegmentRemakeDraft['source']
+  draftSourcePath: string
+  draftSourceRevision: string
+  /** Of all files that the run owns, by path. */
+  assetRevisions: Record<string, string>
+  parts: RemakePart[]
+  phase: 'ready' | 'generating' | 'paused' | 'merging' | 'complete'
+  model: string
+  ratio: string
+  resolution: string
+  parameters: JsonRecord
+  audio: RemakeAudio
+  generateAudio: boolean
+  /** The run's own copies. */
+  references: Record<'images' | 'audios', MediaValue[]>
+  referenceFingerprint?: string
+  referenceHistory?: ReferenceHistoryEntry[]
+  configurationKey: string
+  paidInputKey: string
+  result?: MediaValue
+}
+
+type SentFile = { path: string; mimeType: string }
+
+/** What the node's settings ask of every stretch. */
+export type RemakeRequest = Pick<
+  SegmentRemakeRun,
+  'model' | 'ratio' | 'resolution' | 'parameters' | 'generateAudio'
+> &
+  Record<'images' | 'videos' | 'audios', SentFile[]> & { prompt: string }
+
+export type RemakeConfiguration = { draft: SegmentRemakeDraft; request: RemakeRequest; audio: RemakeAudio }
+
+/** Keys are kept in the canvas file and compared as texts, so the order of members must not matter. */
+export const keyOf = (value: unknown) =>
+  JSON.stringify(value, (_, inner: unknown) =>
+    isRecord(inner)
+      ? Object.fromEntries(
+          Object.keys(inner)
+            .sort()
+            .map(key => [key, inner[key]]),
+        )
+      : inner,
+  )
+
+export const configurationKeys = ({ draft, request, audio }: RemakeConfiguration) => ({
+  configurationKey: keyOf([draft, request, audio]),
+  paidInputKey: keyOf([draft, request]),
+})
+
+/** All that the price depends on. */
+export const quoteKey = ({ draft, request }: RemakeConfiguration) =>
+  keyOf([draft, { ...request, prompt: '' }])
+
+/** Stays the same while the run makes progress. */
+export function contentFingerprint(run: SegmentRemakeRun) {
+  const { id, source, model, ratio, resolution, parameters, audio, generateAudio, references } = run
+  const parts = run.parts.map(({ id, start, end, input, prompt }) => [id, start, end, input, prompt])
+  const files = preparedFiles(run).map(path => [path, run.assetRevisions[path]])
+  return keyOf([
+    id,
+    source,
+    files,
+    model,
+    ratio,
+    resolution,
+    parameters,
+    audio,
+    generateAudio,
+    references,
+    parts,
+  ])
+}
+
+/** What a price is for. */
+export const runKey = (run: SegmentRemakeRun) =>
+  keyOf([contentFingerprint(run), unsentParts(run).map(({ id }) => id)])
+
+export const unsentParts = ({ parts }: SegmentRemakeRun) =>
+  parts.filter(part => !part.output && !part.taskRequestId)
+
+/** The part whose result is still to be fetched. */
+export const partInFlight = (run?: SegmentRemakeRun) =>
+  run?.parts.find(part => part.taskRequestId && !part.output)
+
+export const hasPaidWork = (run: SegmentRemakeRun) => unsentParts(run).length < run.parts.length
+export const hasAllOutputs = (run?: SegmentRemakeRun) =>
+  Boolean(run?.parts.length && run.parts.every(({ output }) => output))
+
+/** Paid work that isn't a video yet: nothing may take its place. */
+export const isUnfinished = (run?: SegmentRemakeRun) =>
+  run !== undefined && run.phase !== 'complete' && hasPaidWork(run)
+
+export const referenceCopies = ({ references }: SegmentRemakeRun) =>
+  [...references.images, ...references.audios].map(({ url }) => url)
+
+export const preparedFiles = (run: SegmentRemakeRun) => [
+  run.source.file.url,
+  ...run.parts.map(({ input }) => input.url),
+  ...referenceCopies(run),
+]
+
+export const runFolder = (nodeId: string, { id }: Pick<SegmentRemakeRun, 'id'>) =>
+  `${nodeAssetFolder(nodeId)}/segment-remake/${id}`
+
+/** The history with the run as it is now; each result is in it once. */
+export function archived(history: unknown, run: SegmentRemakeRun): SegmentRemakeRun[] {
+  const earlier: SegmentRemakeRun[] = Array.isArray(history) ? history : []
+  const isKept = earlier.some(({ id, result }) => id === run.id && result?.url === run.result?.url)
+  return isKept ? earlier : [...earlier, JSON.parse(JSON.stringify(run))]
+}

@@ -1,0 +1,222 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { failure } from '#contracts/errors'
+import { promptModelFromText, promptModelToText, type PromptModel } from '#creative-core/prompt-model'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { copyData } from '#renderer/canvas/core/graph/stored-records'
+import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { useCanvasWork, type CanvasWorkOptions } from '#renderer/canvas/core/services/canvas-work'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import type { JobKeeper, NodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
+import type { NodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import type { RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import type { VideoNodeSettings } from '#renderer/canvas/nodes/video-generation/settings/use-video-settings'
+import { sentFile } from '#renderer/canvas/nodes/video-generation/settings/video-order'
+import type { VideoGenerationNodeData } from '#renderer/canvas/nodes/video-generation/settings/video-settings'
+import { translateUi, type GenerationClient } from '#renderer/shell'
+import type { RemakeStart } from './generate-parts.ts'
+import { normalizeRemakeRanges } from './remake-ranges.ts'
+import {
+  contentFingerprint,
+  hasAllOutputs,
+  isUnfinished,
+  partInFlight,
+  type RemakeConfiguration,
+} from './remake-run.ts'
+import { RECONFIRM, type RemakeWork } from './remake-work.ts'
+import { layoutSegmentPrompt } from './segment-prompt.ts'
+import { useRemakeQuote } from './use-remake-quote.ts'
+
+export type SegmentRemake = ReturnType<typeof useSegmentRemake>
+
+export type SegmentRemakeOptions = {
+  context: NodeContext
+  data: VideoGenerationNodeData
+  references: NodeReferences
+  settings: VideoNodeSettings
+  client: GenerationClient
+  job: NodeJob
+  /** Makes the merged video the node's own. */
+  show: (result: MediaValue) => void
+}
+
+/** For a node with a draft: has its ranges made anew, each at a price that was agreed to, and puts them back. */
+export function useSegmentRemake({
+  context,
+  data,
+  references,
+  settings,
+  client,
+  job,
+  show,
+}: SegmentRemakeOptions) {
+  const { node } = context
+  const graph = useCanvasGraph()
+  const beginCanvasWork = useCanvasWork()
+  const files = useCanvasService('workspaceFiles')!
+  const save = useCanvasService('persistCanvasTaskBinding')!
+  const takeStored = useCanvasService('takeStoredCanvas')!
+  const run = () => data.segmentRemakeRun
+  const running = job.run.generating
+  const admitting = ref(false)
+  const status = ref('')
+  /** What the user is being asked to pay. */
+  const question = shallowRef<{ count: number; points: number; answer: (agreed: boolean) => void }>()
+  const locked = computed(() => question.value !== undefined || running.value || isUnfinished(run()))
+  let stop = new AbortController()
+  onScopeDispose(() => question.value?.answer(false))
+
+  const configuration = computed((): RemakeConfiguration | undefined => {
+    if (!settings.setup.value) return undefined
+    const { parameters, generateAudio, images, inputs } = settings.setup.value
+    const request = {
+      model: data.model,
+      prompt: settings.prompt.value,
+      ratio: data.ratio || 'adaptive',
+      resolution: data.resolution,
+      parameters,
+      generateAudio,
+      images: images.map(sentFile),
+      videos: inputs.video.map(sentFile),
+      audios: inputs.audio.map(sentFile),
+    }
+    return {
+      draft: copyData(data.segmentRemakeDraft!),
+      request,
+      audio: data.segmentRemakeAudio ?? 'original',
+    }
+  })
+
+  function beginWork(options: CanvasWorkOptions): RemakeWork {
+    const work = beginCanvasWork({ nodes: [node], message: '画布节点已变化，请重新操作', ...options })
+    return {
+      ...work,
+      ...{ graph, nodeId: node.id, data, client, model: settings.model.value!, files: files() },
+      ffmpeg: () => context.ffmpeg(work.signal),
+      persist: () => work.step(save()),
+    }
+  }
+
+  const quotes = useRemakeQuote({
+    data,
+    configuration: () => configuration.value,
+    referenceHistory: references.history,
+    running: () => running.value,
+    wanted: () => node.selected && !running.value && !admitting.value,
+    beginWork: signal => beginWork({ signal }),
+  })
+
+  /** The user is asked before anything new is paid for; an agent, which has a signal, has asked already. */
+  async function generate({ signal, expectedPoints }: { signal?: AbortSignal; expectedPoints?: number }) {
+    if (admitting.value) throw failure('视频正在生成，请等待完成', 409)
+    admitting.value = true
+    try {
+      if (!locked.value) references.preparePrompt()
+      await quotes.refresh()
+      if (quotes.isDone.value) return { status: 'ready', started: false }
+      const price = quotes.current()
+      // what is under way can be fetched without a price
+      if (!settings.model.value || (!price && !partInFlight(run())))
+        throw failure(quotes.error.value || '请选择重拍片段并等待报价')
+      if (!signal && price?.quotes.size && !(await ask(price.quotes.size, price.points)))
+        return { status: 'idle', started: false }
+      if (quotes.current() !== price) throw failure(RECONFIRM, 409)
+      if (expectedPoints !== undefined && expectedPoints !== price?.points)
+        throw failure('模型价格刚刚发生变化，请重新询价后再提交', 409)
+      signal?.throwIfAborted()
+      if (job.deleting.value) throw failure('节点正在删除', 409)
+      start(price?.quotes ?? new Map())
+      return { status: 'generating' }
+    } finally {
+      admitting.value = false
+    }
+  }
+
+  function ask(count: number, points: number) {
+    const { promise, resolve: answer } = Promise.withResolvers<boolean>()
+    question.value = { count, points, answer }
+    return promise.finally(() => (question.value = undefined))
+  }
+
+  function start(agreed: RemakeStart['agreed']) {
+    const { signal } = (stop = new AbortController())
+    const unchanged = () => [quotes.key.value, run() && contentFingerprint(run()!)]
+    const work = beginWork({ signal, unchanged, message: RECONFIRM })
+    async function remakeAll() {
+      const { generateParts } = await work.step(import('./generate-parts.ts'))
+      await generateParts(work, {
+        agreed,
+        takeStored,
+        show,
+        // a closed canvas leaves its jobs running; the user's own stop cancels them
+        shouldCancel: () => signal.aborted,
+        onStatus: (phase, _percent, message) => Object.assign(job.stage, { phase, message }),
+        tell: text => (status.value = translateUi(text)),
+      })
+    }
+    void job.run
+      .run(remakeAll)
+      .catch(error => job.tell(error, '片段重拍失败'))
+      .finally(() => (status.value = ''))
+  }
+
+  function setPrompt(prompt: PromptModel) {
+    const { ranges, source } = data.segmentRemakeDraft!
+    const key = encodeReferenceKey({ source: source.nodeId, sourceHandle: source.handle })
+    const video = references.mentions.value.find(({ id }) => id === key)
+    data.promptModel = layoutSegmentPrompt(prompt, ranges, video && { ...video, kind: 'reference' })
+    data.prompt = promptModelToText(data.promptModel)
+  }
+
+  const keeper: JobKeeper = {
+    cancel: () => stop.abort(),
+    jobStatus: () => ({
+      phase: run()?.phase ?? 'editing',
+      message: status.value,
+      requestId: partInFlight(run())?.taskRequestId,
+    }),
+    idleStatus() {
+      if (!run()) return
+      const [{ phase }, part] = [run()!, partInFlight(run())]
+      const ended = phase === 'complete' ? 'succeeded' : phase === 'paused' ? 'failed' : 'idle'
+      return {
+        status: part ? 'pending' : ended,
+        phase,
+        requestId: part?.taskRequestId,
+        message: part?.error ?? '',
+      }
+    },
+  }
+
+  return {
+    ...keeper,
+    quotes,
+    refresh: quotes.refresh,
+    question,
+    locked,
+    generate,
+    setPrompt,
+    /** Fails where they can't be remade; none are fine. */
+    setRanges(ranges: readonly RemakeRange[]) {
+      if (locked.value) return
+      const draft = data.segmentRemakeDraft!
+      draft.ranges = ranges.length ? normalizeRemakeRanges(ranges, draft.source.duration) : []
+      setPrompt(data.promptModel.length ? data.promptModel : promptModelFromText(data.prompt))
+    },
+    ready: computed(
+      () =>
+        Boolean(configuration.value?.draft.ranges.length) &&
+        !admitting.value &&
+        !quotes.estimating.value &&
+        !quotes.isDone.value,
+    ),
+    notice: computed(() => quotes.error.value || status.value),
+    /** With all clips there, the other sound costs nothing. */
+    canChooseSound: computed(() => !running.value && (!locked.value || hasAllOutputs(run()))),
+    sendLabel: computed(() => {
+      if (hasAllOutputs(run()) && run()!.phase !== 'complete') return '拼回原视频'
+      return run()?.parts.some(({ state }) => state === 'failed') ? '重试失败片段' : '生成视频'
+    }),
+  }
+}

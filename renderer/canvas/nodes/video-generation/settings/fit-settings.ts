@@ -1,0 +1,59 @@
+import type { VideoModel } from '#contracts/models/media-models'
+import { videoDefaults } from '#contracts/models/model-defaults'
+import { takesKeyframes, takesPins } from './frame-references.ts'
+import { followReferences } from './matching-modes.ts'
+import type { VideoInputs, VideoSettings } from './video-settings.ts'
+import { videoSetup } from './video-setup.ts'
+
+/** What has happened: the model has only been loaded, something was changed, or model or mode are others now. */
+export type FitOccasion = 'loaded' | 'changed' | 'switched'
+
+/** The settings within the model's rules, as near as possible to what they were. Fitting them again changes nothing. */
+export function fitSettings(
+  model: VideoModel,
+  given: VideoSettings,
+  inputs: VideoInputs,
+  occasion: FitOccasion,
+): VideoSettings {
+  let settings = { ...given, ...followReferences(model, given, inputs) }
+  const isSwitched = occasion === 'switched' || (occasion === 'changed' && settings.mode !== given.mode)
+  if (isSwitched) {
+    settings = withoutMisplacedFrames(model, settings)
+    // pictures that were keyframes count as pictures again
+    settings = withoutMisplacedFrames(model, { ...settings, ...followReferences(model, settings, inputs) })
+  }
+  const { durations, resolutions } = videoSetup(model, settings, inputs)
+  const holds = durations.includes(settings.duration!) && resolutions.includes(settings.resolution)
+  // opening a canvas doesn't edit it
+  return occasion === 'loaded' && holds && settings.mode === given.mode
+    ? settings
+    : withAllowedValues(model, settings, inputs)
+}
+
+const withoutMisplacedFrames = (model: VideoModel, settings: VideoSettings) => ({
+  ...settings,
+  ...(settings.keyframes && !takesKeyframes(model, settings.mode) && { keyframes: [] }),
+  ...(settings.pinnedFrames && !takesPins(model, settings.mode) && { pinnedFrames: {} }),
+})
+
+export function withAllowedValues(
+  model: VideoModel,
+  given: VideoSettings,
+  inputs: VideoInputs,
+): VideoSettings {
+  const usual = videoDefaults(model)
+  const { durations, ratios, parameters, generateAudio } = videoSetup(model, given, inputs)
+  const duration = firstListed(durations, given.duration, model.defaultDuration, usual.duration)
+  const { resolutions } = videoSetup(model, { ...given, duration }, inputs)
+  return {
+    ...given,
+    parameters,
+    generateAudio,
+    duration: duration ?? given.duration ?? usual.duration,
+    resolution: firstListed(resolutions, given.resolution, usual.resolution) ?? '',
+    ratio: firstListed(ratios, given.ratio, usual.ratio) ?? given.ratio,
+  }
+}
+
+const firstListed = <Value>(list: readonly Value[], ...wishes: (Value | undefined)[]) =>
+  wishes.find(wish => list.includes(wish!)) ?? list[0]

@@ -1,0 +1,101 @@
+import { ElMessage } from 'element-plus'
+import { computed, watch } from 'vue'
+import { msg } from '#contracts/i18n/message'
+import { findPort } from '#renderer/canvas/core/ports/node-ports'
+import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
+import { useMediaModels } from '#renderer/canvas/node-kit/generation/use-media-models'
+import type { NodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { translateUi, type GenerationClient } from '#renderer/shell'
+import { fitSettings } from './fit-settings.ts'
+import { hasUsableResolution, isPromptOptional, setupNotices } from './setup-notices.ts'
+import { isFrameMode } from './video-modes.ts'
+import { quoteSignature } from './video-order.ts'
+import { videoInputs, type VideoGenerationNodeData, type VideoSettings } from './video-settings.ts'
+import { videoSetup } from './video-setup.ts'
+
+export type VideoNodeSettings = ReturnType<typeof useVideoSettings>
+
+const fields = [
+  ...(['mode', 'modeChosen', 'duration', 'resolution', 'ratio', 'generateAudio', 'parameters'] as const),
+  ...(['referenceVoices', 'keyframes', 'pinnedFrames'] as const),
+]
+
+/** The node's model and settings, kept within the model's rules, and what still keeps them from being ordered. */
+export function useVideoSettings(
+  { node, nodeEvent }: NodeContext,
+  data: VideoGenerationNodeData,
+  references: NodeReferences,
+  client: GenerationClient,
+) {
+  const list = useMediaModels(node, client, 'video')
+  const { model } = list
+  const inputs = computed(() => videoInputs(references.references.value))
+  const own = () => Object.fromEntries(fields.map(field => [field, data[field]])) as VideoSettings
+  const setup = computed(() => model.value && videoSetup(model.value, own(), inputs.value))
+
+  /** Writes only what differs. */
+  function store(settings: VideoSettings) {
+    for (const field of fields)
+      if (JSON.stringify(data[field]) !== JSON.stringify(settings[field]))
+        Object.assign(data, { [field]: settings[field] })
+  }
+  watch(
+    [model, () => data.mode, () => JSON.stringify([own(), inputs.value])],
+    ([chosen, mode, state], [modelBefore, modeBefore, stateBefore]) => {
+      if (!chosen) return
+      const isSwitched =
+        modelBefore && (storedModelKey(modelBefore) !== storedModelKey(chosen) || mode !== modeBefore)
+      const occasion = isSwitched ? 'switched' : modelBefore && state !== stateBefore ? 'changed' : 'loaded'
+      store(fitSettings(chosen, own(), inputs.value, occasion))
+    },
+  )
+
+  nodeEvent.on('canConnect', (connection, { nodes, edges }) => {
+    const { parameterRules: rules, referenceLimits: { image: most = 0 } = {} } = model.value ?? {}
+    if (connection.targetHandle !== 'in' || !rules?.framePlusReferences || !most || !isFrameMode(data.mode))
+      return true
+    const pictures = [...edges.filter(({ target }) => target === node.id), connection]
+      .filter(({ source, sourceHandle }) => {
+        const port = findPort(
+          nodes.find(({ id }) => id === source),
+          'source',
+          sourceHandle,
+        )
+        return isDataTypeCompatible(port?.dataType, 'IMAGE')
+      })
+      .map(({ source, sourceHandle }) => JSON.stringify([source, sourceHandle]))
+    const keyframes = new Set(data.keyframes?.map(({ reference }) => reference))
+    if (new Set(pictures).difference(keyframes).size <= most) return true
+    ElMessage.warning({ message: translateUi(msg`首尾帧和参考图最多支持 ${most} 张图片`), grouping: true })
+    return false
+  })
+
+  /** As it is sent. */
+  const prompt = computed(() => promptWithTexts(data.prompt, references.references.value))
+  const notices = computed(() => setup.value && setupNotices(setup.value))
+  const promptOptional = computed(() => setup.value !== undefined && isPromptOptional(setup.value))
+  const hasAllContent = () => references.references.value.every(({ value }) => value !== undefined)
+  const ready = computed(() => {
+    if (!setup.value?.fits || notices.value!.frames || notices.value!.ratio) return false
+    return (
+      (prompt.value !== '' || promptOptional.value) && hasAllContent() && hasUsableResolution(setup.value)
+    )
+  })
+
+  return {
+    ...list,
+    inputs,
+    own,
+    store,
+    setup,
+    prompt,
+    promptOptional,
+    hasAllContent,
+    notices,
+    ready,
+    priceKey: () => (setup.value ? quoteSignature(setup.value) : ''),
+  }
+}

@@ -1,0 +1,92 @@
+import type { JsonRecord } from '#contracts/json'
+import type { MediaKind } from '#contracts/models/media-models'
+import type { PromptModel } from '#creative-core/prompt-model'
+import type { NodeData } from '#renderer/canvas/core/node/node-data'
+import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import type { SegmentRemakeDraft } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import type { RemakeAudio, SegmentRemakeRun } from '#renderer/canvas/nodes/video-generation/remake/remake-run'
+
+export type VideoKeyframe = { reference: string; timestamp_s: number }
+export type PinnedFrames = { firstFrame?: string; lastFrame?: string }
+
+/** How a video is to be made. */
+export type VideoSettings = {
+  /** The JSON text of one of the model's modes. */
+  mode: string
+  /** By somebody: it doesn't follow the references then. */
+  modeChosen: boolean
+  /** In seconds; -1 leaves it to the model. */
+  duration?: number
+  resolution: string
+  ratio: string
+  generateAudio: boolean
+  /** Values of the model's own controls. */
+  parameters: JsonRecord
+  referenceVoices?: string[]
+  keyframes?: VideoKeyframe[]
+  pinnedFrames?: PinnedFrames
+  videoCount?: number
+}
+
+export type VideoGenerationNodeData = NodeData &
+  VideoSettings & {
+    /** The text of `promptModel`. */
+    prompt: string
+    promptModel: PromptModel
+    /** Its key; empty until the models are known. */
+    model: string
+    videoEditIntent?: string
+    replaceTab?: 'replace' | 'motion'
+    /** A copy that is to generate as soon as it is there, at this price. */
+    batchStart?: { at: number; points?: number }
+    segmentRemakeDraft?: SegmentRemakeDraft
+    segmentRemakeAudio?: RemakeAudio
+    segmentRemakeRun?: SegmentRemakeRun
+    segmentRemakeHistory?: SegmentRemakeRun[]
+  }
+
+/** A file that arrives at the node. `reference` is the JSON text of the node and the port that it comes from. */
+export type InputFile = { reference: string; path: string; mimeType: string }
+
+/** What is connected, in the user's order. The counts include what has no content yet. */
+export type VideoInputs = Record<MediaKind, InputFile[]> & { counts: Record<MediaKind, number> }
+
+/** The node's own data, with everything that it lacks. */
+export function videoGenerationData(data: NodeData) {
+  const defaults = {
+    prompt: '',
+    promptModel: [],
+    model: '',
+    mode: '',
+    modeChosen: false,
+    resolution: '',
+    ratio: '',
+    generateAudio: true,
+    parameters: {},
+    ...(data.segmentRemakeDraft ? { segmentRemakeAudio: 'original' } : {}),
+  }
+  for (const [field, value] of Object.entries(defaults)) data[field] ??= value
+  return data as VideoGenerationNodeData
+}
+
+export const videoCountOf = ({ videoCount }: VideoSettings) =>
+  Math.min(4, Math.max(1, Math.floor(Number(videoCount)) || 1))
+
+export const referenceOf = ({ source, sourceHandle }: Pick<TargetInputValue, 'source' | 'sourceHandle'>) =>
+  JSON.stringify([source, sourceHandle])
+
+export function videoInputs(references: readonly TargetInputValue[]): VideoInputs {
+  const of = (type: string) => references.filter(({ dataType }) => dataType === type)
+  const files = (type: string) =>
+    of(type).flatMap(input => {
+      const media = input.value as MediaValue | undefined
+      return media ? { reference: referenceOf(input), path: media.url, mimeType: media.mimeType } : []
+    })
+  return {
+    image: files('IMAGE'),
+    video: files('VIDEO'),
+    audio: files('AUDIO'),
+    counts: { image: of('IMAGE').length, video: of('VIDEO').length, audio: of('AUDIO').length },
+  }
+}
