@@ -211,7 +211,7 @@ test('fingers and wheel move and zoom, and the canvas is found again as it was l
   await page.keyboard.up('Control')
 
   await page.keyboard.down('Space')
-  await drag([700, 300], [740, 320])
+  await drag([140, 300], [180, 320])
   await page.keyboard.up('Space')
   const left = await settled(view)
   await open()

@@ -62,7 +62,12 @@ const nodes = () =>
       all.map(node => {
         const name = node.querySelector('.node-title')!.textContent!.trim()
         const picture = node.querySelector('img')
-        if (!picture?.naturalWidth) return [name, (node.querySelector<HTMLElement>('.nodeMarkdownPreview') ?? node.querySelector('.content-card')!).innerText]
+        if (!picture?.naturalWidth)
+          return [
+            name,
+            (node.querySelector<HTMLElement>('.nodeMarkdownPreview') ?? node.querySelector('.content-card')!)
+              .innerText,
+          ]
         const { width, height } = picture.getBoundingClientRect()
         return [
           name,

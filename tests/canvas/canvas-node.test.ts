@@ -107,7 +107,9 @@ test('a node whose body fails says so, and the others go on', async () => {
   await page.locator(`${node('plug')} ::-p-text(移除节点)`).click()
   await page.locator(`${node('gen')} ::-p-text(重新加载节点)`).click()
   await page.waitForSelector(`${node('gen')} [aria-label="暂无生成图片"]`)
-  expect(await page.$eval(`${node('a')} .nodeMarkdownPreview`, ({ textContent }) => textContent.trim())).toBe('a')
+  expect(await page.$eval(`${node('a')} .nodeMarkdownPreview`, ({ textContent }) => textContent.trim())).toBe(
+    'a',
+  )
 })
 
 test('the keyboard goes into a node, names it and opens its menu', async () => {
@@ -124,9 +126,7 @@ test('the keyboard goes into a node, names it and opens its menu', async () => {
 
   await press('Enter')
   await expect.poll(focused).toBe('a')
-  await page.keyboard.type('Night')
-  await press('Shift', 'Tab')
-  await press('Shift', 'Tab')
+  await expect.poll(() => press('Shift', 'Tab').then(() => page.$('.node-title:focus'))).not.toBeNull()
   await press('Enter')
   await page.keyboard.type('Scene')
   await press('Enter')

@@ -11,8 +11,10 @@ import { comparePictureTools } from './picture-tools.ts'
 import { compareClipJoin, compareFilmProbe } from './media-nodes.ts'
 import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
 import { compareSceneEngineSize, compareSceneFirstPicture, compareSceneGrowth } from './scene-engine.ts'
+import { comparePluginNodes } from './plugin-nodes.ts'
 import { compareServer } from './server.ts'
 import { compareProviderList } from './text-providers.ts'
+import { compareStoryboardGrowth, compareTextKeystroke } from './texts.ts'
 import { compareWarmStart } from './warm-start.ts'
 import type { Comparison } from './comparison.ts'
 
@@ -35,7 +37,10 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareCanvasFrames,
   compareOpenCanvases,
   compareCanvasSaving,
+  comparePluginNodes,
   comparePictureTools,
+  compareTextKeystroke,
+  compareStoryboardGrowth,
   compareAgentCalls,
   compareGuardedWrite,
   compareChat,

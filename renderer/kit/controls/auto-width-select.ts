@@ -1,6 +1,6 @@
 import type { Directive } from 'vue'
 
-/** Padding, mark and arrow. */
+/** Padding and arrow. */
 const AROUND_LABEL = 53
 
 const observers = new WeakMap<HTMLElement, MutationObserver>()
@@ -24,7 +24,8 @@ function fitSelectWidthToLabel(box: HTMLElement) {
   if (!label) return
   const { fontWeight, fontSize, fontFamily } = getComputedStyle(label)
   const width = measureTextWidth(label.textContent.trim(), `${fontWeight} ${fontSize} ${fontFamily}`)
-  box.style.width = `${Math.min(240, Math.max(96, Math.ceil(width) + AROUND_LABEL))}px`
+  const mark = box.querySelector<HTMLElement>('.el-select__prefix')?.offsetWidth ?? 0
+  box.style.width = `${Math.min(240, Math.max(96, Math.ceil(width) + mark + AROUND_LABEL))}px`
 }
 
 let pen: CanvasRenderingContext2D | null | undefined

@@ -16,11 +16,12 @@ export const storyboardStateLabels: Record<OutputState, string> = {
   waiting: '等待首帧',
 }
 
+/** At their narrowest, the usual columns fit the node. */
 export const storyboardColumnWidths = new Map(
   Object.entries({
     durationSeconds: '80px',
-    description: 'minmax(200px, 1.6fr)',
-    dialogue: 'minmax(160px, 1.2fr)',
+    description: 'minmax(168px, 1.6fr)',
+    dialogue: 'minmax(136px, 1.2fr)',
     imagePrompt: 'minmax(200px, 1.5fr)',
     videoPrompt: 'minmax(200px, 1.5fr)',
     shotSize: 'minmax(84px, .55fr)',

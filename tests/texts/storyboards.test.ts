@@ -1,0 +1,275 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { KeyInput } from 'puppeteer-core'
+import { afterAll, expect, test } from 'vitest'
+import { expectAccessible } from '#tests/support/accessibility'
+import { text, wire } from '#tests/support/canvas-desk'
+import { drawPicture, openPictureDesk, pictureNode } from '#tests/support/picture-desk'
+
+/* eslint-disable @typescript-eslint/no-explicit-any -- a test reads just what it expects */
+
+const desk = await openPictureDesk()
+afterAll(() => desk[Symbol.asyncDispose]())
+const { call, nodes, press } = desk
+await desk.put('fox.png', drawPicture('testsrc2=s=320x320'))
+const picture = pictureNode('fox', -420, 0, 'fox.png')
+
+const TABLE = `## Scene 1 Den
+| seconds | segment | shot size | description | dialogue |
+|--|--|--|--|--|
+| 2 | A | Wide | A fox wakes | |
+| 3.5 | A | Wide | It stretches | Fox: What a long, long night this has been, my friends |
+| 4 | | Close-up | It leaves | |`
+
+let board = ''
+const read = () => call(board, 'getStoryboard')
+const descriptions = async () => (await read()).shots.map((shot: any) => shot.description)
+const bound = async () => (await nodes()).filter(node => node.storyboardBinding)
+const prompts = async () => (await bound()).map(({ prompt }) => prompt.split('\n')[0])
+const cell = (row: number, label: string) =>
+  `.shot-row:nth-child(${row} of .shot-row) [aria-label="${label}"]`
+const issue = () => desk.page.$eval('.storyboard [role=alert]', ({ textContent }) => textContent.trim())
+
+async function onCanvas(...names: KeyInput[]) {
+  await desk.page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  for (const name of names) await desk.page.keyboard.down(name)
+  for (const name of names.reverse()) await desk.page.keyboard.up(name)
+}
+const undo = () => onCanvas('Control', 'KeyZ')
+
+async function typeInto(selector: string, words: string) {
+  await desk.page.locator(selector).click({ count: 3 })
+  await desk.page.keyboard.type(words)
+}
+
+test('a table in a text becomes a storyboard, which is edited in place', async () => {
+  await desk.show([picture, text('script', 0, 0, TABLE)], {
+    edges: [{ ...wire('fox', 'script'), sourceHandle: 'image' }],
+  })
+  await desk.focus('script')
+  await press('Generate storyboard')
+  await desk.page.waitForSelector('.shot-row')
+  board = (await nodes()).at(-1).id
+  expect(await read()).toMatchObject({
+    references: [{ nodeId: 'fox' }],
+    videoUnits: [{ duration: 5.5 }, { duration: 4 }],
+  })
+  await desk.focus(board)
+  await expectAccessible(desk.page)
+
+  await typeInto(cell(1, 'Description'), 'A fox | "wakes"')
+  await desk.page.mouse.click(700, 850) // the pane
+  await expect.poll(descriptions).toEqual(['A fox | "wakes"', 'It stretches', 'It leaves'])
+  await typeInto(cell(1, 'Duration'), '700\n')
+  await expect.poll(issue).toContain('600 seconds')
+  expect(await desk.page.$eval(cell(1, 'Duration'), field => (field as HTMLInputElement).value)).toBe('2')
+  await typeInto(cell(3, 'Description'), 'It runs')
+  await desk.reload()
+  await expect.poll(descriptions).toContain('It runs')
+
+  await desk.focus(board)
+  await desk.page.evaluate(() => {
+    const [first, , last] = document.querySelectorAll('.shot-row')
+    const init = {
+      bubbles: true,
+      dataTransfer: new DataTransfer(),
+      clientY: first!.getBoundingClientRect().top,
+    }
+    last!.querySelector('.grip')!.dispatchEvent(new DragEvent('dragstart', init))
+    first!.dispatchEvent(new DragEvent('drop', init))
+  })
+  await expect.poll(descriptions).toEqual(['It runs', 'A fox | "wakes"', 'It stretches'])
+  await undo()
+  await expect.poll(descriptions).toEqual(['A fox | "wakes"', 'It stretches', 'It runs'])
+
+  await press('Columns')
+  await desk.page.locator('[aria-label="New column name"]').fill('Notes')
+  await press('Add column')
+  await desk.page.keyboard.press('Escape')
+  await typeInto(cell(2, 'Notes'), 'two\nlines')
+  await press('Settings')
+  await desk.page.keyboard.press('Escape')
+  await expect.poll(async () => Object.values((await read()).shots[1].custom)).toEqual(['two\nlines'])
+
+  const file = join(tmpdir(), `${crypto.randomUUID()}.csv`)
+  async function importFile(content: string) {
+    writeFileSync(file, content)
+    const [chooser] = await Promise.all([
+      desk.page.waitForFileChooser(),
+      desk.choose('Import', 'Import storyboard file'),
+    ])
+    await chooser.accept([file])
+  }
+  const { revision } = await read()
+  await importFile('scene,sound\n"open')
+  await expect.poll(issue).toContain('format')
+  await importFile('x'.repeat(11 << 20))
+  await expect.poll(issue).toContain('10 MB')
+  await expect(call(board, 'importStoryboard', { text: '- a\n'.repeat(198) })).rejects.toThrow('最多 200 镜')
+  await importFile((await call(board, 'exportStoryboard', { format: 'csv' })).text)
+  await expect.poll(descriptions).toHaveLength(6)
+  rmSync(file)
+  await expect(call(board, 'setShots', { shots: [], revision })).rejects.toThrow('分镜已变化')
+  await undo()
+  await expect.poll(descriptions).toHaveLength(3)
+})
+
+test('its nodes follow the shots, unless their prompt was edited, and go back with undo', async () => {
+  await desk.choose('Create nodes', 'Image nodes')
+  await expect.poll(prompts).toEqual(['Wide: A fox | "wakes"', 'Wide: It stretches.', 'Close-up: It runs.'])
+  const [first, second, third] = (await bound()).map(({ id }) => id)
+  const ids = (await read()).shots.map((shot: any) => shot.id)
+  const describe = (description: string) =>
+    call(board, 'updateShots', {
+      operations: ids.slice(0, 2).map((id: string) => ({ op: 'update', id, changes: { description } })),
+    })
+
+  await desk.page.locator('.shot-row .frame button').click()
+  await desk.page.waitForSelector(`[data-id="${first}"].selected .richInput .imageReference`)
+  await call(second, 'setPrompt', { prompt: 'my own' })
+  expect((await describe('Snow')).shots.map((shot: any) => shot.finalImagePrompt.edited)).toEqual([
+    false,
+    true,
+    false,
+  ])
+  expect(await prompts()).toEqual(['Wide: Snow.', 'my own', 'Close-up: It runs.'])
+  await undo()
+  await expect.poll(prompts).toEqual(['Wide: A fox | "wakes"', 'my own', 'Close-up: It runs.'])
+
+  await desk.focus(board)
+  await desk.page.locator('.shot-row:nth-child(2 of .shot-row) .states').click()
+  await desk.page.waitForSelector('.final-prompt')
+  await expectAccessible(desk.page)
+  await press('Overwrite from storyboard')
+  await expect.poll(prompts).toContain('Wide: It stretches.')
+  await press('Add assets')
+  await desk.page.locator('[role=option][title=fox]').click()
+  await press('Use in all shots')
+  await expect.poll(async () => (await bound())[0].prompt).toContain('{{ref 1}} fox')
+
+  await desk.focus(first)
+  await call(first, 'getConfig')
+  await call(first, 'generateImage')
+  const chips = () =>
+    desk.page.$$eval('.shot-row .chip:first-child', all => all.map(chip => chip.textContent.trim()))
+  await expect.poll(chips).toContain('Generating')
+  await desk.reload()
+  await expect.poll(chips).toEqual(['Done', 'Not generated', 'Not generated'])
+
+  await desk.focus(third)
+  await press('Remove node')
+  await expect.poll(chips).toEqual(['Done', 'Not generated', 'Not created'])
+  await desk.focus(board)
+  await press('Remove node')
+  await expect.poll(bound).toEqual([])
+  expect((await call(first, 'getReferences')).references).toEqual([])
+  await undo()
+  await expect.poll(bound).toHaveLength(2)
+  await undo()
+  await expect.poll(chips).toEqual(['Done', 'Not generated', 'Not generated'])
+
+  await desk.focus(board)
+  await onCanvas('Control', 'KeyD')
+  await expect
+    .poll(() => call(board, 'listStoryboards'))
+    .toMatchObject([{ imagesReady: 1 }, { imagesReady: 0, shots: 3 }])
+  await onCanvas('Control', 'KeyA')
+  await onCanvas('Control', 'KeyD')
+  await expect
+    .poll(async () => (await call(board, 'listStoryboards')).map((each: any) => each.imagesReady))
+    .toEqual([1, 0, 1, 0])
+})
+
+test('a group of pictures becomes shots, and a screenplay the script of an empty board', async () => {
+  const group = {
+    id: 'g',
+    type: 'canvasGroup',
+    position: { x: 0, y: 0 },
+    style: { width: '500px', height: '900px' },
+    data: { label: 'g', assetKind: 'storyboard' },
+  }
+  const frame = (prompt: string, y: number) => ({
+    id: prompt,
+    type: 'remote-imageGenerationNode',
+    parentNode: 'g',
+    position: { x: 40, y },
+    data: { prompt },
+  })
+  await desk.show([
+    picture,
+    group,
+    frame('late', 480),
+    frame('early', 40),
+    text('play', -420, 420, 'INT. DEN\nFox: Hello'),
+  ])
+  await desk.page.locator('[data-id=g]').click({ offset: { x: 470, y: 200 } })
+  await press('Turn into storyboard')
+  await expect.poll(bound).toHaveLength(2)
+  board = (await nodes()).at(-1).id
+  await expect.poll(descriptions).toEqual(['early', 'late'])
+  await call(board, 'setStoryboardColumns', {
+    columns: [{ id: 'c', label: 'Cost', type: 'number', options: [] }],
+  })
+  await call(board, 'updateShots', { operations: [{ op: 'insert', shot: { assets: 'fox CHR-1, owl' } }] })
+  expect((await call(board, 'matchStoryboardAssets')).shots[2]).toMatchObject({
+    references: [{ nodeId: 'fox', role: 'character' }],
+    missingAssets: ['owl'],
+  })
+  await expect(
+    call(board, 'bindStoryboardReferences', { references: [{ nodeId: 'gone', role: 'prop' }] }),
+  ).rejects.toThrow('素材已变化')
+  await expect(call(board, 'sendStoryboardToClipEdit')).rejects.toThrow('请先完成分镜视频')
+  expect(await call(board, 'copyStoryboardToNextEpisode')).toMatchObject({ episode: 2 })
+
+  board = (await call('play', 'createStoryboard')).storyboardNodeId
+  await expect.poll(read).toMatchObject({ screenplay: 'INT. DEN\nFox: Hello', shots: [] })
+  await desk.focus(board)
+  await desk.choose('Import', 'Paste a storyboard')
+  await desk.page.locator('[aria-label="Storyboard content"]').fill('1. Dawn\n2. Dusk')
+  await press('Turn into shots')
+  await expect.poll(descriptions).toEqual(['Dawn', 'Dusk'])
+})
+
+test('videos are made by clip or from first frames, and those that are done go to the clip editor', async () => {
+  const shots = [
+    { description: 'Dawn', segment: 'A', durationSeconds: 2 },
+    { description: 'Noon', segment: 'A', durationSeconds: 2.5 },
+    { description: 'Dusk' },
+  ]
+  await call(board, 'setShots', { shots })
+  await desk.choose('Create nodes', 'Video node')
+  const own = async () => (await bound()).filter(node => node.storyboardBinding.owner === board)
+  await expect
+    .poll(own)
+    .toMatchObject([
+      { label: 'Shot 1–2 · Video', prompt: '0–2s Dawn.\n2–4.5s Noon.', duration: 5 },
+      { label: 'Shot 3 · Video' },
+    ])
+  const { id } = (await own())[0]
+  await desk.focus(id)
+  await call(id, 'getConfig')
+  await call(id, 'generateVideo')
+  await call(board, 'updateShots', {
+    operations: [{ op: 'update', id: (await read()).shots[0].id, changes: { sound: 'wind' } }],
+  })
+  expect((await own())[0].prompt).not.toContain('wind')
+  await expect
+    .poll(async () => (await read()).videoUnits.map((unit: any) => unit.state), { timeout: 90_000 })
+    .toEqual(['done', 'idle'])
+  const sent = await call(board, 'sendStoryboardToClipEdit')
+  expect(sent).toMatchObject({ clips: 1, missingShots: [3] })
+  await desk.page.waitForSelector(`[data-id="${sent.nodeId}"].selected`)
+
+  await call(board, 'updateStoryboardSettings', { settings: { route: 'keyframe' } })
+  expect(await own()).toEqual([])
+  const { nodeIds } = await call(board, 'materializeShots')
+  expect(nodeIds).toHaveLength(6)
+  await desk.focus(nodeIds[3])
+  expect((await call(nodeIds[3], 'getReferences')).references).toMatchObject([{ source: nodeIds[0] }])
+  expect((await read()).videoUnits[0]).toMatchObject({
+    state: 'waiting',
+    issues: ['Needs first frame'],
+    finalPrompt: { edited: false },
+  })
+})

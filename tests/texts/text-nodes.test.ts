@@ -1,0 +1,186 @@
+import type { KeyInput } from 'puppeteer-core'
+import { afterAll, expect, test } from 'vitest'
+import { expectAccessible } from '#tests/support/accessibility'
+import { text, wire } from '#tests/support/canvas-desk'
+import { drawPicture, openPictureDesk, pictureNode } from '#tests/support/picture-desk'
+
+const desk = await openPictureDesk()
+afterAll(() => desk[Symbol.asyncDispose]())
+const { call, nodes, press } = desk
+const read = async (path: string) => String(await desk.read(path))
+await desk.put('fox.png', drawPicture('testsrc2=s=320x320'))
+const picture = pictureNode('fox', -420, 0, 'fox.png')
+
+const fileOf = (id: string) => read(`assets/${id}/content.md`).catch(() => undefined)
+const body = (id: string) => `.canvas:not([inert]) [data-id="${id}"] .text-body`
+const shown = (id: string) => desk.page.$eval(body(id), element => (element as HTMLElement).innerText.trim())
+const status = async (id: string) => (await call(id, 'getGenerationStatus')).status
+
+async function keys(...names: KeyInput[]) {
+  for (const name of names) await desk.page.keyboard.down(name)
+  for (const name of names.reverse()) await desk.page.keyboard.up(name)
+}
+async function edit(id: string) {
+  await desk.page.locator(body(id)).click({ count: 2, offset: { x: 8, y: 8 } })
+  await desk.page.waitForSelector('.textNodeMarkdown:focus')
+}
+
+test('what is written in a node is in its file, with all that the editor only keeps', async () => {
+  const kept =
+    '---\ntitle: Fox\n---\n\n<!-- draft -->\n\nINT. DEN[^1]\nA List<T> of foxes\n\n[^1]: at dusk\n\nEnd'
+  await desk.show([picture, text('a', 0, 0, kept), text('new', 420, 0, '')])
+  await expect.poll(() => fileOf('a')).toBe(kept)
+  await edit('a')
+  await desk.page.keyboard.type('ss')
+  await keys('Backspace')
+  const ime = await desk.page.createCDPSession()
+  await ime.send('Input.imeSetComposition', { text: 'huli', selectionStart: 4, selectionEnd: 4 })
+  await ime.send('Input.insertText', { text: '狐狸' })
+  await expect.poll(() => fileOf('a')).toBe(`${kept}s狐狸`)
+  await press('Body text')
+  await desk.page.locator('[role=menu] ::-p-text(Subheading)').click()
+  await expect.poll(() => fileOf('a')).toMatch(/\n## Ends狐狸$/)
+  await desk.page.waitForSelector('.textNodeMarkdown:focus')
+  await keys('Control', 'KeyZ')
+  await expect.poll(() => fileOf('a')).not.toContain('##')
+  expect(await nodes()).toHaveLength(3)
+
+  await press('Expand editor')
+  await desk.page.waitForSelector('[role=dialog] .textNodeMarkdown:focus')
+  await expectAccessible(desk.page)
+  await press('Source')
+  await desk.page.locator('.sourceEditor').fill('# Fox\n\n![a fox](../../fox.png)')
+  await press('Collapse editor')
+  await desk.page.waitForFunction(
+    () => document.querySelector<HTMLImageElement>('.textNodeMarkdown img')?.naturalWidth,
+  )
+
+  await press('Write it yourself')
+  await desk.page.waitForSelector('.textNodeMarkdown:focus')
+  await desk.page.keyboard.type('typed and killed')
+  await expect.poll(() => fileOf('new')).toBe('typed and killed')
+  await desk.crash()
+  await expect.poll(() => shown('new')).toBe('typed and killed')
+  await expect
+    .poll(async () => JSON.stringify(JSON.parse(await read('pictures-1.json'))))
+    .not.toMatch(/DEN|Fox|killed/)
+})
+
+test('texts that have no body move into files too, and come along in every copy', async () => {
+  const group = {
+    id: 'g',
+    type: 'canvasGroup',
+    position: { x: 0, y: 0 },
+    style: { width: '900px', height: '300px' },
+    data: { label: 'g', collapsed: true },
+  }
+  const imported = {
+    ...text('c', 450, 50),
+    data: { label: 'c', textSnapshot: '![](fox.png)', textSnapshotPath: 'note.md' },
+  }
+  const members = [text('b', 50, 50, 'see [c](../c/content.md)'), imported].map(node => ({
+    ...node,
+    parentNode: 'g',
+  }))
+  await desk.show([picture, group, ...members])
+  await expect.poll(() => fileOf('c')).toBe('![](../../fox.png)')
+  await expect.poll(() => read('pictures-2.json')).not.toMatch(/textSnapshot|see /)
+  await desk.reload()
+
+  await desk.page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
+  await desk.page.locator('::-p-aria([role="menuitem"][name="Duplicate canvas"])').click()
+  const copies = async () => {
+    const name = await desk.page.$eval('[role=tab][aria-selected=true]', tab => tab.textContent.trim())
+    const { nodes } = JSON.parse(await read(`${name}.json`)) as {
+      nodes: { id: string; data: { textPath?: string } }[]
+    }
+    return nodes.filter(({ id, data }) => data.textPath && id.length > 1).map(({ id }) => id)
+  }
+  await expect.poll(copies).toHaveLength(2)
+  const [b, c] = (await copies()) as [string, string]
+  expect([await fileOf(b), await fileOf(c)]).toEqual([`see [c](../${c}/content.md)`, '![](../../fox.png)'])
+})
+
+test('a second writer is told of, and reading again heals; a text without its file can be deleted', async () => {
+  const lost = { ...text('lost', 420, 0), data: { label: 'lost', textPath: 'assets/lost/content.md' } }
+  await desk.show([picture, text('d', 0, 0, 'mine'), lost])
+  await desk.page.waitForSelector(`${body('lost')} [role=alert]`)
+  await desk.focus('lost')
+  await press('Remove node')
+  await expect.poll(nodes).toHaveLength(2)
+
+  await desk.focus('d')
+  await expect(call('d', 'setText', { text: 'x', expectedText: 'other' })).rejects.toThrow('文档内容已变化')
+  await desk.overwrite('assets/d/content.md', 'theirs')
+  await edit('d')
+  await desk.page.keyboard.type('!')
+  await desk.page.waitForSelector(`${body('d')} [role=alert]`)
+  await expect(call('d', 'generateText')).rejects.toThrow()
+  expect(await fileOf('d')).toBe('theirs')
+  await press('Reload from disk')
+  await press('Reload')
+  await expect.poll(() => shown('d')).toBe('theirs')
+  await call('d', 'setText', { text: 'ours', expectedText: 'theirs' })
+  expect(await fileOf('d')).toBe('ours')
+  expect(await call('d', 'getText', { limit: 3 })).toMatchObject({
+    text: 'our',
+    nextOffset: 3,
+    totalLength: 4,
+  })
+  await desk.overwrite('assets/d/content.md', 'again')
+  expect(await call('d', 'reloadText', { expectedText: 'ours' })).toEqual({ text: 'again' })
+  expect(await call('d', 'setTextStyle', { background: '#22c55e' })).toEqual({ background: '#22c55e' })
+  expect(await call('d', 'setTextEditor', { open: true })).toMatchObject({ open: true, readOnly: false })
+  await desk.page.waitForSelector('[role=dialog] .textNodeMarkdown')
+})
+
+test('a model writes from references, and what it has written stays when it stops; presets feed other nodes', async () => {
+  const maker = { id: 'maker', type: 'remote-imageGenerationNode', position: { x: 1000, y: 0 }, data: {} }
+  const edges = [wire('idea', 'e'), { ...wire('fox', 'e'), sourceHandle: 'image' }]
+  await desk.show([picture, text('idea', -420, 420, 'a fox'), text('e', 0, 0, ''), maker], { edges })
+  await press('Let AI write it')
+  await desk.page.waitForSelector('.richInput:focus')
+  await desk.page.keyboard.type('!say Once upon a time')
+  await press('Generate')
+  await expect.poll(() => fileOf('e')).toBe('Once upon a time')
+  await expect.poll(() => status('e')).toBe('succeeded')
+
+  await press('Save as prompt preset')
+  await desk.focus('maker')
+  await press('Prompt presets')
+  await expectAccessible(desk.page)
+  await press('My prompts')
+  await press('Add to canvas')
+  await expect
+    .poll(async () => (await call('maker', 'getReferences')).references)
+    .toMatchObject([{ available: true }])
+  await expect.poll(async () => fileOf((await nodes()).at(-1).id)).toBe('Once upon a time')
+
+  // the picture comes by a merge of the canvas, whose file has no texts
+  await call('maker', 'generateImage')
+  await desk.focus('idea')
+  await edit('idea')
+  await desk.page.keyboard.type(' at')
+  await expect.poll(() => status('maker')).toBe('succeeded')
+  await desk.page.keyboard.type(' dusk')
+  await expect.poll(() => fileOf('idea')).toBe('a fox at dusk')
+
+  const write = async (prompt: string) => {
+    await call('e', 'setConfig', { prompt })
+    await call('e', 'generateText')
+  }
+  await write('!fail 422')
+  await expect.poll(() => status('e')).toBe('failed')
+  expect(await fileOf('e')).toBe('Once upon a time')
+  await write('!cut\n!long 60')
+  await expect.poll(() => status('e'), { timeout: 60_000 }).toBe('failed')
+  expect(await fileOf('e')).toBe((await call('e', 'getText', { limit: 16_000 })).text)
+
+  await write('!slow 60\n!say never')
+  await call('e', 'cancelGeneration')
+  await expect.poll(() => call('e', 'getGenerationStatus')).toMatchObject({ cancelled: true })
+  await write('!slow 60\n!say never')
+  await desk.focus('e')
+  await press('Remove node')
+  await expect.poll(async () => (await nodes()).map(({ id }) => id)).not.toContain('e')
+})
