@@ -37,7 +37,7 @@ export function cloudFileUrl(origin: string, path: string, method: string) {
   const url = new URL(path, origin)
   const readable = method === 'GET' || method === 'HEAD'
   if (!readable || url.origin !== origin || !PUBLIC_FILES.some(form => form.test(url.pathname))) {
-    throw new Error('灵感库文件地址无效')
+    throw failure('灵感库文件地址无效', 400)
   }
   return url
 }

@@ -1,6 +1,7 @@
 import { inject, provide, type InjectionKey } from 'vue'
 import { useCanvasOpening } from './canvas-opening/use-canvas-opening.ts'
 import { createInserts } from './inserts.ts'
+import { useLibraryHandoff } from './library/use-library-handoff.ts'
 import { useNavigation } from './navigation/use-navigation.ts'
 import { useSettingsOverlay } from './navigation/use-settings-overlay.ts'
 import { createNotices } from './notices.ts'
@@ -21,8 +22,9 @@ function createStudio() {
   const inserts = createInserts()
   const opening = useCanvasOpening()
   const navigation = useNavigation({ session, notices, inserts, opening })
+  const handoff = useLibraryHandoff({ session, notices, inserts, navigation })
   const settings = useSettingsOverlay()
-  return { notices, session, inserts, opening, navigation, settings }
+  return { notices, session, inserts, opening, navigation, handoff, settings }
 }
 
 const key: InjectionKey<Studio> = Symbol('studio')

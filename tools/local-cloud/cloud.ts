@@ -14,6 +14,7 @@ import { createReferences, referenceRoutes } from './generation/references.ts'
 import { generationRoutes } from './generation/routes.ts'
 import { createLibraryMedia } from './library/media.ts'
 import { libraryRoutes } from './library/routes.ts'
+import { createLibraryTroubles } from './library/troubles.ts'
 import { createModelService } from './models/model-service.ts'
 import { modelRoutes } from './models/routes.ts'
 import { searchRoutes } from './search/routes.ts'
@@ -39,6 +40,7 @@ export async function startCloud({ port, seed, ...options }: CloudOptions) {
   const prices = createPrices(state)
   const references = createReferences(state)
   const jobs = createJobs(state, ledger)
+  const library = createLibraryTroubles()
   const libraryMedia = createLibraryMedia(directory)
   const models = createModelService(ledger)
   const routes = [
@@ -49,9 +51,9 @@ export async function startCloud({ port, seed, ...options }: CloudOptions) {
     ...generationRoutes({ accounts, control, jobs, prices, references }),
     ...textRoutes(state, ledger),
     ...feedbackRoutes(createFeedback(state)),
-    ...libraryRoutes(libraryMedia),
+    ...libraryRoutes(libraryMedia, library),
     ...searchRoutes(),
-    ...controlRoutes({ accounts, control, jobs, ledger, prices }),
+    ...controlRoutes({ accounts, control, jobs, ledger, library, prices }),
   ]
 
   const server = await serve({

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { ReferenceSources } from '#agent-core/library/fetch-reference'
 import { createInspirationLibrary, type InspirationLibrary } from '#agent-core/library/inspiration-library'
+import { type ArchiveVideo, createArchiveVideo } from '#cloud-client/archive-video'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import { ShowcaseContent } from '#cloud-client/showcase-content'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
@@ -9,6 +10,7 @@ import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
 export type Library = {
   showcase: ShowcaseContent
   library: InspirationLibrary
+  archiveVideo: ArchiveVideo
   /** Where its pictures come from. */
   libraryPictures: Omit<ReferenceSources, 'web'>
 }
@@ -22,6 +24,7 @@ export function openLibrary(
   const showcase = new ShowcaseContent({ directory: join(directory, 'cache', 'showcase'), fetchFile })
   return {
     showcase,
+    archiveVideo: createArchiveVideo(cloud, requestFetch),
     library: createInspirationLibrary({
       archiveUrl: KVT_ARCHIVE_API_URL || cloud.origin,
       fetchImpl: requestFetch,

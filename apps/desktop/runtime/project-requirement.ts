@@ -24,6 +24,11 @@ const withoutProject = new Set([
   '/api/imagine/workspace/projects/open',
   '/api/imagine/workspace/projects/rename',
   '/api/imagine/workspace/projects/remove',
+  '/api/imagine/image',
+  '/api/library/items',
+  '/api/library/catalog',
+  '/api/catalog',
+  '/api/prompts',
   '/health',
 ])
 
@@ -34,6 +39,7 @@ const treesWithoutProject = [
   '/api/imagine/password',
   '/api/imagine/profile',
   '/api/imagine/error-explanation',
+  '/api/library/videos',
 ]
 
 /** Whether a path works on the request's project. */

@@ -56,6 +56,8 @@ export function createInspirationLibrary(options: InspirationLibraryOptions) {
   }
 
   return {
+    archive,
+
     async search(query: LibraryQuery, signal?: AbortSignal) {
       if (query.source === 'archive') return archive.search(query, signal)
       if (query.source === 'showcase') return { available: true, ...(await fromShowcase(query, signal)) }

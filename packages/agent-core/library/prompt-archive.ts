@@ -37,14 +37,33 @@ export function createPromptArchive({ archiveUrl, fetchImpl = fetch, archiveTran
     return recordOf(JSON.parse(String(await readResponseBytes(reply, LARGEST_REPLY, '灵感库响应过大'))))
   }
 
+  async function overlayFor(posts: JsonRecord[]) {
+    const needed = posts.some(post => !textOf(recordOf(post.translations)['zh-Hans']).trim())
+    return (needed && (await archiveTranslations?.())) || {}
+  }
+
+  const unavailable = () => failure('灵感库暂时不可用', 503)
+
   return {
+    /** The service's own answers, for the page; the posts have their translations. */
+    rawCatalog: (query: URLSearchParams, signal?: AbortSignal) =>
+      ask(`/api/catalog?${query}`, unavailable, signal),
+    async rawPosts(query: URLSearchParams, signal?: AbortSignal) {
+      const reply = await ask(`/api/prompts?${query}`, unavailable, signal)
+      const posts = recordsOf(reply.items)
+      const overlay = await overlayFor(posts)
+      return {
+        ...reply,
+        items: posts.map(post => ({ ...post, translations: translationsOf(post, overlay) })),
+      }
+    },
+
     async search(query: LibraryQuery, signal?: AbortSignal): Promise<LibraryPage> {
       const refusal = (status: number) => failure(msg`灵感库查询失败（HTTP ${status}）`, 502)
       const reply = await ask(`/api/prompts?${searchParameters(query)}`, refusal, signal)
       assertDatasetReady(reply)
       const posts = recordsOf(reply.items)
-      const needsOverlay = posts.some(post => !textOf(recordOf(post.translations)['zh-Hans']).trim())
-      const overlay = (needsOverlay && (await archiveTranslations?.())) || {}
+      const overlay = await overlayFor(posts)
       signal?.throwIfAborted()
       return {
         datasetVersion: String(reply.dataset_version),
@@ -57,7 +76,7 @@ export function createPromptArchive({ archiveUrl, fetchImpl = fetch, archiveTran
     },
 
     async catalog(signal?: AbortSignal) {
-      const reply = await ask('/api/catalog', () => failure('灵感库暂时不可用', 503), signal)
+      const reply = await ask('/api/catalog', unavailable, signal)
       const { dataset_version, stats } = reply
       return { dataset_version, stats, tools: recordsOf(reply.tools), tags: recordsOf(reply.tags) }
     },
@@ -87,15 +106,18 @@ function assertDatasetReady({ dataset_version, dataset_ready, dataset_manifest_m
     )
 }
 
-function archiveItem(post: JsonRecord, overlay: ArchiveTranslations): LibraryItem {
-  const id = textOf(post.tweet_id)
-  const prompt = textOf(post.prompt_text)
+function translationsOf(post: JsonRecord, overlay: ArchiveTranslations) {
   const translations = { ...recordOf(post.translations) } as Translations
-  const offered = overlay[id]
-  if (offered?.sourceSha256 === hash('sha256', prompt))
+  const offered = overlay[textOf(post.tweet_id)]
+  if (offered?.sourceSha256 === hash('sha256', textOf(post.prompt_text)))
     for (const language of ['zh-Hans', 'en'] as const)
       if (!textOf(translations[language]).trim() && offered[language].trim())
         translations[language] = offered[language]
+  return translations
+}
+
+function archiveItem(post: JsonRecord, overlay: ArchiveTranslations): LibraryItem {
+  const translations = translationsOf(post, overlay)
   const media = (file: JsonRecord) => ({
     id: textOf(file.id),
     index: Number(file.index) || 0,
@@ -104,10 +126,10 @@ function archiveItem(post: JsonRecord, overlay: ArchiveTranslations): LibraryIte
   })
   return {
     source: 'archive',
-    id,
+    id: textOf(post.tweet_id),
     author: textOf(post.author),
     tool: textOf(post.tool),
-    prompt,
+    prompt: textOf(post.prompt_text),
     translationAvailable: Boolean(translations['zh-Hans']),
     translations,
     sourceUrl: textOf(post.tweet_url),

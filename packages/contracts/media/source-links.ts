@@ -1,5 +1,6 @@
 /** The outside sites on which works of the library appeared, by host without "www." or "mobile.". */
 const socialHosts = ['x.com', 'twitter.com']
+const socialVideoHost = 'video.twimg.com'
 const shortenerHost = 't.co'
 const articleHost = 'mp.weixin.qq.com'
 const workflowHost = 'comfyworkflows.com'
@@ -22,6 +23,13 @@ export function originalWorkLink(url: URL | null | undefined) {
   if (host === workflowHost && /^\/workflows\/[\w-]+\/?$/.test(path)) return url.origin + path
   return ''
 }
+
+/** Whether the address is that of a video file on the social network. */
+export const isSocialVideoLink = (url: URL) =>
+  url.origin === `https://${socialVideoHost}` &&
+  !url.username &&
+  !url.password &&
+  /\.mp4$/i.test(url.pathname)
 
 /** The clean link to an author's page on the social network; empty for any other address. */
 export function authorProfileLink(url: URL | null | undefined) {

@@ -43,6 +43,18 @@ export function safeAssetName(name: string, mime = '', path = '') {
   return (cutToBytes(stem, MOST_BYTES) || 'Media') + (extension && `.${extension}`)
 }
 
+/**
+ * The name or path itself, or else "a (2).png", "a (3).png" and so on; it is taken from then on. `taken` is in lower
+ * case: some systems tell names apart only by more than their case.
+ */
+export function freeName(wanted: string, taken: Set<string>) {
+  let name = wanted
+  for (let number = 2; taken.has(name.toLowerCase()); number++)
+    name = wanted.replace(/(\.[\da-z]+)?$/i, ` (${number})$1`)
+  taken.add(name.toLowerCase())
+  return name
+}
+
 /** The name to show: a file that has only a machine-made name is called by its kind. */
 export function assetDisplayName({ path, mime, displayName, originalName }: NamedAsset, baseWord = '') {
   const name = displayName || originalName

@@ -50,6 +50,11 @@ export function isWithin(path: string, folder: string) {
   return path === folder || path.startsWith(`${folder}/`)
 }
 
+/** Where a path is once the file or folder `from` has become `to`. */
+export function rebasePath(path: string, from: string, to: string) {
+  return isWithin(path, from) ? to + path.slice(from.length) : path
+}
+
 export function hasUrlScheme(text: string) {
   return /^[a-z][a-z\d+.-]*:/i.test(text)
 }

@@ -4,6 +4,7 @@ import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
 import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import { saveArchive } from './save-archive.ts'
 import { readTexts } from './texts/text-documents.ts'
 
 /** Saves all texts and media of nodes, and of what lies in them, as one archive. */
@@ -25,10 +26,11 @@ export async function downloadNodes(
     ElMessage.info(translateUi('分组里还没有可下载的内容'))
     return
   }
-  const names = entryNames(contents)
-  const { downloadZip } = await import('client-zip')
-  const archive = downloadZip(readEntries(contents, names, files)) // stored as it is, read one by one
-  saveBlob(await archive.blob(), `${plainName(name)}.zip`)
+  const entries = contents.map(content => ({
+    name: entryName(content),
+    read: () => content.text ?? files.read(content.path),
+  }))
+  await saveArchive(`${plainName(name)}.zip`, entries)
 }
 
 type Content = { label: unknown; path: string; text?: string }
@@ -43,35 +45,11 @@ function nodeContents({ data }: GraphNode): Content[] {
   })
 }
 
-async function* readEntries(
-  contents: readonly Content[],
-  names: readonly string[],
-  files: WorkspaceFileClient,
-) {
-  for (const [index, { text, path }] of contents.entries())
-    yield { name: names[index]!, input: text ?? (await files.read(path)) }
-}
-
-/** Names after the nodes, each once: some systems tell names apart only by more than their case. */
-export function entryNames(contents: readonly Content[]) {
-  const used = new Set<string>()
-  return contents.map(({ label, path }) => {
-    const ending = /\.[\da-z]+$/i.exec(path)?.[0] ?? ''
-    const named = plainName(typeof label === 'string' && label ? label : translateUi('未命名节点'))
-    const base = named.toLowerCase().endsWith(ending.toLowerCase())
-      ? named.slice(0, named.length - ending.length)
-      : named
-    let name = base + ending
-    for (let number = 2; used.has(name.toLowerCase()); number++) name = `${base} (${number})${ending}`
-    used.add(name.toLowerCase())
-    return name
-  })
+/** After its node, with the ending of its file. */
+function entryName({ label, path }: Content) {
+  const ending = /\.[\da-z]+$/i.exec(path)?.[0] ?? ''
+  const name = plainName(typeof label === 'string' && label ? label : translateUi('未命名节点'))
+  return name.toLowerCase().endsWith(ending.toLowerCase()) ? name : name + ending
 }
 
 const plainName = (text: string) => text.replace(/[\\/:*?"<>|]/g, '_').trim()
-
-function saveBlob(blob: Blob, name: string) {
-  const link = Object.assign(document.createElement('a'), { href: URL.createObjectURL(blob), download: name })
-  link.click()
-  URL.revokeObjectURL(link.href)
-}

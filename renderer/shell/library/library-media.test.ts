@@ -4,7 +4,7 @@ import { libraryAssetUrl, libraryCardMedia, libraryMediaList } from './library-m
 afterEach(() => vi.unstubAllGlobals())
 
 const work = {
-  id: '1234567890',
+  tweet_id: '1234567890',
   images: [{ local: '/images/1/a.jpg', url: 'HTTPS://example.com/a.jpg' }],
   videos: [
     { local: 'videos/1.mp4', url: 'https://example.com/1.MP4?x=1', poster: 'images/1/video_2.jpg', index: 2 },
@@ -27,7 +27,7 @@ test('a clip plays from the desktop where there is one, else from its copies', (
 
 test('a clip that is elsewhere shows its poster', () => {
   vi.stubGlobal('window', {})
-  const linked = { id: 'x', videos: [{ url: 'https://example.com/still.webp' }] }
+  const linked = { tweet_id: 'x', videos: [{ url: 'https://example.com/still.webp' }] }
   expect(libraryMediaList(linked)).toEqual([
     { type: 'video-link', sources: ['https://example.com/still.webp'] },
   ])

@@ -3,7 +3,7 @@ export type LibraryImage = Source
 export type LibraryVideo = Source & { poster?: string | null; index?: number | null }
 
 /** A work of the inspiration library, as far as its pictures and clips go. */
-export type LibraryWork = { id: string | number; images?: LibraryImage[]; videos?: LibraryVideo[] }
+export type LibraryWork = { tweet_id: string; images?: LibraryImage[]; videos?: LibraryVideo[] }
 
 export type LibraryMedia =
   | { type: 'image'; sources: string[] }
@@ -61,8 +61,8 @@ export function libraryPoster(work: LibraryWork, { poster, url }: LibraryVideo) 
 }
 
 /** The desktop's server has the archive's clips itself. */
-function playableSources({ id }: LibraryWork, video: LibraryVideo) {
-  const archived = window.quorDesktop && /^\d+$/.test(String(id)) && Number.isInteger(video.index)
+function playableSources({ tweet_id: id }: LibraryWork, video: LibraryVideo) {
+  const archived = window.quorDesktop && /^\d+$/.test(id) && Number.isInteger(video.index)
   return archived ? [`/api/library/videos/${id}/${video.index}`] : libraryVideoSources(video)
 }
 

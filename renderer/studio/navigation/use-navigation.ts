@@ -88,6 +88,11 @@ export function useNavigation({ session, notices, inserts, opening }: Services) 
     section,
     sectionRequest,
     show,
+    /** Gives a test of whether the user has stayed where they are now. */
+    mark() {
+      const marked = moves
+      return () => marked === moves
+    },
     navigate,
     openProject,
     openSection(next: HomeSection) {

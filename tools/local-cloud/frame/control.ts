@@ -7,6 +7,7 @@ import type { Ledger } from '#tools/local-cloud/account/ledger'
 import type { Jobs } from '#tools/local-cloud/generation/jobs'
 import type { Prices } from '#tools/local-cloud/generation/prices'
 import type { ReceivedOrder } from '#tools/local-cloud/generation/received-order'
+import type { LibraryTroubles } from '#tools/local-cloud/library/troubles'
 import { type Commands, commandsIn } from './commands.ts'
 import { readInput, type Route } from './route.ts'
 import type { State } from './state.ts'
@@ -34,7 +35,14 @@ export function createControl(state: State) {
   }
 }
 
-type Services = { control: Control; accounts: Accounts; ledger: Ledger; jobs: Jobs; prices: Prices }
+type Services = {
+  control: Control
+  accounts: Accounts
+  ledger: Ledger
+  jobs: Jobs
+  library: LibraryTroubles
+  prices: Prices
+}
 
 const input = z.object({
   email: z.string().default(''),
@@ -42,7 +50,7 @@ const input = z.object({
   text: z.string().default(''),
 })
 
-export function controlRoutes({ control, accounts, ledger, jobs, prices }: Services): Route[] {
+export function controlRoutes({ control, accounts, ledger, jobs, library, prices }: Services): Route[] {
   const actions: Record<string, (values: z.infer<typeof input>) => unknown> = {
     next: ({ text }) => control.prepare(text),
     credits: ({ email, text }) =>
@@ -50,6 +58,9 @@ export function controlRoutes({ control, accounts, ledger, jobs, prices }: Servi
     expire: ({ email }) => accounts.signOutEverywhere(accounts.findOrRegister(email)),
     switch: ({ email, to }) =>
       accounts.moveSessions(accounts.findOrRegister(email), accounts.findOrRegister(to)),
+    libraryDown: ({ text }) => library.setDown(text),
+    libraryBusy: ({ text }) => library.setBusy(Number(text)),
+    release: () => library.publish(),
     reprice: () => prices.change(),
     purge: () => jobs.purge(new Date()),
   }

@@ -53,7 +53,7 @@ export function archiveTranslations() {
   return { schema: 1, version: archiveVersion, items: Object.fromEntries(items) as object }
 }
 
-/** The one example of a set of references that an agent put together. */
+/** The one example of a set of references that an agent put together. The archive no longer has the last. */
 export const sampleSession = {
   schema_version: 'kvt-gallery-session-v1',
   taxonomy_version: 'kvt-visual-v2',
@@ -63,7 +63,7 @@ export const sampleSession = {
   locale: 'en',
   creative_spec: {},
   derived_prompt: works[0]!.translations,
-  references: works.slice(0, 4).map(({ id }, index) => ({
+  references: [...works.slice(0, 4), { id: '1900000000000009999' }].map(({ id }, index) => ({
     tweet_id: id,
     rank: index + 1,
     score: 1 - index / 10,
@@ -73,20 +73,37 @@ export const sampleSession = {
   })),
 }
 
-function describeWork({ id, media, tool, prompt, translations, translated, tags, createdAt }: Work) {
+function describeWork(work: Work) {
+  const {
+    id,
+    media,
+    tool,
+    prompt,
+    translations,
+    translated,
+    tags,
+    createdAt,
+    pictures = 1,
+    author = '',
+  } = work
   const folder = `images/${id}`
-  const image = { id: `${id}-1`, index: 1, url: '', local: `${folder}/image_1.jpg` }
-  const video = { ...image, local: `${folder}/video_1.mp4`, poster: `${folder}/video_1.jpg` }
+  const image = (index: number) => ({
+    id: `${id}-${index}`,
+    index,
+    url: '',
+    local: `${folder}/image_${index}.jpg`,
+  })
+  const video = { ...image(1), local: `${folder}/video_1.mp4`, poster: `${folder}/video_1.jpg` }
   return {
     tweet_id: id,
-    author: '',
+    author,
     tool,
     prompt_text: prompt,
-    translations: translated ? translations : {},
-    tweet_url: '',
+    translations: translated && prompt ? translations : {},
+    tweet_url: author && `https://x.com/${author}/status/${id}`,
     created_at: createdAt,
     tags,
-    images: media === 'image' ? [image] : [],
+    images: media === 'image' ? Array.from({ length: pictures }, (_, place) => image(place + 1)) : [],
     videos: media === 'video' ? [video] : [],
   }
 }

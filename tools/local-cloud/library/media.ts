@@ -80,9 +80,9 @@ export function createLibraryMedia(directory: string) {
 
 /** What to draw for a file name, or nothing for a name that the library doesn't have. */
 function planOf(name: string): MediaPlan | null {
-  const [, id, file] = /^images\/(\d+)\/(image_1\.jpg|video_1\.jpg|video_1\.mp4)$/.exec(name) ?? []
+  const [, id, file] = /^images\/(\d+)\/(image_[1-3]\.jpg|video_1\.jpg|video_1\.mp4)$/.exec(name) ?? []
   const work = works.find(entry => entry.id === id)
-  if (work && file?.startsWith(work.media))
+  if (work && !work.lost && file?.startsWith(work.media))
     return draw(file, { caption: work.translations['zh-Hans'].split('，')[0]!, ...work })
 
   const [, shown, extension = ''] =

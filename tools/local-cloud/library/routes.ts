@@ -5,17 +5,17 @@ import type { Call, Route } from '#tools/local-cloud/frame/route'
 import { archiveCatalog, archiveTranslations, sampleSession, searchArchive } from './archive.ts'
 import type { LibraryMedia } from './media.ts'
 import { masterPlaylist, showcaseCatalog, showcaseFilm } from './showcase.ts'
-import { showcaseVersion } from './works.ts'
+import type { LibraryPart, LibraryTroubles } from './troubles.ts'
 
 /** Everything here is public: the app asks without the account's cookie. */
-export function libraryRoutes(media: LibraryMedia): Route[] {
+export function libraryRoutes(media: LibraryMedia, troubles: LibraryTroubles): Route[] {
   async function send({ request, response }: Call, file: string) {
     await sendFile(request, response, { file, mime: mediaTypes[extname(file).slice(1)]! })
   }
   const picture = async (call: Call) => send(call, await media.file(`images/${call.params.path!}`))
   const release = '/library-content/showcase/releases/:version'
   const inRelease = (params: Record<string, string>) => {
-    if (params.version !== showcaseVersion) throw failure('请求的内容不存在', 404)
+    if (params.version !== troubles.release()) throw failure('请求的内容不存在', 404)
   }
 
   const routes: Omit<Route, 'open'>[] = [
@@ -34,20 +34,20 @@ export function libraryRoutes(media: LibraryMedia): Route[] {
     { at: 'GET /thumbs/:path*', answer: picture },
     {
       at: 'GET /library-content/showcase/current.json',
-      answer: () => showcaseCatalog({ withPrompts: false }),
+      answer: () => showcaseCatalog(troubles.release(), { withPrompts: false }),
     },
     {
       at: `GET ${release}/search.json`,
       answer({ params }) {
         inRelease(params)
-        return showcaseCatalog({ withPrompts: true })
+        return showcaseCatalog(troubles.release(), { withPrompts: true })
       },
     },
     {
       at: `GET ${release}/films/:id.json`,
       answer({ params }) {
         inRelease(params)
-        return showcaseFilm(params.id!, media)
+        return showcaseFilm(troubles.release(), params.id!, media)
       },
     },
     {
@@ -69,5 +69,18 @@ export function libraryRoutes(media: LibraryMedia): Route[] {
       answer: async call => send(call, await media.file(`showcase/films/${call.params.film!}.webp`)),
     },
   ]
-  return routes.map(route => ({ ...route, open: true }))
+  return routes.map(({ at, answer }) => ({
+    at,
+    open: true,
+    answer(call) {
+      for (const [part, paths] of parts) if (paths.test(call.url.pathname)) troubles.assertUp(part)
+      return answer(call)
+    },
+  }))
 }
+
+const parts: [LibraryPart, RegExp][] = [
+  ['archive', /^\/api\//],
+  ['showcase', /\/showcase\//],
+  ['pieces', /\/part[1-9]\d*\.ts$/],
+]

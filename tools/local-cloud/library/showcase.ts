@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import type { LibraryMedia } from './media.ts'
-import { type Film, films, showcaseVersion, themes } from './works.ts'
+import { type Film, films, themes } from './works.ts'
 
 const mediaOf = ({ id }: Film) => ({
   video: `/showcase/films/${id}.mp4`,
@@ -9,10 +9,10 @@ const mediaOf = ({ id }: Film) => ({
 const translationsOf = ({ prompt: [zh, en] }: Film) => ({ 'zh-Hans': zh, en })
 
 /** The list of films, with their prompts for who searches. */
-export function showcaseCatalog({ withPrompts }: { withPrompts: boolean }) {
+export function showcaseCatalog(version: string, { withPrompts }: { withPrompts: boolean }) {
   return {
     schema: 1,
-    version: showcaseVersion,
+    version,
     films: films.map(film => {
       const { id, title, category, theme, summary, model, prompt } = film
       return {
@@ -24,12 +24,12 @@ export function showcaseCatalog({ withPrompts }: { withPrompts: boolean }) {
   }
 }
 
-export async function showcaseFilm(id: string, media: LibraryMedia) {
+export async function showcaseFilm(version: string, id: string, media: LibraryMedia) {
   const film = films.find(entry => entry.id === id)
   if (!film) throw failure('请求的内容不存在', 404)
   return {
     schema: 1,
-    version: showcaseVersion,
+    version,
     id,
     prompt: film.prompt[0],
     translations: translationsOf(film),

@@ -17,6 +17,11 @@ export type Work = {
   createdAt: string
   width: number
   height: number
+  /** How many pictures it names; one when absent. */
+  pictures?: number
+  /** Its files aren't there. */
+  lost?: true
+  author?: string
 }
 
 export type Film = {
@@ -57,6 +62,17 @@ const shapes = [
   [480, 720],
 ] as const
 
+/** The pictures of the greenhouse are what a collection has beside its usual works. */
+const oddities: Record<string, Partial<Work>> = {
+  snow: {
+    author: 'glasshouse',
+    prompt: 'A glass greenhouse on a morning after snow, cinematic light\nCredit: @glasshouse',
+  },
+  night: { lost: true },
+  desert: { prompt: '' },
+  rain: { pictures: 3 },
+}
+
 /** Every subject in every scene, once as a picture and once as a clip. */
 export const works: Work[] = (['image', 'video'] as const).flatMap((media, kind) =>
   subjects.flatMap((subject, row) =>
@@ -79,6 +95,7 @@ export const works: Work[] = (['image', 'video'] as const).flatMap((media, kind)
         createdAt: new Date(Date.UTC(2026, 5, 1 + ((number * 11) % 28), 8 + kind)).toISOString(),
         width,
         height,
+        ...(media === 'image' && subject.name === 'garden' && oddities[scene.name]),
       }
     }),
   ),

@@ -1,8 +1,9 @@
 import type { CanvasPoint } from '#creative-core/canvas-document'
-import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
-import type { CanvasShortcutId } from '#renderer/shell'
+import type { SavableOutput } from '#renderer/canvas/core/services/canvas-services'
+import type { CanvasShortcutId, PathRevision } from '#renderer/shell'
 
 /** What can be done to an open canvas. Menus, buttons, shortcuts and agents all read the one list of these. */
 export type CanvasCommand = {
@@ -37,6 +38,8 @@ export type OpenCanvas = {
   pointer: () => CanvasPoint
   /** Puts there what the system's clipboard holds: nodes, files or text. */
   paste: (at: CanvasPoint) => Promise<unknown>
+  /** Asks for a name, and makes a character of these nodes' pictures. */
+  saveAsCharacter: (nodes: readonly GraphNode[]) => void
 }
 
 /** How this view shows its canvas; nothing of it is saved. Commands change it, and what is on the screen follows. */
@@ -44,8 +47,11 @@ export type ViewSettings = {
   snapToGrid: boolean
   showEdges: boolean
   showMap: boolean
-  /** Absent in a view without an asset library. */
-  showAssets?: boolean
+  /** The sidebar is open on the asset library. */
+  showAssets: boolean
+  showCharacters: boolean
+  /** What the asset library asks a name and a folder for. */
+  savedAsset?: SavedAsset
   tool: 'move' | 'hand'
   menu: CanvasMenu | undefined
   /** The id of the change to many nodes that is under way. */
@@ -57,6 +63,9 @@ export type ViewSettings = {
   /** What a panel beside the canvas takes of its width, in pixels. */
   sideWidth: number
 }
+
+/** What a node holds, or a file of the project. */
+export type SavedAsset = { name: string; outputs: readonly SavableOutput[] } | PathRevision
 
 /** The open menu: what can be done here, to one node or to all that are selected, or which node to add. */
 export type CanvasMenu = {

@@ -1,5 +1,6 @@
 import type { Ref } from 'vue'
 import type { JsonRecord } from '#contracts/json'
+import type { CleanupCanvas } from '#creative-core/canvas-cleanup'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
@@ -84,7 +85,7 @@ type HostServices = {
     getMentionNodes: (canvasId: string) => readonly GraphNode[] | undefined
   }
   /** The nodes that a canvas shows or could bring back by undo; none while it is closed. */
-  canvasAssetNodes: (canvasId: string) => GraphNode[]
+  canvasAssetNodes: (canvasId: string) => CleanupCanvas['nodes']
   /** Puts in the revisions that open canvases have written themselves meanwhile. */
   adoptCanvasMutationEntries: (directory: string, entries: readonly PathRevision[]) => PathRevision[]
   /** Moves a file or folder, or removes it where no target is given. */
@@ -139,7 +140,15 @@ export type AgentCanvasContext = {
 }
 
 export type CanvasListEntry = { id: string; name: string }
-export type FileMutation = { path: string; target?: string }
+export type FileMutation = {
+  path: string
+  /** Absent: it goes to the system's trash. */
+  target?: string
+  /** False refuses to remove a folder with contents. */
+  recursive?: boolean
+  /** The path and all below it as the user saw them; what has changed since is refused. Read anew when absent. */
+  sourceEntries?: PathRevision[]
+}
 export type SavableOutput = { label: string; output: TypedValue; sourcePath?: string }
 export type SelectionConnection = {
   /** Nodes and ports under the pointer that would take it. */

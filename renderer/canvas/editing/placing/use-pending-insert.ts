@@ -39,13 +39,17 @@ export function usePendingInsert({ canvas, element, active, save }: InsertOption
     }
   }
 
-  /** Of what is seen, left by half a node. */
+  /** Of what is seen, left by half a node; and a little aside from what came the same way before. */
   function upperMiddle() {
     const { left, top, width, height } = element.value!.getBoundingClientRect()
-    return canvas.graph.screenToFlowCoordinate({
+    let at = canvas.graph.screenToFlowCoordinate({
       x: left + width / 2 - 160,
       y: top + Math.min(height / 2, 280),
     })
+    const isTaken = () =>
+      canvas.graph.nodes.value.some(({ position }) => Math.hypot(position.x - at.x, position.y - at.y) < 8)
+    while (isTaken()) at = { x: at.x + 48, y: at.y + 48 }
+    return at
   }
 
   watch([() => pending?.value, active], ([insert, ready]) => insert && ready && void place(insert), {

@@ -5,33 +5,49 @@ import {
   isProtectedWorkspaceTree,
   isWorkspacePath,
 } from '#contracts/workspace/workspace-path'
-import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
+import type { SavableOutput } from '#renderer/canvas/core/services/canvas-services'
+import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/shell'
 
 /** Writes what a port holds into the asset library; never over a file that is there. */
 export async function saveOutputAsFile(
   files: WorkspaceFileClient,
-  { dataType, value }: TypedValue,
+  { output: { dataType, value }, sourcePath }: Omit<SavableOutput, 'label'>,
   path: string,
   signal?: AbortSignal,
 ) {
-  assertLibraryPath(path)
-  const displayName = path.split('/').at(-1)!
-  if (typeof value !== 'object') {
-    const type = dataType === 'STRING' && isMarkdownFile(path) ? 'text/markdown' : 'text/plain'
-    const text = new Blob([String(value)], { type })
-    await files.write(path, text, true, signal, undefined, { displayName })
-    return
+  if (typeof value === 'object') return copyAssetFile(files, { path: value.url }, path, signal)
+  assertProjectAssetPath(path)
+  const markdown = dataType === 'STRING' && isMarkdownFile(path)
+  let text = String(value)
+  if (markdown && sourcePath) {
+    const { rebaseMarkdownPaths } = await import('#creative-core/markdown-rebase')
+    text = rebaseMarkdownPaths(text, sourcePath, path, { scope: pageFileScope() })
   }
-  const copied =
-    isPlainWorkspacePath(value.url) && (await files.copy(value.url, path, signal, { displayName }))
-  if (copied) return
-  const media = await files.read(value.url, signal)
-  await files.write(path, media, true, signal, undefined, { displayName })
+  const content = new Blob([text], { type: markdown ? 'text/markdown' : 'text/plain' })
+  await files.write(path, content, true, signal, undefined, { displayName: lastSegment(path) })
 }
 
+/** Never over a file that is there. With a revision, it is that version of the source or nothing. */
+export async function copyAssetFile(
+  files: WorkspaceFileClient,
+  { path, revision }: { path: string; revision?: string },
+  target: string,
+  signal?: AbortSignal,
+) {
+  assertProjectAssetPath(target)
+  if (revision?.trim() === '') throw failure('素材版本尚未确认，请重新选择后操作', 409)
+  const displayName = lastSegment(target)
+  if (isPlainWorkspacePath(path) && (await files.copy(path, target, signal, { displayName, revision })))
+    return
+  if (revision) throw failure('当前工作区无法按选中版本另存素材，请更新后重试', 501)
+  await files.write(target, await files.read(path, signal), true, signal, undefined, { displayName })
+}
+
+const lastSegment = (path: string) => path.split('/').at(-1)!
+
 /** Nodes' own files and the users' keys lie in the same project. */
-export function assertLibraryPath(path: string) {
+export function assertProjectAssetPath(path: string) {
   if (!isWorkspacePath(path)) throw failure('请输入项目内有效素材路径')
   if (isProtectedWorkspaceTree(path)) throw failure('供应商配置只能在设置中管理', 403)
   if (isInternalAssetPath(path)) throw failure('节点内部文件保持原位，请先另存到素材库再整理副本')

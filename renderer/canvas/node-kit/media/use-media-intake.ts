@@ -8,7 +8,7 @@ import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { showErrorToast } from '#renderer/kit'
-import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import { characterImageFiles, translateUi, type Character, type WorkspaceFileClient } from '#renderer/shell'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
 import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
 import {
@@ -22,7 +22,13 @@ import { importWorkspaceFilesAsNodes } from './import-library-files.ts'
 import { pickFiles } from './pick-files.ts'
 
 /** What dragging a file of the asset library carries: its path. */
-export const ASSET_DRAG_TYPE = 'application/quorvex-asset'
+const ASSET_DRAG_TYPE = 'application/quorvex-asset'
+
+export function startAssetDrag({ dataTransfer }: DragEvent, { type, path }: { type: string; path: string }) {
+  if (type !== 'file' || !dataTransfer) return
+  dataTransfer.effectAllowed = 'copy'
+  dataTransfer.setData(ASSET_DRAG_TYPE, path)
+}
 
 /** Requests from elsewhere on the page, as events of the window. */
 type IntakeRequests = {
@@ -36,6 +42,8 @@ type IntakeRequests = {
     accept: ReferenceType[]
     done?: (nodeIds: string[]) => void
   }
+  /** The first `max` pictures of a character become inputs of a node. `done` is called in every case. */
+  'quor-canvas-add-character': { nodeId: string; character: Character; max?: number; done?: () => void }
 }
 
 export type MediaIntakeOptions = {
@@ -106,6 +114,22 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   on('quor-canvas-import-beside', ({ nodeId, accept, done }) =>
     importBeside(nodeId, accept, made => done?.(made.map(({ id }) => id))),
   )
+  on('quor-canvas-add-character', async ({ nodeId, character, max = 0, done }) => {
+    const signal = canvas.signal()
+    try {
+      const pictures = await characterImageFiles(character, max, signal)
+      const target = canvas.graph.findNode(nodeId)
+      if (!target || !pictures.length) return
+      await canvas.history.batch(async () => {
+        const made = await importReferenceFiles(canvas, pictures, { target, accepts: ['IMAGE'] })
+        connectReferences(canvas, made, nodeId)
+      })
+    } catch (error) {
+      if (!signal.aborted) showErrorToast(error, '角色图片读取失败')
+    } finally {
+      done?.()
+    }
+  })
 
   function on<Name extends keyof IntakeRequests>(name: Name, answer: (detail: IntakeRequests[Name]) => void) {
     useEventListener(window, name as 'message', (event: Event) => {

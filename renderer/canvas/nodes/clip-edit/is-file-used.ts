@@ -7,7 +7,7 @@ import type { WorkspaceFileClient } from '#renderer/shell'
 export async function isFileUsed(
   files: WorkspaceFileClient,
   path: string,
-  unsavedNodes: (canvasPath: string) => readonly { data: unknown }[],
+  unsavedNodes: (canvasPath: string) => readonly { data?: unknown }[],
 ) {
   const name = path.slice(path.lastIndexOf('/') + 1)
   const { entries } = await files.list()

@@ -1,15 +1,19 @@
 import { failure } from '#contracts/errors'
-import { assertLibraryPath } from '#renderer/canvas/node-kit/media/save-output'
+import { assertProjectAssetPath } from '#renderer/canvas/node-kit/media/save-output'
 import { isCanvasFolder, isPortableName } from '#renderer/canvas/workbench/canvas-list/canvas-names'
 import type { WorkspaceFileClient } from '#renderer/shell'
 
 /** Makes a folder in the asset library, under a name that every system can have. */
 export async function createAssetFolder(files: WorkspaceFileClient, folder: string, signal?: AbortSignal) {
-  assertLibraryPath(folder)
-  if (!isCanvasFolder(folder.toLowerCase()) || !folder.split('/').every(isPortableName))
-    throw failure('素材文件夹路径无效')
+  assertAssetFolder(folder)
   signal?.throwIfAborted()
   await files.mkdir(folder, signal)
   signal?.throwIfAborted()
   return { folder }
+}
+
+export function assertAssetFolder(folder: string) {
+  assertProjectAssetPath(folder)
+  if (!isCanvasFolder(folder.toLowerCase()) || !folder.split('/').every(isPortableName))
+    throw failure('素材文件夹路径无效')
 }

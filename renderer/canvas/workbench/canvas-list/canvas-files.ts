@@ -32,12 +32,15 @@ const canvasEntry = (path: string): CanvasListEntry => ({
   name: path.split('/').pop()!.slice(0, -'.json'.length),
 })
 
-/** By its first bytes. A file that went away meanwhile is none. */
-export async function isCanvasFile(files: WorkspaceFileClient, path: string) {
+export const isCanvasFile = async (files: WorkspaceFileClient, path: string) =>
+  (await readFileHeader(files, path))?.isCanvas ?? false
+
+/** What its first bytes tell of a file; nothing for one that went away meanwhile. */
+export async function readFileHeader(files: WorkspaceFileClient, path: string) {
   try {
-    return hasCanvasHeader(await files.readText(path, 4096))
+    return { isCanvas: hasCanvasHeader(await files.readText(path, 4096)) }
   } catch (error) {
-    if (isRecord(error) && (error.status === 400 || error.status === 404)) return false
+    if (isRecord(error) && (error.status === 400 || error.status === 404)) return undefined
     throw error
   }
 }

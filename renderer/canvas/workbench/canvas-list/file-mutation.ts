@@ -43,7 +43,9 @@ export async function runCanvasFileMutation(
       ? files.remove(path, recursive, signal, entries, { trash: true })
       : files.rename(path, target, signal, entries)
 
-  if (!canvases.length) {
+  // the server will refuse that, and no canvas should have stepped aside for it
+  const isFullFolder = target === undefined && recursive === false && !canvases.includes(path)
+  if (!canvases.length || isFullFolder) {
     await request(seen)
     await world.done(canvases)
     return

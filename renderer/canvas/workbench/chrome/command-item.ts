@@ -14,15 +14,18 @@ import {
   PhFrameCorners,
   PhGridFour,
   PhHand,
+  PhImages,
   PhMagnifyingGlassMinus,
   PhMagnifyingGlassPlus,
   PhPath,
   PhRows,
   PhSelectionSlash,
   PhTrash,
+  PhTrayArrowDown,
   PhTreeStructure,
   PhUnite,
   PhUploadSimple,
+  PhUserCirclePlus,
 } from '@phosphor-icons/vue'
 import type { Component } from 'vue'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
@@ -56,6 +59,9 @@ const icons: Record<string, Component> = {
   group: PhFrameCorners,
   ungroup: PhSelectionSlash,
   upload: PhUploadSimple,
+  assets: PhImages,
+  saveAsset: PhTrayArrowDown,
+  saveCharacterAsset: PhUserCirclePlus,
   delete: PhTrash,
   download: PhDownloadSimple,
   reveal: PhFolderOpen,

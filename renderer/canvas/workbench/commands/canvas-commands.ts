@@ -4,6 +4,7 @@ import { editingCommands } from '#renderer/canvas/editing/editing-commands'
 import { historyCommands } from '#renderer/canvas/core/history/history-commands'
 import { uploadCommand } from '#renderer/canvas/node-kit/media/upload-command'
 import { nodeCommands } from '#renderer/canvas/node-kit/node-commands'
+import { libraryCommands } from '#renderer/canvas/workbench/asset-library/library-commands'
 import { addToChatCommand } from '#renderer/canvas/workbench/mentions/add-nodes-to-chat'
 import { sidebarCommands } from '#renderer/canvas/workbench/sidebar/sidebar-commands'
 import { viewCommands } from '#renderer/canvas/workbench/view/view-commands'
@@ -21,6 +22,7 @@ export const canvasCommands: readonly CanvasCommand[] = [
   uploadCommand,
   addToChatCommand,
   ...nodeCommands,
+  ...libraryCommands,
 ]
 
 export const findCommand = (id: CanvasCommand['id']) => canvasCommands.find(command => command.id === id)

@@ -5,6 +5,7 @@ const room = { width: 1280, height: 800, bottom: 64 }
 
 test('what was stored is kept within reason', () => {
   expect(readSidebarPlace(null)).toEqual({
+    tab: 'canvas',
     view: 'grid',
     docked: false,
     width: 320,

@@ -2,7 +2,7 @@ import { isRecord } from '#contracts/json'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 
 /** How the user has the sidebar of a canvas. `x` counts from the side where reading begins. */
-export type SidebarPlace = Box & { docked: boolean; view: 'list' | 'grid' }
+export type SidebarPlace = Box & { docked: boolean; tab: 'canvas' | 'assets'; view: 'list' | 'grid' }
 
 /** The canvas, and how much of its lower edge the controls take. */
 export type Room = Size & { bottom: number }
@@ -26,6 +26,7 @@ export function readSidebarPlace(text: string | null): SidebarPlace {
   const number = (name: string, otherwise: number) =>
     typeof kept[name] === 'number' && Number.isFinite(kept[name]) ? kept[name] : otherwise
   return {
+    tab: kept.tab === 'assets' ? 'assets' : 'canvas',
     view: kept.view === 'list' ? 'list' : 'grid',
     docked: kept.docked === true,
     width: within(LEAST.width, WIDEST, number('width', 320)),

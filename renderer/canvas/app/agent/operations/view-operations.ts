@@ -6,7 +6,7 @@ import { receipt, type Operations } from './operation.ts'
 export type AgentView = ReturnType<typeof viewOf>
 
 /** The switches of a view, under the names that agents know. */
-export const viewOf = ({ snapToGrid, showEdges, showMap, showAssets = false, tool }: ViewSettings) => ({
+export const viewOf = ({ snapToGrid, showEdges, showMap, showAssets, tool }: ViewSettings) => ({
   snapToGrid,
   showEdges,
   showMap,
@@ -45,8 +45,7 @@ export const viewOperations: Operations<'fitCanvas' | 'setCanvasView' | 'undoCan
 }
 
 function setView(settings: ViewSettings, { handMode, ...switches }: Partial<AgentView>) {
-  for (const [name, on] of Object.entries(switches) as [keyof typeof switches, boolean][])
-    if (settings[name] !== undefined) settings[name] = on
+  for (const [name, on] of Object.entries(switches) as [keyof typeof switches, boolean][]) settings[name] = on
   if (handMode !== undefined) settings.tool = handMode ? 'hand' : 'move'
 }
 

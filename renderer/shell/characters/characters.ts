@@ -1,6 +1,10 @@
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { isRecord } from '#contracts/json'
-import { isPlainWorkspacePath, previewUrl, type WorkspaceFileReference } from '#renderer/shell'
+import { isPlainWorkspacePath, type WorkspaceFileReference } from '#renderer/shell/files/file-references'
+import { previewUrl } from '#renderer/shell/files/media-urls'
+
+/** A path of the character's project, or an address. */
+export type CharacterImage = { path: string; mime?: string }
 
 /** Reference pictures under one name, which generation nodes on any canvas can use. */
 export type Character = {
@@ -11,7 +15,7 @@ export type Character = {
   description: string
   createdAt?: string
   updatedAt?: string
-  images: { path: string }[]
+  images: CharacterImage[]
 }
 
 /** Two projects may have characters with the same id. */
@@ -23,10 +27,8 @@ const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
 export function readCharacters(items: unknown[]): Character[] {
   const characters = items.filter(isRecord).flatMap(item => {
     const [id, name, projectId] = [text(item.id), text(item.name), text(item.projectId)]
-    if (id === undefined || name === undefined || projectId === undefined) return []
-    const images = (Array.isArray(item.images) ? item.images : []).filter(
-      image => image?.path && text(image.path),
-    )
+    if (!id || name === undefined || projectId === undefined) return []
+    const images = (Array.isArray(item.images) ? item.images : []).filter(image => text(image?.path)?.trim())
     const projectName = text(item.projectName) ?? ''
     const description = text(item.description) ?? ''
     const times = { createdAt: text(item.createdAt), updatedAt: text(item.updatedAt) }
@@ -44,10 +46,16 @@ export function findCharacters(characters: Character[], search: string, locale?:
 }
 
 /** The project file of a picture; pictures may also lie on the web. */
-export const imageFile = ({ projectId }: Character, path?: string): WorkspaceFileReference | undefined =>
+export const characterImageFile = (
+  { projectId }: Character,
+  path?: string,
+): WorkspaceFileReference | undefined =>
   path && isPlainWorkspacePath(path) ? { path, project: projectId } : undefined
 
-export function imageUrl(character: Character, path: string) {
-  const file = imageFile(character, path)
-  return file ? previewUrl(`${WORKSPACE_FILE_ROUTE}?${new URLSearchParams(file)}`) : path
+/** With a size, the address of a small copy. */
+export function characterImageUrl(character: Character, path: string, size?: number) {
+  const file = characterImageFile(character, path)
+  if (!file) return path
+  const address = `${WORKSPACE_FILE_ROUTE}?${new URLSearchParams(file)}`
+  return size ? previewUrl(address, size) : address
 }

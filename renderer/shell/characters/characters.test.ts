@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { characterKey, findCharacters, imageFile, readCharacters } from './characters.ts'
+import { characterKey, findCharacters, characterImageFile, readCharacters } from './characters.ts'
 
 const character = (id: string, projectId: unknown, more: object = {}) => ({
   id,
@@ -33,7 +33,7 @@ test('a picture on the web is no project file', () => {
       images: [{ path: 'https://example.com/mia.png' }, { path: '' }, { path: 'mia.png' }],
     }),
   ])
-  expect(mia!.images.map(({ path }) => imageFile(mia!, path))).toEqual([
+  expect(mia!.images.map(({ path }) => characterImageFile(mia!, path))).toEqual([
     undefined,
     { path: 'mia.png', project: 'p1' },
   ])

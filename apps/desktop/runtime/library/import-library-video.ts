@@ -1,0 +1,96 @@
+import { createReadStream } from 'node:fs'
+import { mkdtempDisposable } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ArchiveVideo } from '#cloud-client/archive-video'
+import type { CloudGateway } from '#cloud-client/cloud-gateway'
+import { failure } from '#contracts/errors'
+import { isRecord } from '#contracts/json'
+import { probeImportedVideo } from '#media-core/imported-video'
+import { receiveFile } from '#workspace-core/streamed-media'
+import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFiles } from '#workspace-core/file-types'
+import { bodyStream } from './pass-on.ts'
+
+export type VideoImport = {
+  /** Addresses of one and the same video, as the page sent them. */
+  sources: unknown
+  project: string
+  files: Pick<WorkspaceFiles, 'locate' | 'writeStream'>
+  cloud: Pick<CloudGateway, 'publicFile'> & { archiveVideo: ArchiveVideo }
+  ensureTools: () => Promise<unknown>
+  signal: AbortSignal
+  /** Fails when the account or the project is another by now. */
+  assertCurrent: () => void
+}
+
+const ARCHIVE_VIDEO = /^\/api\/library\/videos\/(\d{10,24})\/(\d{1,2})$/
+const SHOWCASE_VIDEO = /^\/showcase\/[\w./-]+\.(mp4|mov|webm)$/i
+
+/** Stores a video of the library in a project, named by its content: taken twice, it is one file. */
+export async function importLibraryVideo(work: VideoImport) {
+  const { project, files, signal } = work
+  const check = () => {
+    signal.throwIfAborted()
+    work.assertCurrent()
+  }
+  const reply = await firstReadable(work, readSources(work.sources), check)
+  const stream = bodyStream(reply)
+  await using folder = await mkdtempDisposable(join(tmpdir(), 'quor-library-video-'))
+  const file = await receiveFile(stream, join(folder.path, 'original'), {
+    signal,
+    maxBytes: WORKSPACE_FILE_MAX_BYTES,
+  }).finally(() => stream.destroy())
+  check()
+  await work.ensureTools()
+  check()
+  const { extension, ...video } = await probeImportedVideo(file.path, signal)
+  check()
+
+  const path = `assets/library-${file.sha256}.${extension}`
+  const mime = video.mimeType
+  async function verify() {
+    const stored = await files.locate('local', path, project)
+    if (stored.blob !== file.sha256 || stored.size !== file.size || stored.mime !== mime)
+      throw failure('文件已更新，请重新打开后再保存。', 409)
+  }
+  const write = () =>
+    files.writeStream('local', {
+      ...{ path, project, mime, signal },
+      stream: createReadStream(file.path),
+      revision: null,
+      sourceKind: 'import',
+      beforeCommit: check,
+    })
+  await verify().catch(onStatus(404, () => write().catch(onStatus(409, verify))))
+  check()
+  return { path, ...video }
+}
+
+function readSources(sources: unknown) {
+  if (!Array.isArray(sources) || sources.length < 1 || sources.length > 4) throw failure('视频读取失败')
+  return [...new Set(sources)].map(source => {
+    const own = typeof source === 'string' && /^\/(?!\/)[^\\]*$/.test(source)
+    const url = own ? URL.parse(source, 'https://library.invalid') : null
+    const known = url && [ARCHIVE_VIDEO, SHOWCASE_VIDEO].some(form => form.test(url.pathname))
+    if (!known || url.host !== 'library.invalid') throw failure('视频读取失败')
+    return url
+  })
+}
+
+async function firstReadable({ cloud, signal }: VideoImport, sources: URL[], check: () => void) {
+  for (const { pathname, search } of sources) {
+    check()
+    const [, id, index] = ARCHIVE_VIDEO.exec(pathname) ?? []
+    const asked = id
+      ? cloud.archiveVideo(id, Number(index), { signal })
+      : cloud.publicFile(pathname + search, { signal })
+    const reply = await asked.catch(() => undefined) // the next source may have it
+    if (reply?.ok && reply.status !== 206 && reply.body) return reply
+    await reply?.body?.cancel()
+  }
+  check()
+  throw failure('视频读取失败', 502)
+}
+
+const onStatus = (status: number, instead: () => Promise<unknown>) => (error: unknown) =>
+  isRecord(error) && error.status === status ? instead() : Promise.reject(error)

@@ -1,0 +1,54 @@
+import type { ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import type { WebTools } from '#agent-core/web/web-tools'
+import { failure } from '#contracts/errors'
+import { fileContentHeaders, forwardedFileHeaders } from '#runtime-core/file-headers'
+
+const LARGEST_IMAGE = 200 * 1024 * 1024
+
+export const bodyStream = ({ body }: Response) => Readable.fromWeb(body as ReadableStream)
+
+/** Streams another server's file to the page. A failure is never kept: the next try may find the file. */
+export async function passOn(file: Response, response: ServerResponse, { keep = true } = {}) {
+  response.writeHead(file.status, {
+    'cache-control': 'public, max-age=3600',
+    ...forwardedFileHeaders(file),
+    ...(!(keep && file.ok) && { 'cache-control': 'no-store' }),
+  })
+  if (file.body) await pipeline(bodyStream(file), response)
+  else response.end()
+}
+
+/** A picture of the public web, which the page may show but not read by itself. */
+export async function passOnImage(
+  web: Pick<WebTools, 'fetchPublicResponse'>,
+  address: string | null,
+  response: ServerResponse,
+  signal?: AbortSignal,
+) {
+  const { response: image } = await web.fetchPublicResponse(address, {
+    signal,
+    headers: { accept: 'image/*' },
+  })
+  const type = image.headers.get('content-type') ?? ''
+  const tooLarge = () => failure('单个文件不能超过 200MB', 413)
+  const refusal =
+    !image.ok || !image.body || !/^image\//i.test(type)
+      ? failure('参考图无法读取', 502)
+      : Number(image.headers.get('content-length')) > LARGEST_IMAGE && tooLarge()
+  if (refusal) {
+    await image.body?.cancel()
+    throw refusal
+  }
+  async function* bounded(chunks: AsyncIterable<Buffer>) {
+    let size = 0
+    for await (const chunk of chunks) {
+      if ((size += chunk.length) > LARGEST_IMAGE) throw tooLarge()
+      yield chunk
+    }
+  }
+  response.writeHead(200, { 'content-type': type, 'cache-control': 'no-store', ...fileContentHeaders(type) })
+  await pipeline(bodyStream(image), bounded, response)
+}

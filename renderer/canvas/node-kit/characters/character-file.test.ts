@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { failure } from '#contracts/errors'
+import { mergeCharacterAssets, updateCharacterAssetFile, type CharacterAsset } from './character-file.ts'
+
+const character = (id: string) =>
+  ({ id, name: id, description: '', images: [{ path: 'a.png' }] }) as CharacterAsset
+
+/** A file with revisions, which somebody else writes to before each of the first `rivals` writes. */
+function disk(text?: string, rivals = 0) {
+  const file = { text, revision: 0 }
+  const files = {
+    readTextSnapshot: async () =>
+      file.text === undefined
+        ? Promise.reject(failure('', 404))
+        : { text: file.text, revision: `${file.revision}` },
+    async writeText(_path: string, written: string, seen: string | null) {
+      if (rivals-- > 0) file.revision++
+      if (seen !== (file.text === undefined ? null : `${file.revision}`)) throw failure('conflict', 409)
+      file.text = written
+      return `${++file.revision}`
+    },
+  }
+  const save = (id: string) =>
+    updateCharacterAssetFile('project', files, stored => mergeCharacterAssets(stored, [character(id)]))
+  return { file, save, items: () => JSON.parse(file.text!).items }
+}
+
+test('saves at the same moment all arrive, and one that changes nothing writes nothing', async () => {
+  const { file, save, items } = disk()
+  await Promise.all(['a', 'b', 'c', 'a'].map(save))
+  expect(items()).toEqual(['a', 'b', 'c'].map(character))
+  expect(file.revision).toBe(3)
+})
+
+test("another writer is met once, and items that can't be read stay", async () => {
+  const odd = [{ name: 7 }, null]
+  const text = JSON.stringify({ version: 1, items: odd })
+  const once = disk(text, 1)
+  await once.save('a')
+  expect(once.items()).toEqual([...odd, character('a')])
+  await expect(disk(text, 2).save('a')).rejects.toThrow('conflict')
+})
+
+test.each(['{"version":1,', '{"version":2,"items":[]}'])('a file of %s is never overwritten', async text => {
+  const { file, save } = disk(text)
+  await expect(save('a')).rejects.toThrow('角色资产文件')
+  expect(file.text).toBe(text)
+})

@@ -1,0 +1,25 @@
+import { onScopeDispose, ref, shallowRef } from 'vue'
+import { fetchWorkspaceCharacters, onCharacterChange, type Character } from '#renderer/shell'
+
+/** The characters of all projects, kept fresh while the calling component is there. */
+export function useCharacterList() {
+  const characters = shallowRef<Character[]>()
+  const failed = ref(false)
+  let reading: AbortController | undefined
+
+  async function load() {
+    reading?.abort()
+    const { signal } = (reading = new AbortController())
+    failed.value = false
+    try {
+      characters.value = await fetchWorkspaceCharacters(signal)
+    } catch {
+      failed.value = !signal.aborted
+    }
+  }
+
+  void load()
+  onCharacterChange(load)
+  onScopeDispose(() => reading?.abort())
+  return { characters, failed, load }
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { WorkspaceFileEntry } from '#renderer/shell'
+import { assetFilter, gridRows, treeRows } from './asset-rows.ts'
+import { buildAssetTree, ownFolders } from './asset-tree.ts'
+
+const entry = (path: string, more = {}) =>
+  ({
+    path,
+    name: path,
+    mime: '',
+    type: path.includes('.') ? 'file' : 'directory',
+    ...more,
+  }) as WorkspaceFileEntry
+
+const root = buildAssetTree(
+  [
+    ...['Agent/a.json', 'settings', 'skills/x/a.md', 'canvas.json', 'data.json', 'a.pdf', 'empty'].map(path =>
+      entry(path),
+    ),
+    entry('shots/day/b.png', { tags: ['t'] }),
+    entry('assets/hero/c.pdf'),
+    entry('assets/gone/d.png', { displayName: 'Fox · 2026-01-02 late.png' }),
+    entry('assets/bare'),
+  ],
+  { hidden: new Set(['canvas.json']), nodeLabel: id => (id === 'hero' ? 'Hero' : undefined) },
+)
+const lines = (search = '', tags: string[] = []) =>
+  treeRows(root, assetFilter(search, tags)).map(
+    row => row.kind === 'entry' && ' '.repeat(row.depth) + row.item.name,
+  )
+
+test("the tree shows assets only, and nodes' folders by name", () => {
+  expect(lines()).toEqual([
+    ...[
+      'empty',
+      '素材',
+      ' 其他画布素材 · 时间未知',
+      ' Hero',
+      '  c.pdf',
+      ' Fox',
+      '  Fox · 2026-01-02 late.png',
+    ],
+    ...['data.json', 'shots', ' day', '  b.png'],
+  ])
+  expect(ownFolders(root).map(({ path }) => path)).toEqual(['', 'empty', 'shots', 'shots/day'])
+})
+
+test('what passes a filter keeps the folders above it', () => {
+  expect(lines('', ['t', 'u'])).toEqual(['shots', ' day', '  b.png'])
+  expect(lines(' HERO/C ')).toEqual(['素材', ' Hero', '  c.pdf'])
+  const groups = gridRows(root, assetFilter('PNG', []), 3).map(({ key }) => key)
+  expect(groups).toEqual(['assets', 'assets:0', 'shots', 'shots:0'])
+})

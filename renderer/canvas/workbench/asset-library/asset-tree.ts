@@ -1,0 +1,120 @@
+import { assetDisplayName, isOpaqueAssetName } from '#contracts/workspace/asset-name'
+import { isInternalAssetPath } from '#contracts/workspace/workspace-path'
+import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
+import { folderOf } from '#renderer/canvas/workbench/canvas-list/canvas-names'
+import { translateUi, type WorkspaceFileEntry } from '#renderer/shell'
+
+export type PreviewKind = 'image' | 'video' | 'audio'
+export type AssetFile = WorkspaceFileEntry & { type: 'file'; kind?: PreviewKind; searchText: string }
+export type AssetFolder = {
+  type: 'directory'
+  /** Empty for the library itself. */
+  path: string
+  name: string
+  children: AssetItem[]
+  /** Of its newest file. */
+  updatedAt?: string
+  searchText: string
+}
+export type AssetItem = AssetFile | AssetFolder
+
+export type TreeSurroundings = {
+  /** Canvases, and JSON files that may be some. */
+  hidden: ReadonlySet<string>
+  nodeLabel: (id: string) => string | undefined
+  locale?: string
+}
+
+export const lastSegment = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+export const joinPath = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
+export const nodeIdOf = (path: string) => /^assets\/([^/]+)\//i.exec(path)?.[1]
+
+/** The app's own folders are no assets, nor is a file that no node could show; but all that nodes keep is. */
+export function isListedAsset({ type, path, name, mime }: WorkspaceFileEntry) {
+  if (/^(agent|settings|skills)(\/|$)/i.test(path)) return false
+  return (
+    type === 'directory' || isInternalAssetPath(path) || Boolean(classifyMediaFile({ name, type: mime }).kind)
+  )
+}
+
+/** The library's root folder, from a listing of the project. */
+export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: TreeSurroundings) {
+  const clock = new Intl.DateTimeFormat(around.locale, {
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  })
+  const timeText = (time = '') => (Date.parse(time) ? clock.format(new Date(time)) : translateUi('时间未知'))
+  const folders = new Map<string, AssetFolder>()
+
+  function folderAt(path: string): AssetFolder {
+    let folder = folders.get(path)
+    if (!folder) {
+      const name = path === 'assets' ? translateUi('素材') : lastSegment(path)
+      folders.set(path, (folder = { type: 'directory', path, name, children: [], searchText: '' }))
+      if (path) folderAt(folderOf(path)).children.push(folder)
+    }
+    return folder
+  }
+
+  const shown = entries.filter(entry => isListedAsset(entry) && !around.hidden.has(entry.path))
+  for (const { type, path } of shown) if (type === 'directory') folderAt(path)
+  for (const entry of shown.filter(({ type }) => type === 'file')) {
+    const { path, updatedAt = '' } = entry
+    const kind = assetPreviewKind(entry)
+    const nameless = !entry.displayName && !entry.originalName && isOpaqueAssetName(path)
+    const word = nameless ? `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}` : ''
+    const name = assetDisplayName(entry, word)
+    folderAt(folderOf(path)).children.push({
+      ...entry,
+      type: 'file',
+      name,
+      kind,
+      searchText: searchText(name, path),
+    })
+    for (let above = folderOf(path); above; above = folderOf(above))
+      if (updatedAt > (folderAt(above).updatedAt ?? '')) folderAt(above).updatedAt = updatedAt
+  }
+
+  for (const folder of folders.values()) {
+    const nodeId = /^assets\/([^/]+)$/i.exec(folder.path)?.[1]
+    if (nodeId)
+      folder.name =
+        nodeFolderName(folder, around.nodeLabel(nodeId)) ||
+        `${translateUi('其他画布素材')} · ${timeText(folder.updatedAt)}`
+    folder.searchText = searchText(folder.name, folder.path)
+  }
+  return folderAt('')
+}
+
+export const filesBelow = (item: AssetItem): AssetFile[] =>
+  item.type === 'file' ? [item] : item.children.flatMap(filesBelow)
+
+/** Where the user may put files: the root, and all folders but the nodes' own, each before those in it. */
+export function ownFolders(folder: AssetFolder, depth = 0): { path: string; name: string; depth: number }[] {
+  const inner = folder.children.filter(child => child.type === 'directory')
+  return [
+    { path: folder.path, name: folder.path ? folder.name : translateUi('素材库根目录'), depth },
+    ...inner.filter(({ path }) => !isInternalAssetPath(path)).flatMap(child => ownFolders(child, depth + 1)),
+  ]
+}
+
+const kindNames = { image: '图片', video: '视频', audio: '音频' }
+const endings = {
+  image: /\.(avif|apng|bmp|gif|ico|jpe?g|png|svg|webp)$/i,
+  audio: /\.(mp3|wav|ogg|opus|flac|m4a|aac)$/i,
+  video: /\.(mp4|m4v|webm|mov|mkv|avi|ogv)$/i,
+}
+const kinds = Object.keys(endings) as PreviewKind[]
+
+const assetPreviewKind = ({ mime, path }: WorkspaceFileEntry) =>
+  kinds.find(kind => mime.startsWith(`${kind}/`)) ?? kinds.find(kind => endings[kind].test(path))
+
+const searchText = (name: string, path: string) => `${name} ${path}`.toLowerCase()
+
+/** After its node, or else after its first file. */
+function nodeFolderName(folder: AssetFolder, label = '') {
+  if (label.trim() && !/^[\da-f]{8}-[\da-f]{4}-/i.test(label.trim())) return label.trim()
+  const [first] = filesBelow(folder)
+  return first?.name.replace(/\.[a-z\d]{1,12}$/i, '').replace(/ · \d{4}-\d\d-\d\d.*$/, '')
+}

@@ -1,0 +1,140 @@
+import { ref } from 'vue'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { freeName, safeAssetName } from '#contracts/workspace/asset-name'
+import { isWithin, rebasePath } from '#contracts/workspace/workspace-path'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { saveArchive } from '#renderer/canvas/editing/save-archive'
+import { folderOf } from '#renderer/canvas/workbench/canvas-list/canvas-names'
+import { askName, askToDelete } from '#renderer/kit'
+import { requireConfirmedRevisions, translateUi, trashName, type PathRevision } from '#renderer/shell'
+import { joinPath, lastSegment, type AssetFile, type AssetItem } from './asset-tree.ts'
+import { assertAssetFolder } from './create-asset-folder.ts'
+import { hasSlash, takenPaths, type AssetLibrary } from './use-asset-library.ts'
+
+export type AssetActions = ReturnType<typeof useAssetActions>
+/** A file or folder with all that was in it when the user chose it: what has changed since is refused. */
+export type SeenAsset = AssetItem & { sourceEntries: PathRevision[] }
+
+const MOST_COPIES = 100
+
+/** What changes the library's files, one change at a time. Each tells whether it worked; what fails is told. */
+export function useAssetActions(library: AssetLibrary) {
+  const { files, signal, inventory, current } = library
+  const mutateWorkspaceFiles = useCanvasService('mutateWorkspaceFiles')
+  const busy = ref(false)
+
+  async function run(work: () => Promise<unknown>, { changes = true } = {}) {
+    if (busy.value) return false
+    busy.value = true
+    try {
+      await work()
+      return true
+    } catch (error) {
+      library.tell(error)
+      changes = true // the list may be what was wrong
+      return false
+    } finally {
+      if (changes) await library.reload()
+      busy.value = false
+    }
+  }
+
+  /** Without a target, to the trash. */
+  async function relocate({ path, sourceEntries }: SeenAsset, target?: string) {
+    if (!mutateWorkspaceFiles) throw failure('工作区文件操作尚未就绪', 409)
+    await mutateWorkspaceFiles(library.directory(), { path, target, recursive: false, sourceEntries }, signal)
+    if (isWithin(current.value, path)) current.value = target ? rebasePath(current.value, path, target) : ''
+  }
+  const moveInto = (item: SeenAsset, folder: string) =>
+    relocate(item, joinPath(folder, lastSegment(item.path)))
+  const seen = (file: AssetFile) => ({
+    ...file,
+    sourceEntries: [{ path: file.path, revision: file.revision }],
+  })
+
+  /** Gives each file a name in the folder that nothing has yet. */
+  function placesIn(folder: string) {
+    const taken = takenPaths(inventory.value)
+    return (file: AssetFile) => freeName(joinPath(folder, fileName(file)), taken)
+  }
+
+  const refuse = (name: string) => (hasSlash(name) ? translateUi('名称不能包含斜杠') : undefined)
+  const confirmDeletion = (message: string, detail?: string) =>
+    askToDelete({ title: translateUi('删除素材'), message, detail, signal })
+
+  return {
+    busy,
+    see: (item: AssetItem): SeenAsset => ({
+      ...item,
+      sourceEntries: requireConfirmedRevisions(inventory.value, item.path),
+    }),
+    move: (item: SeenAsset, folder: string) => run(() => moveInto(item, folder)),
+
+    async moveToNewFolder(item: SeenAsset) {
+      const title = translateUi('新建文件夹')
+      const texts = {
+        title,
+        label: translateUi('新文件夹将创建在素材库根目录'),
+        confirm: translateUi('创建并移动'),
+      }
+      const name = await askName({ ...texts, name: title, refuse, signal })
+      if (name) await run(async () => moveInto(item, await library.createFolder('', name)))
+    },
+
+    /** A file keeps its path, so that nothing loses it. */
+    async rename(item: SeenAsset) {
+      const texts = { title: translateUi('重命名'), label: translateUi('名称') }
+      const name = await askName({ ...texts, name: item.name, refuse, signal })
+      if (!name || name === item.name) return
+      await run(() => {
+        if (item.type === 'file') {
+          const { path, revision, nameRevision = '' } = item
+          return files().renameDisplayName(path, name, { revision, nameRevision }, signal)
+        }
+        const target = joinPath(folderOf(item.path), name)
+        assertAssetFolder(target)
+        return relocate(item, target)
+      })
+    },
+
+    async remove(item: SeenAsset) {
+      const trash = translateUi(trashName())
+      if (await confirmDeletion(translateUi(msg`确定删除“${item.name}”？文件会移到电脑的${trash}。`)))
+        await run(() => relocate(item))
+    },
+
+    copyAll: (chosen: readonly AssetFile[], folder: string) =>
+      run(async () => {
+        const place = placesIn(folder)
+        const copies = chosen.map(file => ({ path: file.path, revision: file.revision, target: place(file) }))
+        while (copies.length) await files().copyBatch(copies.splice(0, MOST_COPIES), signal)
+      }),
+
+    moveAll: (chosen: readonly AssetFile[], folder: string) =>
+      run(async () => {
+        const place = placesIn(folder)
+        for (const file of chosen) if (folderOf(file.path) !== folder) await relocate(seen(file), place(file))
+      }),
+
+    async removeAll(chosen: readonly AssetFile[]) {
+      const message = translateUi(msg`这 ${chosen.length} 个素材会移到电脑的${translateUi(trashName())}：`)
+      if (!(await confirmDeletion(message, chosen.map(({ name }) => name).join('\n')))) return false
+      return run(async () => {
+        for (const file of chosen) await relocate(seen(file))
+      })
+    },
+
+    downloadAll(chosen: readonly AssetFile[]) {
+      async function read({ path, revision }: AssetFile) {
+        const stored = await files().stat(path, signal)
+        if (stored.revision !== revision) throw failure('素材已变化，请重新选择后操作', 409)
+        return files().read(path, signal)
+      }
+      const entries = chosen.map(file => ({ name: fileName(file), read: () => read(file) }))
+      return run(() => saveArchive(`${translateUi('素材')}.zip`, entries), { changes: false })
+    },
+  }
+}
+
+const fileName = ({ name, mime, path }: AssetFile) => safeAssetName(name, mime, path)

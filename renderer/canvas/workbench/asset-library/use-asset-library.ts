@@ -1,0 +1,138 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { failure } from '#contracts/errors'
+import { freeName, safeAssetName } from '#contracts/workspace/asset-name'
+import { isInternalAssetPath } from '#contracts/workspace/workspace-path'
+import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
+import { readFileHeader } from '#renderer/canvas/workbench/canvas-list/canvas-files'
+import { showErrorToast } from '#renderer/kit'
+import {
+  createScopedWorkspaceFileClient,
+  onNameChange,
+  useLang,
+  type WorkspaceFileEntry,
+} from '#renderer/shell'
+import { assetFilter } from './asset-rows.ts'
+import {
+  buildAssetTree,
+  filesBelow,
+  isListedAsset,
+  joinPath,
+  ownFolders,
+  type AssetFile,
+  type AssetFolder,
+} from './asset-tree.ts'
+import { createAssetFolder } from './create-asset-folder.ts'
+import { useAssetTags } from './use-asset-tags.ts'
+
+export type AssetLibrary = ReturnType<typeof useAssetLibrary>
+
+/** The project's files as one canvas shows them. It holds nothing of its own: after every change it lists anew. */
+export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
+  const files = () => createScopedWorkspaceFileClient(directory())
+  const { locale } = useLang()
+  const life = new AbortController()
+  const { signal } = life
+  onScopeDispose(() => life.abort())
+
+  /** Absent until the first listing. */
+  const root = shallowRef<AssetFolder>()
+  /** The whole listing, also what isn't shown. */
+  const inventory = shallowRef<WorkspaceFileEntry[]>([])
+  const unreadable = ref(false)
+  /** The folder that the user has chosen; empty for the root. */
+  const current = ref('')
+  const target = computed(() => (isInternalAssetPath(current.value) ? '' : current.value))
+  const search = ref('')
+  const uploading = ref(false)
+
+  const tell = (error: unknown) => void (signal.aborted || showErrorToast(error, '素材操作失败'))
+
+  /** By revision: whether that JSON file is a canvas. */
+  let knownCanvases = new Map<string, boolean>()
+  async function hiddenAmong(entries: readonly WorkspaceFileEntry[]) {
+    const doubtful = entries.filter(
+      entry => /\.json$/i.test(entry.path) && entry.type === 'file' && !isInternalAssetPath(entry.path),
+    )
+    const known = new Map<string, boolean>()
+    const hidden = new Set<string>()
+    await Promise.all(
+      doubtful.filter(isListedAsset).map(async ({ path, revision }) => {
+        const isCanvas = knownCanvases.get(revision) ?? (await readFileHeader(files(), path))?.isCanvas
+        if (isCanvas !== undefined) known.set(revision, isCanvas)
+        if (isCanvas !== false) hidden.add(path)
+      }),
+    )
+    knownCanvases = known
+    return hidden
+  }
+
+  let loads = 0
+  /** The latest call counts. What fails is told, and the tree stays as it was. */
+  async function reload() {
+    const own = ++loads
+    unreadable.value = false
+    try {
+      const { entries } = await files().list('', signal)
+      const hidden = await hiddenAmong(entries)
+      if (own !== loads) return
+      const nodeLabel = (id: string) => graph.findNode(id)?.data.label
+      inventory.value = entries
+      root.value = buildAssetTree(entries, { hidden, nodeLabel, locale: locale.value })
+    } catch (error) {
+      if (own !== loads) return
+      unreadable.value = true
+      tell(error)
+    }
+  }
+  onNameChange(change => {
+    if (change.directory === directory() && (settings.showAssets || settings.savedAsset)) void reload()
+  })
+
+  const tags = useAssetTags({ reload, tell, signal })
+  const passes = computed(() => assetFilter(search.value, tags.chosen.value))
+  const allFiles = computed(() => (root.value ? filesBelow(root.value) : []))
+
+  /** Stops at the first file that it can't take; those before it stay. */
+  async function upload(picked: readonly File[]) {
+    if (!picked.length || uploading.value) return
+    uploading.value = true
+    const folder = target.value
+    try {
+      const taken = takenPaths((await files().list('', signal)).entries)
+      for (const file of picked) {
+        const { kind, mimeType } = classifyMediaFile(file)
+        if (!kind) throw failure('不支持的文件类型')
+        const path = freeName(joinPath(folder, safeAssetName(file.name, file.type)), taken)
+        const content = file.slice(0, file.size, mimeType)
+        await files().write(path, content, true, signal, undefined, { originalName: file.name })
+      }
+    } catch (error) {
+      tell(error)
+    }
+    await reload()
+    uploading.value = false
+  }
+
+  /** Gives its path. */
+  async function createFolder(parent: string, name: string) {
+    if (hasSlash(name)) throw failure('文件夹名称不能包含斜杠')
+    const { folder } = await createAssetFolder(files(), joinPath(parent, name.trim()), signal)
+    await reload()
+    return folder
+  }
+
+  return {
+    ...{ directory, files, signal, tell, reload, upload, createFolder },
+    ...{ root, inventory, unreadable, current, search, uploading, tags, passes },
+    saveCopy: ({ path, revision }: AssetFile) => (settings.savedAsset = { path, revision }),
+    /** Where uploads, new folders and saved copies go. */
+    target,
+    folders: computed(() => (root.value ? ownFolders(root.value) : [])),
+    passing: computed(() => allFiles.value.filter(passes.value)),
+  }
+}
+
+export const hasSlash = (name: string) => /[/\\]/.test(name)
+export const takenPaths = (entries: readonly { path: string }[]) =>
+  new Set(entries.map(({ path }) => path.toLowerCase()))

@@ -1,0 +1,82 @@
+import { ref, shallowReactive, shallowRef } from 'vue'
+import type { AssetTag } from '#contracts/workspace/asset-tags'
+import { askName, askToDelete } from '#renderer/kit'
+import { requestJson, translateUi, workInScope } from '#renderer/shell'
+import type { AssetFile } from './asset-tree.ts'
+
+export type AssetTags = ReturnType<typeof useAssetTags>
+
+type Library = { reload: () => Promise<void>; tell: (error: unknown) => void; signal: AbortSignal }
+/** One change of one file's tags. `tagRevision` is the last that this page has seen of that file. */
+type TagStep = { path: string; revision: string; tagRevision: string; before: string[]; after: string[] }
+
+export const tagLabel = ({ label, builtin }: AssetTag) => (builtin ? translateUi(label) : label)
+export const toggled = (ids: readonly string[], id: string) =>
+  ids.includes(id) ? ids.filter(other => other !== id) : [...ids, id]
+
+/** The project's tags, those that the library is filtered by, and an undo of their own for tagging files. */
+export function useAssetTags({ reload, tell, signal }: Library) {
+  const work = workInScope()
+  const address = `/api/imagine/workspace/asset-tags?${new URLSearchParams({ project: work.scope.project })}`
+  const send = (body: object) =>
+    requestJson(address, { method: 'POST', body: JSON.stringify(body), signal, work })
+
+  /** Absent while it can't be read: then the library has no tags at all. */
+  const catalog = shallowRef<AssetTag[]>()
+  const chosen = shallowRef<string[]>([])
+  const busy = ref(false)
+  const undoList = shallowReactive<TagStep[]>([])
+  const redoList = shallowReactive<TagStep[]>([])
+
+  function adopt(reply?: { tags?: unknown }) {
+    catalog.value = reply?.tags as AssetTag[] | undefined
+    chosen.value = chosen.value.filter(id => catalog.value?.some(tag => tag.id === id))
+  }
+
+  async function name(title: string, tag?: AssetTag) {
+    const texts = { title: translateUi(title), label: translateUi('名称') }
+    const label = await askName({ ...texts, name: tag?.label, longest: 40, signal })
+    if (label) await send({ operation: tag ? 'rename' : 'create', id: tag?.id, label }).then(adopt, tell)
+  }
+
+  async function remove({ id, label }: AssetTag) {
+    if (!(await askToDelete({ title: translateUi('删除标签'), message: label, signal }))) return
+    try {
+      adopt(await send({ operation: 'remove', id }))
+      undoList.length = redoList.length = 0
+      await reload()
+    } catch (error) {
+      tell(error)
+    }
+  }
+
+  async function assign(step: TagStep | undefined, side: 'before' | 'after', done: (step: TagStep) => void) {
+    if (!step?.revision || busy.value) return
+    busy.value = true
+    try {
+      const { path, revision, tagRevision } = step
+      const reply = await send({ operation: 'assign', path, revision, tagRevision, tags: step[side] })
+      done(step)
+      for (const other of [...undoList, ...redoList])
+        if (other.path === path) other.tagRevision = String(reply.tagRevision)
+    } catch (error) {
+      tell(error)
+    }
+    await reload()
+    busy.value = false
+  }
+
+  return {
+    ...{ catalog, chosen, busy, undoList, redoList, remove },
+    load: () => requestJson(address, { signal, work }).then(adopt, () => adopt()),
+    create: () => name('新建标签'),
+    rename: (tag: AssetTag) => name('重命名', tag),
+    toggle: ({ path, revision, tagRevision = '', tags: before = [] }: AssetFile, id: string) =>
+      assign({ path, revision, tagRevision, before, after: toggled(before, id) }, 'after', step => {
+        undoList.push(step)
+        redoList.length = 0
+      }),
+    undo: () => assign(undoList.at(-1), 'before', () => redoList.push(undoList.pop()!)),
+    redo: () => assign(redoList.at(-1), 'after', () => undoList.push(redoList.pop()!)),
+  }
+}

@@ -1,0 +1,59 @@
+import { h, ref, render, type VNode } from 'vue'
+import { translateUi } from '#renderer/shell'
+import ConfirmDialog from './confirm-dialog.vue'
+import RenameDialog from './rename-dialog.vue'
+
+type Question = {
+  title: string
+  /** Takes the question back, unanswered. */
+  signal?: AbortSignal
+}
+
+export type NameQuestion = Question & {
+  label: string
+  name?: string
+  longest?: number
+  confirm?: string
+  /** What is wrong with a name, if anything: then the dialog says so, and stays. */
+  refuse?: (name: string) => string | undefined
+}
+
+/** The trimmed name that the user gives; nothing when they cancel. All texts are in the reader's language. */
+export function askName({ title, label, name = '', longest = 120, confirm, refuse, signal }: NameQuestion) {
+  const error = ref<string>()
+  return ask<string>(signal, answer =>
+    h(RenameDialog, {
+      ...{ title, label, name, longest, confirm, busy: false, error: error.value },
+      onSave: entered => (error.value = refuse?.(entered)) || answer(entered),
+      onClose: () => answer(),
+    }),
+  )
+}
+
+/** Whether the user wants something deleted. */
+export async function askToDelete({ signal, ...texts }: Question & { message: string; detail?: string }) {
+  const buttons = { confirm: translateUi('删除'), cancel: translateUi('取消') }
+  const wanted = await ask<true>(signal, answer =>
+    h(ConfirmDialog, { ...texts, ...buttons, onConfirm: () => answer(true), onCancel: () => answer() }),
+  )
+  return wanted ?? false
+}
+
+async function ask<Answer>(
+  signal: AbortSignal | undefined,
+  draw: (answer: (given?: Answer) => void) => VNode,
+) {
+  if (signal?.aborted) return undefined
+  const { promise, resolve } = Promise.withResolvers<Answer | undefined>()
+  const withdraw = () => resolve(undefined)
+  const holder = document.createElement('div')
+  signal?.addEventListener('abort', withdraw)
+  render(
+    h(() => draw(resolve)),
+    holder,
+  )
+  const answer = await promise
+  signal?.removeEventListener('abort', withdraw)
+  render(null, holder)
+  return answer
+}

@@ -1,0 +1,89 @@
+import { failure } from '#contracts/errors'
+import { isRecord } from '#contracts/json'
+import {
+  libraryImageSources,
+  requestJson,
+  type LibraryImage,
+  type WorkspaceFileClient,
+} from '#renderer/shell'
+
+const extensions: Record<string, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'image/avif': 'avif',
+  'image/svg+xml': 'svg',
+}
+
+/** Has the server store a video of the library in the project. */
+export async function requestLibraryVideoImport(sources: string[], project: string, signal: AbortSignal) {
+  const { path, mimeType, duration, width, height } = await requestJson(
+    `/api/library/import-video?${new URLSearchParams({ project })}`,
+    { method: 'POST', body: JSON.stringify({ sources }), signal },
+  )
+  const measures = { duration: Number(duration), width: Number(width), height: Number(height) }
+  const video = { path: String(path), mimeType: String(mimeType), ...measures }
+  const stored = /^assets\/library-[\da-f]{64}\.(mp4|mov|webm)$/.test(video.path)
+  if (!stored || !video.mimeType.startsWith('video/') || !Object.values(measures).every(value => value > 0))
+    throw failure('视频读取失败', 502)
+  return video
+}
+
+/** Where a picture can be read: the library's own copy, or else its address on the web, through our server first. */
+export function referenceCandidates(image: LibraryImage = {}) {
+  const sources = libraryImageSources(image)
+  const remote = sources.find(source => /^https?:/i.test(source))
+  const local = sources.find(source => !/^https?:/i.test(source))
+  const candidates = [local, remote && `/api/imagine/image?url=${encodeURIComponent(remote)}`, remote]
+  if (!local && !remote) throw failure('没有可用的图像地址')
+  return candidates.filter(candidate => candidate !== undefined)
+}
+
+/** Stores a picture in the project, named by its content: taken twice, it is one file. */
+export async function importLibraryReference(
+  candidates: readonly string[],
+  files: Pick<WorkspaceFileClient, 'stat' | 'read' | 'write'>,
+  signal: AbortSignal,
+) {
+  const picture = await firstPicture(candidates, signal)
+  const digest = await sha256(picture)
+  const mimeType = picture.type || 'image/jpeg'
+  const path = `assets/library-${digest}.${extensions[mimeType] ?? 'img'}`
+
+  async function verify() {
+    const { size, mime } = await files.stat(path, signal)
+    const alike = size === picture.size && mime.startsWith('image/')
+    if (!alike || (await sha256(await files.read(path, signal))) !== digest)
+      throw failure('已保存的参考图校验失败，请重新选择', 409)
+    return { path, mimeType: mime }
+  }
+  async function write() {
+    await files.write(path, picture.slice(0, picture.size, mimeType), true, signal)
+    return { path, mimeType }
+  }
+  const onStatus = (status: number, instead: typeof verify) => (error: unknown) =>
+    isRecord(error) && error.status === status ? instead() : Promise.reject(error)
+  return verify().catch(onStatus(404, () => write().catch(onStatus(409, verify))))
+}
+
+async function firstPicture(candidates: readonly string[], signal: AbortSignal) {
+  const read = async (address: string) => {
+    const reply = await fetch(address, { signal })
+    if (reply.ok) return reply.blob()
+    await reply.body?.cancel()
+    return undefined
+  }
+  for (const address of candidates) {
+    const blob = await read(address).catch(() => undefined) // the next address may have it
+    signal.throwIfAborted()
+    if (blob?.size && (!blob.type || blob.type.startsWith('image/'))) return blob
+  }
+  throw failure('参考图无法读取', 502)
+}
+
+async function sha256(blob: Blob) {
+  if (!crypto.subtle) throw failure('当前环境无法校验参考图，请重新打开Quorvex', 501)
+  const digest = await crypto.subtle.digest('SHA-256', await blob.arrayBuffer())
+  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
+}
