@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { createDirectorJob, updateDirectorJob } from '#renderer/director/document/director-client'
 import { localizeDirectorError } from '#renderer/director/errors'
+import { isCancellation } from '#renderer/kit'
 import { msg, translateUi } from '#renderer/shell'
 import { BUSY, type DirectorState } from './director-state.ts'
 import type { ExportKind } from './director-surroundings.ts'
@@ -107,7 +108,7 @@ export async function exportToCanvasNode(
     if (target.takenOver.aborted) return undefined
     const reason = localizeDirectorError(cause, '导出失败，请重试')
     const error = path ? translateUi(msg`${reason}；素材已保留`) : reason
-    if (!state.isDisposed()) ElMessage.error(error)
+    if (!state.isDisposed() && !isCancellation(cause)) ElMessage.error(error)
     return { ok: false, error, ...(path && { savedPath: path }) }
   } finally {
     target.close()

@@ -75,7 +75,12 @@ export function stageExports(state: DirectorState) {
     }
   }
 
-  const toNode = (request: ExportRequest) => exportToCanvasNode(state, refreshDirectorJobs, request)
+  let stopping = new AbortController()
+  const toNode = ({ signal = lifetime, ...request }: ExportRequest) =>
+    exportToCanvasNode(state, refreshDirectorJobs, {
+      ...request,
+      signal: AbortSignal.any([signal, stopping.signal]),
+    })
 
   async function exportVideo(
     aspect: number,
@@ -116,7 +121,7 @@ export function stageExports(state: DirectorState) {
 
   async function download(kind: ExportKind, render: ExportRequest['render'], fallback: string) {
     const unmark = markExport(state, kind, 'download')
-    await render(lifetime).then(
+    await render(AbortSignal.any([lifetime, stopping.signal])).then(
       file => downloadBlob(file, file.name),
       error => report(error, fallback),
     )
@@ -156,6 +161,10 @@ export function stageExports(state: DirectorState) {
   return {
     ...{ durableJobs, refreshDirectorJobs, exportVideo, exportImage },
     exportToCanvasNode: toNode,
+    stopExport() {
+      stopping.abort()
+      stopping = new AbortController()
+    },
     resumeJob: (jobId: string) =>
       resumeJob(jobId).catch(error => report(error, '重试失败，请重新打开导演台')),
 

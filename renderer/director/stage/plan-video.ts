@@ -29,6 +29,8 @@ export async function exportPlanVideo(
 
   async function film(stage: DirectorStage) {
     const player = buildPlanAnimation(stage, plan)
+    // the player asks for new shadows whenever it moves something
+    Object.assign(stage.renderer.shadowMap, { autoUpdate: false, needsUpdate: true })
     const output = new Output({
       format: new Mp4OutputFormat({ fastStart: 'in-memory' }),
       target: new BufferTarget(),

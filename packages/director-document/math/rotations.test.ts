@@ -1,0 +1,38 @@
+import { Euler, PerspectiveCamera, Quaternion, Vector3 } from 'three'
+import { expect, test } from 'vitest'
+import {
+  eulerOf,
+  lookRotation,
+  quaternionOf,
+  rollFromOrientation,
+  slerp,
+  type Quaternion as Plain,
+} from './rotations.ts'
+import { vector } from './vectors.ts'
+
+const apart = ({ x, y, z, w }: Plain, other: Quaternion) => new Quaternion(x, y, z, w).angleTo(other)
+const theirs = ({ x, y, z }: ReturnType<typeof vector>) => new Quaternion().setFromEuler(new Euler(x, y, z))
+
+test.each([
+  vector(0.3, -1.2, 2.9),
+  vector(-3, 2.5, 0.1),
+  vector(0.4, Math.PI / 2, 0.2),
+  vector(1, -Math.PI / 2, 0),
+])('angles mean what they mean to the renderer: %o', angles => {
+  const other = vector(2, 0.5, -2.8)
+  expect(apart(quaternionOf(angles), theirs(angles))).toBeCloseTo(0, 6)
+  expect(apart(quaternionOf(eulerOf(quaternionOf(angles))), theirs(angles))).toBeCloseTo(0, 6)
+  expect(
+    apart(slerp(quaternionOf(angles), quaternionOf(other), 0.3), theirs(angles).slerp(theirs(other), 0.3)),
+  ).toBeCloseTo(0, 6)
+})
+
+test('a camera looks and rolls as the renderer has it, and its roll is read back, also straight down', () => {
+  const camera = new PerspectiveCamera()
+  camera.position.set(3, 2, -4)
+  camera.lookAt(new Vector3(0, 1, 1))
+  camera.rotateZ(-2.5)
+  expect(apart(lookRotation(camera.position, vector(0, 1, 1), -2.5), camera.quaternion)).toBeCloseTo(0, 6)
+  expect(rollFromOrientation(camera.quaternion)).toBeCloseTo(-2.5)
+  expect(rollFromOrientation(lookRotation(vector(0, 5, 0), vector(), 1))).toBeCloseTo(1)
+})
