@@ -111,8 +111,8 @@ test('the sample is installed in the settings, and its nodes work like our own',
   const port = (await (await page.waitForSelector('[data-nodeid=fox].source'))!.boundingBox())!
   await app.drag([port.x + port.width / 2, port.y + port.height / 2], [520, 300])
   await page.locator('[role=menu] ::-p-text(Prompt card)').click()
-  await page.locator('[aria-label=Subject]').fill('at dusk')
-  await shows('output', 'a fox, at dusk, 35 mm lens, golden hour')
+  await app.click('Use the input')
+  await shows('output', 'a fox, 35 mm lens, golden hour')
   expect(await page.$eval('.el-slider__runway', ({ clientHeight }) => clientHeight)).toBeGreaterThan(0)
   await change('config', { name: 'promptCard', config: { style: 'fog' } })
   await shows('output', 'lens, fog')
@@ -128,7 +128,7 @@ test('the sample is installed in the settings, and its nodes work like our own',
     args: { subject: 'asleep' },
   })
   expect(path).toMatch(`assets/${id}/`)
-  expect(readFileSync(await app.fetchFile(path), 'utf8')).toBe('a fox, asleep, 35 mm lens, fog')
+  expect(readFileSync(await app.fetchFile(path), 'utf8')).toBe('asleep, 35 mm lens, fog')
   expect(
     JSON.stringify(await agent('nodeTools', { nodeId: 'gen', name: 'node:getReferences', args: {} })),
   ).toContain(id)
@@ -139,7 +139,7 @@ test('the sample is installed in the settings, and its nodes work like our own',
   await app.press('Control', 'z')
   await expect.poll(async () => (await stored('wired.json')).nodes).toHaveLength(3)
   await app.open()
-  await shows('output', 'a fox, asleep, 35 mm lens, fog')
+  await shows('output', 'asleep, 35 mm lens, fog')
 
   const { project } = await app.ask<{ project: { id: string } }>('POST', 'projects', { name: 'Other' })
   await app.show('other.json', { nodes: [card('a', 'promptCard')] }, project.id)
