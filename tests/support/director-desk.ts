@@ -18,6 +18,8 @@ export async function openDirectorDesk() {
   const idle = () => page.waitForSelector('.directorDialog[aria-busy=false]')
   const model = (nodeId = STAGE) => app.ask<DirectorDocument>('GET', `files?path=assets/${nodeId}/model.json`)
 
+  const nodes = async () => (await app.ask<CanvasDocument>('GET', `files?path=${canvas}`)).nodes
+
   async function openEditor(nodeId = STAGE) {
     await page.locator(`[data-id="${nodeId}"] .card`).click()
     await idle()
@@ -29,14 +31,26 @@ export async function openDirectorDesk() {
     model,
     openEditor,
     /** A new canvas whose stage has this document, or none yet. */
-    async beginStage(name: string, document?: DirectorDocument, nodeId = STAGE) {
+    async beginStage(name: string, document?: DirectorDocument, nodeId = STAGE, data = {}) {
       if (document) await app.ask('PUT', `files?exclusive=1&path=assets/${nodeId}/model.json`, document)
       const nodes = [
-        { id: nodeId, type: 'remote-director3dNode', position: { x: 0, y: 0 }, data: { label: 'Stage' } },
+        {
+          id: nodeId,
+          type: 'remote-director3dNode',
+          position: { x: 0, y: 0 },
+          data: { label: 'Stage', ...data },
+        },
       ]
       await app.show((canvas = `${name}.json`), { nodes, viewport: { x: 150, y: 180, zoom: 1 } })
     },
-    nodes: async () => (await app.ask<CanvasDocument>('GET', `files?path=${canvas}`)).nodes,
+    nodes,
+    /** The file of the node of this name, where ffmpeg can read it. */
+    async saved(label: string) {
+      const find = async () =>
+        Object.values((await nodes()).find(({ data }) => data?.label === label)?.data?.outputs ?? {})[0]
+      await expect.poll(find, { message: label }).toBeDefined()
+      return app.fetchFile((await find()).value.url)
+    },
     /** Presses buttons of the editor or of its menus, by their names. */
     async use(...names: string[]) {
       for (const name of names) {
@@ -49,7 +63,7 @@ export async function openDirectorDesk() {
           ].findLast(control => [control.ariaLabel, control.innerText.trim().split('\n')[0]].includes(name))
         await (await page.waitForFunction(find, {}, name)).asElement()!.asLocator().click()
       }
-      await idle()
+      await page.waitForSelector('.directorDialog[aria-busy=true]', { hidden: true })
     },
     /** Types into a field of the editor, and completes it. */
     async enter(label: string, value: string | number) {

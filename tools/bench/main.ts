@@ -4,14 +4,17 @@ import { compareCanvasFrames, compareOpenCanvases } from './canvas-frames.ts'
 import { compareCanvasSaving } from './canvas-saving.ts'
 import { compareConversations } from './conversations.ts'
 import { compareDeviceGrep, compareDeviceSnapshot, compareDeviceTransfer } from './device.ts'
+import { compareStageCommits, compareStageFrames, compareStageModelMemory } from './director-stage.ts'
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
 import { comparePictureTools } from './picture-tools.ts'
 import { compareClipJoin, compareFilmProbe } from './media-nodes.ts'
 import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
+import { compareRemakeMerge } from './remake.ts'
 import { compareSceneEngineSize, compareSceneFirstPicture, compareSceneGrowth } from './scene-engine.ts'
 import { comparePluginNodes } from './plugin-nodes.ts'
+import { compareAssetLibrary, compareLibraryFilm } from './libraries.ts'
 import { compareServer } from './server.ts'
 import { compareProviderList } from './text-providers.ts'
 import { compareStoryboardGrowth, compareTextKeystroke } from './texts.ts'
@@ -34,11 +37,14 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   comparePreview,
   compareFilmProbe,
   compareClipJoin,
+  compareRemakeMerge,
   compareCanvasFrames,
   compareOpenCanvases,
   compareCanvasSaving,
   comparePluginNodes,
   comparePictureTools,
+  compareAssetLibrary,
+  compareLibraryFilm,
   compareTextKeystroke,
   compareStoryboardGrowth,
   compareAgentCalls,
@@ -51,6 +57,9 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareSceneFirstPicture,
   compareSceneGrowth,
   compareSceneEngineSize,
+  compareStageFrames,
+  compareStageCommits,
+  compareStageModelMemory,
 ]
 
 // `npm run bench -- canvas` runs those with that word in their name

@@ -42,10 +42,10 @@ export const sunDiagram = {
   arc: pathOf(...steps(64, -90, 90).map(onArc)),
   centre: onView(0, 0, 0),
   labels: [
-    { text: '前', ...onView(0, 0, 2.3) },
+    { text: '前', ...onView(0, 0.45, 2.1) },
     { text: '后', ...onView(0, 0, -2.3) },
     { text: '上', ...onView(ARC_X, 2.1, 0) },
-    { text: '下', ...onView(ARC_X, -2.1, 0) },
+    { text: '下', ...onView(ARC_X, -2.3, 0) },
   ],
 }
 

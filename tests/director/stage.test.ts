@@ -1,0 +1,160 @@
+import { execFileSync } from 'node:child_process'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { newMannequinRecord } from '#director-document/edits/mannequins'
+import { buildChair } from '#director-document/library/templates'
+import { newCameraPlan } from '#director-document/plans/plan-list'
+import { emptyDirectorDocument, type DirectorDocument } from '#director-document/schema/document'
+import { expectAccessible } from '#tests/support/accessibility'
+import { openDirectorDesk, type DirectorDesk } from '#tests/support/director-desk'
+
+let app: DirectorDesk
+beforeAll(async () => {
+  app = await openDirectorDesk()
+  await app.page.setViewport({ width: 1000, height: 700 })
+})
+afterEach(() => expect(app.errors.splice(0)).toEqual([]))
+afterAll(() => app[Symbol.asyncDispose]())
+
+const actor = ({ scene }: DirectorDocument) => scene.objectList[0]!
+const boxOf = async (selector: string) => (await (await app.page.waitForSelector(selector))!.boundingBox())!
+
+/** By the gizmo's upward arrow, which stands at the feet of a mannequin that fills the view. */
+async function liftActor() {
+  await app.use('聚焦物体')
+  const [toolbar, footer] = [await boxOf('.edge.is-top'), await boxOf('.edge.is-bottom')]
+  const [top, bottom] = [toolbar.y + toolbar.height + 12, footer.y - 24]
+  const [x, y] = [toolbar.x + toolbar.width / 2, top + 0.8 * (bottom - top)]
+  await app.page.mouse.move(x, y)
+  await app.drag([x, y], [x, y - 40])
+}
+
+/** A small grey picture of one frame. */
+const pixelsOf = (file: string, frame = 0) =>
+  execFileSync('ffmpeg', [
+    '-v',
+    'error',
+    '-i',
+    file,
+    '-vf',
+    `select=eq(n\\,${frame}),scale=32:18,format=gray`,
+    '-frames:v',
+    '1',
+    '-f',
+    'rawvideo',
+    '-',
+  ])
+const difference = (a: Buffer, b: Buffer) =>
+  a.reduce((sum, grey, at) => sum + Math.abs(grey - b[at]!), 0) / a.length
+
+test('from an empty stage to a still and a video on the canvas', async () => {
+  const { page, use, stored } = app
+  await app.beginStage('road')
+  await app.openEditor()
+  await use('添加角色', '标准男性', '添加角色')
+  await liftActor()
+  await stored(document => actor(document).position.y).toBeGreaterThan(0.1)
+  await app.press('Control', 'z')
+  await stored(document => actor(document).position.y).toBe(0)
+
+  await use('记录机位', '添加机位', '正面特写', '添加机位', '新建动画方案')
+  await app.enter('运镜总时长', 0.5)
+  await use('创建运镜', '播放影片')
+  await page.waitForSelector('.ruler[aria-valuenow="0.5"]')
+  await use('展开项目资产')
+  await page.waitForFunction(() => document.querySelectorAll('.anchor-strip img').length === 2)
+  await expectAccessible(page, '.directorDialog')
+
+  await use('导出视频节点', '发送机位 1 截图到画布', '发送机位 2 截图到画布', '返回')
+  const [video, first, last] = [
+    await app.saved('机位运镜 2'),
+    await app.saved('关键帧 1'),
+    await app.saved('关键帧 2'),
+  ]
+  const facts = [
+    '-v',
+    'error',
+    '-show_entries',
+    'stream=codec_name,width,height,duration,nb_frames',
+    '-of',
+    'csv=p=0',
+    video,
+  ]
+  expect(String(execFileSync('ffprobe', facts)).trim()).toBe('h264,960,540,0.500000,15')
+  expect(difference(pixelsOf(first), pixelsOf(last))).toBeGreaterThan(10)
+  expect(difference(pixelsOf(video), pixelsOf(first))).toBeLessThan(3)
+  expect(difference(pixelsOf(video, 14), pixelsOf(last))).toBeLessThan(3)
+  await page.waitForSelector('.director-node img')
+})
+
+test('an actor is recorded and its keyframes are edited, while the base scene stays', async () => {
+  const { page, use, stored } = app
+  const document = emptyDirectorDocument()
+  document.scene.objectList = [{ ...newMannequinRecord('ann'), name: 'Ann' }, ...buildChair(3)]
+  document.plans = [{ ...newCameraPlan(document.scene.sceneConfig, 'Walk'), id: 'walk' }]
+  await app.beginStage('record', document, 'record')
+  await app.openEditor('record')
+  const plan = <Part>(pick: (tracks: DirectorDocument['plans'][0]['tracks']) => Part) =>
+    stored(({ plans }) => pick(plans[0]!.tracks), 'record')
+  const times = () => plan(([body]) => body!.frames.map(({ time }) => Math.round(time * 10) / 10))
+
+  await use('导演助手')
+  await page.click('.planContent .el-select')
+  await page.locator('.el-select-dropdown__item::-p-text(Walk)').click()
+  await page.waitForSelector('[aria-label=暂停影片]')
+  await page.click('.ruler')
+  await use('导演视角', '项目资产', 'Ann', '角色录帧模式')
+  await liftActor()
+  await times().toEqual([0, 2])
+  await app.enter('旋转 Y', 360)
+  await times().toEqual([0, 0.7, 1.3, 2])
+  await use('姿势')
+  await page.focus('[role=slider][aria-label="头部 点头"]')
+  await app.press('PageUp')
+  await plan(tracks => tracks.map(({ joint }) => joint)).toEqual([undefined, 'head'])
+
+  await app.idle()
+  const [lane, key] = [await boxOf('.lane.is-object'), await boxOf('.lane.is-object .keyframe:last-child')]
+  await app.drag([key.x + key.width / 2, key.y + 12], [lane.x + lane.width * 0.75, key.y + 12])
+  await times().toEqual([0, 0.7, 1.3, 3])
+  await app.idle()
+  await app.press('ArrowLeft')
+  await times().toEqual([0, 0.7, 1.3, 2.9])
+  await app.idle()
+  await app.press('Delete')
+  await times().toEqual([0, 0.7, 1.3])
+  await stored(({ scene }) => scene, 'record').toEqual(document.scene)
+
+  // a camera that followed her keeps its framing when she goes, and undo brings all back
+  await use('角色录帧模式', '添加机位', '侧面跟拍', '添加机位')
+  const before = await app.model('record')
+  await use('导演视角', '场景物体', 'Ann')
+  await app.press('Delete')
+  const { position, ...lens } = before.anchors![0]!.camera
+  await stored(({ anchors }) => anchors![0]!.camera, 'record').toEqual({
+    ...lens,
+    tracking: undefined,
+    position: { x: expect.closeTo(position.x), y: expect.closeTo(position.y), z: expect.closeTo(position.z) },
+  })
+  await plan(tracks => tracks).toEqual([])
+  await app.idle()
+  await app.press('Control', 'z')
+  await stored(whole => whole, 'record').toEqual(before)
+
+  // in the first person
+  await use('查看机位 1')
+  await page.click('.viewport canvas')
+  await app.says('WASD')
+  await page.keyboard.down('Space')
+  await page.waitForSelector('.anchor-strip li:not(.is-selected)')
+  await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
+  await page.keyboard.up('Space')
+  await page.mouse.wheel({ deltaY: -100 })
+  await page.waitForSelector('[aria-label="焦距：40 mm"]')
+  await page.mouse.down({ button: 'right' })
+  await page.mouse.up({ button: 'right' })
+  await stored(({ anchors }) => anchors![1]!.camera.position.y, 'record').toBeGreaterThan(position.y)
+  await app.press('Escape')
+  await app.says('点击画布取景')
+  await use('返回')
+  expect(await app.labels()).toEqual(['Stage'])
+})
