@@ -66,8 +66,9 @@ test('a picture is described, priced, made, and kept', async () => {
   await press()
   await page.waitForSelector('.send.working')
   // the second press of a double click cancels nothing
-  await page.mouse.down({ clickCount: 2 })
-  await page.mouse.up({ clickCount: 2 })
+  const secondPress = { button: 'left', clickCount: 2 } as const
+  await page.mouse.down(secondPress)
+  await page.mouse.up(secondPress)
   await pollPictures().toEqual(['Image node 1'])
 
   expect(await credits()).toBe(1998)
