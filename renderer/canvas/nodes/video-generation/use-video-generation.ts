@@ -2,6 +2,7 @@ import { computed, nextTick, onMounted } from 'vue'
 import { failure } from '#contracts/errors'
 import type { GenerationQuote } from '#contracts/generation/generation-records'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { isActiveNode } from '#renderer/canvas/core/graph/document-views'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { totalPoints, useHeldQuote, type ShownQuote } from '#renderer/canvas/node-kit/generation/held-quote'
 import { useGeneratingNode } from '#renderer/canvas/node-kit/generation/use-generating-node'
@@ -50,7 +51,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   const order = () => videoOrder(settings.setup.value!, settings.prompt.value)
   const quotes = useHeldQuote({
     key: () => (remake ? '' : settings.priceKey()),
-    wanted: () => node.selected && settings.ready.value,
+    wanted: () => isActiveNode(graph, node) && settings.ready.value,
     estimate: (signal, freshQuote) => client.estimateVideo({ ...order(), freshQuote }, signal),
   })
 

@@ -211,7 +211,13 @@ export function useSegmentRemake({
         !quotes.estimating.value &&
         !quotes.isDone.value,
     ),
-    notice: computed(() => quotes.error.value || status.value),
+    notice: computed(
+      () =>
+        quotes.error.value ||
+        status.value ||
+        job.run.problem.value?.text ||
+        (run()?.parts.find(({ error }) => error)?.error ?? ''),
+    ),
     /** With all clips there, the other sound costs nothing. */
     canChooseSound: computed(() => !running.value && (!locked.value || hasAllOutputs(run()))),
     sendLabel: computed(() => {

@@ -25,7 +25,8 @@ export type TimelineOptions = {
 
 /** What pointer and keys do to the ranges of a draft. Nothing that isn't valid is ever reported. */
 export function useTimeline({ lane, draft, disabled, report }: TimelineOptions) {
-  const duration = computed(() => Math.max(0, draft().source.duration) || 0)
+  /** In hundredths, as ranges are stored: one at the end doesn't get shorter by that. */
+  const duration = computed(() => Math.floor(Math.max(0, draft().source.duration) * 100 + 1e-6) / 100 || 0)
   const ranges = computed(() => inOrder(draft().ranges))
   const editable = computed(() => !disabled() && duration.value >= remakeLimits.shortestChosen)
   const selected = ref<string>()

@@ -133,7 +133,7 @@ const soundChoice = (setup: VideoSetup): SettingChoice => ({
   options: offersSound(setup)
     ? [
         { value: 'on', label: translateUi('开启') },
-        { value: 'off', label: translateUi('关闭') },
+        { value: 'off', label: translateUi('不生成音频') },
       ]
     : [],
   value: setup.generateAudio ? 'on' : 'off',

@@ -1,0 +1,237 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expectAccessible } from '#tests/support/accessibility'
+import { frameNumbers, hearBeeps, makeNumberedClip } from '#tests/support/numbered-clips'
+import { drawPicture, openPictureDesk, pictureNode, type PictureDesk } from '#tests/support/picture-desk'
+
+const folder = mkdtempSync(join(tmpdir(), 'quor-videos-'))
+let desk: PictureDesk
+beforeAll(async () => {
+  desk = await openPictureDesk()
+  await desk.put('red.png', drawPicture('color=red:s=640x360'))
+  await desk.put('blue.png', drawPicture('color=blue:s=640x360'))
+  const film = makeNumberedClip(join(folder, 'film.mp4'), { rate: '15', seconds: 15 })
+  await desk.put('film.mp4', readFileSync(film), 'video/mp4')
+})
+afterAll(async () => {
+  await desk[Symbol.asyncDispose]()
+  rmSync(folder, { recursive: true })
+})
+
+const MAKER = 'remote-videoGenerationNode'
+const newest = { providerId: 'quorvex', modelId: 'seedance-2.5' }
+const maker = (id: string, data = {}) => ({
+  id,
+  type: MAKER,
+  position: { x: 0, y: 0 },
+  data: { label: 'Waves', ...data },
+})
+const film = {
+  id: 'film',
+  type: 'remote-videoNode',
+  position: { x: 0, y: 0 },
+  data: {
+    label: 'Film',
+    outputs: { video: { dataType: 'VIDEO', value: { url: 'film.mp4', mimeType: 'video/mp4' } } },
+  },
+}
+const pictures = [pictureNode('red', -800, 0, 'red.png'), pictureNode('blue', -800, 420, 'blue.png')]
+const wire = (source: string) => ({
+  id: `${source}-shot`,
+  source,
+  sourceHandle: 'image',
+  target: 'shot',
+  targetHandle: 'in',
+})
+
+const node = async (id: string) => (await desk.nodes()).find(node => node.id === id)
+const soon = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 60_000 })
+const says = (words: string) => desk.page.waitForSelector(`::-p-text(${JSON.stringify(words)})`)
+const price = () => desk.page.$eval('.price [aria-hidden]:last-child', shown => shown.textContent)
+const send = () => desk.page.locator('.send:enabled').click()
+const status = async (id: string) => (await desk.call(id, 'getGenerationStatus')).status
+const videos = async () => (await desk.nodes()).filter(({ outputs }) => outputs?.video)
+
+/** The orders and the charge from now on. */
+async function tab() {
+  const [{ orders: earlier }, credits] = [await desk.control('orders'), await desk.credits()]
+  return {
+    orders: async () => (await desk.control('orders')).orders.slice(earlier.length),
+    paid: async () => Number((credits - (await desk.credits())).toFixed(2)),
+  }
+}
+
+async function open(nodes: object[], id: string, edges: object[] = []) {
+  await desk.show([...nodes, ...pictures], { edges })
+  await soon(() => desk.focus(id).then(() => true)).toBe(true)
+}
+
+test('a described video is priced, ordered once though the app dies, and four more come from one press', async () => {
+  await open([maker('maker')], 'maker')
+  const { orders, paid } = await tab()
+  await desk.page.locator('.promptInput [contenteditable=true]').click()
+  await desk.page.keyboard.type('Waves at dawn. ')
+  await soon(price).toBe('5')
+  await desk.choose('More', 'Effects')
+  await desk.page.locator('[aria-label="Add to favorites"]').click()
+  await desk.press('Ink wash')
+  await soon(async () => (await node('maker')).prompt).toMatch(/^Waves at dawn\. Effect: ink spreads/)
+  await expectAccessible(desk.page, '.node-panel')
+
+  await desk.call('maker', 'setPrompt', { prompt: 'Waves\n!slow 3' })
+  await send()
+  await soon(orders).toMatchObject([{ mode: 'text', duration: 5, resolution: '480p', ratio: '16:9' }])
+  await desk.crash()
+  await soon(videos).toMatchObject([{ id: 'maker' }])
+  expect(await paid()).toBe(5)
+
+  await soon(() => desk.focus('maker').then(() => true)).toBe(true)
+  await desk.call('maker', 'setPrompt', { prompt: 'Waves' })
+  await desk.page.locator('.settings-button:enabled').click()
+  await desk.press('4 videos')
+  await soon(price).toBe('20')
+  await desk.page.keyboard.press('Escape')
+  await send()
+  await soon(videos).toMatchObject(['Waves', 'Waves · 2', 'Waves · 3', 'Waves · 4'].map(label => ({ label })))
+  for (const { id } of await videos()) await soon(() => status(id)).toBe('succeeded')
+  await desk.page.locator('button[aria-label=Undo]:enabled').click()
+  await soon(videos).toHaveLength(1)
+  await desk.page.locator('button[aria-label=Redo]:enabled').click()
+  await soon(videos).toHaveLength(4)
+  expect([(await orders()).length, await paid()]).toEqual([5, 25])
+})
+
+test("the mode follows the references, an agent's refused settings change nothing, and a storyboard's node makes its videos itself", async () => {
+  await open(
+    [maker('shot', { storyboardBinding: { owner: 'board', kind: 'video', key: 'shot' }, videoCount: 3 })],
+    'shot',
+    [wire('red'), wire('blue')],
+  )
+  const { orders, paid } = await tab()
+  await desk.call('shot', 'setPrompt', { prompt: 'From red to blue' })
+  expect((await desk.call('shot', 'getConfig')).config.mode).toContain('imageReference:9')
+  const misfit = await desk.call('shot', 'setConfig', { mode: 'singleImage' })
+  expect(misfit.referenceMismatch).toContain('1 张图片')
+
+  const { keyframeImages } = await desk.call('shot', 'setConfig', {
+    ...newest,
+    mode: 'endFrameOptional',
+    duration: 4,
+  })
+  await says('Last frame')
+  const before = await node('shot')
+  const keyframes = [{ reference: keyframeImages[0].reference, timestamp_s: 2.2 }]
+  for (const wish of [{ duration: 30 }, { resolution: '1080p' }, { ratio: '1:1', keyframes }])
+    await expect(desk.call('shot', 'setConfig', wish)).rejects.toThrow()
+  expect(await node('shot')).toEqual(before)
+
+  const { estimate } = await desk.call('shot', 'getConfig', { quote: true })
+  await expect(desk.call('shot', 'generateVideo', { expectedGroupPoints: 3 })).rejects.toThrow()
+  await desk.call('shot', 'generateVideo', { expectedGroupPoints: estimate.points })
+  await soon(() => status('shot')).toBe('succeeded')
+  const frames = { firstFrame: expect.any(String), lastFrame: expect.any(String), images: [] }
+  expect(await orders()).toMatchObject([frames, frames, frames])
+  expect([await paid(), (await videos()).length]).toEqual([12, 3])
+})
+
+test('an intent makes a wired node and orders nothing; a replacement starts from its form', async () => {
+  await open([film], 'film')
+  const { orders } = await tab()
+  await desk.press('Remove subtitles')
+  await desk.page.locator('.intent [aria-haspopup=listbox][aria-label^="Choose from"]').click()
+  await desk.page.locator('[role=option] ::-p-text(red)').click()
+  await desk.page.waitForSelector('.material-tray img')
+  await desk.page.locator('.el-button--primary:enabled').click()
+  const made = async () => (await desk.nodes()).filter(({ type }) => type === MAKER)
+  await soon(made).toMatchObject([{ label: 'Film · Remove subtitles', mode: '"edit"' }])
+  const [{ id }] = await made()
+  await soon(async () => (await desk.call(id, 'getReferences')).references).toMatchObject([
+    { source: 'film' },
+    { source: 'red' },
+  ])
+  await desk.page.locator('button[aria-label=Undo]:enabled').click()
+  await soon(made).toEqual([])
+
+  await desk.focus('film')
+  await desk.choose('More', 'Continue video')
+  await desk.page.locator('.edit-bar .el-button--primary:enabled').click()
+  await soon(made).toMatchObject([{ mode: '"extend"', modeChosen: true }])
+  expect(await orders()).toEqual([])
+
+  await desk.focus('film')
+  await desk.choose('More', 'Replace element')
+  await desk.page.locator('.replace-card [contenteditable=true]').click()
+  await desk.page.keyboard.type('A cat instead')
+  await desk.press('Transfer motion')
+  await desk.page.waitForSelector('.replace-card .points')
+  await desk.page.locator('.replace-card .el-button--primary:enabled').click()
+  await soon(orders).toMatchObject([{ mode: 'image', prompt: 'A cat instead', videos: [expect.any(String)] }])
+  await soon(async () => (await made()).at(-1).outputs?.video).toBeDefined()
+})
+
+test('a remake outlives a crash, a stop and a new price, pays for each part once, and leaves all other frames alone', async () => {
+  await open([film], 'film')
+  const { orders, paid } = await tab()
+  await desk.press('Remake segments')
+  await desk.drag('.remake-timeline .lane', [0.2, 0.5], [0.1, 0.5])
+  await desk.drag('.remake-timeline .lane', [0.7, 0.5], [0.7, 0.5])
+  await desk.page.focus('.remake-timeline .range:last-of-type .end')
+  await desk.page.keyboard.press('ArrowLeft')
+  const { id, segmentRemakeDraft: draft } = (await desk.nodes()).at(-1)
+  expect(draft.ranges).toMatchObject([
+    { start: 0, end: 5 },
+    { start: 8, end: 12.9 },
+  ])
+  const [first, second] = draft.ranges.map(({ id }: { id: string }) => `{{segment:${id}}}`)
+  await desk.call(id, 'setPrompt', { prompt: `At night\n${first}A cat\n${second}A dog\n!slow 4` })
+  await soon(price).toBe('19.8')
+
+  const confirm = () => desk.page.locator('.fx-confirm .el-button--primary').click()
+  const parts = async () => (await node(id)).segmentRemakeRun.parts
+  await send()
+  await confirm()
+  await soon(orders).toMatchObject([{ prompt: 'At night\nA cat' }, { prompt: 'At night\nA dog\n!slow 4' }])
+  await desk.crash()
+  await soon(() => desk.focus(id).then(() => true)).toBe(true)
+  await send()
+  await soon(() => status(id)).toBe('succeeded')
+  expect([(await orders()).length, await paid()]).toEqual([2, 19.8])
+
+  async function result() {
+    writeFileSync(join(folder, 'result.mp4'), await desk.read((await node(id)).outputs.video.value.url))
+    return join(folder, 'result.mp4')
+  }
+  const isKept = frameNumbers(await result()).map((number, frame) => number === frame)
+  expect(isKept).toEqual(
+    Array.from({ length: 225 }, (_, frame) => (frame >= 75 && frame < 120) || frame >= 194),
+  )
+  expect(hearBeeps(await result()).times.map(Math.round)).toEqual([...Array(15).keys()])
+
+  await desk.page.locator('.settings-button:enabled').click()
+  await desk.press('Use the remade audio')
+  await desk.page.keyboard.press('Escape')
+  await desk.press('Merge into the original')
+  await soon(async () => (await node(id)).segmentRemakeRun).toMatchObject({
+    audio: 'generated',
+    phase: 'complete',
+  })
+  expect([(await node(id)).segmentRemakeHistory.length, await paid()]).toEqual([1, 19.8])
+
+  // stopped while the second part waits: going on orders only that one, at the price as it is by then
+  await desk.call(id, 'setPrompt', { prompt: `${first}A fox\n${second}An owl\n!wait 3` })
+  await desk.call(id, 'generateVideo')
+  await soon(orders).toHaveLength(4)
+  await desk.call(id, 'cancelGeneration')
+  await soon(parts).toMatchObject([{ state: 'complete' }, { state: 'failed' }])
+  await soon(price).toBe('9.8')
+  await desk.control('reprice')
+  await desk.call(id, 'generateVideo')
+  await soon(price).toBe('14.7')
+  expect([(await orders()).length, await paid()]).toEqual([4, 29.8])
+  await desk.press('Try failed segments again')
+  await confirm()
+  await soon(() => status(id)).toBe('succeeded')
+  expect([(await orders()).length, await paid()]).toEqual([5, 44.5])
+})
