@@ -12,6 +12,8 @@ export type SettingsSection = {
   page: Component
   /** Lives on while other sections are shown, with what was typed into it. */
   kept?: boolean
+  /** For its page, from what follows the colon in a panel such as "mcp:codex". */
+  props?(detail?: string): object
 }
 
 type SettingsGroup = { label: string; sections: SettingsSection[] }
@@ -107,6 +109,14 @@ const settingsGroups: SettingsGroup[] = [
   {
     label: '连接',
     sections: [
+      {
+        id: 'mcp',
+        label: '插件',
+        description: '使用画布',
+        icon: 'connect',
+        page: page(() => import('./outside-agents/outside-agents-page.vue')),
+        props: initialClient => ({ initialClient }),
+      },
       {
         id: 'computer',
         label: '设备访问',

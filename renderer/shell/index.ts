@@ -84,6 +84,7 @@ export {
   workspaceRefFromUrl,
   type WorkspaceFileReference,
 } from './files/file-references.ts'
+export { readFileHeader } from './files/file-header.ts'
 export { loadImage } from './files/load-image.ts'
 export {
   copyLocalPath,
@@ -125,6 +126,7 @@ export * from './models/text-providers.ts'
 export { requestJson, workspaceFetchJson, type JsonRequest } from './scope/request-json.ts'
 export type { RichInput, RichInputOptions } from './rich-input/create-rich-input.ts'
 export { loadRichInput } from './rich-input/load-rich-input.ts'
+export { mcpConnectionRevision } from './mcp-connection-revision.ts'
 export { WEBSITE } from './website.ts'
 export { locateDevicePath, revealDevicePath } from './files/device-paths.ts'
 export { onPageSave, savePage } from './scope/page-saves.ts'
@@ -137,6 +139,7 @@ export type {
   MarkdownEditorOptions,
 } from './markdown/create-markdown-editor.ts'
 export { loadMarkdownEditor, loadMarkdownView } from './markdown/load-markdown.ts'
+export { pluginMessages } from './plugin-host/plugin-messages.ts'
 export { loadPluginLibraries, loadRichTextHost } from './plugin-host/load-hosts.ts'
 export {
   fetchPluginScript,

@@ -51,6 +51,7 @@ export async function openTestDesk() {
   const env = {
     ...process.env,
     QUOR_DESKTOP_DATA_DIR: join(folder, 'data'),
+    QUOR_DESKTOP_AGENT_HOME: home,
     QUOR_CLOUD_ORIGIN: cloud.origin,
     QUOR_WEB_SEARCH_URL: searchAddress(cloud.origin),
     QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1',
@@ -103,15 +104,17 @@ export type StartOptions = {
   userData?: string
   /** The origin of a stand-in that answers for every https address. */
   vendors?: string
+  /** Further arguments of the command line. */
+  args?: string[]
 }
 
 async function startApp(
   env: NodeJS.ProcessEnv,
-  { settings = {}, answers = {}, vendors = '' }: Omit<StartOptions, 'userData'>,
+  { settings = {}, answers = {}, vendors = '', args = [] }: Omit<StartOptions, 'userData'>,
 ) {
   const app = fork(
     join(import.meta.dirname, 'app-process.ts'),
-    [JSON.stringify({ webRoot: builtPage(), ...settings }), vendors],
+    [JSON.stringify({ webRoot: builtPage(), ...settings }), vendors, ...args],
     {
       env,
       execArgv: [],

@@ -3,6 +3,7 @@ import type { SignInSettings } from '#contracts/models/vendor-addresses'
 import type { DesktopRuntime } from '#runtime/index'
 import { displayPath } from '#runtime-core/display-path'
 import type { Shell, ShellWindow } from '#shell/shell'
+import type { OutsideAgents } from './agent-apps/outside-agents.ts'
 import type { BridgeHandlers } from './bridge.ts'
 import { readClipboardMedia, writeClipboardImage, writeClipboardText } from './clipboard.ts'
 import { createDeviceControlConsent } from './device-control.ts'
@@ -23,6 +24,7 @@ export type BridgeContext = {
   save: SaveBarrier
   view: SessionView
   actions: WindowActions
+  agents: OutsideAgents
   /** The page's language has changed. */
   setLanguage(tag: string): void
 }
@@ -77,10 +79,7 @@ export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
 
     openData: () => shell.openPath(directory),
     dataDirectory: () => ({ path: displayPath(directory, shell.paths) }),
-    applyMcpConfig: notYetThere,
-    prepareCanvasPlugin: notYetThere,
-    mcpAgents: notYetThere,
-    mcpLauncher: () => null,
+    ...context.agents.handlers,
 
     updateStatus,
     checkForUpdates: updateStatus,

@@ -4,6 +4,7 @@ import type { DesktopRuntime } from '#runtime/index'
 import { msg } from '#contracts/i18n/message'
 import { translate } from '#runtime-core/translation'
 import type { Shell } from '#shell/shell'
+import { createOutsideAgents } from './agent-apps/outside-agents.ts'
 import { answerBridge } from './bridge.ts'
 import { createBridgeHandlers } from './bridge-handlers.ts'
 import { pageBridge } from './page-bridge.ts'
@@ -95,8 +96,9 @@ export async function openMainWindow({
   shell.onDownload(download => saveDownload(shell, window, download))
   offerProjectFileMenu(shell, page, runtime)
   const { version, signIn } = settings
+  const agents = createOutsideAgents({ shell, window, runtime, directory, settings })
   const context = { shell, window, runtime, directory, version, signIn, save, view, actions, setLanguage }
-  answerBridge(page, access.origin, createBridgeHandlers(context))
+  answerBridge(page, access.origin, createBridgeHandlers({ ...context, agents }))
 
   async function quit() {
     try {
@@ -114,6 +116,7 @@ export async function openMainWindow({
   return {
     window,
     actions,
+    agents,
     /** Keeps the window's place, then saves, stops the server and ends the app. */
     quit,
     changeSession: (apply: () => void | Promise<void>) => actions.changeSession(apply, view.wait),

@@ -11,6 +11,7 @@ export function createNativeActions(shell: Shell, mainWindow: () => MainWindow |
       const main = mainWindow()
       await (main ? main.changeSession(apply) : apply())
     },
+    admitAgent: async (client, signal) => mainWindow()?.agents.admitAgent(client, signal) ?? false,
     reveal: shell.revealPath,
     trash: shell.trashPath,
     async save(source, name) {

@@ -80,6 +80,9 @@ function installBridge(transport: PageTransport, { channels, platform, systemTit
     pendingChange = typeof id === 'string' ? id : null
     dispatchEvent(new Event('quor-desktop-session'))
   })
+  on('desktop:mcp-enabled', () => {
+    dispatchEvent(new CustomEvent('quor-mcp-settings-changed', { detail: { enabled: true } }))
+  })
   on('desktop:update-status', status => {
     for (const listener of updateListeners) {
       try {

@@ -10,6 +10,11 @@ export type HostSettings = {
   signIn: SignInSettings
   /** Where the user wants the data; otherwise it lies in the home folder. */
   dataDirectory?: string
+  /** Stands for the home folder in which outside agents keep their files. */
+  agentHome?: string
+  localAppData: string
+  /** Where the schemas of agents' plug-ins are published. */
+  pluginSchemaOrigin: string
   /** A local archive whose pages this window previews; "" for none. */
   previewArchiveOrigin: string
   /** Path and query of the page to open. */
@@ -32,6 +37,9 @@ export function readHostSettings(
     webSearch: { endpoint: env.QUOR_WEB_SEARCH_URL, key: env.QUOR_WEB_SEARCH_KEY },
     signIn: readSignInSettings(env),
     dataDirectory: env.QUOR_DESKTOP_DATA_DIR && resolve(env.QUOR_DESKTOP_DATA_DIR),
+    agentHome: packaged ? undefined : env.QUOR_DESKTOP_AGENT_HOME && resolve(env.QUOR_DESKTOP_AGENT_HOME),
+    localAppData: env.LOCALAPPDATA ?? '',
+    pluginSchemaOrigin: env.QUOR_AGENT_PLUGIN_SCHEMA_ORIGIN || 'https://agent-plugins.org',
     previewArchiveOrigin: /^http:\/\/127\.0\.0\.1:\d+$/.test(archive) ? archive : '',
     page: !packaged && env.QUOR_DESKTOP_PREVIEW_LIBRARY === '1' ? '/?library=1' : '/',
     capture: env.QUOR_DESKTOP_CAPTURE,

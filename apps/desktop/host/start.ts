@@ -8,6 +8,7 @@ import { DISK_FULL, isDiskFull } from '#runtime-core/disk-full'
 import { resolveRequestLocale, setLocaleFallback, translate } from '#runtime-core/translation'
 import { holdProcessLock } from '#shell/process-lock'
 import type { Shell, ShellWindow } from '#shell/shell'
+import { createPairingLinks } from './agent-apps/pairing.ts'
 import { applicationMenu } from './application-menu.ts'
 import { organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
 import { clearAutofillStores, clearRetiredPlatformLogins } from './leftovers.ts'
@@ -34,7 +35,16 @@ export async function startDesktop(
   requestFetch = createDesktopFetch(),
 ) {
   let main: MainWindow | undefined
-  if (!(await shell.takeInstanceLock(() => main?.show()))) return shell.exit(0)
+  const pairingLinks = createPairingLinks()
+  const onSecondStart = (args: string[]) => {
+    pairingLinks.accept(args)
+    main?.show()
+  }
+  if (!(await shell.takeInstanceLock(onSecondStart))) return shell.exit(0)
+  pairingLinks.accept(process.argv)
+  shell.onActivate(url => {
+    if (url === null || pairingLinks.accept([url])) main?.show()
+  })
 
   // a side job that fails, such as opening a link, must not take unsaved work with it
   process.on('unhandledRejection', error => console.error(error))
@@ -107,6 +117,7 @@ export async function startDesktop(
     })
     await window.page.load(server.address + settings.page)
     window.show()
+    pairingLinks.answerWith(main.agents.answerPairing)
     if (settings.capture) void captureLater(window, settings.capture)
     console.log(`Quorvex：${server.address}`)
   } catch (error) {

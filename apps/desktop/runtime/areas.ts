@@ -8,6 +8,7 @@ import { createFilesArea } from './areas/files.ts'
 import { createGenerationArea } from './areas/generation.ts'
 import { createHealthArea } from './areas/health.ts'
 import { createLibraryArea } from './areas/library.ts'
+import { createMcpArea } from './areas/mcp.ts'
 import { createMediaArea } from './areas/media.ts'
 import { createModelSignInArea } from './areas/model-sign-in.ts'
 import { createModelsArea } from './areas/models.ts'
@@ -32,5 +33,6 @@ export const areas: Array<(services: RuntimeServices) => Area> = [
   createGenerationArea,
   createLibraryArea,
   createDirectorArea,
+  createMcpArea,
   createAgentArea,
 ]

@@ -35,6 +35,8 @@ export type NativeActions = {
   trash(path: string): Promise<void>
   /** False when the user cancels. */
   save(source: string, name: string): Promise<boolean>
+  /** Asks the user whether an outside agent may come in, and grants it. Without a window nobody can say yes. */
+  admitAgent?(client: { name: string; redirectUri: string }, signal: AbortSignal): Promise<boolean>
 }
 
 /** The running server, as the host sees it. */
@@ -57,7 +59,7 @@ export type DesktopRuntime = {
   /** The signed-in cloud account. */
   cloud: CloudGateway
   /** What a paired canvas plug-in needs to reach this server; refuses when the account has changed. */
-  grantCanvasPluginAccess(account: string, authRevision: number): Promise<Record<string, unknown>>
+  grantCanvasPluginAccess(account: string, authRevision: number): Promise<{ endpoint: string; token: string }>
   computer: DeviceControl
 }
 

@@ -25,6 +25,7 @@ const withoutProject = new Set([
   '/api/imagine/workspace/projects/rename',
   '/api/imagine/workspace/projects/remove',
   '/api/imagine/image',
+  '/api/imagine/mcp',
   '/api/library/items',
   '/api/library/catalog',
   '/api/catalog',

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { type RequestListener, type Server, createServer } from 'node:http'
 import { promisify } from 'node:util'
-import { failure } from '#contracts/errors'
 import { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import type { Area } from '#runtime-core/routes'
 import { areas as allAreas } from './areas.ts'
@@ -54,7 +53,10 @@ export async function startServer(
     renderer,
     cloud: services.cloud,
     localFile: (path, project) => services.localFiles('local', path, project, { prepare: true }),
-    grantCanvasPluginAccess: notYet,
+    grantCanvasPluginAccess: async (account, authRevision) => ({
+      endpoint: `${address}/mcp`,
+      token: await services.mcpAccess.grant(account, authRevision),
+    }),
     computer: services.computer,
   }
 }
@@ -74,9 +76,4 @@ async function close(server: Server) {
   const closed = promisify(server.close.bind(server))()
   server.closeAllConnections()
   await closed
-}
-
-/** Stands where a subject of the app will be. */
-const notYet = async () => {
-  throw failure('接口不存在', 404)
 }

@@ -13,6 +13,7 @@ import { readSignInSettings } from '#contracts/models/vendor-addresses'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import { currentProject } from '#runtime-core/request-project'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
+import { createMcpAccess, type McpAccess } from './mcp/mcp-access.ts'
 import { type Library, openLibrary } from './open-library.ts'
 import { openWorkspace, type Workspace } from './open-workspace.ts'
 import type { RendererLifecycle } from './renderer-lifecycle.ts'
@@ -54,6 +55,8 @@ export type RuntimeServices = FrameServices &
     web: WebTools
     /** This device, as far as the user has allowed agents to work on it. */
     computer: LocalComputer
+    /** Whether outside agents are let in, and their token. */
+    mcpAccess: McpAccess
   }
 
 /**
@@ -143,5 +146,6 @@ export async function openServices(
     tasks,
     web,
     computer,
+    mcpAccess: createMcpAccess(store, cloud, modelKeys),
   }
 }

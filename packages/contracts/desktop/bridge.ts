@@ -98,6 +98,8 @@ export type BridgePushes = {
   'desktop:update-status': [status: UpdateStatus]
   'desktop:save-before-close': [requestId: string]
   'desktop:session-restored': [changeId: string]
+  /** The user has let an outside agent in. */
+  'desktop:mcp-enabled': []
 }
 
 /** The page's global `quorDesktop`; absent in a plain browser. */

@@ -1,3 +1,4 @@
+import { MCP_OAUTH_SCHEMA } from '#agent-core/mcp/oauth/oauth-store'
 import { WORKSPACE_SCHEMA } from '#workspace-core/workspace-schema'
 
 /** The whole desktop database. Run at every start. */
@@ -40,4 +41,7 @@ export const DESKTOP_SCHEMA = `
     asset_metadata TEXT NOT NULL DEFAULT '{}'
   );
   CREATE INDEX IF NOT EXISTS desktop_trash_disk_path ON desktop_trash (disk_path);
+  -- Whether a cloud account lets outside agents in; its token is encrypted.
+  CREATE TABLE IF NOT EXISTS mcp_access (account TEXT PRIMARY KEY, enabled INTEGER NOT NULL, token BLOB NOT NULL);
+  ${MCP_OAUTH_SCHEMA}
 `

@@ -11,6 +11,7 @@ import { createMediaTools, createProbeMediaTool } from '#media-core/agent-tools/
 import { AUDIO_SILENCE_TOOL, canvasImageToolDefinition } from '#media-core/agent-tools/tool-texts'
 import { createVideoReviewTool } from '#media-core/agent-tools/video-review'
 import { createWorkspaceImageTool } from '#media-core/agent-tools/workspace-image'
+import { createWorkspaceCatalogTools } from '#runtime/mcp/catalog-tools'
 import type { RuntimeServices } from '#runtime/services'
 import { createWorkspaceFilesCore } from '#workspace-core/tools/workspace-files-core'
 import { libraryTools, quoteTools } from './service-tools.ts'
@@ -50,6 +51,7 @@ async function toolRows(
         media.silence(await toolFiles.files.locate(userId, String(path)), { signal }),
     },
     ...quoteTools(services),
+    ...createWorkspaceCatalogTools(services),
     ...(await computer.tools(userId, options)),
   ]
 }

@@ -3,8 +3,10 @@ import type { JsonRecord } from '#contracts/json'
 import type { CleanupCanvas } from '#creative-core/canvas-cleanup'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import type { NodeDocuments } from '#renderer/canvas/core/graph/document-views'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
+import type { FileMutation } from '#renderer/documents'
 import type { PathRevision, PendingCanvasInsert, WorkspaceFileClient } from '#renderer/shell'
 import type { CanvasToolActionRegistry, VideoActionRegistry } from './node-actions.ts'
 
@@ -124,7 +126,6 @@ type MountServices = {
   pendingCanvasInsert: Readonly<Ref<PendingCanvasInsert | undefined>>
   /** Something from another page of the studio is on a canvas now, and saved. */
   pendingCanvasInsertAck: (id: string, kind: string) => void
-  workspaceProjectControl: { current: () => string; switch: (projectId: string) => void }
 }
 
 /** A call of one of the canvas tools of agents. */
@@ -140,27 +141,11 @@ export type AgentCanvasContext = {
 }
 
 export type CanvasListEntry = { id: string; name: string }
-export type FileMutation = {
-  path: string
-  /** Absent: it goes to the system's trash. */
-  target?: string
-  /** False refuses to remove a folder with contents. */
-  recursive?: boolean
-  /** The path and all below it as the user saw them; what has changed since is refused. Read anew when absent. */
-  sourceEntries?: PathRevision[]
-}
+export type { FileMutation }
 export type SavableOutput = { label: string; output: TypedValue; sourcePath?: string }
 export type SelectionConnection = {
   /** Nodes and ports under the pointer that would take it. */
   nodeId: string
   portIds: readonly string[]
   status: 'valid' | 'invalid'
-}
-
-export type NodeDocuments = {
-  /** Where a node's body is shown while it isn't on the canvas. */
-  targets: Map<string, HTMLElement>
-  /** Shows a node in another element, until the answer is called. */
-  mounts: Map<string, (element: HTMLElement) => () => void>
-  states: Map<string, { dirty: boolean; error: string }>
 }

@@ -1,0 +1,128 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { type AgentAppId, MCP_WRITABLE_CLIENTS, mcpClientApps } from '#contracts/mcp/agent-apps'
+import { type McpConnection, mcpClientConfigSnippet } from '#contracts/mcp/server-entry'
+import { applyMcpConfig, mcpAgentStatus } from './config-files.ts'
+import { withEntry } from './config-syntax.ts'
+import { configLauncher, mcpLauncher, refreshMcpLauncher } from './launcher.ts'
+
+const byAddress = { endpoint: 'http://127.0.0.1:4000/mcp', token: 'a'.repeat(64) }
+const byBridge = { ...byAddress, launcher: { command: 'C:\\Apps\\"q"\\quorvex-mcp.exe', args: [] } }
+const FOREIGN = {
+  json: '{ // mine\n theme: "foreign", mcpServers: { other: {} }, }',
+  yaml: 'theme: foreign\nmcp_servers:\n  other: {}\n',
+  toml: '# foreign\n[mcp_servers.other]\nurl = "x"\n',
+  patch: '- insert:\n    - id: foreign\n',
+}
+
+function emptyHome() {
+  const home = mkdtempSync(join(tmpdir(), 'quorvex-home-'))
+  onTestFinished(() => rmSync(home, { recursive: true }))
+  return { home, appData: join(home, '.config') }
+}
+
+test.each(MCP_WRITABLE_CLIENTS)(
+  '%s: a new file, foreign entries, a damaged file, a pasted snippet',
+  client => {
+    const folders = emptyHome()
+    const { syntax = 'json', stdio } = mcpClientApps[client]
+    const state = (connection: McpConnection) =>
+      mcpAgentStatus(connection, folders).find(app => app.client === client)!.config.state
+    expect(state(byAddress)).toBe('missing')
+    const { path, backup } = applyMcpConfig(client, byAddress, folders)
+    expect([backup, state(byAddress), state({ ...byAddress, token: 'b'.repeat(64) })]).toEqual([
+      null,
+      'current',
+      'outdated',
+    ])
+    expect(state(byBridge)).toBe(stdio ? 'outdated' : 'current')
+
+    for (const connection of [byAddress, byBridge]) {
+      writeFileSync(path, mcpClientConfigSnippet(client, connection))
+      expect(state(connection)).toBe('current')
+      writeFileSync(path, FOREIGN[syntax])
+      applyMcpConfig(client, connection, folders)
+      applyMcpConfig(client, connection, folders)
+      expect(state(connection)).toBe('current')
+      expect(readFileSync(path, 'utf8')).toContain('foreign')
+      expect(readFileSync(path, 'utf8')).toBe(readFileSync(`${path}.quorvex-backup`, 'utf8'))
+    }
+
+    writeFileSync(path, '{ [ "')
+    expect(() => applyMcpConfig(client, byAddress, folders)).toThrow('已保留原文件')
+    expect([readFileSync(path, 'utf8'), state(byAddress)]).toEqual(['{ [ "', 'missing'])
+  },
+)
+
+test.each<[AgentAppId, string]>([
+  ['portable', '{ "mcpServers": { "quorvex": { "url": "URL", "old": 1 } } }'],
+  ['codex', '[mcp_servers.quorvex]\nurl = "URL"\n[mcp_servers.quorvex.headers]\nold = 1\n'],
+  ['deepseek-harness', '- insert:\n    - { id: quorvex-mcp, config: { url: "URL", old: 1 } }'],
+])('%s: an earlier version’s entry goes only if it leads here', (client, text) => {
+  expect(withEntry(client, text.replace('URL', byAddress.endpoint), byAddress)).not.toContain('old')
+  expect(withEntry(client, text, byAddress)).toContain('old')
+})
+
+test('TOML is never left with two definitions, nor without a table that the agent put between the markers', () => {
+  expect(() => withEntry('codex', '[mcp_servers."quorvex-canvas"]\nurl = "x"', byAddress)).toThrow('无法识别')
+  const grown = withEntry('codex', '', byAddress).replace('# /', '[projects.mine]\ntrusted = true\n# /')
+  expect(withEntry('codex', grown, byAddress)).toMatch(
+    /^\[projects.mine]\ntrusted = true\n\n# quorvex-canvas/,
+  )
+})
+
+test('a link stays a link, and only this machine’s endpoint is written', () => {
+  const folders = emptyHome()
+  const [link, real] = [join(folders.home, '.claude.json'), join(folders.home, 'dotfile')]
+  writeFileSync(real, '{}')
+  symlinkSync(real, link)
+  applyMcpConfig('claude-code', byAddress, folders)
+  expect(lstatSync(link).isSymbolicLink()).toBe(true)
+  expect(readFileSync(real, 'utf8')).toContain(byAddress.token)
+  for (const endpoint of ['http://example.com:4000/mcp', `${byAddress.endpoint}/`, `${byAddress.endpoint}?a`])
+    expect(() => applyMcpConfig('codex', { ...byAddress, endpoint }, folders)).toThrow('地址无效')
+})
+
+test('the launcher is offered only where it will stay, and Windows gets a copy that follows the app', () => {
+  const { home } = emptyHome()
+  const shipped = (folder: string, content = 'one') => {
+    mkdirSync(join(home, folder, 'mcp-bridge'), { recursive: true })
+    for (const file of ['quorvex-mcp', 'quorvex-mcp.exe'])
+      writeFileSync(join(home, folder, 'mcp-bridge', file), content)
+    return join(home, folder)
+  }
+  const env = {
+    packaged: true,
+    platform: 'darwin',
+    resources: shipped('app'),
+    executable: 'q',
+    localAppData: home,
+    productName: 'Q',
+  } as const
+  expect(mcpLauncher(env)?.command).toBe(join(home, 'app/mcp-bridge/quorvex-mcp'))
+  for (const other of [
+    { packaged: false },
+    { platform: 'linux' },
+    { resources: shipped('AppTranslocation/x') },
+  ] as const)
+    expect(mcpLauncher({ ...env, ...other })).toBeNull()
+
+  const windows = { ...env, platform: 'win32' } as const
+  refreshMcpLauncher(windows)
+  expect(existsSync(join(home, 'Q'))).toBe(false)
+  const { command } = configLauncher(windows)!
+  shipped('app', 'two')
+  refreshMcpLauncher(windows)
+  expect(readFileSync(command, 'utf8')).toBe('two')
+})

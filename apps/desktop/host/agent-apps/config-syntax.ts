@@ -1,0 +1,110 @@
+import JSON5 from 'json5'
+import { parse as parseToml } from 'smol-toml'
+import YAML from 'yaml'
+import { failure } from '#contracts/errors'
+import { isRecord, type JsonRecord } from '#contracts/json'
+import { type AgentAppId, containerOf, MCP_CANVAS_ID, mcpClientApps } from '#contracts/mcp/agent-apps'
+import { type McpConnection, mcpClientConfigSnippet, serverEntry } from '#contracts/mcp/server-entry'
+
+/** How earlier versions named their entry. It is replaced where it leads to the same endpoint. */
+const LEGACY_KEY = 'quorvex'
+const LEGACY_PATCH_ID = 'quorvex-mcp'
+
+const UNKNOWN_STRUCTURE = '配置文件结构无法识别；已保留原文件，请手动粘贴配置'
+const NO_PATCH = 'DeepSeek Harness 补丁不是可合并的 YAML 序列；已保留原文件，请手动粘贴配置'
+
+/** An agent's file with this app's entry in it; fails when it can't be edited without harm. */
+export function withEntry(id: AgentAppId, text: string | undefined, connection: McpConnection) {
+  const app = mcpClientApps[id]
+  const entry = serverEntry(app, connection, app.written)
+  const { endpoint } = connection
+  if (app.syntax === 'toml')
+    return mergeManagedTomlBlock(text ?? '', mcpClientConfigSnippet(id, connection), endpoint)
+  if (app.syntax === 'patch') return mergeHarnessPatch(text ?? '', entry, endpoint)
+
+  const config =
+    app.syntax === 'yaml'
+      ? (orRefuse(() => YAML.parse(text ?? ''), '配置文件不是可合并的 YAML；已保留原文件，请手动粘贴配置') ??
+        {})
+      : orRefuse(() => JSON5.parse(text ?? '{}'), '配置文件不是可合并的 JSON5；已保留原文件，请手动粘贴配置')
+  if (!isRecord(config)) throw failure(UNKNOWN_STRUCTURE)
+  const servers = containerOf(app).reduce(
+    (outer, key) => (outer[key] = isRecord(outer[key]) ? outer[key] : {}),
+    config,
+  )
+  if (leadsTo(servers[LEGACY_KEY], endpoint)) delete servers[LEGACY_KEY]
+  servers[MCP_CANVAS_ID] = entry
+  return app.syntax === 'yaml'
+    ? YAML.stringify(config, { lineWidth: 0 })
+    : `${JSON.stringify(config, null, 2)}\n`
+}
+
+/** This app's entry in an agent's file. Fails when that can't be parsed. */
+export function readInstalledEntry(id: AgentAppId, text: string) {
+  const app = mcpClientApps[id]
+  if (app.syntax === 'patch')
+    return patchItems(YAML.parse(text, { logLevel: 'error' })).find(
+      ({ item }) => valueAt(item, 'config', 'serverName') === MCP_CANVAS_ID,
+    )?.item
+  const parse = { json: JSON5.parse, yaml: YAML.parse, toml: parseToml }[app.syntax ?? 'json']
+  return valueAt((parse as (text: string) => unknown)(text), ...containerOf(app), MCP_CANVAS_ID)
+}
+
+/** Edited as text, so that the user's comments stay; the parser only says whether that went well. */
+function mergeManagedTomlBlock(text: string, table: string, endpoint: string) {
+  const legacy = valueAt(
+    orRefuse(() => parseToml(text), UNKNOWN_STRUCTURE),
+    'mcp_servers',
+    LEGACY_KEY,
+  )
+  const keys = leadsTo(legacy, endpoint) ? [MCP_CANVAS_ID, LEGACY_KEY] : [MCP_CANVAS_ID]
+  const markersOf = (key: string) => [`# ${key} MCP (managed by Quorvex)`, `# /${key} MCP`]
+  const markers = keys.flatMap(markersOf)
+  const headers = keys.flatMap(key => [`[mcp_servers.${key}]`, `[mcp_servers.${key}.`])
+
+  // Agents add tables of their own before the closing marker, so only tables are dropped, never all between the two.
+  let isOurs = false
+  const kept = text.split('\n').filter(whole => {
+    const line = whole.trim()
+    if (line.startsWith('[')) isOurs = headers.some(header => line.startsWith(header))
+    else if (isOurs && line.startsWith('#') && markers.includes(line)) return (isOurs = false)
+    return !isOurs && !markers.includes(line)
+  })
+  const [opening, closing] = markersOf(MCP_CANVAS_ID)
+  const merged = [kept.join('\n').trimEnd(), `${opening}\n${table}${closing}\n`].filter(Boolean).join('\n\n')
+  orRefuse(() => parseToml(merged), UNKNOWN_STRUCTURE)
+  return merged
+}
+
+/** Edited as a document: such a patch may hold tags that plain values would lose. */
+function mergeHarnessPatch(text: string, entry: JsonRecord, endpoint: string) {
+  const patch: YAML.Document = text.trim() ? YAML.parseDocument(text) : new YAML.Document([])
+  if (patch.errors.length || !YAML.isSeq(patch.contents)) throw failure(NO_PATCH)
+  const ours = patchItems(patch.toJS()).filter(
+    ({ item }) =>
+      valueAt(item, 'id') === MCP_CANVAS_ID ||
+      (valueAt(item, 'id') === LEGACY_PATCH_ID && valueAt(item, 'config', 'url') === endpoint),
+  )
+  for (const { place } of ours) patch.setIn(place, patch.createNode(entry))
+  if (!ours.length) patch.add(patch.createNode({ insert: [entry] }))
+  return patch.toString({ lineWidth: 0 })
+}
+
+const patchItems = (patch: unknown) =>
+  listOf(patch).flatMap((element, outer) =>
+    listOf(valueAt(element, 'insert')).map((item, inner) => ({ item, place: [outer, 'insert', inner] })),
+  )
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const valueAt = (value: unknown, ...keys: string[]) =>
+  keys.reduce((outer, key) => (isRecord(outer) ? outer[key] : undefined), value)
+const leadsTo = (entry: unknown, endpoint: string) =>
+  JSON.stringify(entry ?? null).includes(JSON.stringify(endpoint))
+
+function orRefuse(parse: () => unknown, refusal: string) {
+  try {
+    return parse()
+  } catch {
+    throw failure(refusal) // the parser's own words would quote the file, with its secrets
+  }
+}

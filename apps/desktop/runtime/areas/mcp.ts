@@ -1,0 +1,71 @@
+import { LOCAL_USER } from '#adapters/store/local-store'
+import { createMcpApi } from '#agent-core/mcp/mcp-api'
+import { failure, type StatusError } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import type { Area } from '#runtime-core/routes'
+import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { routeTable } from '#runtime/route-table'
+import type { RuntimeServices } from '#runtime/services'
+import { workspaceOwner } from '#runtime/workspace-owner'
+
+/** Agents outside the app, and the switch that lets them in. */
+export function createMcpArea(services: RuntimeServices): Area {
+  const { address, options, store, cloud, toolFiles, mcpAccess: access } = services
+
+  async function canvasFiles(project: string, most: number) {
+    const paths: string[] = []
+    for (const entry of await toolFiles.files.list(LOCAL_USER, project)) {
+      if (paths.length === most) break
+      if (
+        /\.json$/i.test(entry.path) &&
+        (await toolFiles.isCanvasFile(LOCAL_USER, entry, project).catch(unlessGone))
+      )
+        paths.push(entry.path)
+    }
+    return paths
+  }
+
+  const mcp = createMcpApi({
+    issuer: address,
+    database: store,
+    website: options.origin,
+    locale: () => cloud.language || 'zh-CN',
+    account: () => cloud.account,
+    owner: () => workspaceOwner(cloud),
+    isEnabled: access.isEnabled,
+    isAccessToken: access.isAccessToken,
+    vouchFor: async (client, signal) => options.native.admitAgent?.(client, signal) ?? false,
+    listProjects: () => store.projects(),
+    assertProjectAccess: project => store.project(project),
+    canvasFiles,
+    tools: async () => (await import('#runtime/mcp/tool-source')).createToolSource(services),
+  })
+  services.projectHolders.add(mcp)
+  toolFiles.addViews((_, project) => mcp.fileViews(project))
+  access.onWithdrawn(mcp.disconnectUser)
+
+  const settings = routeTable({
+    'GET /api/imagine/mcp': () => access.status(),
+    'POST /api/imagine/mcp': ({ request, helpers }) => {
+      assertWorkspaceRequest(request, helpers)
+      return access.renewToken()
+    },
+    'PUT /api/imagine/mcp': async ({ request, helpers }) => {
+      assertWorkspaceRequest(request, helpers)
+      const { enabled } = (await helpers.readJson(request)) as JsonRecord
+      if (typeof enabled !== 'boolean') throw failure('请求格式无效', 400)
+      return access.setEnabled(enabled)
+    },
+  })
+
+  return {
+    ...mcp,
+    accountChanged: mcp.disconnectUser,
+    handle: async (...call) => (await mcp.handle(...call)) || settings(...call),
+  }
+}
+
+function unlessGone(error: StatusError) {
+  if (error.status === 400 || error.status === 404 || error.code === 'ENOENT') return false
+  throw error
+}

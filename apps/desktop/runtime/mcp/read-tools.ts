@@ -1,0 +1,174 @@
+import { LOCAL_USER } from '#adapters/store/local-store'
+import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { isRecord, type JsonRecord } from '#contracts/json'
+import { mapAsync } from '#contracts/sequential'
+import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import type { RuntimeServices } from '#runtime/services'
+import { assertToolMayRead } from '#workspace-core/tools/tool-workspace-files'
+import { createWorkspaceCatalogTools } from './catalog-tools.ts'
+import { PROJECT_TOOL_TEXTS as TOOLS } from './tool-texts.ts'
+import { agentTaskSummary, clipForAgent, missingPath, pageOf, wholeNumber } from './tool-values.ts'
+
+const offers = (models: unknown) =>
+  Array.isArray(models) && models.some(model => model?.configured !== false && !model?.paused)
+const projectNow = () => currentProject() || DEFAULT_PROJECT_ID
+
+/** What outside agents may ask of the stores without a page. Three of the tools change a little. */
+export function createMcpReadTools(services: RuntimeServices): ExecutableAgentTool[] {
+  const { store, files, tasks, cloud, trash } = services
+
+  function accountGuard() {
+    const { account, authRevision } = cloud
+    return () => {
+      if (cloud.account !== account || cloud.authRevision !== authRevision || cloud.sessionChanging)
+        throw failure('账号已切换，请重新读取', 409)
+    }
+  }
+
+  async function charactersOf({
+    id: projectId,
+    name: projectName,
+  }: {
+    id: string
+    name: string
+  }): Promise<JsonRecord[]> {
+    try {
+      const { bytes } = await files.read(LOCAL_USER, 'assets/characters.json', projectId)
+      const { version, items } = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
+      return (version === 1 ? (items as unknown[]) : [])
+        .filter(item => isRecord(item) && typeof item.id === 'string' && typeof item.name === 'string')
+        .map(item => ({ ...(clipForAgent(item) as JsonRecord), projectId, projectName }))
+    } catch {
+      return [] // one project without a readable library doesn't hide the others
+    }
+  }
+
+  async function assetMetadata(args: JsonRecord) {
+    const guard = accountGuard()
+    const { id: project } = await store.project(projectNow())
+    const catalogue = await files.assetTagCatalog(LOCAL_USER, project)
+    if (args.action === 'listTags') return { tags: catalogue }
+    const path = String(args.path ?? '').trim()
+    if (!path) throw missingPath()
+    assertToolMayRead(path)
+    const current = await files.stat(LOCAL_USER, path, project)
+    const file = { path, revision: String(args.revision || current.revision) }
+
+    if (args.action === 'rename') {
+      const { nameRevision, displayName } = args
+      if (typeof nameRevision !== 'string' || !nameRevision)
+        throw failure('缺少 nameRevision：先用 workspaceFiles 的 list 读取该素材的 nameRevision')
+      return files.renameAsset(LOCAL_USER, project, { ...file, nameRevision, displayName }, guard)
+    }
+    if (args.action !== 'setTags') throw failure('不支持的操作；可用动作：listTags、rename、setTags')
+    if (!Array.isArray(args.tags)) throw failure('缺少 tags：传入标签 id 或名称的数组')
+    const tags = args.tags.map(String).map(tag => {
+      const found =
+        catalogue.find(({ id }) => id === tag) ??
+        catalogue.find(({ label }) => label.toLowerCase() === tag.toLowerCase())
+      if (!found) throw failure(msg`没有这个标签：${tag}；先用 assetMetadata 的 listTags 查看可用标签`)
+      return found.id
+    })
+    const tagRevision =
+      args.tagRevision ??
+      (await files.list(LOCAL_USER, project)).find(entry => entry.path === path)?.tagRevision
+    return files.changeAssetTags(
+      LOCAL_USER,
+      project,
+      { operation: 'assign', ...file, tags: [...new Set(tags)], tagRevision },
+      guard,
+    )
+  }
+
+  return [
+    ...createWorkspaceCatalogTools(services),
+    {
+      ...TOOLS.listCharacters,
+      async execute(args) {
+        const all = await store.projects()
+        const named = all.filter(({ id }) => id === args.projectId)
+        const query = String(args.query ?? '')
+          .trim()
+          .toLowerCase()
+        const timeOf = ({ updatedAt, createdAt }: JsonRecord) =>
+          Date.parse(String(updatedAt ?? createdAt)) || 0
+        const characters = (await mapAsync(named.length ? named : all, charactersOf))
+          .flat()
+          .filter(({ name }) => String(name).toLowerCase().includes(query))
+          .sort((one, other) => timeOf(other) - timeOf(one))
+        return {
+          ...pageOf(characters, args),
+          ...(!!args.projectId && !named.length && { ignoredProjectId: true }),
+        }
+      },
+    },
+    {
+      ...TOOLS.listGenerationHistory,
+      async execute(args) {
+        const asked = {
+          ...args,
+          page: wholeNumber(args.page, 1, 1),
+          limit: wholeNumber(args.limit, 20, 1, 50),
+        }
+        const { items, page, limit, total } = await tasks.history(projectNow(), asked)
+        return { items: items.map(agentTaskSummary), page, limit, total }
+      },
+    },
+    {
+      ...TOOLS.listPendingGenerations,
+      async execute({ limit }) {
+        const items = (await tasks.pending(projectNow(), wholeNumber(limit, 50, 1, 100))).map(
+          agentTaskSummary,
+        )
+        return { projectId: projectNow(), items, count: items.length }
+      },
+    },
+    {
+      ...TOOLS.getAccountStatus,
+      async execute(_, { signal }) {
+        const config = (await cloud.json('/api/imagine/config', { signal }).catch(() => undefined)) as
+          JsonRecord | undefined
+        return {
+          signedIn: !!cloud.account,
+          expired: cloud.authenticationExpired,
+          points: cloud.session?.user.points ?? undefined,
+          ...(config && {
+            canGenerateImage: offers(config.models),
+            canGenerateVideo: offers(config.videoModels),
+            canGenerateText: config.textEnabled !== false && offers(config.textModels),
+          }),
+        }
+      },
+    },
+    {
+      ...TOOLS.listTrash,
+      async execute(args) {
+        const rows = await store.all<{ projectId: string }>(
+          `SELECT id, project_id AS projectId, path, mime, deleted_at AS deletedAt FROM desktop_trash
+           WHERE account IN ('', ?) ORDER BY deleted_at DESC`,
+          cloud.account,
+        )
+        const page = pageOf(rows, args)
+        return {
+          ...page,
+          items: await mapAsync(page.items, async row => ({
+            ...row,
+            projectName: await store.projectLabel(row.projectId),
+          })),
+        }
+      },
+    },
+    { ...TOOLS.assetMetadata, execute: assetMetadata },
+    {
+      ...TOOLS.createProject,
+      async execute(args) {
+        accountGuard()()
+        const { id, name } = await store.createProject(args.name)
+        return { id, name, opened: false }
+      },
+    },
+    { ...TOOLS.restoreTrash, execute: ({ id }, { signal }) => trash.restore(String(id), signal) },
+  ]
+}

@@ -1,0 +1,121 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { failure, type StatusError } from '#contracts/errors'
+import { isRecord, type JsonRecord } from '#contracts/json'
+import type { McpPageState } from '#contracts/mcp/control-messages'
+import { isWorkspacePath } from '#contracts/workspace/workspace-path'
+import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import type { RouteHandler, RouteHelpers } from '#runtime-core/routes'
+import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import type { McpActivity } from './activity.ts'
+import type { McpOptions } from './mcp-options.ts'
+import type { PageConnection } from './page-connection.ts'
+import type { McpPages } from './pages.ts'
+
+type ControlCall = {
+  request: IncomingMessage
+  response: ServerResponse
+  url: URL
+  helpers: RouteHelpers
+  projectId: string
+}
+
+/** The page's routes: its stream of calls, and what it posts back. */
+export function createControlRoutes(
+  options: McpOptions,
+  pages: McpPages,
+  activity: McpActivity,
+): RouteHandler {
+  async function assertEnabled() {
+    if (!(await options.isEnabled())) throw failure('MCP 已关闭，请在设置中开启', 403)
+  }
+
+  async function readPost({ request, helpers, projectId }: ControlCall) {
+    assertWorkspaceRequest(request, helpers)
+    const body = (await helpers.readJson(request)) as JsonRecord
+    await options.assertProjectAccess(projectId)
+    await assertEnabled()
+    const connection = pages.inProject(projectId).find(({ page }) => page.id === body.connectionId)
+    if (!connection) throw failure('控制连接不存在', 404)
+    return { body, connection }
+  }
+
+  function applyControlState(connection: PageConnection, { revision, state }: JsonRecord) {
+    if (!Number.isSafeInteger(revision) || Number(revision) < 1 || !isRecord(state))
+      throw failure('控制状态格式无效')
+    const { retainedPaths: paths = [], executingCalls: calls = [] } = state
+    if (!Array.isArray(paths) || !paths.every(isWorkspacePath)) throw failure('控制状态中的文件路径无效')
+    if (!Array.isArray(calls) || calls.length > 64 || !calls.every(id => isId(id)))
+      throw failure('控制状态中的操作标识无效')
+    pages.report(connection, Number(revision), state as McpPageState)
+  }
+
+  const routes: Record<string, (call: ControlCall) => Promise<object | void>> = {
+    async 'GET /api/mcp/status'({ projectId }) {
+      await options.assertProjectAccess(projectId)
+      return {
+        enabled: await options.isEnabled(),
+        connections: pages.inProject(projectId).map(pages.describe),
+      }
+    },
+
+    async 'GET /api/mcp/control/events'({ request, response, url, helpers, projectId }) {
+      // a page's own GET names no origin
+      assertWorkspaceRequest(request, request.headers.origin ? helpers : { sameOrigin() {} })
+      await activity.assertProjectOpen(projectId)
+      await assertEnabled()
+      const idOf = (name: string) => url.searchParams.get(name)?.slice(0, 64)
+      const id = idOf('connectionId')
+      if (!id) throw failure('缺少连接标识')
+      const documentId = String(request.headers['x-quorvex-document'] ?? '')
+      if (documentId.length > 64) throw failure('页面标识无效')
+      if (!response.destroyed)
+        pages.connect(
+          { id, viewId: idOf('viewId') || id, documentId, projectId, owner: options.owner() },
+          response,
+        )
+    },
+
+    async 'POST /api/mcp/control/state'(call) {
+      const { body, connection } = await readPost(call)
+      applyControlState(connection, body)
+    },
+
+    async 'POST /api/mcp/control/result'(call) {
+      const { body, connection } = await readPost(call)
+      const callId = String(body.callId)
+      if (!connection.find(callId)) throw failure('控制命令已取消或不存在', 404)
+      if ('state' in body || 'revision' in body) applyControlState(connection, body)
+      connection.finish(callId, body)
+    },
+
+    async 'POST /api/mcp/control/settled'({ request, helpers }) {
+      assertWorkspaceRequest(request, helpers)
+      const { owner, projectId, viewId, callId } = (await helpers.readJson(request, 4096)) as JsonRecord
+      if (!isId(viewId) || !isId(callId) || !isId(projectId, 256)) throw failure('操作完成标识无效')
+      if (owner !== options.owner()) throw failure('工作区账号已切换，原操作状态未修改', 409)
+      await options.assertProjectAccess(projectId).catch((error: StatusError) => {
+        if (error.status !== 404) throw error // of a project that is gone, nothing is left to settle
+      })
+      pages.settle({ owner: options.owner(), projectId, viewId }, callId)
+    },
+  }
+
+  return async (request, response, _context, url, helpers) => {
+    if (!url.pathname.startsWith('/api/mcp/')) return false
+    activity.assertRunning()
+    const route = routes[`${request.method} ${url.pathname}`]
+    if (!route) throw failure('MCP 控制接口不存在', 404)
+    const body = await route({
+      request,
+      response,
+      url,
+      helpers,
+      projectId: currentProject() || DEFAULT_PROJECT_ID,
+    })
+    if (!response.headersSent) helpers.json(response, 200, { ok: true, ...body })
+    return true
+  }
+}
+
+const isId = (value: unknown, most = 64): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= most

@@ -1,0 +1,84 @@
+import { CANVAS_TOOLS } from '#contracts/agent/canvas-tools'
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import { pause } from '#contracts/pause'
+import type { McpActivity } from './activity.ts'
+import type { McpOptions, McpToolSource } from './mcp-options.ts'
+import type { McpPages } from './pages.ts'
+import type { ToolCatalogue } from './tool-catalogue.ts'
+import { PAGE_HINTS } from './tool-texts.ts'
+
+export type McpParts = {
+  options: McpOptions
+  pages: McpPages
+  activity: McpActivity
+  source: McpToolSource
+  catalogue: ToolCatalogue
+}
+
+/** `isBound`: the agent's address names the project. */
+type OwnTool = (
+  args: JsonRecord,
+  call: { project: string; isBound: boolean; signal: AbortSignal },
+) => Promise<unknown>
+
+const SWITCH_MS = 120_000
+
+/** The tools that know of pages, and that the main process answers itself. */
+export function createOwnTools({
+  options,
+  pages,
+  activity,
+  source,
+  catalogue,
+}: McpParts): Record<string, OwnTool> {
+  return {
+    async listProjects() {
+      const open = pages.all().map(({ page }) => page.projectId)
+      return {
+        projects: (await options.listProjects()).map(project => ({
+          ...project,
+          isOpen: open.includes(project.id),
+        })),
+      }
+    },
+
+    async switchProject(args, { project, signal }) {
+      const target = String(args.projectId).trim()
+      await activity.assertProjectOpen(target)
+      const [before] = pages.inProject(project)
+      const answer = (await pages.callPage(project, 'switchProject', args, signal)) as JsonRecord
+      for (const end = Date.now() + SWITCH_MS; Date.now() < end; await pause(50, signal)) {
+        await activity.assertProjectOpen(target)
+        const after = pages.inProject(target).find(({ page }) => page.viewId === before?.page.viewId)
+        if (!after?.state?.canvasId || !pages.isReady(after) || !(project === target || before?.closed))
+          continue
+        const { projectId, canvasId, directory, panel } = pages.describe(after)
+        return { ...answer, projectId, canvasId, directory, panel }
+      }
+      throw failure('项目切换结果待确认，请读取应用状态，不要直接重复切换', 409)
+    },
+
+    getToolCatalog: (_, { isBound }) => catalogue.describe(isBound),
+
+    async getAppState(_, { project, isBound }) {
+      const canvasFiles = await options.canvasFiles(project, 50)
+      const connections = (isBound ? pages.inProject(project) : pages.all())
+        .map(pages.describe)
+        .map(page => ({ ...page, tools: page.canvasId ? CANVAS_TOOLS.map(({ name }) => name) : [] }))
+      const hint = connections.length === 1 ? undefined : PAGE_HINTS[connections.length ? 'several' : 'none']
+      return { projectId: project, connections, canvasFiles, hint }
+    },
+
+    async quoteCanvasNode({ nodeId }, { project, signal }) {
+      const asked = { nodeId, name: 'node:getConfig', args: { quote: true } }
+      const answer = await pages.callPage(project, 'nodeTools', asked, signal)
+      const { config, estimate } = (answer ?? {}) as { config?: unknown; estimate?: { points?: unknown } }
+      const points = estimate?.points ?? null
+      return { nodeId, config, points, pricingAvailable: Number.isFinite(points) }
+    },
+
+    inspectCanvasImages: (args, { project, signal }) =>
+      source.canvasImages.run(args, (name, asked) => pages.callPage(project, name, asked, signal), signal),
+  }
+}

@@ -1,0 +1,81 @@
+import { CANVAS_TOOLS, PROJECT_TOOLS } from '#contracts/agent/canvas-tools'
+import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import type { McpToolSource } from './mcp-options.ts'
+import {
+  forOutsideAgents,
+  GROUP_LABELS,
+  NEED_CONFIRMATION,
+  QUOTE_NODE_TOOL,
+  SELF_TOOLS,
+} from './tool-texts.ts'
+import { projectCrossingTools, traitsOf } from './tool-traits.ts'
+
+export type ToolCatalogue = ReturnType<typeof createToolCatalogue>
+
+/** Which tools outside agents are offered. `isBound`: their address names a project. */
+export function createToolCatalogue(source: McpToolSource) {
+  const canvas = [...CANVAS_TOOLS, source.canvasImages, QUOTE_NODE_TOOL].map(forOutsideAgents)
+  const projects = PROJECT_TOOLS.map(forOutsideAgents)
+  const server = [...SELF_TOOLS, ...source.server()].map(forOutsideAgents)
+  const own = [...canvas, ...projects, ...server]
+  const pageFree = ['listProjects', ...names(server)]
+
+  async function hostTools(isBound: boolean) {
+    const tools = await source.host({ catalogOnly: true })
+    const taken = new Set(names(own))
+    for (const { name } of tools) {
+      if (taken.has(name)) throw failure(msg`重复的 MCP 工具：${name}`, 500)
+      taken.add(name)
+    }
+    return tools.filter(({ name }) => !isBound || !projectCrossingTools.has(name)).map(forOutsideAgents)
+  }
+
+  const needsPage = (name: string) => names(own).includes(name) && !pageFree.includes(name)
+
+  const entry = ({ name, description }: AgentToolDefinition, group: string) => ({
+    name,
+    group,
+    source: group === 'host' ? 'desktop' : 'mcp',
+    ...traitsOf(name),
+    requiresOpenCanvas: needsPage(name),
+    description,
+  })
+
+  return {
+    needsPage,
+    list: async (isBound: boolean) => [...own, ...(await hostTools(isBound))],
+
+    async describe(isBound: boolean) {
+      const host = await hostTools(isBound)
+      const groups = {
+        canvas: canvas.map(tool => entry(tool, 'canvas')),
+        projects: projects.map(tool => entry(tool, needsPage(tool.name) ? 'canvas' : 'server')),
+        server: server.filter(({ name }) => name !== 'getToolCatalog').map(tool => entry(tool, 'server')),
+        host: host.map(tool => entry(tool, 'host')),
+      }
+      return {
+        groups: Object.entries(GROUP_LABELS).map(([id, label]) => ({
+          id,
+          label,
+          tools: groups[id as keyof typeof groups],
+        })),
+        policies: {
+          quoteOnly: [
+            'estimateGroup',
+            'quoteCanvasNode',
+            ...names(host).filter(name => name === 'quoteGeneration'),
+          ],
+          requiresUserConfirmation: NEED_CONFIRMATION,
+          pageFree: [...pageFree, ...names(host)],
+          denied: ['provider credentials', 'arbitrary shell', 'raw canvas JSON overwrite'],
+          oauthScope: 'mcp',
+          authentication: 'oauth-or-token',
+        },
+      }
+    },
+  }
+}
+
+const names = (tools: readonly AgentToolDefinition[]) => tools.map(({ name }) => name)

@@ -1,0 +1,64 @@
+import { assertCanvasControlTarget } from '#contracts/agent/canvas-control'
+import { projectSchemas } from '#contracts/agent/canvas-schemas'
+import { failure } from '#contracts/errors'
+import type { McpCallMessage } from '#contracts/mcp/control-messages'
+import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
+import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
+import { runSerialPerProject } from '#renderer/canvas/app/agent/control/run-serial-per-project'
+import {
+  assertWorkspaceScope,
+  translateUi,
+  workspaceOwnerHeaders,
+  type WorkspaceScope,
+} from '#renderer/shell'
+
+/** From the studio around the canvas, which rebuilds it for the other project. */
+export type WorkspaceProjectControl = { switch(projectId: string): void }
+
+export type OutsideOutcome = { result: unknown } | { error: string }
+
+type CallContext = {
+  scope: WorkspaceScope
+  signal: AbortSignal
+  projects?: WorkspaceProjectControl
+  /** False when the main process didn't get it. */
+  deliver(outcome: OutsideOutcome): Promise<boolean>
+}
+
+/** Runs an outside agent's call on what the user sees, and delivers one outcome. */
+export async function runOutsideCall(call: McpCallMessage, context: CallContext) {
+  const { scope, signal, projects, deliver } = context
+  try {
+    assertWorkspaceScope(scope)
+    const handle = getActiveCanvasHandle()
+    if (!handle) throw failure('请先打开工作区', 409)
+    assertCanvasControlTarget(call, handle.getState())
+    if (call.name !== 'switchProject')
+      return void (await deliver({ result: (await handle.call(call, signal)) ?? null }))
+
+    if (!projects) throw failure('请先打开工作区', 409)
+    const { projectId } = projectSchemas.switchProject.parse(call.args)
+    // No other agent gets a turn between the save and the switch. The answer goes first: the switch ends this connection.
+    await runSerialPerProject(scope, async () => {
+      await handle.flushSave()
+      const project = await openProject(projectId, context)
+      if (await deliver({ result: { project } })) projects.switch(projectId)
+    })
+  } catch (error) {
+    await deliver({ error: translateUi(error instanceof Error ? error.message : String(error)) })
+  }
+}
+
+async function openProject(id: string, { scope, signal }: CallContext) {
+  assertWorkspaceScope(scope)
+  const reply = await fetch('/api/imagine/workspace/projects/open', {
+    method: 'POST',
+    headers: { ...workspaceOwnerHeaders(scope.owner), ...workspaceRequestHeaders() },
+    body: JSON.stringify({ id }),
+    signal,
+  })
+  const { project, error } = (await reply.json()) as { project?: unknown; error?: string }
+  if (!reply.ok) throw failure(error || '项目不存在或已删除', reply.status)
+  assertWorkspaceScope(scope)
+  return project
+}

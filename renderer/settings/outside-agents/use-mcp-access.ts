@@ -1,0 +1,113 @@
+import { computed, onScopeDispose, ref, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { isRecord } from '#contracts/json'
+import { MCP_SETTINGS_CHANGED, parseMcpStatus, type McpStatus } from '#contracts/mcp/mcp-status'
+import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
+import { isCancellation } from '#renderer/kit'
+import { mcpConnectionRevision, mcpSettings, updateMcpSettings, workInScope } from '#renderer/shell'
+
+export type McpAccess = ReturnType<typeof useMcpAccess>
+
+const FAILED = { loading: '读取 MCP 状态失败', toggling: '更新 MCP 状态失败', generating: '生成令牌失败' }
+const invalidReply = () => failure('未收到有效的 MCP 响应，请刷新后重试', 502)
+const changedMeanwhile = () => failure('MCP 状态已变化，请刷新后重试', 409)
+
+/** The switch and the token, which are the server's. A change makes a reading that still runs stale. */
+export function useMcpAccess() {
+  const status = ref<McpStatus>()
+  const connectedPages = ref(0)
+  const busy = ref<keyof typeof FAILED>()
+  const isChanging = computed(() => !!busy.value && busy.value !== 'loading')
+  const error = ref('')
+  const { step } = workInScope()
+  let running = new AbortController()
+  let isGone = false
+  onScopeDispose(() => {
+    isGone = true
+    running.abort()
+  })
+
+  async function mcpRequest(path: string, init: RequestInit) {
+    const headers = { ...workspaceRequestHeaders(), 'content-type': 'application/json' }
+    const reply = await step(fetch(path, { ...init, headers, cache: 'no-store' }))
+    const body: unknown = await step(reply.json().catch(() => undefined))
+    if (!reply.ok)
+      throw failure(
+        (isRecord(body) && String(body.error ?? '')) || msg`请求失败（${reply.status}）`,
+        reply.status,
+      )
+    if (!isRecord(body) || body.ok !== true) throw invalidReply()
+    return body
+  }
+
+  async function requestStatus(init: RequestInit) {
+    const parsed = parseMcpStatus(await mcpRequest('/api/imagine/mcp', init))
+    if (!parsed?.desktop) throw invalidReply()
+    return parsed
+  }
+
+  async function run(kind: keyof typeof FAILED, work: (signal: AbortSignal) => Promise<McpStatus>) {
+    if (isGone || isChanging.value) return false
+    running.abort()
+    const { signal } = (running = new AbortController())
+    busy.value = kind
+    error.value = ''
+    try {
+      const next = await work(signal)
+      signal.throwIfAborted()
+      status.value = next
+      if (next.enabled !== mcpSettings.value.enabled) void updateMcpSettings({ enabled: next.enabled })
+      return true
+    } catch (thrown) {
+      if (!signal.aborted && !isCancellation(thrown)) error.value = (thrown as Error).message || FAILED[kind]
+      return false
+    } finally {
+      if (!signal.aborted) busy.value = undefined
+    }
+  }
+
+  const refreshMcpStatus = () =>
+    run('loading', async signal => {
+      const [{ enabled, connections }, next] = await Promise.all([
+        mcpRequest('/api/mcp/status', { signal }),
+        requestStatus({ signal }),
+      ])
+      if (enabled !== next.enabled || !Array.isArray(connections)) throw changedMeanwhile()
+      connectedPages.value = connections.length
+      return next
+    })
+
+  async function change(...asked: Parameters<typeof run>) {
+    if (await run(...asked)) await refreshMcpStatus()
+  }
+
+  const setCanvasAccess = (enabled: boolean) =>
+    change('toggling', async signal => {
+      const next = await requestStatus({ method: 'PUT', body: JSON.stringify({ enabled }), signal })
+      if (next.enabled !== enabled) throw changedMeanwhile()
+      window.dispatchEvent(new CustomEvent(MCP_SETTINGS_CHANGED, { detail: { enabled } }))
+      return next
+    })
+
+  watch([mcpConnectionRevision, () => mcpSettings.value.enabled], refreshMcpStatus, { immediate: true })
+
+  return {
+    status,
+    connectedPages,
+    busy,
+    isChanging,
+    error,
+    refreshMcpStatus,
+    setCanvasAccess,
+    generateMcpToken: () => change('generating', signal => requestStatus({ method: 'POST', signal })),
+    isGone: () => isGone,
+
+    /** Switches access on if need be, and answers the token; nothing when that failed. */
+    async ensureMcpReady() {
+      if (isChanging.value) return
+      if (!status.value?.enabled) await setCanvasAccess(true)
+      return isGone || error.value ? undefined : status.value?.token
+    },
+  }
+}
