@@ -14,27 +14,34 @@ export type NameQuestion = Question & {
   name?: string
   longest?: number
   confirm?: string
+  /** It may be left empty. */
+  optional?: boolean
   /** What is wrong with a name, if anything: then the dialog says so, and stays. */
   refuse?: (name: string) => string | undefined
 }
 
 /** The trimmed name that the user gives; nothing when they cancel. All texts are in the reader's language. */
-export function askName({ title, label, name = '', longest = 120, confirm, refuse, signal }: NameQuestion) {
+export function askName({ name = '', longest = 120, refuse, signal, ...texts }: NameQuestion) {
   const error = ref<string>()
   return ask<string>(signal, answer =>
     h(RenameDialog, {
-      ...{ title, label, name, longest, confirm, busy: false, error: error.value },
+      ...{ ...texts, name, longest, busy: false, error: error.value },
       onSave: entered => (error.value = refuse?.(entered)) || answer(entered),
       onClose: () => answer(),
     }),
   )
 }
 
+type Warning = Question & { message: string; detail?: string }
+
 /** Whether the user wants something deleted. */
-export async function askToDelete({ signal, ...texts }: Question & { message: string; detail?: string }) {
-  const buttons = { confirm: translateUi('删除'), cancel: translateUi('取消') }
+export const askToDelete = (warning: Warning) => askToConfirm({ ...warning, confirm: translateUi('删除') })
+
+/** Whether the user wants something that can't be taken back. */
+export async function askToConfirm({ signal, ...texts }: Warning & { confirm: string }) {
+  const cancel = translateUi('取消')
   const wanted = await ask<true>(signal, answer =>
-    h(ConfirmDialog, { ...texts, ...buttons, onConfirm: () => answer(true), onCancel: () => answer() }),
+    h(ConfirmDialog, { ...texts, cancel, onConfirm: () => answer(true), onCancel: () => answer() }),
   )
   return wanted ?? false
 }

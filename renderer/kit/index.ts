@@ -3,7 +3,7 @@ import './styles/widgets.css'
 import './styles/controls.css'
 import './styles/pages.css'
 
-export { askName, askToDelete } from './ask.ts'
+export { askName, askToConfirm, askToDelete } from './ask.ts'
 export { default as CopyButton } from './buttons/copy-button.vue'
 export { default as IconButton } from './buttons/icon-button.vue'
 export { default as MenuButton } from './buttons/menu-button.vue'

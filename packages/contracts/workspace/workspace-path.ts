@@ -41,6 +41,13 @@ export function isInternalAssetPath(path: string) {
   return isWithin(path.toLowerCase(), 'assets')
 }
 
+/** For what users and agents arrange: nodes' own files and the users' keys lie in the same project. */
+export function assertProjectAssetPath(path: string) {
+  if (!isWorkspacePath(path)) throw failure('请输入项目内有效素材路径')
+  if (isProtectedWorkspaceTree(path)) throw failure('供应商配置只能在设置中管理', 403)
+  if (isInternalAssetPath(path)) throw failure('节点内部文件保持原位，请先另存到素材库再整理副本')
+}
+
 export function isMarkdownFile(path: string, mime = '') {
   return /\.(md|markdown)$/i.test(path) || /^text\/markdown(;|$)/i.test(mime)
 }

@@ -3,12 +3,27 @@ import { onScopeDispose, ref } from 'vue'
 import { showErrorToast } from '#renderer/kit'
 import { onPageSave, translateUi, userErrorText } from '#renderer/shell'
 import type { OpenCanvases } from '#renderer/canvas/workbench/canvas-list/open-canvases'
+import type { WorkspacePanel, WorkspacePanels } from './agent/control/workspace-panels.ts'
 
-/** Nobody leaves before the canvases are saved, unless the user decides to lose what can't be. */
-export function useExit({ saveAll, isBusy, discardAll, notice }: OpenCanvases) {
+/** Nobody leaves before the documents and the canvases are saved, unless the user decides to lose what can't be. */
+export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
+  const { isBusy, discardAll, notice } = canvases
   /** Why the project couldn't be saved, while the user is asked whether to leave all the same. */
   const unsaved = ref('')
   let leaving = false
+
+  /** What can't be saved comes into view. A document that fails doesn't keep the canvases from being saved. */
+  async function saveAll() {
+    const show = (panel: WorkspacePanel) => async (error: unknown) => {
+      await panels.switchTo(panel)
+      throw error
+    }
+    try {
+      await panels.documents()?.flushSave().catch(show('document'))
+    } finally {
+      await canvases.saveAll().catch(show('canvas'))
+    }
+  }
 
   const stopSaving = onPageSave(async () => {
     try {
@@ -40,6 +55,7 @@ export function useExit({ saveAll, isBusy, discardAll, notice }: OpenCanvases) {
   function exitUnsaved() {
     unsaved.value = ''
     stopSaving()
+    panels.documents()?.cancelSave()
     discardAll()
     leave()
   }

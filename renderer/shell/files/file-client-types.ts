@@ -16,6 +16,7 @@ export type WorkspaceFileClient = {
   /** With a limit, only that many bytes are read. */
   readText(path: string, byteLimit?: number, signal?: AbortSignal): Promise<string>
   readTextSnapshot(path: string, signal?: AbortSignal): Promise<{ text: string; revision: string }>
+  readBytesSnapshot(path: string, signal?: AbortSignal): Promise<{ bytes: ArrayBuffer; revision: string }>
   readJson(path: string, signal?: AbortSignal): Promise<unknown>
   /** Reads a canvas; null when it still has the revision that the caller knows. */
   readSnapshot(path: string, known?: string, signal?: AbortSignal): Promise<CanvasSnapshot | null>

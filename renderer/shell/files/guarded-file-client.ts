@@ -40,6 +40,7 @@ export function guardWorkspaceFileClient(
     read: async (path, ...rest) => client.read(file(path), ...rest),
     readText: async (path, ...rest) => client.readText(file(path), ...rest),
     readTextSnapshot: async (path, ...rest) => client.readTextSnapshot(file(path), ...rest),
+    readBytesSnapshot: async (path, ...rest) => client.readBytesSnapshot(file(path), ...rest),
     readJson: async (path, ...rest) => client.readJson(file(path), ...rest),
     readSnapshot: async (path, ...rest) => client.readSnapshot(file(path), ...rest),
     readImageSize: async (path, ...rest) => client.readImageSize(file(path), ...rest),

@@ -19,6 +19,7 @@ type ReadOperations = Pick<
   | 'read'
   | 'readText'
   | 'readTextSnapshot'
+  | 'readBytesSnapshot'
   | 'readJson'
   | 'readSnapshot'
   | 'readImageSize'
@@ -116,6 +117,11 @@ export function createReadOperations(connection: FileConnection, directory: stri
     async readTextSnapshot(path, signal) {
       const { content, revision } = await readFile(path, reply => reply.text(), signal)
       return { text: content, revision }
+    },
+
+    async readBytesSnapshot(path, signal) {
+      const { content, revision } = await readFile(path, reply => reply.arrayBuffer(), signal)
+      return { bytes: content, revision }
     },
 
     async readJson(path, signal) {

@@ -13,22 +13,17 @@ import { useAgentCanvasTools } from './canvas-context.ts'
 import { setActiveCanvasHandle, type WorkspaceCanvasHandle } from './control/active-canvas-handle.ts'
 import { retainedPathsOf } from './control/retained-paths.ts'
 import { waitFor } from './control/wait-for.ts'
-import { callPanelTool, canvasOnly, type WorkspacePanels } from './control/workspace-panels.ts'
+import { callPanelTool, type WorkspacePanels } from './control/workspace-panels.ts'
 
 export type WorkspaceHandleOptions = {
   directory: string
   canvases: ReturnType<typeof useOpenCanvases>
   list: CanvasList
-  panels?: WorkspacePanels
+  panels: WorkspacePanels
 }
 
 /** Lets agents, and components that act like them, drive the project of the calling component. */
-export function useWorkspaceHandle({
-  directory,
-  canvases,
-  list,
-  panels = canvasOnly,
-}: WorkspaceHandleOptions) {
+export function useWorkspaceHandle({ directory, canvases, list, panels }: WorkspaceHandleOptions) {
   const { step } = workInScope()
   const closed = new AbortController()
   onScopeDispose(() => closed.abort(failure('工作区已关闭', 409)))

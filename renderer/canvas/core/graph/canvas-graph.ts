@@ -10,6 +10,7 @@ import type { Ref } from 'vue'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { applyChangesDirectly } from './apply-changes.ts'
 import { findNodesQuietly } from './find-nodes-quietly.ts'
+import { inDocumentView } from './document-views.ts'
 
 /** A node on the open canvas: what its file holds, and its place and state on the screen. */
 export type GraphNode = LibraryNode<NodeData>
@@ -44,7 +45,7 @@ export const useGraphNodeId = (): string => useNodeId()
 
 /** Whether it is selected, and no other. */
 export const isChosen = (graph: CanvasGraph, node: GraphNode) =>
-  node.selected && graph.getSelectedNodes.value.length === 1
+  (node.selected && graph.getSelectedNodes.value.length === 1) || inDocumentView(graph, node)
 
 export function selectOnly(graph: CanvasGraph, nodes: GraphNode[]) {
   graph.removeSelectedNodes(graph.getSelectedNodes.value)

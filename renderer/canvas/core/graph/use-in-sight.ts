@@ -9,7 +9,8 @@ import {
   type Ref,
 } from 'vue'
 import type { Box } from './box.ts'
-import type { CanvasGraph, GraphNode } from './canvas-graph.ts'
+import { useCanvasGraph, type CanvasGraph, type GraphNode } from './canvas-graph.ts'
+import { inDocumentView } from './document-views.ts'
 import { belongsInSight, sightChanges, type Sighted } from './sight.ts'
 
 /** Each may have to be styled anew, and whole rows of them at once would be a stutter. */
@@ -23,8 +24,10 @@ const sightKey: InjectionKey<typeof useInSight> = Symbol('sight')
  */
 export const useInSight = (box: () => Box): Readonly<Ref<boolean>> => inject(sightKey)!(box)
 
-export const useNodeInSight = (node: GraphNode) =>
-  useInSight(() => {
+/** One that is shown among the documents is seen, wherever it lies. */
+export function useNodeInSight(node: GraphNode): Readonly<Ref<boolean>> {
+  const graph = useCanvasGraph()
+  const inSight = useInSight(() => {
     const { computedPosition, dimensions } = node
     return {
       x: computedPosition.x,
@@ -33,6 +36,8 @@ export const useNodeInSight = (node: GraphNode) =>
       height: dimensions.height,
     }
   })
+  return computed(() => inSight.value || inDocumentView(graph, node))
+}
 
 /** Around all that a graph draws. */
 export function provideSight({ viewport, dimensions }: CanvasGraph, moves: Readonly<Ref<boolean>>) {

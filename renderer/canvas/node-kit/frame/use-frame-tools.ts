@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { saveOutputAsFile } from '#renderer/canvas/node-kit/media/save-output'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { savableOutputs } from '#renderer/canvas/node-kit/media/savable-outputs'
@@ -16,7 +17,7 @@ export function useFrameTools(graph: CanvasGraph, node: GraphNode, files: () => 
   register({
     ...focusNodeTool,
     async execute(_, { signal }) {
-      const shown = await showNodes(graph, [node.id], { duration: 0 })
+      const shown = !inDocumentView(graph, node) && (await showNodes(graph, [node.id], { duration: 0 }))
       if (!shown) throw failure('请先切回画布并等待节点显示', 409)
       signal.throwIfAborted()
       const { x, y, zoom } = graph.viewport.value

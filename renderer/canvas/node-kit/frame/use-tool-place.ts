@@ -1,6 +1,7 @@
 import { useElementSize, type MaybeComputedElementRef } from '@vueuse/core'
 import { computed, onScopeDispose, watchEffect } from 'vue'
 import { useCanvasGraph, useGraphNodeId } from '#renderer/canvas/core/graph/canvas-graph'
+import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import {
   openTools,
   placeNodePanel,
@@ -27,6 +28,7 @@ export function useToolPlace(
   onScopeDispose(() => open[tool] === size.value && (open[tool] = undefined))
 
   return computed(() => {
+    if (inDocumentView(graph, node)) return { position: 'relative' as const, maxWidth: '90vw' }
     const scene = { ...toolScene(graph, node), [tool]: size.value }
     const { card, zoom, view } = scene
     const { left, top } = places[tool](scene)

@@ -2,6 +2,8 @@ import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { MediaModel } from '#contracts/models/media-models'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { isActiveNode } from '#renderer/canvas/core/graph/document-views'
 import { showNodeErrorNotice } from '#renderer/kit'
 import { userErrorText, type GenerationClient, type GenerationFailure } from '#renderer/shell'
 import { storedModelKey } from './model-key.ts'
@@ -40,9 +42,10 @@ export function useMediaModels<Type extends MediaModel['type']>(
   const loadQuietly = () => void load().catch(() => {}) // the picker says why its list is empty
 
   useEventListener(window, 'quor-media-models', loadQuietly)
+  const graph = useCanvasGraph()
   watch(
-    () => node.selected,
-    selected => selected && loadQuietly(),
+    () => isActiveNode(graph, node),
+    active => active && loadQuietly(),
     { immediate: true },
   )
 

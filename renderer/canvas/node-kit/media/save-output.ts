@@ -1,10 +1,5 @@
 import { failure } from '#contracts/errors'
-import {
-  isInternalAssetPath,
-  isMarkdownFile,
-  isProtectedWorkspaceTree,
-  isWorkspacePath,
-} from '#contracts/workspace/workspace-path'
+import { assertProjectAssetPath, isMarkdownFile } from '#contracts/workspace/workspace-path'
 import type { SavableOutput } from '#renderer/canvas/core/services/canvas-services'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/shell'
@@ -45,10 +40,3 @@ export async function copyAssetFile(
 }
 
 const lastSegment = (path: string) => path.split('/').at(-1)!
-
-/** Nodes' own files and the users' keys lie in the same project. */
-export function assertProjectAssetPath(path: string) {
-  if (!isWorkspacePath(path)) throw failure('请输入项目内有效素材路径')
-  if (isProtectedWorkspaceTree(path)) throw failure('供应商配置只能在设置中管理', 403)
-  if (isInternalAssetPath(path)) throw failure('节点内部文件保持原位，请先另存到素材库再整理副本')
-}

@@ -2,6 +2,8 @@ import { computed, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { assertPromptReferencesConnected } from '#renderer/canvas/core/ports/prompt-references'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { isActiveNode } from '#renderer/canvas/core/graph/document-views'
 import { useOutputHistory } from '#renderer/canvas/node-kit/generation/use-output-history'
 import { buildEdit } from '#renderer/canvas/node-kit/image-tools/marks/paint-marks'
 import type { RegionConfig } from '#renderer/canvas/node-kit/image-tools/picture'
@@ -23,6 +25,7 @@ export type ImageGeneration = ReturnType<typeof useImageGeneration>
 /** Makes pictures for a node, at the price that the user has seen. */
 export function useImageGeneration(context: NodeContext) {
   const { node, nodeEvent } = context
+  const graph = useCanvasGraph()
   const generating = useGeneratingNode(context, 'image')
   const { references, media: image, show, uploading } = generating
   const data = () => imageGenerationData(node.data)
@@ -73,7 +76,7 @@ export function useImageGeneration(context: NodeContext) {
   }
   const quotes = useHeldQuote({
     key: settings.priceKey,
-    wanted: () => node.selected && settings.ready.value && region.value?.hasMarks.value !== false,
+    wanted: () => isActiveNode(graph, node) && settings.ready.value && region.value?.hasMarks.value !== false,
     estimate: async signal => client.estimateImage(await buildOrder(), signal),
   })
 

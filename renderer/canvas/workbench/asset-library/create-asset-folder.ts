@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { assertProjectAssetPath } from '#renderer/canvas/node-kit/media/save-output'
+import { assertProjectAssetPath } from '#contracts/workspace/workspace-path'
 import { isCanvasFolder, isPortableName } from '#renderer/canvas/workbench/canvas-list/canvas-names'
 import type { WorkspaceFileClient } from '#renderer/shell'
 

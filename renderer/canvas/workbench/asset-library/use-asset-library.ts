@@ -4,13 +4,13 @@ import { freeName, safeAssetName } from '#contracts/workspace/asset-name'
 import { isInternalAssetPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
-import { readFileHeader } from '#renderer/canvas/workbench/canvas-list/canvas-files'
 import { showErrorToast } from '#renderer/kit'
 import {
   createScopedWorkspaceFileClient,
   onNameChange,
   useLang,
   type WorkspaceFileEntry,
+  readFileHeader,
 } from '#renderer/shell'
 import { assetFilter } from './asset-rows.ts'
 import {

@@ -1,9 +1,8 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
-import { hasCanvasHeader } from '#creative-core/canvas-document'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
-import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import { readFileHeader, translateUi, type WorkspaceFileClient } from '#renderer/shell'
 import { canvasPath, checkCanvasName, isCanvasFolder } from './canvas-names.ts'
 
 /** The project's canvases, by name as people count: 2 comes before 10. And the folders that can hold some. */
@@ -34,16 +33,6 @@ const canvasEntry = (path: string): CanvasListEntry => ({
 
 export const isCanvasFile = async (files: WorkspaceFileClient, path: string) =>
   (await readFileHeader(files, path))?.isCanvas ?? false
-
-/** What its first bytes tell of a file; nothing for one that went away meanwhile. */
-export async function readFileHeader(files: WorkspaceFileClient, path: string) {
-  try {
-    return { isCanvas: hasCanvasHeader(await files.readText(path, 4096)) }
-  } catch (error) {
-    if (isRecord(error) && (error.status === 400 || error.status === 404)) return undefined
-    throw error
-  }
-}
 
 type NewCanvas = {
   folder?: string

@@ -1,14 +1,13 @@
 import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { rebasePath } from '#contracts/workspace/workspace-path'
+import { assertProjectAssetPath, rebasePath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvases } from './open-canvases.ts'
 import type {
   CanvasListEntry,
   CanvasServices,
   FileMutation,
 } from '#renderer/canvas/core/services/canvas-services'
-import { assertProjectAssetPath } from '#renderer/canvas/node-kit/media/save-output'
 import { recall, remember } from '#renderer/canvas/workbench/page-memory'
 import { showErrorToast } from '#renderer/kit'
 import {

@@ -27,13 +27,7 @@ export type DocumentPanel = {
   state: () => DocumentPanelState | null
   getRetainedPaths: () => string[]
   flushSave: () => Promise<void>
-}
-
-/** A project without a panel for documents. */
-export const canvasOnly: WorkspacePanels = {
-  current: () => 'canvas',
-  switchTo: async panel => panel === 'canvas',
-  documents: () => undefined,
+  cancelSave: () => void
 }
 
 export async function callPanelTool(

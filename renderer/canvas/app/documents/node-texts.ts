@@ -1,0 +1,33 @@
+import { failure } from '#contracts/errors'
+import { isRecord } from '#contracts/json'
+import { hasCanvasMarker } from '#creative-core/canvas-document'
+import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
+
+const byLabel = new Intl.Collator('zh-CN', { numeric: true })
+
+/** Of a node's data, as it is on the canvas or in a file. */
+export function nodeTextOutputs(data: unknown): { id: string; label: string }[] {
+  const { handles, outputs } = Object(data)
+  const ports =
+    Array.isArray(handles) && handles.length
+      ? handles.filter(port => port?.type === 'source')
+      : Object.entries(Object(outputs)).map(([id, output]) => ({
+          id,
+          dataType: Object(output).dataType,
+          label: id,
+        }))
+  return ports
+    .filter(({ dataType }) => [dataType].flat().includes('STRING'))
+    .map(({ id, label }) => ({ id, label: label || id }))
+}
+
+/** The nodes of a canvas file that have a text, by name. */
+export function canvasTextNodes(canvas: unknown) {
+  if (!hasCanvasMarker(canvas) || !Array.isArray(canvas.nodes)) throw failure('不是有效的画布文件')
+  return canvas.nodes
+    .filter(
+      node => isRecord(node) && node.id && typeof node.id === 'string' && nodeTextOutputs(node.data).length,
+    )
+    .map(node => ({ nodeId: node.id as string, label: nodeDisplayLabel(node) }))
+    .sort((one, other) => byLabel.compare(one.label, other.label))
+}

@@ -1,0 +1,26 @@
+import { workInScope, type WorkspaceFileClient } from '#renderer/shell'
+import type { DocumentHost } from './document-host.ts'
+
+/** What all parts of one project's panel work with. */
+export type DocumentScope = {
+  directory: string
+  files: WorkspaceFileClient
+  host: DocumentHost
+  /** Aborts when the panel goes away. */
+  signal: AbortSignal
+}
+
+/** Work that waits: `await step(…)` stops it once the panel has gone, the project is another, or `own` has aborted. */
+export function beginWork(scope: DocumentScope, own?: AbortSignal) {
+  const signal = own ? AbortSignal.any([scope.signal, own]) : scope.signal
+  const inScope = workInScope()
+  signal.throwIfAborted()
+  return {
+    signal,
+    async step<Result>(waiting: Result) {
+      const result = await inScope.step(Promise.resolve(waiting))
+      signal.throwIfAborted()
+      return result as Awaited<Result>
+    },
+  }
+}

@@ -1,0 +1,337 @@
+import { shallowReactive, type Component } from 'vue'
+import { failure } from '#contracts/errors'
+import { documentErrorText, statusOf } from '#renderer/documents/document-error'
+import type { NodeDocument, NodeObserver, NodeState } from '#renderer/documents/document-host'
+import type { DocumentScope } from '#renderer/documents/document-scope'
+import type { DocumentResource } from '#renderer/documents/resources'
+import type { FileViewerExtension } from '#renderer/documents/viewers/validate-viewer'
+import { createRevisionTracker } from '#renderer/shell'
+import { notUtf8, readFileText, writeFileText, type FileText } from './file-text.ts'
+
+export type OpenDocument = ReturnType<typeof openDocumentEditContext>
+export type DocumentEditContext = OpenDocument['context']
+
+export const AUTOSAVE_MS = 400
+
+export const textChanged = () => failure('文档内容已变化，请重新读取后编辑', 409)
+export const notIdle = () => failure('文档正在加载或关闭，请稍后重试', 409)
+const nodeDeleted = () => failure('节点已删除，未保存的正文已保留，请另存副本。', 410)
+
+/**
+ * One open file, or the text of a node. It alone reads and writes it, and orders saves and reloads so that no edit is
+ * lost, written twice or written over a newer one. `onGone`: its source is no more, and nothing of it is unsaved.
+ */
+export function openDocumentEditContext(
+  scope: DocumentScope,
+  resource: DocumentResource,
+  extension: FileViewerExtension,
+  onGone: () => void,
+) {
+  const { files, host } = scope
+  const { path, nodeId } = resource
+  const address = nodeId === undefined ? undefined : { canvasPath: path, nodeId }
+
+  const context = shallowReactive({
+    resource,
+    text: '',
+    /** The file that the text belongs to: its links are relative to that. */
+    sourcePath: path,
+    error: '',
+    /** Why the text can't be changed; empty when it can. */
+    readOnly: '',
+    dirty: false,
+    loading: false,
+    outputs: [] as { id: string; label: string }[],
+    handleId: '',
+    ...(address && { mountNode: (element: HTMLElement) => host.mountNode(address, element) }),
+    updateText,
+    selectOutput,
+    flushSave: () => save(),
+  })
+  const state = shallowReactive({
+    component: undefined as Component | undefined,
+    closing: false,
+    conflict: false,
+    ready: Promise.resolve(),
+  })
+
+  /** What the source held when it was last read or written. */
+  let file: FileText | undefined
+  let baseText = ''
+  const revisions = createRevisionTracker()
+  let node: NodeState = { dirty: false, error: '', deleted: false }
+  let observer: NodeObserver | undefined
+
+  let edited = false
+  /** The same, while a reload has set the edits aside: they come back if it fails. */
+  let held = false
+  let cancelled = false
+  /** Counts the states of the text, so that each is written once at most. */
+  let edits = 0
+  let queuedEdit = -1
+  /** A write that was queued before a reload writes nothing. */
+  let reloads = 0
+  let writes = Promise.resolve()
+  let replacing: Promise<unknown> | undefined
+  let loadInFlight: Promise<void> | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const canWriteText = () => Boolean(address ?? extension.text) && !context.readOnly
+  const isBusy = () => cancelled || state.closing || context.loading
+  function assertIdle() {
+    if (isBusy()) throw notIdle()
+  }
+
+  function setLabel(label: string) {
+    if (!cancelled && label !== context.resource.label) context.resource = { ...context.resource, label }
+  }
+
+  function showNode({ label, outputs }: NodeDocument, handleId = context.handleId) {
+    setLabel(label)
+    const output = outputs.find(({ id }) => id === handleId) ?? outputs[0]
+    if (!output) throw failure('节点没有文本输出')
+    baseText = output.text
+    Object.assign(context, {
+      handleId: output.id,
+      outputs: outputs.map(({ id, label }) => ({ id, label })),
+      text: output.text,
+      sourcePath: output.path ?? path,
+    })
+  }
+
+  async function read(reload?: { signal?: AbortSignal }) {
+    if (address) {
+      const found = await (reload
+        ? host.reloadNode(address, context.handleId, [baseText, context.text], reload.signal)
+        : host.readNode(address))
+      reload?.signal?.throwIfAborted()
+      if (reload && node.deleted) throw nodeDeleted()
+      if (!cancelled) showNode(found)
+    } else if (extension.text) {
+      file = await readFileText(scope, path, reload?.signal)
+      revisions.reset(file.revision)
+      Object.assign(context, { text: file.text, readOnly: file.isUtf8 ? '' : documentErrorText(notUtf8()) })
+    }
+  }
+
+  function load() {
+    if (loadInFlight || cancelled) return loadInFlight ?? Promise.resolve()
+    if (edited || isBusy()) return Promise.reject(notIdle())
+    Object.assign(context, { loading: true, error: '' })
+    state.ready = loadInFlight = loadView().finally(() => {
+      context.loading = false
+      loadInFlight = undefined
+    })
+    state.ready.catch(() => {}) // `error` tells
+    return state.ready
+  }
+
+  async function loadView() {
+    // the read has ended before a load does, so that no late answer overtakes a newer one
+    const reading = read()
+    try {
+      const [view] = await Promise.all([extension.load(), reading])
+      if (address && !cancelled) observer ??= await host.observeNode(address, followNode)
+      if (cancelled) return observer?.release()
+      state.component = view.default
+    } catch (error) {
+      await reading.catch(() => {})
+      context.error = documentErrorText(error)
+      throw error
+    }
+  }
+
+  function updateText(text: string) {
+    if (isBusy() || !canWriteText() || text === context.text || !(file ?? context.handleId)) return
+    edited = true
+    edits++
+    Object.assign(context, { text, dirty: true, error: node.deleted ? documentErrorText(nodeDeleted()) : '' })
+    saveSoon()
+  }
+
+  function saveSoon() {
+    clearTimeout(timer)
+    if (!node.deleted) timer = setTimeout(() => save().catch(() => {}), AUTOSAVE_MS) // `error` tells
+  }
+
+  function followNode(now: NodeState) {
+    if (cancelled) return
+    const cameBack = node.deleted && !now.deleted
+    node = { ...now, dirty: now.dirty && !now.deleted }
+    context.dirty = edited || held || node.dirty
+    if (node.deleted) {
+      clearTimeout(timer)
+      if (edited || held) context.error = documentErrorText(nodeDeleted())
+      else onGone()
+      return
+    }
+    if (cameBack || node.error || !edited) context.error = node.error
+    if (cameBack && edited) {
+      queuedEdit = -1
+      saveSoon()
+    }
+  }
+
+  function markSaved() {
+    edited = false
+    state.conflict = false
+    Object.assign(context, { dirty: node.dirty, error: node.error })
+  }
+
+  /** Resolves once all edits made before or during the call are written. A replacement doesn't wait for itself. */
+  async function save({ inReplacement = false } = {}) {
+    async function mayGoOn() {
+      while (replacing && !inReplacement) await replacing.catch(() => {})
+      if (!cancelled && node.deleted && edited) throw nodeDeleted()
+      return !cancelled && !node.deleted
+    }
+    if (address) await state.ready.catch(error => (observer || context.dirty) && Promise.reject(error))
+    while (await mayGoOn()) {
+      clearTimeout(timer)
+      if (edited && queuedEdit !== edits) queueWrite()
+      const last = writes
+      const isDone = () => last === writes && !edited
+      await last
+      if (!(await mayGoOn())) return
+      if (isDone()) await observer?.flushSave()
+      if (isDone()) return
+    }
+  }
+
+  function queueWrite() {
+    const noted = { edits, reloads, text: context.text, handleId: context.handleId }
+    queuedEdit = edits
+    async function run() {
+      if (cancelled || reloads !== noted.reloads) return
+      try {
+        await write(noted.text, noted.handleId)
+      } catch (error) {
+        if (queuedEdit === noted.edits) queuedEdit = -1
+        context.error = documentErrorText(node.deleted ? nodeDeleted() : error)
+        state.conflict = !node.deleted && statusOf(error) === 409
+        throw error
+      }
+      if (cancelled || edits !== noted.edits) return
+      markSaved()
+      if (node.deleted) onGone()
+    }
+    writes = writes.then(run, run)
+  }
+
+  async function write(text: string, handleId: string) {
+    if (address) {
+      if (node.deleted) throw nodeDeleted()
+      await host.saveNode(address, handleId, text, baseText)
+      baseText = text
+    } else {
+      const before = file!
+      file = await writeFileText(scope, path, before, text)
+      revisions.written(before.revision, file.revision)
+    }
+  }
+
+  /** Puts another text in place of this one. Edits are saved before, or given up if that works. */
+  async function replace(takeText: () => Promise<void>, pending: 'save' | 'discard') {
+    assertIdle()
+    context.loading = true
+    clearTimeout(timer)
+    if (pending === 'discard') {
+      ;[held, edited, queuedEdit] = [edited, false, -1]
+      reloads++
+      edits++
+    }
+    async function run() {
+      try {
+        await (pending === 'save' ? save({ inReplacement: true }) : writes.catch(() => {}))
+        writes = Promise.resolve()
+        if (!cancelled) await takeText()
+        markSaved()
+      } catch (error) {
+        edited ||= held
+        context.dirty = edited || node.dirty
+        throw error
+      } finally {
+        held = context.loading = false
+        replacing = undefined
+      }
+    }
+    await (replacing = run())
+  }
+
+  async function reloadDisk(expectedText = context.text, signal?: AbortSignal) {
+    if (cancelled || !canWriteText()) return
+    signal?.throwIfAborted()
+    if (context.text !== expectedText) throw textChanged()
+    try {
+      await replace(() => read({ signal }), 'discard')
+    } catch (error) {
+      context.error = documentErrorText(error)
+      throw error
+    }
+  }
+
+  async function selectOutput(handleId: string) {
+    if (!address || cancelled || handleId === context.handleId) return
+    await replace(async () => {
+      const found = await host.readNode(address)
+      if (!found.outputs.some(({ id }) => id === handleId)) throw failure('文本输出不存在', 404)
+      showNode(found, handleId)
+    }, 'save')
+  }
+
+  /** Takes over what was changed on the canvas. */
+  async function syncNode() {
+    if (!address) return
+    assertIdle()
+    await save()
+    assertIdle()
+    const noted = { edits, handleId: context.handleId }
+    const found = await host.readNode(address)
+    if (isBusy() || edited || edits !== noted.edits || context.handleId !== noted.handleId)
+      throw textChanged()
+    showNode(found)
+    markSaved()
+  }
+
+  /** Text that has nowhere to be saved is safe in a copy now: the document closes. */
+  async function acknowledgeSavedCopy(text: string) {
+    const isMissing = (error: unknown) => statusOf(error) === 404
+    const isGone = address ? node.deleted : await files.stat(path).then(() => false, isMissing)
+    if (cancelled || !isGone || !edited || text !== context.text) return false
+    clearTimeout(timer)
+    edits++
+    writes = Promise.resolve()
+    markSaved()
+    onGone()
+    return true
+  }
+
+  const stopNameWatch = address ? undefined : files.watchName(path, () => setLabel(files.fileName(path)))
+  // without an answer the tab keeps the name that it was opened with
+  if (!address)
+    files.stat(path).then(
+      found => setLabel(files.fileName(found.path, found.mime)),
+      () => {},
+    )
+  void load()
+
+  return Object.assign(state, {
+    context,
+    extension,
+    canWriteText,
+    hasPendingText: () => edited || held,
+    load,
+    reloadDisk,
+    syncNode,
+    acknowledgeSavedCopy,
+    /** What a listed revision has become by this document's own saves. */
+    mutationRevision: revisions.resolve,
+    /** Edits that aren't written yet are dropped. */
+    cancelSave() {
+      cancelled = true
+      clearTimeout(timer)
+      stopNameWatch?.()
+      observer?.release()
+    },
+  })
+}

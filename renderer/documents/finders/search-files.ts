@@ -1,0 +1,57 @@
+import { msg, type Message } from '#contracts/i18n/message'
+import { findLiteralMatches, type SearchMatch } from '#renderer/documents/literal-matches'
+import { suffixOf } from '#renderer/documents/resources'
+import type { WorkspaceFileClient } from '#renderer/shell'
+
+export type SearchFileResult = {
+  path: string
+  /** As it was searched: only this text is replaced. */
+  text: string
+  matches: SearchMatch[]
+  /** It has more matches than are shown. */
+  truncated: boolean
+}
+
+export type FileSearch = {
+  query: string
+  caseSensitive: boolean
+  suffixes: ReadonlySet<string>
+  signal: AbortSignal
+  onRead: (found?: SearchFileResult) => void
+  onTooLarge: () => void
+  onFailed: (path: string, error: unknown) => void
+}
+
+const MIB = 1024 * 1024
+const MOST = { files: 1000, fileSize: 2 * MIB, text: 20 * MIB, matches: 500 }
+
+/** Searches the stored texts one after another. Says which limit stopped it, if one did. */
+export async function searchFiles(
+  files: Pick<WorkspaceFileClient, 'list' | 'readText'>,
+  { query, caseSensitive, suffixes, signal, onRead, onTooLarge, onFailed }: FileSearch,
+): Promise<Message | undefined> {
+  const candidates = (await files.list('', signal)).entries
+    .filter(({ type, name }) => type === 'file' && suffixes.has(suffixOf(name)))
+    .sort((one, other) => one.path.localeCompare(other.path))
+  const left = { ...MOST }
+  for (const { path, size } of candidates) {
+    signal.throwIfAborted()
+    if (!left.files--)
+      return msg`已达到 1000 个文件的检查上限，已停止。以下为部分结果，可缩小查找文本后重试。`
+    if (size > MOST.fileSize) {
+      onTooLarge()
+      continue
+    }
+    const text = await files
+      .readText(path, undefined, signal)
+      .catch(error => signal.aborted || onFailed(path, error))
+    signal.throwIfAborted()
+    if (typeof text !== 'string') continue
+    if ((left.text -= text.length) < 0)
+      return msg`已达到 20 MiB 文本的搜索上限，已停止。以下为部分结果，可缩小查找文本后重试。`
+    const found = findLiteralMatches(text, query, caseSensitive, left.matches)
+    onRead(found.matches.length ? { path, text, ...found } : undefined)
+    if (!(left.matches -= found.matches.length))
+      return msg`已达到 500 处匹配的展示上限，已停止。以下为部分结果，可缩小查找文本后重试。`
+  }
+}

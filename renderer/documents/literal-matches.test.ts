@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { findLiteralMatches, replaceMatches } from './literal-matches.ts'
+
+const far = 'x'.repeat(70)
+
+test.each([
+  ['a.b', 'axb a.b', ['1:5 axb |a.b|']],
+  ['alpha', 'one\r\n\r\nAlpha ALPHA\r\n', ['3:1 |Alpha| ALPHA', '3:7 Alpha |ALPHA|']],
+  ['[-\\', `${far}[-\\${far}${far}`, [`1:71 …${'x'.repeat(60)}|[-\\|${'x'.repeat(100)}…`]],
+])('%s is found as it is written', (query, text, expected) => {
+  const { matches } = findLiteralMatches(text, query, false, 500)
+  expect(matches.map(m => `${m.line}:${m.column} ${m.before}|${m.text}|${m.after}`)).toEqual(expected)
+})
+
+test('only a match beyond the budget truncates, and a replacement is taken literally', () => {
+  expect(findLiteralMatches('aAa', 'a', false, 2).truncated).toBe(true)
+  const found = findLiteralMatches('aAa', 'a', true, 2)
+  expect([found.truncated, replaceMatches({ text: 'aAa', ...found }, '$&')]).toEqual([false, '$&A$&'])
+})

@@ -1,0 +1,45 @@
+export type Span = { start: number; end: number }
+
+export type SearchMatch = Span & {
+  /** Both count from 1. */
+  line: number
+  column: number
+  /** In the text's own letter case. */
+  text: string
+  /** What stands around it in its line. */
+  before: string
+  after: string
+}
+
+const AROUND = { before: 60, after: 100 }
+
+/** Where a text holds the query, taken literally. */
+export function* literalSpans(text: string, query: string, caseSensitive: boolean): Generator<Span> {
+  const pattern = new RegExp(query.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), caseSensitive ? 'gu' : 'giu')
+  for (const { index, 0: found } of text.matchAll(pattern)) yield { start: index, end: index + found.length }
+}
+
+export function findLiteralMatches(text: string, query: string, caseSensitive: boolean, budget: number) {
+  const matches: SearchMatch[] = []
+  const endOfLine = (from: number) => (text.indexOf('\n', from) + 1 || text.length + 1) - 1
+  let [line, lineStart, lineEnd] = [1, 0, endOfLine(0)]
+  for (const { start, end } of literalSpans(text, query, caseSensitive)) {
+    if (matches.length >= budget) return { matches, truncated: true }
+    for (; lineEnd < start; line++) lineEnd = endOfLine((lineStart = lineEnd + 1))
+    const [from, to] = [Math.max(lineStart, start - AROUND.before), Math.min(lineEnd, end + AROUND.after)]
+    matches.push({
+      ...{ start, end, line, column: start - lineStart + 1, text: text.slice(start, end) },
+      before: (from > lineStart ? '…' : '') + text.slice(from, start),
+      after: text.slice(end, to).replace(/\r$/, '') + (to < lineEnd ? '…' : ''),
+    })
+  }
+  return { matches, truncated: false }
+}
+
+export function replaceMatches(
+  { text, matches }: { text: string; matches: readonly Span[] },
+  replacement: string,
+) {
+  const kept = matches.map(({ start }, index) => text.slice(matches[index - 1]?.end ?? 0, start))
+  return [...kept, text.slice(matches.at(-1)?.end ?? 0)].join(replacement)
+}

@@ -1,0 +1,56 @@
+import { failure } from '#contracts/errors'
+import { hasUrlScheme, isProtectedWorkspacePath, rebasePath } from '#contracts/workspace/workspace-path'
+
+/** What a tab shows. The path of a node is that of its canvas. */
+export type DocumentResource = {
+  kind: 'file' | 'canvasNode'
+  directory: string
+  path: string
+  nodeId?: string
+  label: string
+}
+
+/** A resource as it is stored, and as agents see it. */
+export type DocumentSelection =
+  { filePath: string; label: string } | { canvasPath: string; nodeId: string; label: string }
+
+/** A place in a text, counted from 1. `revision` makes every jump a new one. */
+export type DocumentLocation = { query: string; revision: number; line: number; column: number }
+
+export function normalizeDocumentPath(given: string) {
+  const segments = given.split(/[\\/]/).filter(segment => segment && segment !== '.')
+  if (!segments.length || /^[\\/]|\0/.test(given) || hasUrlScheme(given) || segments.includes('..'))
+    throw failure('请选择工作区内的文件或节点')
+  const path = segments.join('/')
+  if (isProtectedWorkspacePath(path)) throw failure('供应商配置只能在设置中管理', 403)
+  return path
+}
+
+export const lastSegment = (path: string) => path.split(/[\\/]/).at(-1)!
+export const parentPath = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
+export const joinPath = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
+/** A path without a dot is its own. */
+export const suffixOf = (path: string) => path.slice(path.lastIndexOf('.') + 1).toLowerCase()
+
+export const fileSelection = (filePath: string, label = lastSegment(filePath)) => ({ filePath, label })
+export const pathOf = (selection: DocumentSelection) =>
+  'filePath' in selection ? selection.filePath : selection.canvasPath
+
+export function resourceOf(selection: DocumentSelection, directory: string): DocumentResource {
+  const common = { directory, path: normalizeDocumentPath(pathOf(selection)), label: selection.label }
+  return 'filePath' in selection
+    ? { kind: 'file', ...common }
+    : { kind: 'canvasNode', nodeId: selection.nodeId, ...common }
+}
+
+export const selectionOf = ({ path, nodeId, label }: DocumentResource): DocumentSelection =>
+  nodeId === undefined ? { filePath: path, label } : { canvasPath: path, nodeId, label }
+
+export const identityOf = ({ kind, directory, path, nodeId = '' }: DocumentResource) =>
+  JSON.stringify([kind, directory, path, nodeId])
+
+export function rebaseSelection(selection: DocumentSelection, from: string, to: string): DocumentSelection {
+  const path = rebasePath(pathOf(selection), from, to)
+  if (!('filePath' in selection)) return { ...selection, canvasPath: path }
+  return fileSelection(path, selection.filePath === from ? undefined : selection.label)
+}

@@ -1,0 +1,206 @@
+import { until } from '@vueuse/core'
+import type { AddPanelOptions, DockviewApi } from 'dockview-vue'
+import { computed, shallowReactive, shallowRef, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import { showDocumentError } from '#renderer/documents/document-error'
+import { beginWork, type DocumentScope } from '#renderer/documents/document-scope'
+import { openDocumentEditContext, type OpenDocument } from '#renderer/documents/editing/open-document'
+import {
+  identityOf,
+  resourceOf,
+  selectionOf,
+  type DocumentLocation,
+  type DocumentResource,
+  type DocumentSelection,
+} from '#renderer/documents/resources'
+import { openPreferredFileViewer, type ViewerWish } from '#renderer/documents/viewers/choose-viewer'
+
+export type DocumentTab = {
+  id: string
+  /** Two tabs may show one. */
+  document: OpenDocument
+  /** The next preview in its group takes its place. */
+  preview: boolean
+  location?: DocumentLocation
+}
+
+/** All that it takes to open a tab again. */
+export type TabRecord = { id: string; preview: boolean; selection: DocumentSelection; extensionId: string }
+
+export type OpenOptions = Omit<ViewerWish, 'ask'> & { signal?: AbortSignal; preview?: boolean; id?: string }
+export type DocumentTabs = ReturnType<typeof createDocumentTabs>
+
+const REOPEN_LIMIT = 20
+const DOCK_WAIT_MS = 4000
+
+export const recordOf = ({ id, preview, document }: DocumentTab): TabRecord => ({
+  id,
+  preview,
+  selection: selectionOf(document.context.resource),
+  extensionId: document.extension.id,
+})
+
+/** The tabs, and the documents behind them. The dock knows only their ids and titles. */
+export function createDocumentTabs(scope: DocumentScope, ask: ViewerWish['ask'], onGone: () => void) {
+  const tabs = shallowReactive(new Map<string, DocumentTab>())
+  const dock = shallowRef<DockviewApi>()
+  const activeId = shallowRef<string>()
+  const active = computed(() => tabs.get(activeId.value ?? ''))
+  const closed: TabRecord[] = []
+  const watches = new Map<OpenDocument, () => void>()
+  let latestOpen = 0
+  let opening: Promise<unknown> = Promise.resolve()
+
+  const all = () => [...tabs.values()]
+  const documents = () => [...new Set(all().map(({ document }) => document))]
+  const tabsOf = (document: OpenDocument) => all().filter(tab => tab.document === document)
+  const showing = (resource: DocumentResource) =>
+    all().filter(({ document }) => identityOf(document.context.resource) === identityOf(resource))
+  const panelOf = ({ id }: DocumentTab) => dock.value?.getPanel(id)
+  const inActiveGroup = (tab: DocumentTab) => panelOf(tab)?.group === dock.value?.activeGroup
+
+  function takeDock(api: DockviewApi) {
+    api.onDidActivePanelChange(() => (activeId.value = api.activePanel?.id))
+    api.onDidLayoutFromJSON(() => (activeId.value = api.activePanel?.id))
+    api.onDidRemovePanel(({ id }) => forget(id))
+    dock.value = api
+  }
+
+  async function waitForDock() {
+    if (!(await until(dock).toBeTruthy({ timeout: DOCK_WAIT_MS }))) throw failure('文档编辑器尚未就绪', 409)
+  }
+
+  /** Opens run one after another. Gives nothing when the user cancels, or a newer preview has come. */
+  function openSelection(selection: DocumentSelection, options: OpenOptions = {}) {
+    const number = ++latestOpen
+    const run = () => open(selection, options, () => number !== latestOpen)
+    return (opening = opening.then(run, run))
+  }
+
+  async function open(selection: DocumentSelection, options: OpenOptions, hasSuccessor: () => boolean) {
+    const { step } = beginWork(scope, options.signal)
+    const { id, preview = false } = options
+    // one that is brought back under its id takes nobody's place, and gives way to nobody
+    const replaces = preview && id === undefined
+    const isOvertaken = () => replaces && hasSuccessor()
+    await step(waitForDock())
+    const resource = resourceOf(selection, scope.directory)
+
+    const shown = showing(resource).find(inActiveGroup) ?? showing(resource)[0]
+    if (shown) {
+      const { document } = shown
+      if (isOvertaken()) return undefined
+      if (id !== undefined && !tabs.has(id) && resource.kind === 'file') addTab({ id, document, preview })
+      else panelOf(shown)?.api.setActive()
+      if (!preview && id === undefined) shown.preview = false
+      await step(
+        document.ready.catch(error => (document.context.dirty ? Promise.reject(error) : document.load())),
+      )
+      return document
+    }
+
+    const extension = await step(openPreferredFileViewer(scope, resource, { ...options, ask }))
+    if (!extension || isOvertaken()) return undefined
+    const previews = replaces ? all().filter(tab => tab.preview && inActiveGroup(tab)) : []
+    const document = openDocumentEditContext(scope, resource, extension, () => {
+      drop(document)
+      onGone()
+    })
+    try {
+      addTab({ id: id ?? identityOf(resource), document, preview })
+    } catch (error) {
+      document.cancelSave()
+      throw error
+    }
+    follow(document)
+    // only now: a group without tabs would go, and take its split along
+    for (const tab of previews)
+      if (tab.document.context.dirty || tab.document.context.error) tab.preview = false
+      else await closeTab(tab.id, { reopenable: false }).catch(showDocumentError)
+    await step(document.ready)
+    return document
+  }
+
+  function addTab(tab: DocumentTab, position?: AddPanelOptions['position']) {
+    const { id, document } = tab
+    if (tabs.has(id) || panelOf(tab)) throw failure('标签已打开，请重新选择', 409)
+    tabs.set(id, shallowReactive(tab))
+    const title = document.context.resource.label
+    try {
+      dock.value!.addPanel({ id, title, component: 'extView', tabComponent: 'editorTab', position })
+    } catch (error) {
+      tabs.delete(id)
+      throw error
+    }
+  }
+
+  function follow(document: OpenDocument) {
+    const { context } = document
+    function update() {
+      for (const tab of tabsOf(document)) {
+        if (context.dirty) tab.preview = false
+        panelOf(tab)?.api.setTitle(context.resource.label)
+      }
+    }
+    watches.set(
+      document,
+      watch([() => context.dirty, () => context.resource.label], update, { flush: 'sync' }),
+    )
+  }
+
+  function forget(id: string) {
+    const document = tabs.get(id)?.document
+    tabs.delete(id)
+    if (!document || tabsOf(document).length) return
+    document.cancelSave()
+    watches.get(document)?.()
+    watches.delete(document)
+  }
+
+  /** Closes its tabs without saving. */
+  const drop = (document: OpenDocument) => tabsOf(document).forEach(tab => panelOf(tab)?.api.close())
+
+  /** Saves first: a tab whose text can't be saved stays. */
+  async function closeTab(id: string, { reopenable = true, signal = scope.signal } = {}) {
+    const { step } = beginWork(scope, signal)
+    const tab = tabs.get(id)
+    if (!tab) return
+    const { document } = tab
+    if (document.closing) throw failure('文档正在关闭，请稍后再试', 409)
+    document.closing = true
+    try {
+      await step(document.context.flushSave())
+      if (reopenable && closed.push(recordOf(tab)) > REOPEN_LIMIT) closed.shift()
+      panelOf(tab)?.api.close()
+    } finally {
+      document.closing = false
+    }
+  }
+
+  async function reopen() {
+    const entry = closed.at(-1)
+    if (!entry) return
+    await openSelection(entry.selection, { extensionId: entry.extensionId })
+    if (closed.includes(entry)) closed.splice(closed.indexOf(entry), 1)
+  }
+
+  /** Waits for all, and then fails as the first one did. */
+  async function flushSave(chosen = documents()) {
+    const results = await Promise.allSettled(chosen.map(({ context }) => context.flushSave()))
+    for (const result of results) if (result.status === 'rejected') throw result.reason
+  }
+
+  const cancelSave = () => documents().forEach(document => document.cancelSave())
+  scope.signal.addEventListener('abort', () => {
+    cancelSave()
+    watches.forEach(stop => stop())
+  })
+
+  return {
+    ...{ dock, active, all, documents, showing, panelOf, takeDock, waitForDock },
+    ...{ openSelection, addTab, closeTab, drop, reopen, flushSave, cancelSave },
+    get: (id: string) => tabs.get(id),
+    /** Once all opens that have begun are over. */
+    opened: () => opening.catch(() => {}),
+  }
+}

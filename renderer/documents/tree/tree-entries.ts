@@ -1,0 +1,58 @@
+import { isWithin } from '#contracts/workspace/workspace-path'
+import { mediaKindOf, type MediaKind } from '#renderer/documents/media-kind'
+import { lastSegment, parentPath, type DocumentSelection } from '#renderer/documents/resources'
+import type { WorkspaceFileEntry } from '#renderer/shell'
+
+export type FileTreeEntry = Partial<Pick<WorkspaceFileEntry, 'mime' | 'revision' | 'nameRevision'>> & {
+  key: string
+  type: 'file' | 'directory' | 'canvas' | 'node'
+  /** That of a node is its canvas's. */
+  path: string
+  name: string
+  nodeId?: string
+}
+
+export const entryKey = (type: FileTreeEntry['type'], path: string, nodeId?: string) =>
+  JSON.stringify([type, nodeId === undefined ? path : `${path}\0${nodeId}`])
+
+export const keyOfSelection = (selection: DocumentSelection) =>
+  'filePath' in selection
+    ? entryKey('file', selection.filePath)
+    : entryKey('node', selection.canvasPath, selection.nodeId)
+
+export const selectionOfEntry = ({ path, nodeId, name: label }: FileTreeEntry): DocumentSelection =>
+  nodeId === undefined ? { filePath: path, label } : { canvasPath: path, nodeId, label }
+
+export const shownName = ({ type, name }: FileTreeEntry) =>
+  type === 'canvas' ? name.replace(/\.json$/i, '') : name
+export const kindOf = (entry: FileTreeEntry): MediaKind =>
+  entry.type === 'file' ? mediaKindOf(entry) : 'other'
+export const isOpenable = ({ type }: FileTreeEntry) => type === 'file' || type === 'node'
+
+/** Conversations and settings are the app's own. */
+export const isListed = ({ path }: { path: string }) =>
+  !['agent', 'settings'].some(folder => isWithin(path.toLowerCase(), folder))
+
+export function foldersAbove(path: string): string[] {
+  const parent = parentPath(path)
+  return parent ? [...foldersAbove(parent), parent] : []
+}
+
+/** By name, with the folders that exist only through their contents. */
+export function treeEntries(
+  listed: readonly WorkspaceFileEntry[],
+  canvases: ReadonlySet<string>,
+  locale: string,
+) {
+  const entries = new Map<string, FileTreeEntry>()
+  const folder = (path: string) =>
+    entries.set(path, { key: entryKey('directory', path), type: 'directory', path, name: lastSegment(path) })
+  for (const { path, name, mime, revision, nameRevision, type: listedType } of listed) {
+    const type = canvases.has(path) ? 'canvas' : listedType
+    if (type === 'directory') folder(path)
+    else entries.set(path, { key: entryKey(type, path), type, path, name, mime, revision, nameRevision })
+    for (let above = parentPath(path); above && !entries.has(above); above = parentPath(above)) folder(above)
+  }
+  const { compare } = new Intl.Collator(locale, { numeric: true, sensitivity: 'base' })
+  return [...entries.values()].sort((one, other) => compare(shownName(one), shownName(other)))
+}

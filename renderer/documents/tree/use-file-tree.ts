@@ -1,0 +1,149 @@
+import { computed, onScopeDispose, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { intlLocale } from '#contracts/i18n/languages'
+import { isInternalAssetPath, rebasePath } from '#contracts/workspace/workspace-path'
+import { documentErrorText } from '#renderer/documents/document-error'
+import { fewAtATime } from '#renderer/documents/few-at-a-time'
+import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
+import {
+  currentMessageLanguage,
+  msg,
+  onNameChange,
+  readFileHeader,
+  settingsBackedStorage,
+  translateUi,
+  type WorkspaceFileEntry,
+} from '#renderer/shell'
+import { entryKey, foldersAbove, isListed, treeEntries, type FileTreeEntry } from './tree-entries.ts'
+import { sectionOf, treeRows, type NodeList, type SectionId } from './tree-rows.ts'
+
+export type FileTree = ReturnType<typeof useFileTree>
+
+const GRID_KEY = 'quorvex:documentTreeGrid'
+
+/** The project's files, and how much of them the user has unfolded. */
+export function useFileTree() {
+  const { scope, isActive } = useDocumentWorkspace()
+  const { files, host } = scope
+  /** Nothing until they have been read. They stay while they are read anew. */
+  const listing = shallowRef<{ listed: WorkspaceFileEntry[]; entries: FileTreeEntry[] }>()
+  const loading = ref(false)
+  const notice = ref('')
+  const view = shallowReactive({
+    filter: '',
+    expanded: reactive(new Set<string>()),
+    collapsed: reactive(new Set<SectionId>()),
+    showAll: reactive(new Set<SectionId>()),
+    nodeLists: shallowReactive(new Map<string, NodeList>()),
+    grid: settingsBackedStorage.getItem(GRID_KEY) === '1',
+  })
+  watch(
+    () => view.grid,
+    grid => settingsBackedStorage.setItem(GRID_KEY, grid ? '1' : '0'),
+  )
+  const failedThumbnails = reactive(new Set<string>())
+  const entries = computed(() => listing.value?.entries ?? [])
+  let tested = new Map<string, { revision: string; isCanvas?: boolean }>()
+  let load = new AbortController()
+
+  async function refresh() {
+    load.abort()
+    if (!isActive()) return
+    const { signal } = (load = new AbortController())
+    loading.value = true
+    notice.value = ''
+    try {
+      const listed = (await files.list('', signal)).entries.filter(isListed)
+      const canvases = await findCanvases(listed, signal)
+      signal.throwIfAborted()
+      listing.value = { listed, entries: treeEntries(listed, canvases, intlLocale(currentMessageLanguage())) }
+      failedThumbnails.clear()
+      for (const path of new Set([...canvases, ...view.nodeLists.keys()]))
+        if (canvases.has(path) && view.expanded.has(entryKey('canvas', path))) void loadNodes(path)
+        else view.nodeLists.delete(path)
+    } catch (error) {
+      if (signal.aborted) return
+      listing.value = undefined
+      notice.value = translateUi(
+        msg`读取${translateUi('工作区')}失败：${documentErrorText(error)}。可重新展开目录或刷新重试。`,
+      )
+    }
+    loading.value = false
+  }
+
+  /** A file is tested once for each revision. */
+  async function findCanvases(listed: readonly WorkspaceFileEntry[], signal: AbortSignal) {
+    const possible = listed.filter(({ type, path }) => type === 'file' && /\.json$/i.test(path))
+    const tests = await fewAtATime(possible, async ({ path, revision }) => {
+      signal.throwIfAborted()
+      const known = tested.get(path)
+      const test =
+        known?.revision === revision && known.isCanvas !== undefined
+          ? known
+          : await readFileHeader(files, path)
+      return [path, { isCanvas: test?.isCanvas, revision }] as const
+    })
+    tested = new Map(tests)
+    return new Set(tests.flatMap(([path, { isCanvas }]) => (isCanvas ? path : [])))
+  }
+
+  async function loadNodes(path: string) {
+    const { signal } = load
+    if (!Array.isArray(view.nodeLists.get(path))) view.nodeLists.set(path, 'loading')
+    const list = await host.listTextNodes(path, signal).then(
+      nodes =>
+        nodes.map(({ nodeId, label }): FileTreeEntry => {
+          return { key: entryKey('node', path, nodeId), type: 'node', path, name: label, nodeId }
+        }),
+      () => 'error' as const,
+    )
+    if (!signal.aborted) view.nodeLists.set(path, list)
+  }
+
+  async function expand({ key, type, path }: FileTreeEntry, expanded: boolean) {
+    if (!expanded) return void view.expanded.delete(key)
+    view.expanded.add(key)
+    if (type === 'canvas' && !view.nodeLists.has(path)) await loadNodes(path)
+  }
+
+  /** Unfolds all that hides a path. */
+  function reveal(path: string) {
+    const entry = entries.value.find(candidate => candidate.path === path)
+    const section = (entry && sectionOf(entry)) ?? 'folders'
+    view.filter = ''
+    if (!isInternalAssetPath(path))
+      for (const folder of foldersAbove(path)) view.expanded.add(entryKey('directory', folder))
+    view.collapsed.delete(section)
+    if (section.startsWith('assets')) view.collapsed.delete('assets')
+    if (entry && !rows.value.some(({ key }) => key === entry.key)) view.showAll.add(section)
+    return entry
+  }
+
+  /** What was unfolded stays so under its new name. */
+  function followMove(from: string, to: string) {
+    for (const key of [...view.expanded]) {
+      const [type, path] = JSON.parse(key)
+      view.expanded.delete(key)
+      view.expanded.add(entryKey(type, rebasePath(path, from, to)))
+    }
+  }
+
+  const rows = computed(() => treeRows(entries.value, view))
+  watch(isActive, refresh, { immediate: true })
+  onNameChange(({ directory }) => directory === scope.directory && void refresh())
+  onScopeDispose(() => load.abort())
+
+  return {
+    listing,
+    entries,
+    rows,
+    view,
+    loading,
+    notice,
+    failedThumbnails,
+    refresh,
+    loadNodes,
+    expand,
+    reveal,
+    followMove,
+  }
+}

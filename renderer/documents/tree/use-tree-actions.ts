@@ -1,0 +1,156 @@
+import { ElMessage } from 'element-plus'
+import { ref, shallowRef } from 'vue'
+import { failure } from '#contracts/errors'
+import { isWithin } from '#contracts/workspace/workspace-path'
+import { showDocumentError } from '#renderer/documents/document-error'
+import {
+  fileSelection,
+  joinPath,
+  lastSegment,
+  parentPath,
+  type DocumentSelection,
+} from '#renderer/documents/resources'
+import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
+import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
+import { askName, askToDelete, showErrorToast } from '#renderer/kit'
+import {
+  copyLocalPath,
+  msg,
+  requireConfirmedRevisions,
+  revealLocalPath,
+  translateUi,
+  workspaceRef,
+  type PathRevision,
+} from '#renderer/shell'
+import { freeName, validateEntryName, withSuffix } from './entry-names.ts'
+import type { FileTreeEntry } from './tree-entries.ts'
+import type { FileTree } from './use-file-tree.ts'
+
+export type TreeActions = ReturnType<typeof useTreeActions>
+
+/** What the user does to files in the tree. One thing at a time; what fails is told. */
+export function useTreeActions(
+  tree: FileTree,
+  open: (selection: DocumentSelection, preview: boolean) => void,
+) {
+  const { scope, fileAction } = useDocumentWorkspace()
+  const { signal } = scope
+  const busy = ref(false)
+  const clipboard = shallowRef<{ item: FileTreeEntry & { sourceEntries?: PathRevision[] }; cut: boolean }>()
+
+  const action =
+    <Args extends unknown[]>(run: (...args: Args) => unknown) =>
+    async (...args: Args) => {
+      if (busy.value) return
+      busy.value = true
+      try {
+        await run(...args)
+      } catch (error) {
+        if (!signal.aborted) showDocumentError(error)
+      } finally {
+        busy.value = false
+      }
+    }
+
+  /** With its files as the tree shows them: what has changed since isn't touched. */
+  const asSeen = (entry: FileTreeEntry) =>
+    entry.type === 'node'
+      ? entry
+      : { ...entry, sourceEntries: requireConfirmedRevisions(tree.listing.value?.listed ?? [], entry.path) }
+
+  /** Nothing where the user leaves it as it is. */
+  async function askNewName(entry: FileTreeEntry, label: string) {
+    const refuse = (name: string) => validateEntryName(name, entry)
+    const name = await askName({ title: translateUi('重命名'), label, name: entry.name, refuse, signal })
+    return name === entry.name ? undefined : name
+  }
+
+  async function create(type: 'file' | 'directory', folder = '') {
+    const isFile = type === 'file'
+    const place = folder || translateUi('工作区根目录')
+    const typed = await askName({
+      title: isFile ? translateUi('新建文件') : translateUi('新建文件夹'),
+      label: translateUi(msg`在“${place}”中新建${isFile ? translateUi('文件') : translateUi('文件夹')}`),
+      name: isFile ? `${translateUi('文档')}.md` : translateUi('新建文件夹'),
+      refuse: validateEntryName,
+      signal,
+    })
+    if (!typed) return
+    const name = isFile ? withSuffix(typed) : typed
+    const path = joinPath(folder, name)
+    await fileAction(isFile ? 'create' : 'mkdir', { type, path, name })
+    await tree.refresh()
+    tree.reveal(path)
+    if (isFile && matchingFileExtensions({ kind: 'file', path }).length) open(fileSelection(path), true)
+  }
+
+  async function paste(folder: string) {
+    const { item, cut } = clipboard.value!
+    if (item.type === 'directory' && isWithin(folder, item.path))
+      throw failure('不能将文件夹粘贴到自身或其子目录')
+    const there = tree.entries.value.filter(({ path }) => parentPath(path) === folder)
+    const taken = new Set(there.flatMap(({ name, path }) => [name, lastSegment(path)]))
+    const target = joinPath(folder, cut ? item.name : freeName(item, taken))
+    if (target === item.path) return
+    await fileAction(cut ? 'move' : 'copy', item, target)
+    if (cut) {
+      tree.followMove(item.path, target)
+      clipboard.value = undefined
+    }
+    await tree.refresh()
+  }
+
+  async function rename(entry: FileTreeEntry) {
+    const seen = asSeen(entry)
+    const name = await askNewName(entry, translateUi('名称'))
+    if (!name) return
+    const target = joinPath(parentPath(entry.path), name)
+    await fileAction('move', seen, target)
+    tree.followMove(entry.path, target)
+    await tree.refresh()
+  }
+
+  /** The file keeps its path. The tree hears of the new name as everybody does. */
+  async function renameAsset(entry: FileTreeEntry) {
+    const { path, revision = '', nameRevision = '' } = entry
+    const name = await askNewName(entry, translateUi('素材名称'))
+    if (name) await scope.files.renameDisplayName(path, name, { revision, nameRevision }, signal)
+  }
+
+  async function remove(entry: FileTreeEntry) {
+    const seen = asSeen(entry)
+    const isNode = entry.type === 'node'
+    const contents =
+      entry.type === 'file' ? '' : translateUi('所选文件夹的全部内容、画布的全部节点会一并删除。')
+    const what = isNode ? translateUi('该节点会从画布中删除。') : contents
+    const undo = isNode ? translateUi('可在该画布中撤销。') : translateUi('此操作不可恢复。')
+    const title = isNode ? translateUi('删除节点') : translateUi('删除文件')
+    if (
+      !(await askToDelete({ title, message: translateUi(msg`删除“${entry.name}”？${what}${undo}`), signal }))
+    )
+      return
+    await fileAction('delete', seen)
+    clipboard.value = undefined
+    await tree.refresh()
+  }
+
+  const notFound = (error: unknown) => showErrorToast(error, '无法定位文件')
+
+  return {
+    busy,
+    clipboard,
+    create: action(create),
+    paste: action(paste),
+    rename: action(rename),
+    renameAsset: action(renameAsset),
+    remove: action(remove),
+    take: action((entry: FileTreeEntry, cut: boolean) => (clipboard.value = { item: asSeen(entry), cut })),
+    openWith: action((entry: FileTreeEntry) => fileAction('openWith', entry)),
+    showInFolder: ({ path }: FileTreeEntry) => revealLocalPath(workspaceRef(path)).catch(notFound),
+    copyLocalPath: ({ path }: FileTreeEntry) =>
+      copyLocalPath(workspaceRef(path)).then(
+        () => ElMessage.success(translateUi('已复制文件路径')),
+        notFound,
+      ),
+  }
+}

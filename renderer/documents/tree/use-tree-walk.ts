@@ -1,0 +1,66 @@
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/vue-virtual'
+import { refAutoReset } from '@vueuse/core'
+import { computed, nextTick, ref, type Ref, type ShallowRef } from 'vue'
+import { stopsOf, type FileTreeRow } from './tree-rows.ts'
+
+const HEIGHTS = { row: 30, grid: 92 }
+const FLASH_MS = 1200
+
+/** Draws only the rows in sight, and the one that has the focus; and moves the focus among all. */
+export function useTreeWalk(
+  rows: Readonly<Ref<FileTreeRow[]>>,
+  list: Readonly<ShallowRef<HTMLElement | null>>,
+) {
+  const focused = ref('')
+  const flashing = refAutoReset('', FLASH_MS)
+  const rowOfStop = computed(
+    () => new Map(rows.value.flatMap((row, at) => stopsOf(row).map(key => [key, at]))),
+  )
+  /** The one in the tab order. */
+  const current = computed(() => (rowOfStop.value.has(focused.value) ? focused.value : rows.value[0]?.key))
+
+  const virtualizer = useVirtualizer(
+    computed(() => {
+      const all = rows.value
+      const kept = rowOfStop.value.get(current.value ?? '') ?? 0
+      return {
+        count: all.length,
+        overscan: 8,
+        getScrollElement: () => list.value,
+        getItemKey: (at: number) => all[at]!.key,
+        estimateSize: (at: number) => (all[at]!.kind === 'grid' ? HEIGHTS.grid : HEIGHTS.row),
+        rangeExtractor: (range: Parameters<typeof defaultRangeExtractor>[0]) =>
+          [...new Set([...defaultRangeExtractor(range), kept])].sort((one, other) => one - other),
+      }
+    }),
+  )
+  const drawn = computed(() =>
+    virtualizer.value.getVirtualItems().flatMap(({ index, start, size }) => {
+      const row = rows.value[index]
+      return row ? { row, style: { top: `${start}px`, height: `${size}px`, '--depth': row.depth } } : []
+    }),
+  )
+
+  async function focus(key: string | undefined, block: ScrollLogicalPosition = 'nearest') {
+    if (key === undefined || !rowOfStop.value.has(key)) return
+    focused.value = key
+    await nextTick()
+    const element = list.value?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]')
+    element?.scrollIntoView({ block })
+    element?.focus({ preventScroll: true })
+  }
+
+  return {
+    focused,
+    current,
+    flashing,
+    drawn,
+    height: computed(() => virtualizer.value.getTotalSize()),
+    /** Stops at the ends. */
+    move(by: number) {
+      const stops = [...rowOfStop.value.keys()]
+      void focus(stops[Math.max(0, Math.min(stops.length - 1, stops.indexOf(current.value!) + by))])
+    },
+    flash: (key: string) => focus((flashing.value = key), 'center'),
+  }
+}

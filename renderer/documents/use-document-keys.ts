@@ -1,0 +1,43 @@
+import { useEventListener } from '@vueuse/core'
+import { isModalOpen } from '#renderer/kit'
+import { showDocumentError } from './document-error.ts'
+import type { DocumentTabs } from './tabs/document-tabs.ts'
+import { activateNeighbour } from './tabs/tab-commands.ts'
+
+const TAKES_KEYS =
+  'input, textarea, select, button, [contenteditable]:not([contenteditable="false"]), [role="textbox"], [role="slider"]'
+
+/** The panel's shortcuts. They rest while a field or a button has the focus. */
+export function useDocumentKeys(
+  tabs: DocumentTabs,
+  isActive: () => boolean,
+  finders: { quickOpen: () => void; search: () => void },
+) {
+  const close = () => tabs.closeTab(tabs.active.value?.id ?? '').catch(showDocumentError)
+  const next = () => activateNeighbour(tabs, 1)
+  const previous = () => activateNeighbour(tabs, -1)
+  /** With Ctrl or Cmd: without Shift, and with it. */
+  const keys: Record<string, [(() => unknown)?, (() => unknown)?]> = {
+    p: [finders.quickOpen],
+    f: [undefined, finders.search],
+    t: [undefined, () => tabs.reopen().catch(showDocumentError)],
+    w: [close, close],
+    tab: [next, previous],
+    pagedown: [next, previous],
+    pageup: [previous, previous],
+  }
+
+  function handleDocumentShortcut(event: KeyboardEvent) {
+    const { target, key, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event
+    if (!(ctrlKey || metaKey) || altKey || isComposing || !isActive() || !tabs.dock.value || isModalOpen())
+      return
+    const isElsewhere = (element: Element) =>
+      element.closest(TAKES_KEYS) || !element.closest('.document-workspace')
+    if (target instanceof Element && target !== document.body && isElsewhere(target)) return
+    const run = keys[key.toLowerCase()]?.[Number(shiftKey)]
+    if (!run) return
+    event.preventDefault()
+    run()
+  }
+  useEventListener(window, 'keydown', handleDocumentShortcut, { capture: true })
+}

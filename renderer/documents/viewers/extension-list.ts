@@ -1,0 +1,103 @@
+import { computed, shallowRef } from 'vue'
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { isRecord, type JsonRecord } from '#contracts/json'
+import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
+import { suffixOf, type DocumentResource } from '#renderer/documents/resources'
+import { onWorkspaceScopeReset, pluginLoadSignal, requestJson, workInScope } from '#renderer/shell'
+
+const CONFIG_EVENT = 'quorvex:ext-config-updated'
+
+const descriptors = shallowRef<FileExtensionDescriptor[]>([])
+const usable = computed(() => descriptors.value.filter(({ enabled, loadError }) => enabled && !loadError))
+let listing: Promise<void> | undefined
+/** Settings that were saved since the list was asked for: its answer may not know them yet. */
+const newerConfigs = new Map<string, JsonRecord>()
+const configSaves = new Map<string, Promise<unknown>>()
+let generation = 0
+
+/** Counts the states of what is installed. */
+export const extensionGeneration = () => generation
+
+/** The viewers of the open project. They are asked for once, until one is installed or removed. */
+export async function listFileExtensions(): Promise<FileExtensionDescriptor[]> {
+  const { step } = workInScope()
+  const asked = generation
+  try {
+    await step((listing ??= readList()))
+  } catch (error) {
+    if (asked === generation) listing = undefined
+    if (asked === generation || (isRecord(error) && error.scopeChanged)) throw error
+  }
+  return asked === generation ? descriptors.value : listFileExtensions()
+}
+
+async function readList() {
+  const asked = generation
+  newerConfigs.clear()
+  const rows = await requestFileExtensionApi('/api/ext/list')
+  if (!Array.isArray(rows)) throw failure('文件扩展列表格式错误', 502)
+  if (asked === generation) descriptors.value = rows.map(withNewerConfig)
+}
+
+const withNewerConfig = (row: FileExtensionDescriptor) => ({
+  ...row,
+  config: newerConfigs.get(row.id) ?? row.config,
+})
+
+export const matchingFileExtensions = ({ kind, path }: Pick<DocumentResource, 'kind' | 'path'>) =>
+  usable.value.filter(
+    ({ resourceKind, extensions }) =>
+      resourceKind === kind && (kind === 'canvasNode' || extensions?.includes(suffixOf(path))),
+  )
+
+export const textFileSuffixes = () =>
+  new Set(usable.value.flatMap(row => (row.resourceKind === 'file' && row.text && row.extensions) || []))
+
+export const fileExtensionConfig = (id: string) =>
+  descriptors.value.find(row => row.id === id)?.config ?? newerConfigs.get(id) ?? {}
+
+/** Saves of one viewer run in the order of their calls. */
+export function saveFileExtensionConfig(name: string, config: JsonRecord) {
+  const work = workInScope()
+  const body = JSON.stringify({ name, config })
+  async function save() {
+    const headers = { 'content-type': 'application/json' }
+    const saved = await requestFileExtensionApi('/api/ext/save', { method: 'POST', body, headers, work })
+    if (!isRecord(saved) || saved.name !== name || !isRecord(saved.config))
+      throw failure('扩展配置保存结果尚未确认，请核对后再继续', 502)
+    window.dispatchEvent(new CustomEvent(CONFIG_EVENT, { detail: { name, config: saved.config } }))
+  }
+  const saving = (configSaves.get(name) ?? Promise.resolve()).then(save, save)
+  configSaves.set(name, saving)
+  return saving
+}
+
+async function requestFileExtensionApi(address: string, request?: Parameters<typeof requestJson>[1]) {
+  const failed = (status: number) => msg`扩展请求失败（HTTP ${status}）`
+  const reply = await requestJson(address, { ...request, signal: pluginLoadSignal(), failed })
+  if (reply.code !== 200 || !('data' in reply)) throw failure('扩展操作结果尚未确认，请核对后再继续', 502)
+  return reply.data
+}
+
+function invalidateFileExtensions() {
+  listing = undefined
+  generation++
+}
+
+onWorkspaceScopeReset(() => {
+  invalidateFileExtensions()
+  descriptors.value = []
+  newerConfigs.clear()
+  configSaves.clear()
+})
+window.addEventListener('quorvex:ext-updated', () => {
+  invalidateFileExtensions()
+  listFileExtensions().catch(() => {}) // the next opening asks again, and tells
+})
+window.addEventListener(CONFIG_EVENT, event => {
+  const { name, config } = Object((event as CustomEvent).detail)
+  if (typeof name !== 'string' || !isRecord(config)) return
+  newerConfigs.set(name, config)
+  descriptors.value = descriptors.value.map(withNewerConfig)
+})

@@ -1,0 +1,13 @@
+import { isRecord } from '#contracts/json'
+import { hasCanvasHeader } from '#creative-core/canvas-document'
+import type { WorkspaceFileClient } from './file-client-types.ts'
+
+/** What its first bytes tell of a file; nothing for one that went away meanwhile. */
+export async function readFileHeader(files: WorkspaceFileClient, path: string) {
+  try {
+    return { isCanvas: hasCanvasHeader(await files.readText(path, 4096)) }
+  } catch (error) {
+    if (isRecord(error) && (error.status === 400 || error.status === 404)) return undefined
+    throw error
+  }
+}
