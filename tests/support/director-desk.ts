@@ -1,3 +1,4 @@
+import type { ElementHandle } from 'puppeteer-core'
 import { expect } from 'vitest'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import type { DirectorDocument } from '#director-document/schema/document'
@@ -61,7 +62,7 @@ export async function openDirectorDesk() {
               ':is(.directorDialog, .popup) :is(button:enabled, [role=treeitem])',
             ),
           ].findLast(control => [control.ariaLabel, control.innerText.trim().split('\n')[0]].includes(name))
-        await (await page.waitForFunction(find, {}, name)).asElement()!.asLocator().click()
+        await ((await page.waitForFunction(find, {}, name)) as ElementHandle).asLocator().click()
       }
       await page.waitForSelector('.directorDialog[aria-busy=true]', { hidden: true })
     },

@@ -1,6 +1,6 @@
 import type { CanvasCommand } from '#renderer/canvas/core/commands/canvas-command'
+import { pickFiles } from '#renderer/kit'
 import { importFilesAsNodes } from './import-files.ts'
-import { pickFiles } from './pick-files.ts'
 
 export const uploadCommand: CanvasCommand = {
   id: 'upload',

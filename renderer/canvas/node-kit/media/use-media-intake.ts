@@ -7,7 +7,7 @@ import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
-import { showErrorToast } from '#renderer/kit'
+import { showErrorToast, pickFiles } from '#renderer/kit'
 import { characterImageFiles, translateUi, type Character, type WorkspaceFileClient } from '#renderer/shell'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
 import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
@@ -19,7 +19,6 @@ import {
   type ReferenceType,
 } from './import-files.ts'
 import { importWorkspaceFilesAsNodes } from './import-library-files.ts'
-import { pickFiles } from './pick-files.ts'
 
 /** What dragging a file of the asset library carries: its path. */
 const ASSET_DRAG_TYPE = 'application/quorvex-asset'

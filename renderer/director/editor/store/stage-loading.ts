@@ -73,7 +73,7 @@ export function useStageLoading(
       if (token !== loads) return
       drop()
       state.loadError = localizeDirectorError(error, '场景载入失败')
-      ElMessage.error(state.loadError)
+      showDirectorError(error, '场景载入失败')
     }
   }
 
