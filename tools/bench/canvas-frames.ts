@@ -57,7 +57,7 @@ export async function compareOpenCanvases(): Promise<Comparison> {
     await among.waitForSelector('.canvas:not([inert])[data-canvas-ready]', { timeout: 60_000 })
   }
   const mounted = await among.$$eval('.vue-flow__node', nodes => nodes.length)
-  if (mounted !== 3 * count) throw new Error(`${mounted} nodes are there.`)
+  if (mounted !== 3 * (count + 1)) throw new Error(`${mounted} nodes are there.`)
 
   const rounds: { alone: number; among: number }[] = []
   const pan = async (page: Page) => (await measure(page, ['pan'])).pan
