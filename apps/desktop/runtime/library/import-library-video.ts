@@ -33,13 +33,13 @@ export async function importLibraryVideo(work: VideoImport) {
     signal.throwIfAborted()
     work.assertCurrent()
   }
-  const reply = await firstReadable(work, readSources(work.sources), check)
-  const stream = bodyStream(reply)
+  const sources = readSources(work.sources)
   await using folder = await mkdtempDisposable(join(tmpdir(), 'quor-library-video-'))
+  const stream = bodyStream(await firstReadable(work, sources, check))
   const file = await receiveFile(stream, join(folder.path, 'original'), {
     signal,
     maxBytes: WORKSPACE_FILE_MAX_BYTES,
-  }).finally(() => stream.destroy())
+  })
   check()
   await work.ensureTools()
   check()

@@ -46,7 +46,7 @@ export async function runCanvasFileMutation(
   // the server will refuse that, and no canvas should have stepped aside for it
   const isFullFolder = target === undefined && recursive === false && !canvases.includes(path)
   if (!canvases.length || isFullFolder) {
-    await request(seen)
+    await request(adoptCanvasMutationEntries(open, seen))
     await world.done(canvases)
     return
   }

@@ -1,0 +1,240 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeMedia } from '#media-core/testing/media'
+import { expectAccessible } from '#tests/support/accessibility'
+import { text } from '#tests/support/canvas-desk'
+import { libraryHands } from '#tests/support/library-hands'
+import { openMediaDesk, type MediaDesk } from '#tests/support/media-desk'
+
+let app: MediaDesk
+let hands: ReturnType<typeof libraryHands>
+beforeAll(async () => {
+  app = await openMediaDesk('?canvas&lang=en')
+  hands = libraryHands(app.page)
+  await app.signIn()
+  await app.page.evaluate(() => localStorage.clear()) // of the canvas that was open before
+  await app.open()
+  makeMedia(app.at('a.png'), 'testsrc2=s=320x240', ['-frames:v', '1'])
+  makeMedia(app.at('film.mp4'), 'smptebars=s=320x180:d=1', ['-pix_fmt', 'yuv420p'])
+  makeMedia(app.at('sound.mp3'), 'sine=d=1')
+  writeFileSync(app.at('notes.txt'), 'A fox')
+  await app.show('main.json', { nodes: [text('Notes', 900, 0, 'A fox')] })
+})
+afterAll(async () => {
+  await app[Symbol.asyncDispose]()
+  expect(app.errors).toEqual([])
+})
+
+const entry = (path: string) => `.asset-entry[data-path="${path}"]`
+const shown = () =>
+  app.page.$$eval('.asset-entry', all => all.map(one => one.getAttribute('data-path')).sort())
+const nodes = () => hands.count('.canvas:not([inert]) .vue-flow__node')
+const stored = async (project = 'default') =>
+  (await app.ask<{ entries: { path: string }[] }>('GET', `files?project=${project}`)).entries.map(
+    ({ path }) => path,
+  )
+
+async function menu(path: string, ...items: string[]) {
+  await app.page.locator(entry(path)).click({ button: 'right' })
+  await hands.pick(...items)
+}
+
+async function tick(...names: string[]) {
+  await hands.press('Select multiple')
+  for (const name of names) await hands.named('checkbox', name).click()
+}
+
+test('files are uploaded, found, tagged, previewed and dragged onto the canvas', async () => {
+  const { page } = app
+  await hands.press('Asset library', 'Create')
+  await app.upload('Upload assets', 'a.png', 'a.png', 'film.mp4', 'sound.mp3', 'notes.txt')
+  await page.waitForSelector(entry('notes.txt'))
+  expect(await shown()).toEqual(expect.arrayContaining(['a (2).png', 'a.png', 'film.mp4', 'sound.mp3']))
+  expect(await shown()).not.toContain('main.json')
+
+  await hands.press('Search assets')
+  await page.keyboard.type('PNG')
+  await expect.poll(shown).toEqual(['a (2).png', 'a.png'])
+  await page.keyboard.press('Escape')
+
+  await hands.press('Tags · film.mp4', 'Scene')
+  await hands.named('button', 'Undo', '.tag-panel').click()
+  await hands.gone('.tag-panel__choices [aria-pressed=true]')
+  await hands.named('button', 'Redo', '.tag-panel').click()
+  await page.waitForSelector('.tag-panel__choices [aria-pressed=true]')
+  await page.keyboard.press('Escape')
+  await hands.press('Filter', 'Scene')
+  await expect.poll(shown).toEqual(['film.mp4'])
+  await hands.press('Reset')
+  await page.keyboard.press('Escape')
+
+  const previews = {
+    'a.png': '.el-image-viewer__img',
+    'film.mp4': '.asset-video video',
+    'sound.mp3': '.asset-sound audio',
+  }
+  for (const [path, player] of Object.entries(previews)) {
+    await page.locator(entry(path)).click({ count: 2 })
+    await page.waitForFunction(
+      player => document.querySelector<HTMLMediaElement & HTMLImageElement>(`${player}`)?.currentSrc,
+      {},
+      player,
+    )
+    if (path === 'sound.mp3') break
+    await page.keyboard.press('Escape')
+    await hands.gone(player)
+  }
+  await expectAccessible(page, '.canvas-sidebar')
+
+  for (const [index, path] of ['a.png', 'film.mp4', 'sound.mp3', 'notes.txt'].entries()) {
+    const { x, y } = (await (await page.$(entry(path)))!.boundingBox())!
+    await app.drag([x + 40, y + 55], [480 + 400 * (index % 2), 380 + 230 * (index >> 1)])
+    await expect.poll(nodes, { message: path }).toBe(index + 2)
+  }
+})
+
+test('files are sorted singly and together, and what is in use or has changed stays', async () => {
+  const { page } = app
+  await hands.press('Create')
+  await hands.pick('New folder')
+  await hands.enter('Shots')
+  await page.waitForSelector(entry('Shots'))
+  await menu('a (2).png', 'Rename')
+  await hands.enter('A')
+  await hands.named('button', 'A.png', '.asset-list').wait()
+  await menu('sound.mp3', 'Move to', 'Shots')
+  await page.waitForSelector(entry('Shots/sound.mp3'))
+
+  await hands.press('Select multiple')
+  for (const path of ['a.png', 'a (2).png']) await page.locator(`${entry(path)} input`).click()
+  await hands.press('Download')
+  const archive = join(app.desk.downloads, 'Assets.zip')
+  await expect.poll(() => existsSync(archive)).toBe(true)
+  expect(execFileSync('unzip', ['-Z1', archive], { encoding: 'utf8' }).toLowerCase()).toBe(
+    'a.png\na (2).png\n',
+  )
+  await hands.press('Copy to')
+  await hands.pick('Shots')
+  await hands.gone('.asset-batch-bar')
+  expect((await stored()).filter(path => /^Shots\/.*png/.test(path))).toHaveLength(2)
+
+  await tick('Shots')
+  await hands.press('Delete')
+  await hands.named('button', 'Delete', '.fx-confirm').click()
+  await hands.gone('.asset-batch-bar')
+  expect((await stored()).filter(path => path.startsWith('Shots'))).toEqual(['Shots'])
+
+  const { entries } = await app.ask<{ entries: { path: string; revision: string }[] }>('GET', 'files')
+  const { revision } = entries.find(({ path }) => path === 'film.mp4')!
+  await app.ask('POST', 'files', { operation: 'remove', path: 'film.mp4', revision })
+  await app.ask('PUT', 'files?exclusive=1&path=film.mp4', { another: 'film' })
+  await menu('film.mp4', 'Move to', 'Shots')
+  await page.waitForSelector('.el-message--error')
+  expect(await stored()).toContain('film.mp4')
+})
+
+test('a folder is renamed around an open canvas, whose undo keeps its files in place', async () => {
+  const { page } = app
+  const image = { dataType: 'IMAGE', value: { url: 'a.png', mimeType: 'image/png' } }
+  const picture = {
+    id: 'p',
+    type: 'remote-imageNode',
+    position: { x: 700, y: 0 },
+    data: { outputs: { image } },
+  }
+  await app.show('Shots/inner.json', { nodes: [picture, text('kept', 700, 700)] })
+  await hands.press('Asset library')
+  await menu('Shots', 'Delete')
+  await hands.named('button', 'Delete', '.fx-confirm').click()
+  await page.waitForSelector('.el-message--error') // it only looks empty
+
+  await page.click('[data-id=p] .content-card')
+  await page.keyboard.press('Backspace')
+  await expect.poll(nodes).toBe(1)
+  await menu('Shots', 'Rename')
+  await hands.enter('Scenes')
+  await page.waitForSelector(entry('Scenes'))
+  const saved = async () => (await app.ask<{ nodes: unknown[] }>('GET', 'files?path=Scenes/inner.json')).nodes
+  expect(await saved()).toHaveLength(1)
+
+  await menu('a.png', 'Move to', 'Scenes')
+  await hands.says('A canvas or its undo history still uses this file')
+  await page.mouse.click(1200, 700)
+  await app.press('Control', 'z')
+  await expect.poll(saved).toHaveLength(2)
+  expect(await stored()).not.toContain('Shots/inner.json')
+})
+
+test("a node's picture and text are saved while the sidebar is closed, never over another file", async () => {
+  const { page } = app
+  await app.open('default', 'main.json')
+  await page.click('[data-id=Notes] .node-head', { button: 'right' })
+  await hands.pick('Save to library')
+  await hands.named('button', 'Scenes').click()
+  await expectAccessible(page, '.save-asset')
+  await hands.press('Save')
+  await hands.gone('.save-asset')
+  expect(await stored()).toContainEqual(expect.stringMatching(/^Scenes\/Notes\.(md|txt)$/))
+
+  await page.mouse.click(1300, 780)
+  await page.locator('.vue-flow__node-remote-imageNode .content-card').click()
+  await hands.press('Save to library')
+  await hands.enter('a.png')
+  await page.waitForSelector('.el-message--error')
+  await hands.enter('hero.png')
+  await hands.gone('.save-asset')
+  expect(await stored()).toContain('hero.png')
+
+  await page.mouse.click(1300, 700)
+  await hands.press('Asset library', 'Search assets')
+  await page.keyboard.type('.mp4')
+  await menu(
+    (await stored()).find(path => /^assets\/.*\.mp4$/.test(path))!,
+    'Show its node',
+  )
+  await page.waitForSelector('.vue-flow__node-remote-videoNode.selected')
+})
+
+test('a character made in one project is used in another, one undo step each time', async () => {
+  const { page } = app
+  await hands.press('My characters', 'Import · Asset library')
+  for (const name of ['a.png', 'A.png', 'hero.png'])
+    await hands.named('button', name, '.character-import').click()
+  await hands.named('button', 'Save as character', '[aria-label="Import · Asset library"]').click()
+  await hands.enter('Mia')
+  await hands.says('3 · Image')
+  await hands.gone('.character-import')
+  await expectAccessible(page, '[aria-label="My characters"]')
+
+  const { project } = await app.ask<{ project: { id: string } }>('POST', 'projects', { name: 'Other' })
+  const maker = { id: 'maker', type: 'remote-imageGenerationNode', position: { x: 1400, y: -100 }, data: {} }
+  await app.show('other.json', { nodes: [maker] }, project.id)
+  await hands.press('My characters', 'Add to canvas')
+  await expect.poll(app.labels).toEqual(expect.arrayContaining(['Mia 1.png', 'Mia 2.png', 'Mia 3.png']))
+  await app.settled(() => stored(project.id))
+  await app.press('Control', 'z')
+  await expect.poll(nodes).toBe(1)
+
+  await page.click('[data-id=maker] .node-head')
+  await hands.press('Characters')
+  await page.waitForSelector('.character-choices button')
+  await page.keyboard.press('Escape')
+  for (const wires of [3, 6, 8]) {
+    // the model takes eight
+    await hands.press('Characters')
+    await page.locator('.character-choices button').click()
+    await hands.gone('.character-choices')
+    await expect.poll(() => hands.count('.vue-flow__edge')).toBe(wires)
+  }
+  await app.settled(() => stored(project.id))
+  await page.mouse.click(1300, 850)
+  await app.press('Control', 'z')
+  await expect.poll(nodes).toBe(7)
+
+  await hands.press('My characters', 'Delete')
+  await hands.named('button', 'Delete', '.fx-confirm').click()
+  await hands.gone('.character-cards')
+  expect(await stored()).toContain('hero.png')
+})
