@@ -4,6 +4,7 @@ import { defineAsyncComponent } from 'vue'
 export { default as MessageMarkdown } from './markdown/lazy-message-markdown.vue'
 export { prefetchMessageMarkdown } from './markdown/load-markdown.ts'
 export const ToolMessage = defineAsyncComponent(() => import('./tools/tool-message.vue'))
+export { toolCallLabel } from './tools/tool-call-texts.ts'
 export type { ToolStepPresentation } from './tools/tool-step.ts'
 export type * from './mentions/mention-picker.ts'
 

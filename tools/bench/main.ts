@@ -4,7 +4,9 @@ import { compareCanvasFrames, compareOpenCanvases } from './canvas-frames.ts'
 import { compareCanvasSaving } from './canvas-saving.ts'
 import { compareConversations } from './conversations.ts'
 import { compareDeviceGrep, compareDeviceSnapshot, compareDeviceTransfer } from './device.ts'
+import { compareDirectorAssistant } from './director-assistant.ts'
 import { compareStageCommits, compareStageFrames, compareStageModelMemory } from './director-stage.ts'
+import { compareDocumentQuickOpen, compareDocumentTree } from './documents.ts'
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
@@ -15,6 +17,7 @@ import { compareRemakeMerge } from './remake.ts'
 import { compareSceneEngineSize, compareSceneFirstPicture, compareSceneGrowth } from './scene-engine.ts'
 import { comparePluginNodes } from './plugin-nodes.ts'
 import { compareAssetLibrary, compareLibraryFilm } from './libraries.ts'
+import { compareMcpCalls } from './outside-agents.ts'
 import { compareServer } from './server.ts'
 import { compareProviderList } from './text-providers.ts'
 import { compareStoryboardGrowth, compareTextKeystroke } from './texts.ts'
@@ -47,8 +50,11 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareLibraryFilm,
   compareTextKeystroke,
   compareStoryboardGrowth,
+  compareDocumentTree,
+  compareDocumentQuickOpen,
   compareAgentCalls,
   compareGuardedWrite,
+  compareMcpCalls,
   compareChat,
   compareConversations,
   compareDeviceGrep,
@@ -60,6 +66,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareStageFrames,
   compareStageCommits,
   compareStageModelMemory,
+  compareDirectorAssistant,
 ]
 
 // `npm run bench -- canvas` runs those with that word in their name

@@ -1,18 +1,7 @@
 // i18n-ignore-file: models read this
+import { CHANGING_STAGE_TOOLS } from '#contracts/agent/director-tools'
 import { VIDEO_REVIEW_CONTENT } from '#contracts/agent/tool-definition'
 import { isRecord, type JsonRecord } from '#contracts/json'
-
-const CHANGING_TOOLS = [
-  ...['editDocument', 'addStageAsset', 'applyActorPose', 'updateStageAsset', 'editCameras', 'editStage'],
-  ...['createStageAssembly', 'buildStageAsset', 'animateStageAsset', 'planCameraMove'],
-]
-
-/** The only tools that a page may define for a node's turn. */
-export const DIRECTOR_STAGE_TOOLS = [
-  ...CHANGING_TOOLS,
-  ...['readDocument', 'inspectDocument', 'getStageLibrary', 'readCameras', 'readStage', 'getDirectorGuide'],
-  ...['setDirectorRequirements', 'inspectTrajectory', 'reportDirectorLimitation'],
-]
 
 /** Follows a turn's tool calls, to know whether the model has checked what it changed on a stage. */
 export function createCompletionCheck({ canInspect }: { canInspect: boolean }) {
@@ -24,7 +13,7 @@ export function createCompletionCheck({ canInspect }: { canInspect: boolean }) {
   return {
     note(name: string, args: JsonRecord, answer: unknown) {
       const result = recordIn(answer)
-      const changes = CHANGING_TOOLS.includes(name) && hasChanged(result)
+      const changes = CHANGING_STAGE_TOOLS.some(known => known === name) && hasChanged(result)
       edited ||= changes
       if (changes || name === 'setDirectorRequirements') validated = inspected = false
       if (

@@ -1,3 +1,4 @@
+import { DIRECTOR_STAGE_TOOLS } from '#contracts/agent/director-tools'
 import { textIn } from '#agent-core/agent-call'
 import { openLineStream } from '#agent-core/line-stream'
 import { toSdkTools, type ToolRunner } from '#agent-core/session/session-tools'
@@ -5,7 +6,7 @@ import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import type { AgentTurnEvent } from '#contracts/agent/turn-events'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
-import { createCompletionCheck, DIRECTOR_STAGE_TOOLS } from './completion-check.ts'
+import { createCompletionCheck } from './completion-check.ts'
 import { openTurnModel, relayToPage, runTurn, type SendEvent, type TurnContext } from './turn-context.ts'
 import { modelErrorText } from './turn-errors.ts'
 

@@ -15,6 +15,10 @@ export type DirectorNodeData = StageRecord & {
   /** Empty for the base scene. */
   selectedPlanId?: string
   aiMode?: unknown
+  /** What is being written to the assistant, as text and with its tags, and its model. */
+  prompt?: string
+  promptModel?: unknown
+  model?: string
   directorActivity?: unknown
   projectTitle?: string
 }

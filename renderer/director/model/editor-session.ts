@@ -43,4 +43,5 @@ export function useEditorSession(
       void enqueue(close)
     })
   })
+  return () => session
 }

@@ -32,7 +32,7 @@ export function useDirector(surroundings: DirectorSurroundings) {
   }
 
   let assetIndexRevision = ''
-  useEditorSession(state, () => ({
+  const session = useEditorSession(state, () => ({
     mode: state.aiMode.value,
     selectedPlanId: data.selectedPlanId ?? '',
     selectedObjectIds: state.selectedObjectIds.value,
@@ -52,6 +52,7 @@ export function useDirector(surroundings: DirectorSurroundings) {
     ...operations,
     ...useCardPreview(state),
     editor,
+    session,
     host: createEditorHost(state, operations),
 
     /** It stays closed while the document can't be had. */

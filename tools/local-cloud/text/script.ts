@@ -1,6 +1,7 @@
 // i18n-ignore-file
 import { commandLines } from '#tools/local-cloud/frame/commands'
 import type { Turn } from './conversation.ts'
+import { directorRequestIn, directorSample } from './director.ts'
 import { sampleAnswer, SUMMARY } from './fixed-answers.ts'
 
 export type Part =
@@ -36,8 +37,11 @@ const modifiers = new Set(['think', 'slow', 'fail', 'cut'])
 export function scriptAnswer(turns: Turn[], { instructions = '', offersTools = false } = {}): Answer {
   // the conversation to be summed up is quoted in the request, with all its scripts
   if (instructions.startsWith('You are a context summarization assistant')) return plainAnswer(SUMMARY)
-  const asked = turns.findLastIndex(({ who }) => who === 'user')
-  const request = turns[asked]?.text ?? ''
+  // a director's turn has one request; what the user seems to say after it is a reminder to check
+  const director = directorRequestIn(turns[0]?.text)
+  if (director && !commandLines(director.instruction).length) return plainAnswer(directorSample(director))
+  const asked = director ? 0 : turns.findLastIndex(({ who }) => who === 'user')
+  const request = director?.instruction ?? turns[asked]?.text ?? ''
   const since = turns.slice(asked + 1)
   if (offersTools && !since.length && !commandLines(request).length)
     return plainAnswer(sampleAnswer(turns[asked]!))

@@ -4,6 +4,7 @@ import { viewOf } from '#director-document/schema/camera'
 import { isMannequin } from '#director-document/schema/scene'
 import { stageBackgroundColor } from '#director-document/schema/stage'
 import type { TimelineViewContext } from '#renderer/director/editor/timeline/use-timeline'
+import { measureSceneObjects } from '#renderer/director/inspect/measure-objects'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { jointsOf, transformOf } from '#renderer/director/stage/live-objects'
 import { translateUi } from '#renderer/shell'
@@ -26,9 +27,11 @@ export function editorContext(
   const { selectedObject, recordingView, live, inSync } = state
   const anchor = state.timelineCamera ? undefined : state.selectedAnchor
   const selected = live?.stage.objectOf(host.selectedObjectId)
+  const ready = state.ready && inSync && !host.documentUnavailable && !host.documentLoading
   return {
     backgroundColor: stageBackgroundColor(host.scene, host.sceneSettings),
-    ready: state.ready && inSync && !host.documentUnavailable && !host.documentLoading,
+    ready,
+    sampledState: ready ? measureSceneObjects(live!.stage, host.scene, state.time) : null,
     error: host.documentUnavailable ? translateUi(UNAVAILABLE) : state.loadError,
     playing: state.playing,
     recordingKeyframes: recording.target !== null,

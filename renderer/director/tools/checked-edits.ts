@@ -1,0 +1,178 @@
+import { failure } from '#contracts/errors'
+import { sameJson } from '#director-document/records'
+import type { DirectorDocument } from '#director-document/schema/document'
+import { animationOf, type AnimationPlan, type StoredPlan } from '#director-document/schema/plan'
+import {
+  findObject,
+  isMannequin,
+  type DirectorScene,
+  type SceneObject,
+} from '#director-document/schema/scene'
+import { createDocumentDraft } from '#renderer/director/assistant/drafts/document-draft'
+import type { DocumentPatchOperation } from '#renderer/director/assistant/drafts/patch'
+import { OVERTAKEN } from '#renderer/director/assistant/run/run-assistant'
+import {
+  InspectionFailedError,
+  isError,
+  type DirectorRequirements,
+  type Verdict,
+} from '#renderer/director/inspect/checks'
+import { renderInspectionKeyframes } from '#renderer/director/inspect/keyframes'
+import { inspectTrajectory } from '#renderer/director/inspect/trajectory'
+import type { Director } from '#renderer/director/model/use-director'
+
+type Built = { plan: AnimationPlan; requirements: DirectorRequirements; receipt: object }
+
+const REFUSED = { saved: false, valid: false, originalScenePreserved: true }
+
+/** Saves a built plan over the selected one, or as a new one, if its whole path passes. */
+export function commitCheckedPlan(
+  director: Director,
+  signal: AbortSignal,
+  build: (scene: DirectorScene, plan: Partial<AnimationPlan>) => Built | Promise<Built>,
+) {
+  const { store, look } = director
+  return director.whileBusy(async () => {
+    const [base, selected, shown] = [store.modelDocument.value, store.selectedPlan.value, look.value]
+    const { plan, requirements, receipt } = await build(base.scene, selected ? animationOf(selected) : {})
+    const { checks } = await inspectTrajectory(base.scene, plan, { requirements }, shown, signal)
+    if (!checks.passed) return { ...REFUSED, checks, ...receipt }
+    const planId = selected?.id ?? crypto.randomUUID()
+    await store.commit(
+      document => {
+        if (
+          store.modelDocument.value !== base ||
+          store.selectedPlan.value !== selected ||
+          !sameJson(look.value, shown)
+        )
+          throw failure(OVERTAKEN, 409)
+        return { ...document, plans: withPlan(document.plans, planId, plan) }
+      },
+      { selectedPlanId: planId, signal },
+    )
+    return { saved: true, planId, checks, ...receipt }
+  }, signal)
+}
+
+/** Saves a batch of patches, if what it has changed passes. */
+export async function commitPatches(
+  director: Director,
+  operations: DocumentPatchOperation[],
+  requirements: DirectorRequirements | undefined,
+  signal: AbortSignal,
+) {
+  const { store } = director
+  const [base, selected] = [store.modelDocument.value, store.selectedPlan.value]
+  const draft = createDocumentDraft({ scene: base.scene, plan: selected })
+  const { applied, valid, issues } = draft.edit(operations)
+  if (!valid && operations.some(({ section }) => section === 'plan'))
+    return { applied, valid, issues, saved: false }
+
+  const [{ scene }, plan] = [draft.state, draft.playable()]
+  const planId = plan && (selected?.id ?? crypto.randomUUID())
+  const plans = plan ? withPlan(base.plans, planId!, plan) : base.plans
+  let checks: Verdict | undefined
+  async function validate(next: DirectorDocument, previous: DirectorDocument) {
+    checks = await checkDirectorEdit(director, next, previous, planId, requirements, signal)
+    if (checks?.passed === false) throw new InspectionFailedError(checks)
+  }
+  function mutate(): DirectorDocument {
+    if (store.modelDocument.value !== base) throw failure(OVERTAKEN, 409)
+    return { version: 1, scene, plans }
+  }
+
+  try {
+    await director.whileBusy(() => store.commit(mutate, { selectedPlanId: planId, validate, signal }), signal)
+  } catch (error) {
+    if (!(error instanceof InspectionFailedError)) throw error
+    return {
+      applied: 0,
+      ...REFUSED,
+      checks: error.checks,
+      issues: error.checks.issues.map(({ message }) => message),
+    }
+  }
+  return {
+    applied,
+    valid: true,
+    issues: [],
+    saved: true,
+    checks,
+    planId: planId ?? null,
+    planReady: plan !== undefined,
+    sceneChanged: draft.sceneChanged(),
+    objects: scene.objectList.length,
+    plans: plans.length,
+  }
+}
+
+export const withPlan = (plans: StoredPlan[], id: string, plan: AnimationPlan & Partial<StoredPlan>) =>
+  plans.some(stored => stored.id === id)
+    ? plans.map(stored => (stored.id === id ? { ...stored, ...plan } : stored))
+    : [...plans, { ...plan, id }]
+
+/** What decides an object's place and shape in a picture. */
+function fingerprint(object?: SceneObject) {
+  if (!object) return undefined
+  const { objType, geometry, position, rotation, scale, pose, bodyType, hiddenParts, material } = object
+  return [
+    objType,
+    geometry,
+    position,
+    rotation,
+    scale,
+    pose,
+    bodyType,
+    hiddenParts,
+    material.opacity,
+    material.transparent,
+    material.wireframe,
+  ]
+}
+
+/** An edit answers for what it has touched, not for collisions that were there before. */
+async function checkDirectorEdit(
+  { look }: Director,
+  { scene, plans }: DirectorDocument,
+  previous: DirectorDocument,
+  planId: string | undefined,
+  wanted: DirectorRequirements | undefined,
+  signal: AbortSignal,
+) {
+  const [plan, before] = [plans, previous.plans].map(list => list.find(({ id }) => id === planId))
+  const changed = scene.objectList.filter(
+    object => !sameJson(fingerprint(object), fingerprint(findObject(previous.scene, object.halvixId))),
+  )
+  const reframed = plan
+    ? !sameJson(plan.cameraFrames, before?.cameraFrames)
+    : !sameJson(scene.sceneConfig, previous.scene.sceneConfig)
+  if (
+    !changed.length &&
+    !reframed &&
+    !wanted &&
+    sameJson([plan?.tracks, plan?.duration], [before?.tracks, before?.duration])
+  )
+    return undefined
+
+  const touched = new Set([
+    ...changed.map(({ halvixId }) => halvixId),
+    ...(plan?.tracks ?? []).map(({ objectId }) => objectId),
+  ])
+  const concerned = (id: string) => reframed || touched.has(id)
+  const requirements = {
+    ...wanted,
+    subjectObjectIds:
+      wanted?.subjectObjectIds ??
+      scene.objectList
+        .filter(isMannequin)
+        .map(({ halvixId }) => halvixId)
+        .filter(concerned),
+  }
+  const { checks }: { checks: Verdict } = plan
+    ? await inspectTrajectory(scene, plan, { requirements }, look.value, signal)
+    : await renderInspectionKeyframes(scene, undefined, { timestamps: [0], requirements }, look.value, signal)
+  const issues = checks.issues.filter(
+    ({ code, objectIds }) => !['penetration', 'cameraInside'].includes(code) || objectIds.some(concerned),
+  )
+  return { ...checks, issues, passed: !issues.some(isError) }
+}
