@@ -45,6 +45,11 @@ test.each([
   ["null='", "-vf null=' b.mp4"],
   ['a.mp4', '-vf metadata=print:file=A.mp4,movie=a.mp4 b.mp4'],
   ['a1.mp4', '-vf movie=a1.mp4 -f image2 a%d.mp4'],
+  ['a.mp4', '-vf movie=a.mp4 -f image2 -start_number 4 a.mp%d'],
+  ['a=b.mp4', '-vf movie=filename=a=b.mp4 -f image2 a=b.mp4'],
+  ['a=b.mp4', '-vf movie=filename=a=b.mp4 -x264-params pass=1:stats=a=b.mp4 c.mp4'],
+  ['1\u0307.mp4', '-vf movie=1\u0307.mp4 -f image2 %d\u0307.mp4'],
+  ['-x264-params', '-x264-params stats=\t../x b.mp4'],
 ])('refuses %s in %s', (what, line) => {
   expect(() => check(line)).toThrow(new RegExp(`不支持 FFmpeg 参数：(\\S+ )?${RegExp.escape(what)}`))
 })

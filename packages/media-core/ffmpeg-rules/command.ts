@@ -77,22 +77,26 @@ function assertNothingIsReread(command: Argument[]) {
     filters
       .filter(({ name }) => Object.hasOwn(mediaFilters, name) === opening)
       .flatMap(({ settings }) => settings.map(({ value }) => value))
-  const others = command
-    .filter(item => !isGraph(item))
-    .flatMap(({ text, value }) => (value ?? text).split(/[:=]/))
-  const written = [...valuesOf(false), ...others].filter(hasMediaExtension)
+  const others = command.filter(item => !isGraph(item)).flatMap(({ text, value }) => namesIn(value ?? text))
+  const written = [...valuesOf(false), ...others]
   const reread = valuesOf(true).find(
     path => hasMediaExtension(path) && written.some(name => mayBecome(name, path)),
   )
   if (reread) throw refused(reread)
 }
 
+/** The text itself, and the values of an encoder's `key=value:key=value`. */
+const namesIn = (text: string) =>
+  [text, ...text.split(':').map(setting => setting.replace(/^[^=]*=/, ''))].map(name => name.trim())
+
 /** Whether a file system, or a pattern of numbers, could make the same file of both names. */
 function mayBecome(name: string, path: string) {
-  const plain = (text: string) => text.normalize().toLowerCase()
-  const [first = '', ...rest] = plain(name).split('%')
-  if (!rest.length) return first === plain(path)
-  return plain(path).startsWith(first) && plain(path).endsWith(rest.at(-1)!.replace(/^\d*d/, ''))
+  // in these forms no letter depends on its neighbours, so pieces compare as the whole does
+  const plain = (text: string) => text.normalize('NFD').toUpperCase()
+  const [first = '', ...rest] = name.split('%')
+  if (!rest.length) return plain(first) === plain(path)
+  const last = rest.at(-1)!.replace(/^\d*d/, '')
+  return plain(path).startsWith(plain(first)) && plain(path).endsWith(plain(last))
 }
 
 const refused = (what: string) => failure(msg`当前执行器不支持 FFmpeg 参数：${what}`, 403)

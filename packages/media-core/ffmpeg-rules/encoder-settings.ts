@@ -26,5 +26,5 @@ export function areEncoderSettings(text: string) {
 function isEncoderSetting(setting: string) {
   const [name = '', ...value] = setting.split('=')
   const key = name.replaceAll('_', '-')
-  return files.has(key) ? isPlainPath(value.join('=')) : tuning.has(key.replace(/^no-?/, ''))
+  return files.has(key) ? isPlainPath(value.join('=').trim()) : tuning.has(key.replace(/^no-?/, ''))
 }
