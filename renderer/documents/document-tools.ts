@@ -2,7 +2,7 @@ import { nextTick } from 'vue'
 import type { CanvasToolArguments } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
-import { assertProjectAssetPath, isWithin } from '#contracts/workspace/workspace-path'
+import { assertAgentMayWrite, assertProjectAssetPath, isWithin } from '#contracts/workspace/workspace-path'
 import { readFileHeader, translateUi } from '#renderer/shell'
 import { beginWork, type DocumentScope } from './document-scope.ts'
 import { textChanged, type OpenDocument } from './editing/open-document.ts'
@@ -66,6 +66,7 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
       await step(document!.ready)
       await step(document!.syncNode())
       const { context } = assertSame()
+      if (context.resource.kind === 'file') assertAgentMayWrite(context.resource.path)
       if (context.text !== args.expectedText) throw textChanged()
       context.updateText(args.text)
       await step(context.flushSave())
@@ -96,8 +97,10 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
       const source = args.path ?? (shown?.kind === 'file' ? shown.path : undefined)
       if (source === undefined) throw failure('请先打开需要移动的文件文档；画布节点请用画布工具操作')
       const [path, target] = [normalizeDocumentPath(source), normalizeDocumentPath(args.target)]
-      assertProjectAssetPath(path)
-      assertProjectAssetPath(target)
+      for (const end of [path, target]) {
+        assertAgentMayWrite(end)
+        assertProjectAssetPath(end)
+      }
       const { entries } = await step(scope.files.list('', signal))
       const found = entries.filter(entry => isWithin(entry.path, path))
       if (!found.length) await step(scope.files.stat(path, signal)) // fails, in the server's words

@@ -1,6 +1,7 @@
 import { computed, nextTick, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { ReferenceType } from '#renderer/canvas/node-kit/media/import-files'
@@ -76,7 +77,7 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     },
     /** Asks for files that the result is to be made from; of any kind that the node takes, when none is named. */
     addReferences(accept?: readonly ReferenceType[]) {
-      selectOnly(graph, [node])
+      if (!inDocumentView(graph, node)) selectOnly(graph, [node])
       const detail = { nodeId: node.id, accept }
       window.dispatchEvent(new CustomEvent('quor-canvas-add-reference', { detail }))
     },

@@ -45,7 +45,9 @@ export function useImageImport(
     const suffix = suffixes[image.type] ?? (hasImageName(image) && suffixOf(image.name))
     if (!suffix) throw failure('只能插入 PNG、JPEG、WebP、GIF、BMP、SVG、AVIF、ICO 图片')
     const path = `${FOLDER}/${crypto.randomUUID()}.${suffix}`
-    await context.files.write(path, image, true, signal)
+    // it is served with the type that it is stored with, and an SVG without its type isn't shown
+    const type = Object.keys(suffixes).find(known => suffixes[known] === suffix) ?? 'image/jpeg'
+    await context.files.write(path, new File([image], image.name, { type }), true, signal)
     await nextTick()
     if (context.loading) throw failure(msg`文档正在加载或关闭，图片已保存至 ${path}`)
     if (!context.active) throw failure(msg`文档当前不可见，图片已保存至 ${path}`)
