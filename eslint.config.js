@@ -35,7 +35,24 @@ const climbing = {
   message: 'Reach other folders by name (the imports map of package.json).',
 }
 
-function importRules({ name, pure, may }) {
+/** `no-restricted-imports` doesn't look at `import()`, by which whatever is large comes in. */
+const lazyImports = {
+  meta: { schema: false },
+  create(context) {
+    function check({ source }) {
+      const refusal = context.options.find(({ regex }) => new RegExp(regex).test(source?.value))
+      if (refusal) context.report({ node: source, message: refusal.message })
+    }
+    return { ImportExpression: check, TSImportType: check }
+  },
+}
+
+const refusing = patterns => ({
+  'no-restricted-imports': ['error', { patterns }],
+  'house/lazy-imports': ['error', ...patterns],
+})
+
+function roomRefusals({ name, pure, may }) {
   const allowed = new Set([name, ...may.flatMap(other => (other === 'packages' ? packages : [other]))])
   const doors = [...allowed].filter(other => other.includes('/'))
   const refused = everyRoom.filter(other => !allowed.has(other))
@@ -49,7 +66,7 @@ function importRules({ name, pure, may }) {
   ]
   if (pure || name === 'renderer')
     patterns.push({ regex: '^node:', message: 'This room also runs in the page.' })
-  return { 'no-restricted-imports': ['error', { patterns }] }
+  return patterns
 }
 
 /** Areas of the page meet through their index, which the imports map names without a path. */
@@ -75,7 +92,7 @@ const graphLibrary = {
 function areaRules(area, refused = [graphLibrary]) {
   const patterns = [
     ...refused,
-    ...importRules(rooms.renderer)['no-restricted-imports'][1].patterns,
+    ...roomRefusals(rooms.renderer),
     ...pageAreas
       .filter(other => other !== area)
       .map(other => ({
@@ -83,7 +100,7 @@ function areaRules(area, refused = [graphLibrary]) {
         message: `Import "#renderer/${other}", not its insides.`,
       })),
   ]
-  return { 'no-restricted-imports': ['error', { patterns }] }
+  return refusing(patterns)
 }
 
 /** The canvas's floors, from the ground up. Each imports only from itself and from below. */
@@ -116,8 +133,9 @@ export default tseslint.config(
     languageOptions: { parserOptions: { parser: tseslint.parser } },
   },
   {
+    plugins: { house: { rules: { 'lazy-imports': lazyImports } } },
     rules: {
-      'no-restricted-imports': ['error', { patterns: [climbing] }],
+      ...refusing([climbing]),
       'no-restricted-syntax': [
         'error',
         { selector: 'ExportDefaultDeclaration', message: 'Export it by name.' },
@@ -135,7 +153,7 @@ export default tseslint.config(
   { files: ['**/*.config.{js,ts}', '**/*.vue'], rules: { 'no-restricted-syntax': 'off' } },
   ...Object.entries(rooms).map(([folder, room]) => ({
     files: [`${folder}/**/*.{ts,vue}`],
-    rules: importRules(room),
+    rules: refusing(roomRefusals(room)),
   })),
   ...pageAreas.map(area => ({ files: [`renderer/${area}/**/*.{ts,vue}`], rules: areaRules(area) })),
   ...canvasFloors.map(floor => ({
@@ -156,6 +174,6 @@ export default tseslint.config(
   },
   {
     files: ['**/*.test.ts'],
-    rules: { 'no-restricted-imports': ['error', { patterns: [climbing] }] },
+    rules: refusing([climbing]),
   },
 )
