@@ -9,7 +9,7 @@ test.each([
 ])('panel %s opens %s', (panel, id) => expect(sectionOf(panel).id).toBe(id))
 
 test.each([
-  [' 画布 ', ['canvas', 'shortcuts', 'nodes']],
+  [' 画布 ', ['canvas', 'shortcuts', 'nodes', 'mcp']],
   ['强调色', ['ui']],
   ['ai', ['languageModel', 'mediaModel', 'personalization']],
   ['什么都没有', []],

@@ -115,7 +115,7 @@ test('files are sorted singly and together, and what is in use or has changed st
   expect(execFileSync('unzip', ['-Z1', archive], { encoding: 'utf8' }).toLowerCase()).toBe(
     'a.png\na (2).png\n',
   )
-  await hands.press('Copy to')
+  await hands.press('Add to')
   await hands.pick('Shots')
   await hands.gone('.asset-batch-bar')
   expect((await stored()).filter(path => /^Shots\/.*png/.test(path))).toHaveLength(2)

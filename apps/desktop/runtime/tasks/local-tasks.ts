@@ -255,8 +255,16 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       const scope = { project, account }
       const { rows, ...counts } = await keep(readTaskHistory({ database: store, tasks }, scope, query))
       const items = await mapAsync(rows, async task => {
-        const { request_id: id, kind, created_at } = task
-        return { ...(await view(task)), id, requestId: id, kind, created_at, createdAt: created_at }
+        const { request_id: id, kind, directory, created_at } = task
+        return {
+          ...(await view(task)),
+          id,
+          requestId: id,
+          kind,
+          directory,
+          created_at,
+          createdAt: created_at,
+        }
       })
       return { ok: true, items, ...counts }
     },

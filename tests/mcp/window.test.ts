@@ -1,0 +1,276 @@
+import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { auth, type OAuthClientProvider, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { expectAccessible } from '#tests/support/accessibility'
+import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
+import { connectAgent, type OutsideAgent, overHttp } from '#tests/support/outside-agent'
+
+let desk: TestDesk
+let app: TestApp
+let agent: OutsideAgent
+let allows = true
+
+const start = async (args?: string[]) =>
+  desk.start({ args, settings: { page: '/?lang=en' }, answers: { ask: async () => Number(allows) } })
+const press = (name: string) => app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
+const nodeCount = () => app.page.$$eval('.canvas:not([inert]) .vue-flow__node', nodes => nodes.length)
+const questions = () => app.asked.filter(({ name }) => name === 'ask').map(({ args }) => args[0])
+const note = (label: string) => ({ type: 'remote-textNode', position: { x: 0, y: 0 }, label })
+const written = () =>
+  JSON.parse(readFileSync(join(desk.home, '.claude.json'), 'utf8')).mcpServers['quorvex-canvas']
+const connect = (year?: 2026) => connectAgent(overHttp(written().url, written().headers.Authorization), year)
+const canvasIsThere = () =>
+  expect
+    .poll(async () => (await agent.call('getAppState')).connections)
+    .toMatchObject([{ ready: true, canvasId: expect.any(String) }])
+
+async function openCanvas() {
+  await app.page.waitForSelector('nav button')
+  await app.page.evaluate(() => dispatchEvent(new Event('quor-open-canvas')))
+  await app.page.waitForSelector('[data-canvas-ready=true]')
+}
+
+const withholdAnswers = () =>
+  app.page.evaluate(() => {
+    const send = fetch
+    window.fetch = (url, init) =>
+      String(url).includes('/control/result') ? new Promise(() => {}) : send(url, init)
+  })
+
+/** A plug-in's own server, and what the app posts to it. */
+async function waitingPlugin() {
+  const answer = Promise.withResolvers<unknown>()
+  const server = createServer(async (request, response) => {
+    if (request.method === 'POST') answer.resolve(JSON.parse(await text(request)))
+    response.writeHead(204, { 'x-quor-canvas-client': 'cursor' }).end()
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  return {
+    link: `quorvex-canvas://pair/cursor?port=${port}&challenge=${'c'.repeat(64)}`,
+    answer: answer.promise,
+  }
+}
+
+beforeAll(async () => void (desk = await openTestDesk()))
+afterAll(() => desk[Symbol.asyncDispose]())
+
+test('one click connects an agent, which then builds and generates on the canvas', async () => {
+  const early = await waitingPlugin()
+  app = await start([early.link])
+  expect(await early.answer).toEqual({ error: 'sign-in' })
+  await app.signIn()
+  await openCanvas()
+  await press('Plug-ins')
+  await press('Add to Claude Code')
+  await app.page.locator('.agent-apps .el-button--primary').click()
+  await app.page.waitForSelector('.agent-apps .tag.is-success')
+  await app.page.click('.advanced-access summary')
+  await app.page.waitForSelector('::-p-text(1 canvas page connected)')
+  await expectAccessible(app.page, '.settings')
+  await press('Close settings')
+
+  agent = await connect(2026)
+  await canvasIsThere()
+  const idea = (await agent.call('addNode', note('Idea'))).node.id
+  const nodeId = (
+    await agent.call('addNode', { type: 'remote-imageGenerationNode', position: { x: 500, y: 0 } })
+  ).node.id
+  await agent.call('connectNodes', {
+    connections: [{ source: idea, sourceHandle: 'text', target: nodeId, targetHandle: 'in' }],
+  })
+  await agent.call('nodeTools', { nodeId, name: 'node:setPrompt', args: { prompt: 'a fox in the snow' } })
+  expect(await agent.call('quoteCanvasNode', { nodeId })).toMatchObject({ pricingAvailable: true })
+  await agent.call('nodeTools', { nodeId, name: 'node:generateImage', args: {} })
+  await expect
+    .poll(() => agent.call('inspectCanvasImages', { nodeIds: [nodeId] }))
+    .toContainEqual(expect.objectContaining({ type: 'image' }))
+  expect((await agent.call('listGenerationHistory')).items).toMatchObject([
+    { nodeId, status: 'succeeded', images: [{}] },
+  ])
+  await expect(agent.call('addNode', { type: 'unknown' })).rejects.toThrow()
+
+  await agent.call('addNode', note('Too much'))
+  expect(await nodeCount()).toBe(3)
+  await app.page.locator('button[aria-label=Undo]:enabled').click()
+  await expect.poll(nodeCount).toBe(2)
+})
+
+test('the window follows to another project, and the edit before that is saved', async () => {
+  const { id } = await agent.call('createProject', { name: 'Second' })
+  const [{ canvasId }] = (await agent.call('getAppState')).connections
+  await app.page.locator('button[aria-label=Redo]:enabled').click()
+  expect(await nodeCount()).toBe(3)
+  expect(await agent.call('switchProject', { projectId: id })).toMatchObject({
+    projectId: id,
+    project: { name: 'Second' },
+  })
+  await agent.call('addNode', note('Elsewhere'))
+  expect(await nodeCount()).toBe(1)
+  expect((await agent.call('readProjectCanvas', { projectId: 'default', canvasId })).nodeCount).toBe(3)
+
+  const bound = await connectAgent(
+    overHttp(`${written().url}?project=default`, written().headers.Authorization),
+  )
+  await expect(bound.call('getCanvas')).rejects.toThrow('配置不一致')
+})
+
+test('after a reload in the middle of a call, the result awaits confirmation and the next call works', async () => {
+  await withholdAnswers()
+  const lost = expect(agent.call('addNode', note('Lost'))).rejects.toThrow('结果待确认')
+  await expect.poll(nodeCount).toBe(2)
+  await app.page.evaluate(() => void window.quorDesktop!.reload())
+  await lost
+  await expect.poll(() => openCanvas().then(() => true)).toBe(true)
+  await canvasIsThere()
+  await agent.call('addNode', note('Next'))
+  expect(await nodeCount()).toBe(3)
+})
+
+test('the three plug-in packages lead to the app', async () => {
+  const access = { endpoint: written().url, token: written().headers.Authorization.slice('Bearer '.length) }
+  for (const [client, count] of [
+    ['codex', 6],
+    ['claude-code', 6],
+    ['deepseek-harness', 4],
+  ] as const) {
+    await app.page.evaluate(request => window.quorDesktop!.prepareCanvasPlugin(request), {
+      client,
+      ...access,
+    })
+    const folder = String(app.asked.at(-1)!.args[0])
+    const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(entry =>
+      entry.isFile(),
+    )
+    expect(files).toHaveLength(count)
+    expect(
+      files.filter(file => readFileSync(join(file.parentPath, file.name)).includes(access.token)),
+    ).toHaveLength(1)
+  }
+  expect(app.log()).not.toContain(access.token)
+})
+
+test('a pairing link of a second start asks the user, and brings the open canvas in', async () => {
+  await app.page.evaluate(() =>
+    fetch('/api/imagine/mcp', {
+      method: 'PUT',
+      headers: { 'x-quorvex-workspace': '1' },
+      body: '{"enabled":false}',
+    }),
+  )
+  const answers = []
+  for (allows of [false, true]) {
+    const plugin = await waitingPlugin()
+    await start([plugin.link])
+    answers.push(await plugin.answer)
+  }
+  expect(answers).toEqual([
+    { error: 'cancelled' },
+    { endpoint: written().url, token: written().headers.Authorization.slice(7), launcher: null },
+  ])
+  expect(questions()).toMatchObject([{ message: 'Cursor' }, { title: 'Canvas access' }])
+  await canvasIsThere()
+})
+
+test('a client gets its own token through OAuth, with the consent of the window and of the browser', async () => {
+  const serverUrl = written().url
+  const redirectUrl = 'http://127.0.0.1:1/back'
+  const kept: Record<string, never> = {}
+  const keep = (key: string) => (value: unknown) => void Object.assign(kept, { [key]: value })
+  const provider: OAuthClientProvider = {
+    redirectUrl,
+    clientMetadata: { client_name: '<b>Tool</b>', redirect_uris: [redirectUrl] },
+    clientInformation: () => kept.client,
+    saveClientInformation: keep('client'),
+    tokens: () => kept.tokens,
+    saveTokens: keep('tokens'),
+    codeVerifier: () => kept.verifier!,
+    saveCodeVerifier: keep('verifier'),
+    redirectToAuthorization: keep('consent'),
+  }
+  expect(await auth(provider, { serverUrl })).toBe('REDIRECT')
+  const consent = String(kept.consent)
+  const backWith = (reply: Response) => new URL(reply.headers.get('location')!).searchParams
+
+  allows = false
+  expect(backWith(await fetch(consent, { redirect: 'manual' })).get('error')).toBe('access_denied')
+  expect((await fetch(consent, { method: 'POST', body: 'decision=allow' })).status).toBe(403)
+  expect((await fetch(consent.replace('back', 'elsewhere'), { redirect: 'manual' })).status).toBe(400)
+
+  allows = true
+  const page = await fetch(consent)
+  const html = await page.text()
+  expect(html).not.toContain('<b>')
+  expect(questions().at(-1)).toMatchObject({
+    message: '<b>Tool</b>',
+    detail: expect.stringContaining(redirectUrl),
+  })
+  const form = [...html.matchAll(/name="(\w+)" value="([^"]*)">/g)]
+    .map(([, name, value]) => [name!, value!])
+    .filter(([, value]) => value !== 'deny')
+  const submit = () =>
+    fetch(new URL('/oauth/authorize', serverUrl), {
+      method: 'POST',
+      redirect: 'manual',
+      headers: { cookie: page.headers.get('set-cookie')! },
+      body: new URLSearchParams(form),
+    })
+  const authorizationCode = backWith(await submit()).get('code')!
+  expect((await submit()).status).toBe(403)
+
+  const exchange = async (code_verifier: string) => {
+    const { client_id } = kept.client!
+    const body = new URLSearchParams({
+      grant_type: 'authorization_code',
+      client_id,
+      code: authorizationCode,
+      redirect_uri: redirectUrl,
+      code_verifier,
+    })
+    return (await (await fetch(new URL('/oauth/token', serverUrl), { method: 'POST', body })).json())
+      .error_description
+  }
+  expect(await exchange('wrong')).toBe('PKCE 校验失败')
+  await auth(provider, { serverUrl, authorizationCode })
+  expect(await exchange(kept.verifier!)).toBe('授权码已经使用')
+
+  keep('tokens')({ ...(kept.tokens! as object), access_token: 'expired' })
+  const own = await connectAgent(
+    new StreamableHTTPClientTransport(new URL(serverUrl), { authProvider: provider }),
+  )
+  expect((await own.call('getAppState')).connections).toHaveLength(1)
+
+  app.kill('main')
+  await desk.endApps()
+  app = await start()
+  await (await connect()).call('listProjects')
+  await own.call('listProjects')
+  await app.page.evaluate(() =>
+    fetch('/api/imagine/mcp', { method: 'POST', headers: { 'x-quorvex-workspace': '1' } }),
+  )
+  await expect(own.call('listProjects')).rejects.toThrow()
+})
+
+test('a call that runs doesn’t keep the app from quitting', async () => {
+  await openCanvas()
+  await app.page.evaluate(() =>
+    dispatchEvent(new CustomEvent('quor-desktop-settings', { detail: { panel: 'mcp:claude-code' } })),
+  )
+  await app.page.waitForSelector('.agent-apps .tag.is-warning')
+  await press('Add to Claude Code')
+  await app.page.waitForSelector('.agent-apps .tag.is-success')
+  agent = await connect(2026)
+  await canvasIsThere()
+  await withholdAnswers()
+  const before = await nodeCount()
+  const cut = expect(agent.call('addNode', note('Last'))).rejects.toThrow()
+  await expect.poll(nodeCount).toBe(before + 1)
+  expect(await app.quit()).toBe(0)
+  await cut
+})
