@@ -3,7 +3,6 @@ import { vector } from '#director-document/math/vectors'
 import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument } from '#director-document/schema/document'
 import { createDocumentDraft } from '#renderer/director/assistant/drafts/document-draft'
-import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openDirectorDesk } from '#tests/support/director-desk'
 import type { Comparison } from './comparison.ts'
 
@@ -11,7 +10,6 @@ import type { Comparison } from './comparison.ts'
 export async function compareDirectorAssistant(): Promise<Comparison[]> {
   const patching = [await patchTime(200), await patchTime(20)]
   await using desk = await openDirectorDesk()
-  using channel = await takeCanvasChannel(desk.page)
 
   async function inspectionTime(objects: number, duration: number) {
     const nodeId = `stage-${objects}-${duration * 10}`
@@ -21,7 +19,7 @@ export async function compareDirectorAssistant(): Promise<Comparison[]> {
     })
     const args = { interval: 0.1, requirements: { subjectObjectIds: [scene.objectList[0]!.halvixId] } }
     return leastOfThree(() =>
-      channel.conversation()('nodeTools', { nodeId, name: 'node:inspectDirectorTrajectory', args }),
+      desk.conversation()('nodeTools', { nodeId, name: 'node:inspectDirectorTrajectory', args }),
     )
   }
   const small = await inspectionTime(10, 0.4)

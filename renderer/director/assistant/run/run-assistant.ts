@@ -144,7 +144,6 @@ export async function runAssistant(
 
     director.selectedObjectId.value = turn.selectedObjectIds[0] ?? ''
     if ((data.selectedPlanId ?? '') === start.selectedPlanId) data.selectedPlanId = plan?.id ?? ''
-    await nextTick() // the editor stays on the run's tab only for a selection made while it runs
     const status = translateUi(plan ? '动画方案已保存' : '场景已更新')
     update({
       state: 'succeeded',
@@ -160,6 +159,8 @@ export async function runAssistant(
     if (recorded && data.selectedPlanId === id) editor.value?.resumeRecordingTarget(recorded)
     if (anchorsChanged && turn.selectedAnchorId && turn.selectedAnchorId !== start.selectedAnchorId)
       editor.value?.selectAnchor(turn.selectedAnchorId)
+    await nextTick()
+    if (!recorded) editor.value?.layout.showRight('assistant') // a selection turns to its properties, away from the reply
     return { ok: true, changed: true, mode, summary, planId: plan?.id, sceneChanged, anchorsChanged, objects }
   }
 
