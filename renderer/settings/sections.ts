@@ -1,6 +1,5 @@
-import { defineAsyncComponent, h, type Component } from 'vue'
-import type { PageIconName } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
+import type { Component } from 'vue'
+import { lazyPanel, type PageIconName } from '#renderer/kit'
 
 /** Texts are keys, so that they follow the language. */
 export type SettingsSection = {
@@ -18,13 +17,6 @@ export type SettingsSection = {
 
 type SettingsGroup = { label: string; sections: SettingsSection[] }
 
-const page = (loader: () => Promise<{ default: Component }>) =>
-  defineAsyncComponent({
-    loader,
-    loadingComponent: () => h('p', { role: 'status' }, translateUi('加载中...')),
-    delay: 0,
-  })
-
 /** All sections, in the order of the list beside them. */
 const settingsGroups: SettingsGroup[] = [
   {
@@ -35,21 +27,21 @@ const settingsGroups: SettingsGroup[] = [
         label: '外观',
         description: '主题、强调色、字号与圆角',
         icon: 'appearance',
-        page: page(() => import('./appearance/appearance-page.vue')),
+        page: lazyPanel(() => import('./appearance/appearance-page.vue')),
       },
       {
         id: 'language',
         label: '语言',
         description: '应用界面使用的语言',
         icon: 'language',
-        page: page(() => import('./pages/language-page.vue')),
+        page: lazyPanel(() => import('./pages/language-page.vue')),
       },
       {
         id: 'storage',
         label: '数据与存储',
         description: '作品保存在哪里，删除后会去哪里',
         icon: 'storage',
-        page: page(() => import('./pages/storage-page.vue')),
+        page: lazyPanel(() => import('./pages/storage-page.vue')),
       },
     ],
   },
@@ -61,21 +53,21 @@ const settingsGroups: SettingsGroup[] = [
         label: '显示与动效',
         description: '启动、画布渲染与连线的视觉效果',
         icon: 'motion',
-        page: page(() => import('./pages/display-page.vue')),
+        page: lazyPanel(() => import('./pages/display-page.vue')),
       },
       {
         id: 'shortcuts',
         label: '快捷键',
         description: '在画布上用键盘完成常用操作',
         icon: 'shortcuts',
-        page: page(() => import('./shortcuts/shortcuts-page.vue')),
+        page: lazyPanel(() => import('./shortcuts/shortcuts-page.vue')),
       },
       {
         id: 'nodes',
         label: '节点类型',
         description: '决定「添加」菜单里有哪些节点',
         icon: 'nodes',
-        page: page(() => import('./pages/node-types-page.vue')),
+        page: lazyPanel(() => import('./pages/node-types-page.vue')),
       },
     ],
   },
@@ -87,21 +79,21 @@ const settingsGroups: SettingsGroup[] = [
         label: '文本模型',
         description: 'Agent 与文本节点默认使用的模型',
         icon: 'textModel',
-        page: page(() => import('./models/text-models-page.vue')),
+        page: lazyPanel(() => import('./models/text-models-page.vue')),
       },
       {
         id: 'mediaModel',
         label: '图片与视频',
         description: '每个模型支持的尺寸、时长、参考与积分',
         icon: 'media',
-        page: page(() => import('./models/media/media-models-page.vue')),
+        page: lazyPanel(() => import('./models/media/media-models-page.vue')),
       },
       {
         id: 'personalization',
         label: '说明与记忆',
         description: '告诉 Agent 你的习惯，并管理它记住的内容',
         icon: 'memory',
-        page: page(() => import('./personalization/personalization-page.vue')),
+        page: lazyPanel(() => import('./personalization/personalization-page.vue')),
         kept: true,
       },
     ],
@@ -114,7 +106,7 @@ const settingsGroups: SettingsGroup[] = [
         label: '插件',
         description: '使用画布',
         icon: 'connect',
-        page: page(() => import('./outside-agents/outside-agents-page.vue')),
+        page: lazyPanel(() => import('./outside-agents/outside-agents-page.vue')),
         props: initialClient => ({ initialClient }),
       },
       {
@@ -122,7 +114,7 @@ const settingsGroups: SettingsGroup[] = [
         label: '设备访问',
         description: '允许 Agent 处理此设备上的文件',
         icon: 'device',
-        page: page(() => import('./device/device-page.vue')),
+        page: lazyPanel(() => import('./device/device-page.vue')),
       },
     ],
   },
@@ -134,7 +126,7 @@ const settingsGroups: SettingsGroup[] = [
         label: '关于Quorvex',
         description: '版本、更新与官网',
         icon: 'about',
-        page: page(() => import('./pages/about-page.vue')),
+        page: lazyPanel(() => import('./pages/about-page.vue')),
       },
     ],
   },

@@ -78,6 +78,11 @@ export class ModelAccounts {
     await this.update(account, { credential, needsLogin: false })
   }
 
+  /** Once the refreshes that are under way have ended, well or not. */
+  renewed() {
+    return Promise.allSettled(this.#refreshes.values())
+  }
+
   markRefused(account: ModelOAuthAccount) {
     return this.update(account, { needsLogin: true })
   }

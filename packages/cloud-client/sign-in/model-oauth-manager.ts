@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { OAUTH_PROVIDER_IDS } from '#contracts/models/text-models'
 import type { SignInSettings } from '#contracts/models/vendor-addresses'
 import type { ModelFetch } from '#runtime-core/model-transport'
@@ -22,6 +23,9 @@ type StartOptions = {
   /** Aborts when nobody follows the sign-in any more. */
   watcher?: AbortSignal
 }
+
+/** How long a slow vendor may hold up the end of the app. */
+const REFRESH_GRACE = 3000
 
 /**
  * Sign-ins at vendors of models, their accounts, and the requests made with them. Tokens stay in here: all others
@@ -61,6 +65,8 @@ export class ModelOAuthManager {
 
   async stop() {
     this.flows.stop()
+    // the vendor has spent the old tokens: leaving without the new ones would cost the user their sign-in
+    await Promise.race([this.accounts.renewed(), delay(REFRESH_GRACE, undefined, { ref: false })])
     await this.#store.settled()
   }
 

@@ -16,7 +16,7 @@ const notice = (role: string, text: string): FunctionalComponent =>
 /** A component whose code is fetched when it is first shown, and which says so meanwhile. */
 export const lazyPanel = <Loaded extends Component>(loader: () => Promise<{ default: Loaded }>) =>
   defineAsyncComponent<Loaded>({
-    // a failure stays here: the node around it goes on working
+    // a failure stays here: what stands around it goes on working
     loader: () => loader().catch(() => ({ default: notice('alert', '读取失败，请重试') as Loaded })),
     loadingComponent: notice('status', '正在加载…'),
     delay: 0,
