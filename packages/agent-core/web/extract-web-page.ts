@@ -1,5 +1,6 @@
 import { Readability } from '@mozilla/readability'
 import { parseHTML } from 'linkedom'
+import { parse, serialize } from 'parse5'
 import TurndownService from 'turndown'
 import { failure } from '#contracts/errors'
 import { webAddress } from '#contracts/web-address'
@@ -34,11 +35,15 @@ export function extractWebPage(html: string, url: string): WebPage {
   return { title: (article?.title || document.title || '').slice(0, 400), text, format: 'markdown' }
 }
 
-/** This parser adds none of the elements that a page may leave out. */
+/**
+ * Our DOM takes a page by the letter: it adds no `<body>` that was left out, and `HREF` is no `href` to it. So HTML is
+ * first written out as a browser reads it. XHTML needs none of that, and its `<script/>` would swallow the page.
+ */
 function parseDocument(html: string): Document {
   const { document } = parseHTML(html)
-  if (document.documentElement?.localName === 'html') return document
-  return parseHTML(`<html><body>${html}</body></html>`).document
+  const root = document.documentElement
+  if (root?.localName === 'html' && root.hasAttribute('xmlns') && root.querySelector('body')) return document
+  return parseHTML(serialize(parse(html))).document
 }
 
 /** The extractor takes apart what it reads, so it gets a copy. */

@@ -18,6 +18,9 @@ const replies: Record<string, [status: number, headers: Record<string, string>, 
     <table><tr><th>Lamp</th><th>Watt</th></tr><tr><td>Key</td><td>300</td></tr></table><script>evil()</script></article></body></html>`,
   ],
   '/gbk': [200, html, Buffer.from('<meta charset="gbk"><p>\xc4\xe3\xba\xc3</p>', 'latin1')],
+  '/terse': [200, html, '<!doctype html><html lang=en><title>Lamps</title><p>No body'],
+  '/capitals': [200, html, '<HTML><BODY><A HREF="a">A</A> <A HREF="javascript:b()">B</A><P HIDDEN>C'],
+  '/xhtml': [200, html, '<html xmlns="x"><head><script src="a"/></head><body><p>Strict</p></body></html>'],
   '/json': [200, { 'content-type': 'application/ld+json' }, '{"a":1}'],
   '/long': [200, plain, 'x'.repeat(50_000)],
   '/picture': [200, { 'content-type': 'image/png' }],
@@ -57,6 +60,9 @@ test('an article comes as markdown with its links, code and tables', async () =>
 
 test.each([
   ['/gbk', { text: '你好' }],
+  ['/terse', { title: 'Lamps', text: 'No body' }],
+  ['/capitals', { text: '[A](https://example.com/a) B' }],
+  ['/xhtml', { text: 'Strict' }],
   ['/3', { url: 'https://example.com/json', text: '{"a":1}' }],
 ])('%s reads %j', async (path, page) => expect(await read(path)).toMatchObject(page))
 

@@ -22,6 +22,7 @@ import { publishExportFile } from './transfer/publish-export-file.ts'
 const root = mkdtempSync(join(tmpdir(), 'quorvex-computer-'))
 vi.stubEnv('KVT_MEDIA_ROOT', join(root, 'projects'))
 vi.stubEnv('QUOR_WEB_SEARCH_KEY', 'secret')
+vi.stubEnv('QUOR_GEMINI_CLIENT_SECRET', 'secret')
 const store = await LocalStore.open(root)
 const files = openDesktopFiles(store)
 const revealed: string[] = []
@@ -127,7 +128,9 @@ test('each conversation works in its own folder', async () => {
 
 test('a revoke ends a command with its children, and old tools stay dead', async () => {
   const { computer, tool, call } = await grantedComputer()
-  await expect(call('bash', { command: 'echo "key=$QUOR_WEB_SEARCH_KEY."; exit 3' })).rejects.toThrow('key=.')
+  await expect(
+    call('bash', { command: 'echo "key=$QUOR_WEB_SEARCH_KEY$QUOR_GEMINI_CLIENT_SECRET."; exit 3' }),
+  ).rejects.toThrow('key=.')
   const bash = await tool('bash')
   const child = Promise.withResolvers<number>()
   const sleeping = bash.execute(
