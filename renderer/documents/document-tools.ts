@@ -3,6 +3,7 @@ import type { CanvasToolArguments } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
 import { assertAgentMayWrite, assertProjectAssetPath, isWithin } from '#contracts/workspace/workspace-path'
+import { hasCanvasHeader } from '#creative-core/canvas-document'
 import { readFileHeader, translateUi } from '#renderer/shell'
 import { beginWork, type DocumentScope } from './document-scope.ts'
 import { textChanged, type OpenDocument } from './editing/open-document.ts'
@@ -46,7 +47,11 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
 
     async openDocument(args: CanvasToolArguments<'openDocument'>, signal: AbortSignal) {
       const { step } = await prepare(signal)
-      const document = await step(tabs.openSelection(parseDocumentTarget(args), { signal }))
+      const target = parseDocumentTarget(args)
+      // a path that a model has guessed leaves no dead tab in front
+      if ('filePath' in target && !tabs.showing(resourceOf(target, scope.directory)).length)
+        await step(scope.files.stat(target.filePath, signal))
+      const document = await step(tabs.openSelection(target, { signal }))
       if (!document) throw failure('已取消选择打开方式')
       if (args.handleId !== undefined) await step(document.context.selectOutput(args.handleId))
       if (document !== activeDocument()) throw switched()
@@ -66,7 +71,7 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
       await step(document!.ready)
       await step(document!.syncNode())
       const { context } = assertSame()
-      if (context.resource.kind === 'file') assertAgentMayWrite(context.resource.path)
+      if (context.resource.kind === 'file') assertWritable(context.resource.path, context.text)
       if (context.text !== args.expectedText) throw textChanged()
       context.updateText(args.text)
       await step(context.flushSave())
@@ -112,6 +117,12 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
       return { path: target, previousPath: path, document: state() }
     },
   }
+}
+
+function assertWritable(path: string, text: string) {
+  assertAgentMayWrite(path)
+  if (/\.json$/i.test(path) && hasCanvasHeader(text.slice(0, 4096)))
+    throw failure('画布文件请使用画布工具修改、重命名或删除；复制请使用 duplicateCanvas', 409)
 }
 
 function parseDocumentTarget(args: CanvasToolArguments<'openDocument'>): DocumentSelection {

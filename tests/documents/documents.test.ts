@@ -1,0 +1,263 @@
+import { readFile } from 'node:fs/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { takeCanvasChannel } from '#tests/support/canvas-channel'
+import { openCanvasDesk } from '#tests/support/canvas-desk'
+
+let app: Awaited<ReturnType<typeof openCanvasDesk>>
+let channel: Awaited<ReturnType<typeof takeCanvasChannel>>
+const poll = <Value>(look: () => Promise<Value>) => expect.poll(look, { timeout: 20_000 })
+
+const address = (path: string) => `/api/imagine/workspace/files?path=${encodeURIComponent(path)}`
+const bytesOf = async (path: string) =>
+  Buffer.from(
+    await app.page.evaluate(
+      async url => [...(await (await fetch(url, { cache: 'no-store' })).bytes())],
+      address(path),
+    ),
+  )
+const stored = async (path: string) => String(await bytesOf(path))
+
+/** As a second writer. */
+const write = (path: string, content: string | Buffer) =>
+  app.page.evaluate(
+    async (url, bytes) => {
+      const { session } = await (await fetch('/api/imagine/session')).json()
+      const before = await fetch(url, { cache: 'no-store' })
+      const headers = {
+        'x-quorvex-workspace': '1',
+        'x-csrf-token': session.csrf,
+        'x-workspace-owner': session.user.workspaceKey || 'user:local',
+      }
+      const revision = before.ok
+        ? `&revision=${before.headers.get('etag')!.replaceAll('"', '')}`
+        : '&exclusive=1'
+      const reply = await fetch(url + revision, { method: 'PUT', headers, body: new Uint8Array(bytes) })
+      if (!reply.ok) throw new Error(await reply.text())
+    },
+    address(path),
+    [...Buffer.from(content)],
+  )
+
+const VIEW = '.ext-view[data-active]'
+const click = (selector: string) => app.page.locator(selector).click()
+const button = (name: string, within = '') => click(`${within} ::-p-aria([name="${name}"][role="button"])`)
+const choose = (name: string) => click(`[role=menu] ::-p-text(${name})`)
+const texts = (selector: string) =>
+  app.page.$$eval(selector, all => all.map(found => (found as HTMLElement).innerText.trim()))
+/** A tip leaves its attribute once it has been shown. */
+const tipped = (tip: string) => `:is([title="${tip}"], [data-tip="${tip}"])`
+const row = (path: string) => `[role=treeitem]${tipped(path)}`
+const tab = (path: string) => `.editor-tab${tipped(path)}`
+const open = (path: string) => app.page.locator(row(path)).click({ count: 2 })
+const menuOf = (selector: string) => app.page.locator(selector).click({ button: 'right' })
+const groups = () =>
+  app.page.$$eval('.dv-groupview', all =>
+    all.map(group =>
+      [...group.querySelectorAll('.editor-tab')].map(
+        tab => tab.getAttribute('title') ?? tab.getAttribute('data-tip'),
+      ),
+    ),
+  )
+const showPanel = (panel: string) =>
+  click(`:is(:not([hidden]) > .canvas-strip, .document-panel:not([inert])) [data-panel=${panel}]`)
+
+async function answer(text: string) {
+  await app.page.waitForSelector('.rename-dialog input:focus')
+  await app.page.keyboard.type(text)
+  await app.press('Enter')
+}
+async function append(text: string, field = '.textNodeMarkdown[contenteditable=true]') {
+  await click(`${VIEW} ${field}`)
+  await app.press('Control', 'End')
+  await app.page.keyboard.type(text)
+}
+async function install(source: string) {
+  await app.ask('POST', '../../ext/install', { source })
+  await app.page.evaluate(() => dispatchEvent(new Event('quorvex:ext-updated')))
+}
+async function closeAll() {
+  await menuOf('.editor-tab')
+  await choose('关闭全部标签')
+  await poll(() => texts('.editor-tab')).toEqual([])
+}
+
+beforeAll(async () => {
+  app = await openCanvasDesk('?canvas&lang=zh-CN')
+  channel = await takeCanvasChannel(app.page)
+  await write('notes/a.md', '---\ntitle: x\n---\n\n<!-- kept -->\n\n# Plan\n\nfox one')
+  await write('notes/b.txt', 'first\r\nsecond fox\r\n')
+  await write('mark.log', '\ufeffa,b')
+  await write('gbk.log', Buffer.from([0xd6, 0xd0, 0xce, 0xc4]))
+  await write('list.csv', 'pear\napple')
+  const outputs = { text: { dataType: 'STRING', value: 'Once' } }
+  const nodes = [
+    { id: 'story', type: 'remote-textNode', position: { x: 200, y: 200 }, data: { label: 'Story', outputs } },
+  ]
+  await app.show('board.json', { nodes })
+})
+afterAll(async () => {
+  channel[Symbol.dispose]()
+  await app.desk[Symbol.asyncDispose]()
+})
+
+test('a new file saves itself, and overwrites nobody', async () => {
+  expect(
+    await app.page.evaluate(
+      () => performance.getEntries().filter(({ name }) => name.includes('document-workspace')).length,
+    ),
+  ).toBe(0)
+  await showPanel('document')
+  await button('新建文件', '.editor-empty')
+  await answer('笔记')
+  await append('hello')
+  await poll(() => stored('笔记.md')).toBe('hello')
+
+  await write('笔记.md', 'theirs')
+  await append(' mine')
+  await button('另存副本')
+  await answer('copy.md')
+  await poll(() => stored('copy.md')).toBe('hello mine')
+  expect(await stored('笔记.md')).toBe('theirs')
+  await button('载入磁盘版本')
+  await button('载入')
+  await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['theirs'])
+
+  await click(`${VIEW} .textNodeMarkdown`)
+  await app.page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(
+      new File(['<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'], 'shot.SVG'),
+    )
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  })
+  await poll(() => stored('笔记.md')).toMatch(/^theirs!\[\]\(assets\/documentAttachments\/[\w-]+\.svg\)$/)
+  await poll(() => app.page.$eval(`${VIEW} img`, image => image.naturalWidth)).toBe(9)
+
+  await open('mark.log')
+  await append(',c', 'textarea')
+  await poll(() => stored('mark.log')).toBe('\ufeffa,b,c')
+  await open('gbk.log')
+  await app.page.waitForSelector(`${VIEW} textarea[readonly]`)
+  await closeAll()
+})
+
+test('tabs keep their splits through a rename and a reload', async () => {
+  await click(row('notes'))
+  await open('notes/b.txt')
+  await app.page.waitForSelector(`${VIEW} textarea`)
+  await open('notes/a.md')
+  await append(' more')
+  await menuOf(tab('notes/b.txt'))
+  await choose('在右侧分屏')
+  await menuOf(row('notes'))
+  await choose('重命名')
+  await answer('drafts')
+  const split = [['drafts/b.txt', 'drafts/a.md'], ['drafts/b.txt']]
+  await poll(groups).toEqual(split)
+  expect(await stored('drafts/a.md')).toBe('---\ntitle: x\n---\n\n<!-- kept -->\n\n# Plan\n\nfox one more')
+
+  await poll(() =>
+    app.page.evaluate(async () => (await fetch('/api/imagine/app-settings')).text()),
+  ).toContain('drafts/a.md')
+  await app.open()
+  await showPanel('document')
+  await poll(groups).toEqual(split)
+  await closeAll()
+})
+
+test('search jumps to a match, and replaces only what is still as it was found', async () => {
+  await app.press('Control', 'Shift', 'F')
+  await app.page.waitForSelector('[role=dialog] input:focus')
+  await app.page.keyboard.type('FOX\n')
+  await poll(() => texts('.match mark')).toEqual(['fox', 'fox'])
+  await write('drafts/a.md', 'fox, edited')
+  await app.page.type('[aria-label="替换文本"]', '$&')
+  await button('预览替换')
+  await button('确认替换勾选文件')
+  await poll(() => texts('[role=dialog] [role=alert]')).toEqual(['磁盘内容已变化，请重新搜索'])
+  await poll(() => stored('drafts/b.txt')).toBe('first\r\nsecond $&\r\n')
+  expect(await stored('drafts/a.md')).toBe('fox, edited')
+
+  await app.page.locator('[aria-label="查找文本"]').fill('second')
+  await button('搜索')
+  await click('button.match')
+  const selected = () => app.page.evaluate(() => getSelection()!.toString())
+  await poll(selected).toBe('second')
+  await closeAll()
+})
+
+test('the text of a node is edited in both panels, and its tab goes with it', async () => {
+  await app.press('Control', 'p')
+  await app.page.keyboard.type('story')
+  await poll(() => texts('[role=option] span')).toEqual(['Story'])
+  await app.press('Enter')
+  await append(' upon')
+  await showPanel('canvas')
+  await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once upon'])
+
+  const call = channel.conversation('board.json')
+  await call('nodeTools', { nodeId: 'story', name: 'node:setText', args: { text: 'Twice' } })
+  await showPanel('document')
+  await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['Twice'])
+  await append('!')
+  await call('deleteNodes', { nodeIds: ['story'] })
+  await poll(() => texts('.editor-tab')).toEqual([])
+  await showPanel('canvas')
+  await app.press('Control', 'z')
+  await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Twice!'])
+})
+
+test('agents open, write, move and close documents, but not over newer typing', async () => {
+  const call = channel.conversation('board.json')
+  const { documentId, text } = await call('openDocument', { path: 'copy.md' })
+  await append('?')
+  await expect(call('writeDocument', { documentId, text: 'x', expectedText: text })).rejects.toThrow(
+    '文档内容已变化',
+  )
+  expect(await call('getDocument')).toMatchObject({ documentId, text: `${text}?` })
+  await call('writeDocument', { documentId, text: 'by the agent', expectedText: `${text}?` })
+  await expect(call('moveDocument', { target: 'ext/copy.md' })).rejects.toThrow('受保护')
+  const { document } = await call('moveDocument', { target: 'drafts/c.md' })
+  expect(document.selection).toEqual({ filePath: 'drafts/c.md', label: 'c.md' })
+  expect(await stored('drafts/c.md')).toBe('by the agent')
+  expect(await call('closeDocument')).toMatchObject({ closedViews: 1, remainingViews: 0 })
+})
+
+test('a viewer borrows a node from the canvas, and gives it back', async () => {
+  const viewer = {
+    id: 'ext-node',
+    displayName: 'Node',
+    version: '1.0.0',
+    resourceKind: 'canvasNode',
+    extensions: [],
+  }
+  await install(`/*! quorvexExt:${JSON.stringify(viewer)} */
+    quorvexExts['ext-node'] = { ...${JSON.stringify(viewer)}, load: () => ({ default: {
+      props: ['context'],
+      render: () => quorvexExtHost.framework.h('div'),
+      async mounted() { this.unmount = await this.context.mountNode(this.$el) },
+      beforeUnmount() { this.unmount() },
+    } }) }`)
+  await click(row('board.json'))
+  await click('[role=treeitem][title^=Story]')
+  await click('[role=radiogroup] [value=ext-node]')
+  await button('打开')
+  await poll(() => texts(`${VIEW} .documentNode .textNodeMarkdown`)).toEqual(['Twice!'])
+  await closeAll()
+  await showPanel('canvas')
+  await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Twice!'])
+})
+
+test('an installed viewer is offered, edits its file and keeps its settings', async () => {
+  await install(await readFile('docs/sample-plugin/ext-lines.umd.js', 'utf8'))
+  await showPanel('document')
+  await click(row('list.csv'))
+  await click('[role=radiogroup] [value=ext-lines]')
+  await button('打开')
+  await button('Numbers')
+  await button('Sort')
+  await poll(() => texts('.lines ol li')).toEqual(['apple', 'pear'])
+  await poll(() => stored('list.csv')).toBe('apple\npear')
+})
