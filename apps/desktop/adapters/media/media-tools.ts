@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream, readFileSync } from 'node:fs'
 import { chmod, mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Readable, Transform } from 'node:stream'
+import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import { createGunzip } from 'node:zlib'
 import { failure } from '#contracts/errors'
+import { bodyStream } from '#runtime-core/body-stream'
 import { FFMPEG_RELEASE } from '#runtime-core/environment'
 import { messageOf, statusOf } from '#workspace-core/media-root'
 
@@ -105,7 +105,7 @@ export class MediaTools {
     const temporary = `${path}.download`
     try {
       const file = createWriteStream(temporary, { mode: 0o700, flush: true })
-      await pipeline(Readable.fromWeb(reply.body as ReadableStream), createGunzip(), meter, file, { signal })
+      await pipeline(bodyStream(reply), createGunzip(), meter, file, { signal })
       if (received !== size || hash.digest('hex') !== sha256) throw failure('媒体工具包校验失败，未安装')
       await chmod(temporary, 0o700)
       await rename(temporary, path)

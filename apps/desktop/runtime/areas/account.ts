@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
 import { failure, type StatusError } from '#contracts/errors'
+import { bodyStream } from '#runtime-core/body-stream'
 import { isTransientModelFailure } from '#runtime-core/model-transport'
 import { outlivePage } from '#runtime-core/outlive-page'
 import type { Area, RouteHandler } from '#runtime-core/routes'
@@ -120,5 +119,5 @@ async function forwardFile(cloud: CloudGateway, { response, url }: RouteCall) {
     'x-content-type-options': 'nosniff',
     'cache-control': 'private, max-age=3600',
   })
-  await pipeline(Readable.fromWeb(file.body as ReadableStream), response)
+  await pipeline(bodyStream(file), response)
 }

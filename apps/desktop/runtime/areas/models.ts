@@ -1,6 +1,4 @@
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import { createAiCompat, descriptionLocale } from '#cloud-client/ai-compat/ai-compat'
 import { describeForReader } from '#cloud-client/ai-compat/model-lists'
 import { promptWithReferences } from '#cloud-client/model-prompts'
@@ -10,6 +8,7 @@ import type { JsonRecord } from '#contracts/json'
 import { customerModelName } from '#contracts/models/model-display'
 import { OFFICIAL_PROVIDER_ID, type PublicTextModel } from '#contracts/models/text-models'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
+import { bodyStream } from '#runtime-core/body-stream'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
 import { readModelJson } from '#runtime-core/request-body'
 import { withRequestSignal } from '#runtime-core/request-signal'
@@ -74,7 +73,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
       'cache-control': 'no-store',
       'x-accel-buffering': 'no',
     })
-    await pipeline(Readable.fromWeb(reply.body as ReadableStream), response, { signal })
+    await pipeline(bodyStream(reply), response, { signal })
   }
 
   const generation =

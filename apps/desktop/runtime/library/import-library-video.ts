@@ -7,9 +7,9 @@ import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { probeImportedVideo } from '#media-core/imported-video'
+import { bodyStream } from '#runtime-core/body-stream'
 import { receiveFile } from '#workspace-core/streamed-media'
 import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFiles } from '#workspace-core/file-types'
-import { bodyStream } from './pass-on.ts'
 
 export type VideoImport = {
   /** Addresses of one and the same video, as the page sent them. */

@@ -1,14 +1,11 @@
 import type { ServerResponse } from 'node:http'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import type { WebTools } from '#agent-core/web/web-tools'
 import { failure } from '#contracts/errors'
+import { bodyStream } from '#runtime-core/body-stream'
 import { fileContentHeaders, forwardedFileHeaders } from '#runtime-core/file-headers'
 
 const LARGEST_IMAGE = 200 * 1024 * 1024
-
-export const bodyStream = ({ body }: Response) => Readable.fromWeb(body as ReadableStream)
 
 /** Streams another server's file to the page. A failure is never kept: the next try may find the file. */
 export async function passOn(file: Response, response: ServerResponse, { keep = true } = {}) {

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { Readable } from 'node:stream'
-import type { ReadableStream } from 'node:stream/web'
 import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure } from '#contracts/errors'
 import type { GenerationMediaItem } from '#contracts/generation/generation-records'
+import { bodyStream } from '#runtime-core/body-stream'
 import { translate } from '#runtime-core/translation'
 import type { AssetNaming } from '#workspace-core/file-types'
 import type { AccountWork } from './account-work.ts'
@@ -79,7 +78,7 @@ export function createResultSaving(
         path: await freePath(task, index, mime),
         project: task.project_id,
         mime,
-        stream: Readable.fromWeb(body as ReadableStream),
+        stream: bodyStream(response),
         signal,
         generatedName,
         sourceKind: 'generated',
