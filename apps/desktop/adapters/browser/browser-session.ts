@@ -163,6 +163,8 @@ export class BrowserSession {
       await page.setRequestInterception(true)
       await page.setUserAgent(this.#launched.identity)
       await page.setViewport(VIEWPORT)
+      // a page that a popup has just covered would stop drawing, and a click in it would wait in vain
+      await page.emulateFocusedPage(true)
       return tab
     } catch (error) {
       this.tabs.delete(tab.id)
