@@ -120,8 +120,8 @@ test('every operation does what it promises; each change is one step, and in the
   const viewport = { x: 1, y: 2, zoom: 0.1 }
   await does(
     'setCanvasView',
-    { viewport, handMode: true },
-    { viewport, view: { handMode: true, showEdges: true } },
+    { viewport, handMode: true, showAssets: true },
+    { viewport, view: { handMode: true, showEdges: true, showAssets: true } },
   )
   const saving = { nodeId: 'c', name: 'node:saveOutputAsAsset' }
   await does('getNodeTools', { nodeIds: ['c'], names: [saving.name] }, { nodeTools: [saving] })
@@ -131,6 +131,7 @@ test('every operation does what it promises; each change is one step, and in the
     { ...saving, args: { handleId: 'text', path: 'kept/texts/c.txt' } },
     { dataType: 'STRING' },
   )
+  await app.page.waitForSelector('.canvas ::-p-text(kept)') // the open library follows
 
   const before = await structure('board.json')
   const refusals: [CanvasToolName, JsonRecord, string][] = [
@@ -176,8 +177,22 @@ test('every operation does what it promises; each change is one step, and in the
     { id, folders: expect.arrayContaining(['drafts']) },
   )
   expect(overview.canvases).not.toContainEqual(expect.objectContaining({ name: 'again' }))
+
+  const asText = await call('openDocument', { path: 'board.json' })
+  const emptied = JSON.stringify({ ...JSON.parse(asText.text), nodes: [], edges: [] })
+  await expect(
+    call('writeDocument', { documentId: asText.documentId, text: emptied, expectedText: asText.text }),
+  ).rejects.toThrow('画布文件请使用画布工具')
+  const { documentId, text } = await does('openDocument', { path: 'kept/texts/c.txt' }, { text: 'c' })
+  await does('writeDocument', { documentId, text: 'sea', expectedText: text }, { dirty: false })
+  for (const target of ['ext/a.umd.js', './nodes/plugins.json', 'Nodes\\a.umd.js'])
+    await expect(call('moveDocument', { target }), target).rejects.toThrow('该路径受保护')
+  await does('moveDocument', { target: 'kept/sea.txt' }, { path: 'kept/sea.txt' })
+  await expect(call('openDocument', { path: 'gone.md' })).rejects.toThrow('gone.md')
+  await does('getDocument', {}, { text: 'sea', selection: { filePath: 'kept/sea.txt' } })
+  await does('closeDocument', {}, { closedViews: 1, remainingViews: 0 })
   await does('switchPanel', { panel: 'canvas' }, { panel: 'canvas' })
-  expect([...untried].filter(name => !name.endsWith('Document'))).toEqual([])
+  expect([...untried]).toEqual([])
 })
 
 test('the user goes on typing and dragging, and keeps their view, while agents work in front and behind', async () => {

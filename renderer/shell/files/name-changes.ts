@@ -2,7 +2,7 @@ import { onScopeDispose } from 'vue'
 
 const EVENT = 'quor-workspace-names-changed'
 
-/** A file of the directory is called something else by now. */
+/** A file of the directory is called something else by now, or an agent has made it. */
 export type NameChange = { directory: string; path: string }
 
 let others: BroadcastChannel | undefined

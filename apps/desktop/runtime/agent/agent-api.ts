@@ -63,6 +63,7 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
       data: await answerMentionQuery(files, userId, url.searchParams),
     }),
     'GET /api/agent/observe': signedOut,
+    'GET /api/agent/control/events': signedOut,
     'POST /api/agent/submit': signedOut,
   }
 

@@ -5,7 +5,12 @@ import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { saveOutputAsFile } from '#renderer/canvas/node-kit/media/save-output'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { savableOutputs } from '#renderer/canvas/node-kit/media/savable-outputs'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import {
+  announceNameChange,
+  getWorkspaceScope,
+  workspaceStorageKey,
+  type WorkspaceFileClient,
+} from '#renderer/shell'
 import { focusNodeTool, saveOutputTool } from './frame-tools.ts'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { useNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
@@ -34,6 +39,8 @@ export function useFrameTools(graph: CanvasGraph, node: GraphNode, files: () => 
       const savable = savableOutputs(node).find(({ output }) => output === node.data.outputs?.[handleId])
       if (!savable) throw failure('没有可保存的输出，请先读取节点 outputs/ports')
       await saveOutputAsFile(files(), savable, path, signal)
+      const { owner, project } = getWorkspaceScope()
+      announceNameChange({ directory: workspaceStorageKey(owner, project), path })
       return { path, dataType: savable.output.dataType }
     },
   })

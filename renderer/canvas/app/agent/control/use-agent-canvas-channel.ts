@@ -22,6 +22,8 @@ import { createReports } from './state-reports.ts'
 const RECONNECT_MS = 1500
 /** Typing changes the canvas with every letter. The result of a call carries the state without this delay. */
 const REPORT_MS = 100
+/** The owner of the files while nobody is signed in. */
+const THIS_DEVICE = 'user:local'
 
 /** By this the main process knows the page again when it comes back. */
 const viewId = crypto.randomUUID()
@@ -76,6 +78,8 @@ export function useAgentCanvasChannel() {
     assertWorkspaceScope(scope)
     const address = `/api/agent/control/events?${new URLSearchParams(ids)}`
     const reply = await fetch(address, { headers: workspaceRequestHeaders(), signal })
+    // this device has no agent, and signing in builds the project anew
+    if (reply.status === 401 && scope.owner === THIS_DEVICE) return stopped.abort()
     if (!reply.ok || !reply.body) throw failure(msg`画布连接失败（${reply.status}）`, reply.status)
 
     const reports = createReports({ scope, ids, state, signal })

@@ -2,7 +2,6 @@ import type { DocumentPanelState } from '#contracts/agent/canvas-messages'
 import { canvasSchemas, type CanvasToolArguments, type PanelToolName } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
 import { waitFor } from './wait-for.ts'
 
@@ -41,14 +40,6 @@ export async function callPanelTool(
   const looksOnly = name === 'getDocument' && panels.documents()
   if (!looksOnly && !(await panels.switchTo('document'))) throw failure('文档面板无法打开', 409)
   const documents = await waitFor(panels.documents, signal)
-
-  if (name === 'writeDocument' || name === 'moveDocument') {
-    const { path = documents.state()?.selection?.filePath, target } = checked as {
-      path?: string
-      target?: string
-    }
-    for (const changed of [path, target]) if (changed) assertAgentMayWrite(changed)
-  }
   const answer = await documents[name](checked as never, signal)
   signal.throwIfAborted()
   return name === 'openDocument' ? documents.getDocument({}, signal) : answer

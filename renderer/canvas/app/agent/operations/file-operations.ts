@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import { createAssetFolder } from '#renderer/canvas/workbench/asset-library/create-asset-folder'
+import { announceNameChange } from '#renderer/shell'
 import type { OperationScope, Operations } from './operation.ts'
 
 type Name =
@@ -65,9 +66,11 @@ export const fileOperations: Operations<Name> = {
   },
 
   createAssetFolder: {
-    run({ files, signal }, { folder }) {
+    async run({ canvas, files, signal }, { folder }) {
       assertAgentMayWrite(folder)
-      return createAssetFolder(files, folder, signal)
+      await createAssetFolder(files, folder, signal)
+      announceNameChange({ directory: canvas.directory(), path: folder })
+      return { folder }
     },
   },
 }
