@@ -13,6 +13,8 @@ export default defineConfig({
   test: {
     globalSetup: 'tools/i18n/vitest-setup.ts',
     reporters: ['default', unsteadyTests],
+    // a test of the whole app keeps nearly two processors busy: its browser, its main process and its cloud
+    maxWorkers: '60%',
     // limits for what hangs, not for what a busy machine makes slow
     testTimeout: 120_000,
     hookTimeout: 120_000,

@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { joinTranslations } from '#tools/i18n/catalogs'
 import { buildPage } from './page-build.ts'
 import { startApp } from './start-app.ts'
@@ -11,9 +12,12 @@ const [name = '', ...rest] = process.argv.slice(2)
 const joinTexts = () => joinTranslations(process.cwd())
 const checks: Step[] = [
   ['node', 'tools/i18n/run.ts', 'check'],
-  ['eslint', '.'],
-  ['prettier', '--check', '--log-level=warn', '.'],
-  ['vue-tsc', '--noEmit'],
+  () =>
+    runSideBySide([
+      ['eslint', '.'],
+      ['prettier', '--check', '--log-level=warn', '.'],
+      ['vue-tsc', '--noEmit'],
+    ]),
 ]
 
 /**
@@ -40,4 +44,12 @@ for (const step of steps) {
 function runProgram([program = '', ...args]: string[]) {
   const { status } = spawnSync(program, args, { stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)
+}
+
+/** Lets all of them end before it fails, so that one run tells everything that is wrong. */
+async function runSideBySide(programs: string[][]) {
+  const ends = await Promise.all(
+    programs.map(([program = '', ...args]) => once(spawn(program, args, { stdio: 'inherit' }), 'exit')),
+  )
+  if (ends.some(([status]) => status !== 0)) process.exit(1)
 }

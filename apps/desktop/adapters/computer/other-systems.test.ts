@@ -29,8 +29,8 @@ test('commands are looked for folder by folder', () => {
       ['.exe', '.cmd', '.bat', ''].map(ending => `${folder}\\git${ending}`),
     ),
   )
-  expect(commandCandidates(['a', 'b'], '/work', mac).slice(2, 8)).toEqual(
-    ['/work/.venv/bin', '/usr/local/bin', '/opt/homebrew/bin'].flatMap(folder => [
+  expect(commandCandidates(['a', 'b'], '/project', mac).slice(2, 8)).toEqual(
+    ['/project/.venv/bin', '/usr/local/bin', '/opt/homebrew/bin'].flatMap(folder => [
       `${folder}/a`,
       `${folder}/b`,
     ]),
@@ -44,7 +44,7 @@ test.each([
   ['win32', false, '，powershell 运行命令', 'SendToRecycleBin'],
 ] as const)('%s, bash %s: the agent is told “%s” and %s', async (platform, bash, shell, trash) => {
   const text = deviceInstructions(
-    { enabled: true, directory: '/work', platform },
+    { enabled: true, directory: '/project', platform },
     await findShells(platform, async () => bash),
     '/scratch',
   )
