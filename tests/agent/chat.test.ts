@@ -58,7 +58,7 @@ async function attach(...files: string[]) {
 
 test('a wish on the empty canvas leads to steps, a file on the canvas, and a reply that runs nothing', async () => {
   const loaded = () =>
-    ['floating-agent', 'message-markdown'].map(name => requested.some(url => url.includes(name)))
+    ['floating-agent', 'message-markdown'].map(name => requested.some(url => url.includes(`/${name}-`)))
   expect(loaded()).toEqual([false, false])
   await page.type('.request-box input', 'A fox film\n')
   await page.waitForSelector('.richInput:focus')

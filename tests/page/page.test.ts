@@ -10,8 +10,7 @@ beforeAll(async () => {
 afterEach(() => desk.endApps())
 afterAll(() => desk[Symbol.asyncDispose]())
 
-/** On the page that shows appearance and language at once. */
-const start = () => desk.start({ settings: { page: '/?library=1' } })
+const start = () => desk.start({ settings: { page: '/' } })
 
 const scheme = (page: Page) => page.evaluate(() => document.documentElement.dataset.clientScheme)
 const direction = (page: Page) => page.evaluate(() => document.documentElement.dir)
@@ -24,19 +23,28 @@ const keptLook = (page: Page) =>
 const choose = (page: Page, role: string, text: string) =>
   page.locator(`::-p-aria([role="${role}"][name="${text}"])`).click()
 
+/** The settings open on their appearance. */
+const openSettings = (page: Page, name: '设置' | 'Settings') => choose(page, 'button', name)
+
+/** By its place in the list, since its name follows the language. */
+const showSection = (page: Page, place: number) =>
+  page.locator(`.settings nav > :first-child button:nth-of-type(${place})`).click()
+
+/** Chooses it, and goes back to the appearance. */
 async function chooseLanguage(page: Page, name: string) {
-  await page.locator('.fx-select').click()
-  await choose(page, 'option', name)
+  await showSection(page, 2)
+  await choose(page, 'radio', name)
+  await showSection(page, 1)
+  await page.locator('.theme-choices').wait()
 }
 
-/** A second window on the same address, as links into the app open it. */
+/** A second window, as links into the app open it. */
 async function openPreview(page: Page) {
-  await page.evaluate(() => void open(location.href))
-  const opened = (other: Target) =>
-    other.type() === 'page' && other !== page.target() && other.url() === page.url()
+  await page.evaluate(() => void open('/?library=1'))
+  const opened = (other: Target) => other.type() === 'page' && other.url().endsWith('/?library=1')
   const target = await page.browser().waitForTarget(opened)
   const preview = (await target.page())!
-  await preview.locator('.fx-select').wait()
+  await preview.locator('button').wait()
   return preview
 }
 
@@ -55,12 +63,13 @@ function watchPaint(page: Page) {
 
 test('a theme chosen just before the window closes is there at the next start, from the first paint', async () => {
   const app = await start()
+  await openSettings(app.page, '设置')
   await chooseLanguage(app.page, 'English')
-  await choose(app.page, 'radio', 'Light')
+  await choose(app.page, 'button', 'Light')
   await expect.poll(() => scheme(app.page)).toBe('light')
   await expect.poll(() => keptLook(app.page)).toMatchObject({ theme: 'light' })
-  await app.page.evaluate(() => {
-    document.querySelector<HTMLElement>('[role=radio]:last-child')!.click()
+  await app.page.$eval('.theme-choices ::-p-text(Dark)', dark => {
+    dark.closest('button')!.click()
     void window.quorDesktop!.close()
   })
   expect(await app.exited).toBe(0)
@@ -70,7 +79,7 @@ test('a theme chosen just before the window closes is there at the next start, f
   await watchPaint(next.page)
   await next.page.evaluate(() => void window.quorDesktop!.reload())
   await next.page.waitForNavigation()
-  await next.page.locator('::-p-text(Dark)').wait()
+  await next.page.locator('.studio').wait()
   const painted = await next.page.evaluate(() => [...(window as unknown as { painted: Set<string> }).painted])
   expect(painted.length).toBeGreaterThan(0)
   for (const color of painted) expect(color).toMatch(/^rgb\(\d\d?, \d\d?, \d\d?\)$/)
@@ -79,6 +88,7 @@ test('a theme chosen just before the window closes is there at the next start, f
 
 test('a setting changed in one window shows in the other, and is written once', async () => {
   const app = await start()
+  await openSettings(app.page, 'Settings')
   const other = await openPreview(app.page)
   await chooseLanguage(app.page, 'العربية')
   await expect.poll(() => direction(other)).toBe('rtl')
@@ -93,13 +103,13 @@ test('a setting changed in one window shows in the other, and is written once', 
       if (request.method() === 'PUT') writes.push(request.postData()!)
     })
   }
-  await app.page.evaluate(() => {
-    for (const theme of document.querySelectorAll<HTMLElement>('[role=radio]')) theme.click()
+  await app.page.$$eval('.theme-choices button', themes => {
+    for (const name of ['Light', 'Dark', 'Light']) themes.find(one => one.textContent.includes(name))!.click()
   })
-  await expect.poll(() => scheme(other)).toBe('dark')
+  await expect.poll(() => scheme(other)).toBe('light')
   await expect.poll(() => writes).not.toEqual([])
   await sleep(600) // in which the other window would echo it
-  expect(writes.map(body => JSON.parse(body).settings.ui)).toMatchObject([{ language: 'en', theme: 'dark' }])
+  expect(writes.map(body => JSON.parse(body).settings.ui)).toMatchObject([{ language: 'en', theme: 'light' }])
   expect(await app.quit()).toBe(0)
 })
 
@@ -115,7 +125,8 @@ test('the page shows the account that the window signs in to, and the window goe
   })
   expect(signedIn.status).toBe(200)
   await expect.poll(() => app.page.evaluate(() => window.quorDesktop!.getSessionTransition())).toBeNull()
-  await choose(app.page, 'radio', 'Light')
-  expect(await scheme(app.page)).toBe('light')
+  await openSettings(app.page, 'Settings')
+  await choose(app.page, 'button', 'Dark')
+  expect(await scheme(app.page)).toBe('dark')
   expect(await app.quit()).toBe(0)
 })
