@@ -98,7 +98,7 @@ test('an actor is recorded and its keyframes are edited, while the base scene st
   const times = () => plan(([body]) => body!.frames.map(({ time }) => Math.round(time * 10) / 10))
 
   await use('导演助手')
-  await page.click('.planContent .el-select')
+  await page.locator('.planContent .el-select').click()
   await page.locator('.el-select-dropdown__item::-p-text(Walk)').click()
   await page.waitForSelector('[aria-label=暂停影片]')
   await page.click('.ruler')
