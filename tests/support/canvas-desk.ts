@@ -69,7 +69,15 @@ export async function openCanvasDesk(address = '?canvas') {
   /** Writes a canvas into a project, and opens it. */
   async function show(path: string, canvas: object, project = 'default') {
     const body = { quorvexCanvas: true, viewport, edges: [], ...canvas }
-    await ask('PUT', `files?exclusive=1&path=${path}&project=${project}`, body)
+    const write = (guard: string) => ask('PUT', `files?${guard}&path=${path}&project=${project}`, body)
+    await write('exclusive=1').catch(async (refusal: unknown) => {
+      // a test's second try finds the canvas of its first
+      type Listing = { entries: { path: string; revision: string }[] }
+      const { entries } = await ask<Listing>('GET', `files?project=${project}`)
+      const earlier = entries.find(entry => entry.path === path)
+      if (!earlier) throw refusal
+      await write(`revision=${earlier.revision}`)
+    })
     await open(project, path)
     await page.waitForSelector('.vue-flow__node[style*="visible"]')
   }
