@@ -13,11 +13,12 @@ type WorkerMessage =
   { type: 'progress' | 'result'; value: unknown } | { type: 'error'; message: string; status?: number }
 
 /**
- * Does one piece of work in a thread of its own, whose file calls `answerAsWorker`. However it ends, the thread
+ * Does one piece of work in a thread of its own, whose module calls `answerAsWorker`. `module` is its address by
+ * `import.meta.resolve('#…')`, which is right for the sources and for a package. However the work ends, the thread
  * has stopped when the answer comes.
  */
 export async function runWorker<Result, Progress = never>(
-  file: URL,
+  module: string,
   input: unknown,
   { signal, onProgress, unanswered }: WorkerRun<Progress>,
 ): Promise<Result> {
@@ -25,7 +26,7 @@ export async function runWorker<Result, Progress = never>(
   // a thread runs a file, and refuses to start with the flag for code that is given as text
   const typed = process.execArgv.some(flag => flag.startsWith('--input-type'))
   const execArgv = typed ? process.execArgv.filter(flag => !flag.startsWith('--input-type')) : undefined
-  const worker = new Worker(file, { workerData: input, execArgv })
+  const worker = new Worker(new URL(module), { workerData: input, execArgv })
   const { promise, resolve, reject } = Promise.withResolvers<Result>()
   worker.on('message', (message: WorkerMessage) => {
     if (message.type === 'error') reject(failure(message.message, message.status ?? 500))

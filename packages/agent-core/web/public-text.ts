@@ -79,7 +79,7 @@ async function readPage(
   if (!HTML_TYPES.includes(essence)) return { text }
   // a large page takes over a second in one piece
   return runWorker<WebPage>(
-    new URL('page-worker.ts', import.meta.url),
+    import.meta.resolve('#agent-core/web/page-worker'),
     { html: text, url },
     { signal, unanswered: () => failure('网页正文解析失败') },
   )

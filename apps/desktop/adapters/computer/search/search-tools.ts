@@ -74,7 +74,7 @@ async function searchInThread(request: SearchRequest, signal: AbortSignal) {
   let progress = nothingFound(request.root)
   try {
     return await runWorker<SearchResult, SearchProgress>(
-      new URL('search-worker.ts', import.meta.url),
+      import.meta.resolve('#adapters/computer/search/search-worker'),
       request,
       {
         signal: AbortSignal.any([signal, timer]),
