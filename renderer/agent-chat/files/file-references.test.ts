@@ -36,6 +36,7 @@ test('a turn lists what it has written, each file once', () => {
     done('write', { path: '/tmp/failed.md' }, {}, 'error'),
     done('readWorkspaceFile', { path: 'read.md' }),
     done('exportWorkspaceFile', { path: 'plan.md' }, { summary: { content: '{"path":"/tmp/plan.md"}' } }),
+    done('importLocalFile', {}, { tool: 'importLocalFile', content: '{"path":"assets/in.mp4"}' }),
     done('nodeTools', { name: 'node:generateImage' }, { made: ['assets/n/a.png', 'assets/n/a.bin'] }),
     done('nodeTools', { name: 'node:getConfig' }, { url: 'assets/n/old.png' }),
     done('ffmpeg', {
@@ -50,6 +51,7 @@ test('a turn lists what it has written, each file once', () => {
   expect(collectTurnFileReferences(tools).map(named)).toEqual([
     'project plan.md',
     'device /tmp/plan.md',
+    'project assets/in.mp4',
     'project assets/n/a.png',
     'project out.mp4',
   ])

@@ -8,6 +8,8 @@ export type ToolCallContents = {
   payload: JsonRecord
   /** The result as a person reads it. */
   text: string
+  /** What a tool on the device said, word for word; absent for all others. */
+  told?: string
 }
 
 const known = new WeakMap<AgentToolCall, ToolCallContents>()
@@ -16,11 +18,15 @@ const known = new WeakMap<AgentToolCall, ToolCallContents>()
 export function readToolCall(tool: AgentToolCall) {
   let contents = known.get(tool)
   if (!contents) {
-    const text = typeof tool.result === 'string' ? withoutHarness(tool.result) : ''
-    const result = asRecord(text || tool.result)
+    const whole = typeof tool.result === 'string' ? withoutHarness(tool.result) : ''
+    const wrapper = asRecord(whole || tool.result)
+    const told =
+      wrapper.tool === tool.name && typeof wrapper.content === 'string' ? wrapper.content : undefined
+    const text = told ?? whole
+    const result = told === undefined ? wrapper : asRecord(told)
     const summary = isRecord(result.summary) && result.summary.content
     const payload = typeof summary === 'string' ? asRecord(summary) : result
-    known.set(tool, (contents = { args: asRecord(tool.args), result, payload, text }))
+    known.set(tool, (contents = { args: asRecord(tool.args), result, payload, text, told }))
   }
   return contents
 }

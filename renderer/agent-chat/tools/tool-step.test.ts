@@ -42,6 +42,7 @@ test.each([
 test.each([
   [failed('oops\n\n<harness>\n[error] Command exited with code 2\n</harness>'), 'oops', '退出码 2'],
   [{ result: '{"stdout":"a\\n","exitCode":1}' }, 'a', '退出码 1'],
+  [{ result: '{"tool":"bash","content":"{\\"message\\":1}\\n"}' }, '{"message":1}', ''],
   [{ status: 'interrupted', result: 'a\nCommand exited with code 9' } as const, 'a', '已中断'],
   [failed('no shell'), 'no shell', '失败'],
   [{ result: 'x'.repeat(6001) }, `${'x'.repeat(6000)}\n…`, ''],

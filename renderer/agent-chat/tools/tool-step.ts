@@ -64,8 +64,8 @@ export function detailLines(tool: AgentToolCall, presentation?: ToolStepPresenta
 
 /** What a command has printed, and how it ended. */
 export function terminalView(tool: AgentToolCall) {
-  const { result, text } = readToolCall(tool)
-  const given = [result.stdout, result.message].find(each => typeof each === 'string')
+  const { result, text, told } = readToolCall(tool)
+  const given = [told, result.stdout, result.message].find(each => typeof each === 'string')
   const body = (text && (given ?? plainWords(text))).trimEnd()
   const trailer = /Command exited with code (\d+)$/.exec(body)
   const stated = Number.isFinite(result.exitCode) ? (result.exitCode as number) : undefined
