@@ -36,6 +36,9 @@ test.each<[string, GenerationTaskRecord, CloudFailure, string | undefined]>([
   ['a broken service', sent, { message: '', status: 503 }, 'confirming'],
   ['one that says it took nothing', sent, { message: '', status: 503, submissionNotStarted: true }, 'failed'],
   ['a lost connection', sent, { message: 'terminated' }, 'confirming'],
+  ['no connection', sent, { message: 'fetch failed', cause: { code: 'ECONNREFUSED' } }, 'failed'],
+  ['no connection in Electron', sent, { message: 'net::ERR_INTERNET_DISCONNECTED' }, 'failed'],
+  ['a connection lost in Electron', sent, { message: 'net::ERR_CONNECTION_RESET' }, 'confirming'],
   [
     'anything before the order left',
     task({ status: 'submitting', submissionPhase: 'preparing' }),

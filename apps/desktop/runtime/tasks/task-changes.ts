@@ -46,17 +46,22 @@ export type CloudFailure = {
   cause?: unknown
 }
 
-/** What the network says when there was no connection at all. */
-const NEVER_CONNECTED =
-  'ECONNREFUSED ENOTFOUND EAI_AGAIN ENETUNREACH EHOSTUNREACH ENETDOWN UND_ERR_CONNECT_TIMEOUT'.split(' ')
+/** What the network says when there was no connection at all: Node's in a code, a browser engine's as its text. */
+const NEVER_CONNECTED = [
+  ...'ECONNREFUSED ENOTFOUND EAI_AGAIN ENETUNREACH EHOSTUNREACH ENETDOWN UND_ERR_CONNECT_TIMEOUT'.split(' '),
+  ...'CONNECTION_REFUSED CONNECTION_FAILED CONNECTION_TIMED_OUT NAME_NOT_RESOLVED NAME_RESOLUTION_FAILED'
+    .concat(' INTERNET_DISCONNECTED ADDRESS_UNREACHABLE PROXY_CONNECTION_FAILED')
+    .split(' ')
+    .map(name => `net::ERR_${name}`),
+]
 
 /** Only the cloud's own refusal, or that it was never reached, means that it hasn't taken the job. */
 function wasRefused({ result }: GenerationTaskRecord, error: CloudFailure) {
-  const { status = 0, submissionNotStarted, cause } = error
+  const { status = 0, submissionNotStarted, cause, message } = error
   return Boolean(
     result.submissionPhase ||
     submissionNotStarted ||
-    NEVER_CONNECTED.includes((cause as { code?: string } | undefined)?.code ?? '') ||
+    NEVER_CONNECTED.includes((cause as { code?: string } | undefined)?.code ?? message) ||
     (status >= 400 && status < 500 && status !== 408),
   )
 }
