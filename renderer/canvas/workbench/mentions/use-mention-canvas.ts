@@ -48,7 +48,7 @@ export function useMentionCanvas(directory: () => string | undefined): MentionPi
     },
     async nodes(asked) {
       const nodes = nodesOf(asked.canvasId)
-      if (!nodes) return ask('nodes', asked)
+      if (!nodes) throw failure('先打开这张画布，再提及其中的节点', 409) // the server knows only files
       return searchMentionNodes(nodes, `${directory()}:${asked.canvasId}:${nodes.length}`, asked)
     },
     async outputs(asked) {
