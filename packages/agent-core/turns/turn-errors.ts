@@ -3,7 +3,7 @@ import { messageOf } from '#agent-core/settle'
 import { translate } from '#runtime-core/translation'
 
 const INTERNAL =
-  /上游|responses 请求失败|fetch failed|ECONN|ETIMEDOUT|ENOTFOUND|socket hang up|api key|authorization/i
+  /上游|responses 请求失败|fetch failed|net::ERR_|ECONN|ETIMEDOUT|ENOTFOUND|socket hang up|api key|authorization/i
 
 /** A failure in its own words where a user can do something with those, else `fallback`. */
 export function modelErrorText(error: unknown, fallback = '模型服务暂时不可用，请稍后重试') {
@@ -22,7 +22,7 @@ export function turnEndText({ reason, failureMessage = '' }: TurnOutcome) {
     )
   if (/413|请求体过大|文件过大|传输上限/.test(failureMessage))
     return translate('对话素材超过传输上限，已完成的内容保留在上面。请新建对话或减少参考素材后继续。')
-  if (/terminal response|terminated|fetch failed|ECONN|socket|连接|网络/i.test(failureMessage))
+  if (/terminal response|terminated|fetch failed|net::ERR_|ECONN|socket|连接|网络/i.test(failureMessage))
     return translate('模型连接在回复完成前中断，已收到的内容保留在上面，可以继续补充要求。')
   return translate('本轮中断了；已经完成的部分保留在上面，回复「继续」我就接着做完。')
 }

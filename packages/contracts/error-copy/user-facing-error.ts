@@ -39,7 +39,7 @@ export const SIGNS = {
   prompt: /text content contains sensitive content|文本.*(?:敏感|审核未通过)/i,
   moderation: /moderation|content.?policy|safety|sensitive|敏感|审核|违禁/i,
   interrupted:
-    /aborted|aborterror|timeout|timed out|fetch failed|network|ECONN|ETIMEDOUT|ENOTFOUND|请求中断|请求超时/i,
+    /aborted|aborterror|timeout|timed out|fetch failed|network|net::ERR_|ECONN|ETIMEDOUT|ENOTFOUND|请求中断|请求超时/i,
   noPoints: /积分不足|余额不足/,
 }
 
