@@ -31,14 +31,16 @@ export function createAgentExtension(host: DurableAgentRuntime, catalog: AgentTo
   const hostTools = catalog
     .filter(({ name }) => !['askUser', 'subAgent', 'report'].includes(name))
     .map(tool =>
-      durableTool<JsonRecord>(tool, (args, api, context) =>
+      durableTool<JsonRecord>(host, tool, (args, api, context) =>
         inScope(api.conversationId, metadata => executeTool(tool.name, args, { api, context, metadata })),
       ),
     )
   const asking = catalog
     .filter(({ name }) => name === 'askUser')
-    .map(tool => durableTool<JsonRecord>({ ...tool, replay: 'safe' }, (...call) => askUser(host, ...call)))
-  const report = durableTool<{ content: string }>(REPORT_TOOL, async ({ content }, api) => {
+    .map(tool =>
+      durableTool<JsonRecord>(host, { ...tool, replay: 'safe' }, (...call) => askUser(host, ...call)),
+    )
+  const report = durableTool<{ content: string }>(host, REPORT_TOOL, async ({ content }, api) => {
     const { parentId } = await host.metadata(api.conversationId)
     if (!parentId) throw failure('当前对话没有父任务')
     await reportToParent(host, api.conversationId, {

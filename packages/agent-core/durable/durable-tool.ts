@@ -1,8 +1,10 @@
 import type { Context } from '@earendil-works/chord/context'
 import type { Usage } from '@earendil-works/pi-ai'
 import type { ToolExecutionApi, ToolRegistration } from '@earendil-works/pi-durable'
-import { messageOf } from '#agent-core/settle'
+import { toolFailureText } from '#agent-core/tool-failure'
 import { type AgentToolDefinition, toolOutput } from '#contracts/agent/tool-definition'
+import { runWithLocale } from '#runtime-core/translation'
+import type { DurableAgentRuntime } from './durable-runtime.ts'
 
 export type ToolWork<Args> = (args: Args, api: ToolExecutionApi, context: Context) => Promise<unknown>
 
@@ -10,7 +12,11 @@ export type ToolWork<Args> = (args: Args, api: ToolExecutionApi, context: Contex
 const WHOLE = { maxBytes: Number.MAX_SAFE_INTEGER, maxLines: Number.MAX_SAFE_INTEGER }
 
 /** A tool as a durable turn runs it. Its arguments have been checked against its parameters. */
-export function durableTool<Args>(definition: AgentToolDefinition, work: ToolWork<Args>): ToolRegistration {
+export function durableTool<Args>(
+  host: DurableAgentRuntime,
+  definition: AgentToolDefinition,
+  work: ToolWork<Args>,
+): ToolRegistration {
   const { name, description, parameters, replay, executionMode, prepareArguments } = definition
   return {
     name,
@@ -27,7 +33,8 @@ export function durableTool<Args>(definition: AgentToolDefinition, work: ToolWor
       } catch (error) {
         if (context.abortSignal?.aborted) throw error
         // in its own words: thrown on, it would come wrapped in the library's, under the last progress
-        const text = messageOf(error) || '工具执行失败'
+        const { locale } = await host.metadata(api.conversationId)
+        const text = runWithLocale(locale, () => toolFailureText(error))
         return { isError: true, output: [{ type: 'text', text }], details: {} }
       }
     },

@@ -1,8 +1,8 @@
+import { toolFailureText } from '#agent-core/tool-failure'
 import { toolOutput } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { DEFAULT_PROJECT_ID, withWorkspaceProject } from '#runtime-core/request-project'
-import { translate } from '#runtime-core/translation'
 import type { McpRequestAccess } from './activity.ts'
 import { createLanes } from './lanes.ts'
 import { createOwnTools, type McpParts } from './own-tools.ts'
@@ -77,8 +77,7 @@ export function createToolCalls(parts: McpParts) {
         )
         return { content: toolOutput(result).content }
       } catch (error) {
-        const text = translate(error instanceof Error ? error.message : '工具执行失败')
-        return { isError: true, content: [{ type: 'text' as const, text }] }
+        return { isError: true, content: [{ type: 'text' as const, text: toolFailureText(error) }] }
       } finally {
         cancellable.delete(cancelled)
       }

@@ -32,7 +32,7 @@ export function createDurableSubagents(host: DurableAgentRuntime, catalog: Agent
   const tool = <Args>(
     definition: AgentToolDefinition,
     work: (call: DelegatingCall, args: Args) => Promise<unknown>,
-  ) => durableTool<Args>(definition, (args, api, context) => work({ host, jobs, api, context }, args))
+  ) => durableTool<Args>(host, definition, (args, api, context) => work({ host, jobs, api, context }, args))
   const { subagent, subAgent, messageSubAgent, waitSubAgents, stopSubAgent, getSubAgents } = SUB_AGENT_TOOLS
   const { description = subAgent.description } = catalog.find(({ name }) => name === 'subAgent') ?? {}
 
