@@ -8,26 +8,37 @@ import { failure } from '#contracts/errors'
 export function createDesktopFetch(): typeof fetch {
   const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 })
   return async (input, init) => {
-    const request = input instanceof Request ? new Request(input, init) : null
-    const url = URL.parse(request?.url ?? String(input))
-    if (url?.protocol !== 'http:' && url?.protocol !== 'https:') throw failure('请求地址无效')
-    const { method, body, signal, redirect } = request ?? init ?? {}
-    assertSupported(body)
-    const headers = new Headers(request?.headers ?? init?.headers)
-    // these two follow from the body that is really sent
-    headers.delete('content-length')
-    headers.delete('transfer-encoding')
+    const { url, headers, body, ...request } = readRequest(input, init)
     const response = await undiciFetch(url, {
-      method: method?.toUpperCase(),
+      ...request,
       headers: [...headers],
       body: body as UndiciInit['body'],
-      signal,
-      redirect: redirect === 'manual' ? 'manual' : 'error',
       credentials: 'omit',
       duplex: 'half',
       dispatcher,
     })
     return response as unknown as Response
+  }
+}
+
+/** What a fetch of the app's own is asked for, whichever network it sends over. */
+export function readRequest(input: string | URL | Request, init?: RequestInit) {
+  const request = input instanceof Request ? new Request(input, init) : null
+  const url = URL.parse(request?.url ?? String(input))
+  if (url?.protocol !== 'http:' && url?.protocol !== 'https:') throw failure('请求地址无效')
+  const { method = 'GET', body, signal, redirect } = request ?? init ?? {}
+  assertSupported(body)
+  const headers = new Headers(request?.headers ?? init?.headers)
+  // these two follow from the body that is really sent
+  headers.delete('content-length')
+  headers.delete('transfer-encoding')
+  return {
+    url,
+    method: method.toUpperCase(),
+    headers,
+    body,
+    signal,
+    redirect: redirect === 'manual' ? ('manual' as const) : ('error' as const),
   }
 }
 
