@@ -75,6 +75,6 @@ await runFromSources(
     },
   },
   JSON.parse(process.argv[2] ?? '{}'),
-  vendors ? throughVendors(vendors, createDesktopFetch()) : undefined,
+  { requestFetch: vendors ? throughVendors(vendors, createDesktopFetch()) : undefined },
 )
 if (lent) tell({ started: true })

@@ -1,4 +1,3 @@
-import { failure } from '#contracts/errors'
 import type { SignInSettings } from '#contracts/models/vendor-addresses'
 import type { DesktopRuntime } from '#runtime/index'
 import { displayPath } from '#runtime-core/display-path'
@@ -11,6 +10,7 @@ import { createDiskAccessHelp } from './disk-access.ts'
 import { modelSignInUrl } from './model-sign-in.ts'
 import type { SaveBarrier } from './save-barrier.ts'
 import type { SessionView } from './session-view.ts'
+import type { Updates } from './updates/updates.ts'
 import type { WindowActions } from './window-actions.ts'
 import { isColor, writeWindowBackground } from './window-settings.ts'
 
@@ -19,31 +19,23 @@ export type BridgeContext = {
   window: ShellWindow
   runtime: DesktopRuntime
   directory: string
-  version: string
   signIn: SignInSettings
   save: SaveBarrier
   view: SessionView
   actions: WindowActions
   agents: OutsideAgents
+  updates: Updates
   /** The page's language has changed. */
   setLanguage(tag: string): void
 }
 
 /** What the host does for each request of the page. */
 export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
-  const { shell, window, runtime, directory, save, view, actions } = context
+  const { shell, window, runtime, directory, save, view, actions, updates } = context
   const { clipboard } = shell
   const { computer } = runtime
   const consent = createDeviceControlConsent(shell, window, runtime)
   const diskAccess = createDiskAccessHelp(shell, window)
-  const updateStatus = () => ({
-    canCheck: false,
-    canInstall: false,
-    currentVersion: context.version,
-    state: 'dev' as const,
-    version: null,
-    percent: null,
-  })
 
   return {
     setWindowBackground(color) {
@@ -81,11 +73,11 @@ export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
     dataDirectory: () => ({ path: displayPath(directory, shell.paths) }),
     ...context.agents.handlers,
 
-    updateStatus,
-    checkForUpdates: updateStatus,
-    downloadUpdate: updateStatus,
-    quitAndInstall: notYetThere,
-    openUpdatePage: notYetThere,
+    updateStatus: updates.status,
+    checkForUpdates: updates.check,
+    downloadUpdate: updates.download,
+    quitAndInstall: updates.install,
+    openUpdatePage: updates.openPage,
 
     saveReady: () => save.ready(),
     saveComplete: (id, ok, message) => save.complete(id, ok, message),
@@ -93,8 +85,4 @@ export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
       if (typeof tag === 'string' && /^[a-z]{2,3}(-[a-z\d]{2,8})*$/i.test(tag)) context.setLanguage(tag)
     },
   }
-}
-
-function notYetThere(): never {
-  throw failure('此功能尚未提供', 404)
 }

@@ -14,6 +14,10 @@ import { createSaveBarrier } from './save-barrier.ts'
 import { saveDownload } from './save-download.ts'
 import { createSessionView } from './session-view.ts'
 import type { HostSettings } from './settings.ts'
+import { openTray } from './tray.ts'
+import { systemClock } from './updates/clock.ts'
+import { createUpdates, hasUpdates } from './updates/updates.ts'
+import type { PackageUpdater } from './updates/windows-updater.ts'
 import { createWindowActions } from './window-actions.ts'
 import { readWindowBackground, readWindowBounds, writeWindowBounds } from './window-settings.ts'
 
@@ -22,6 +26,7 @@ export type MainWindowOptions = {
   runtime: DesktopRuntime
   directory: string
   settings: HostSettings
+  loadPackageUpdater(): Promise<PackageUpdater>
   setLanguage(tag: string): void
 }
 
@@ -33,6 +38,7 @@ export async function openMainWindow({
   runtime,
   directory,
   settings,
+  loadPackageUpdater,
   setLanguage,
 }: MainWindowOptions) {
   const access = { origin: runtime.address, cookie: { name: TOKEN_COOKIE, value: runtime.token } }
@@ -65,14 +71,11 @@ export async function openMainWindow({
     window,
     save,
     stop: runtime.stop,
-    quit() {
-      // a browser that hangs while it closes must not keep the next start from its lock
-      if (shell.platform === 'win32') setTimeout(() => shell.exit(0), 2000).unref()
-      shell.quit()
-    },
+    quit: shell.quit,
     onSaveError(error) {
       const { code, status } = error as { code?: string; status?: number }
       console.error(`Quorvex页面保存未完成：${code ?? status ?? 'unknown'}`)
+      show() // it may have been closed to the tray
       void shell.showError(translate('工作区尚未保存，已取消操作'), translate(saveAdvice(code)))
     },
     onReloadError() {
@@ -95,37 +98,74 @@ export async function openMainWindow({
   }
   shell.onDownload(download => saveDownload(shell, window, download))
   offerProjectFileMenu(shell, page, runtime)
-  const { version, signIn } = settings
+  const { manifest, signIn } = settings
+  const updatable = { platform: shell.platform, packaged: shell.packaged, ...settings.updates }
+  const updates = createUpdates({
+    ...updatable,
+    arch: process.arch,
+    running: { version: manifest.version, build: manifest.desktopBuild },
+    executable: shell.executable,
+    userData: shell.paths.userData,
+    fetch,
+    clock: systemClock,
+    loadPackageUpdater,
+    onChange(status) {
+      if (!window.destroyed && !page.crashed) page.send('desktop:update-status', status)
+    },
+    openExternal: shell.openExternal,
+    quit,
+    end: shell.quit,
+  })
   const agents = createOutsideAgents({ shell, window, runtime, directory, settings })
-  const context = { shell, window, runtime, directory, version, signIn, save, view, actions, setLanguage }
+  const context = { shell, window, runtime, directory, signIn, save, view, actions, updates, setLanguage }
   answerBridge(page, access.origin, createBridgeHandlers({ ...context, agents }))
 
-  async function quit() {
+  function show() {
+    if (window.destroyed) return
+    window.restore()
+    window.show()
+    window.focus()
+  }
+  async function rememberPlace() {
     try {
       writeWindowBounds(directory, await window.normalBounds())
     } catch {
       // the next window opens where the one before did
     }
-    await actions.quit()
   }
+  async function quit(then = shell.quit) {
+    await rememberPlace()
+    await actions.quit(() => {
+      // a browser that hangs while it closes must not keep the next start from its lock
+      if (shell.platform === 'win32') setTimeout(() => shell.exit(0), 2000).unref()
+      then()
+    })
+  }
+  const trayActions = { open: show, quit: () => void quit() }
+  const tray =
+    hasUpdates(updatable) && shell.platform === 'win32'
+      ? openTray(shell, manifest.productName, trayActions)
+      : null
+  /** The app goes on without its window, to find new versions, where something can bring that back. */
+  const outlivesWindow = tray !== null || (hasUpdates(updatable) && shell.platform === 'darwin')
   window.onClose(() => {
-    if (!actions.quitting) void quit()
-    return actions.quitting
+    if (actions.quitting) return true
+    if (outlivesWindow) void rememberPlace().then(window.hide)
+    else void quit()
+    return false
   })
 
   return {
     window,
     actions,
     agents,
+    updates,
+    tray,
+    trayActions,
     /** Keeps the window's place, then saves, stops the server and ends the app. */
     quit,
     changeSession: (apply: () => void | Promise<void>) => actions.changeSession(apply, view.wait),
-    show() {
-      if (window.destroyed) return
-      window.restore()
-      window.show()
-      window.focus()
-    },
+    show,
   }
 }
 

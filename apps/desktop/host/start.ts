@@ -8,7 +8,7 @@ import { DISK_FULL, isDiskFull } from '#runtime-core/disk-full'
 import { resolveRequestLocale, setLocaleFallback, translate } from '#runtime-core/translation'
 import { holdProcessLock } from '#shell/process-lock'
 import type { Shell, ShellWindow } from '#shell/shell'
-import { createPairingLinks } from './agent-apps/pairing.ts'
+import { CANVAS_PLUGIN_SCHEME, createPairingLinks } from './agent-apps/pairing.ts'
 import { applicationMenu } from './application-menu.ts'
 import { organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
 import { clearAutofillStores, clearRetiredPlatformLogins } from './leftovers.ts'
@@ -16,6 +16,8 @@ import { type MainWindow, openMainWindow } from './main-window.ts'
 import { createNativeActions } from './native-actions.ts'
 import { createDesktopFetch } from './network.ts'
 import type { HostSettings } from './settings.ts'
+import { trayMenu } from './tray.ts'
+import type { PackageUpdater } from './updates/windows-updater.ts'
 import { readWindowBackground } from './window-settings.ts'
 
 /** The engine keeps no passwords and forms, and a bounded cache. */
@@ -28,11 +30,21 @@ const engineSwitches = {
 /** On Windows the whole window is painted anew, never a part of it. */
 const windowsSwitches = { 'disable-partial-raster': true, 'ui-disable-partial-swap': true } as const
 
+/** What a shell or a test puts in the place of the host's own parts. */
+export type DesktopParts = {
+  requestFetch?: typeof fetch
+  /** Only installed Windows builds have one. */
+  loadPackageUpdater?(): Promise<PackageUpdater>
+}
+
 /** Starts the app, or brings the one that already runs to the front. */
 export async function startDesktop(
   shell: Shell,
   settings: HostSettings,
-  requestFetch = createDesktopFetch(),
+  {
+    requestFetch = createDesktopFetch(),
+    loadPackageUpdater = () => Promise.reject(new Error('This build has none.')),
+  }: DesktopParts = {},
 ) {
   let main: MainWindow | undefined
   const pairingLinks = createPairingLinks()
@@ -67,9 +79,11 @@ export async function startDesktop(
       await shell.showError(translate('Quorvex启动失败'), translate('另一个Quorvex正在使用同一个数据目录。'))
       return shell.exit(1)
     }
+    if (opensPairingLinks(shell, settings)) shell.registerScheme(CANVAS_PLUGIN_SCHEME)
+    const { macCredentialProtection } = settings.manifest
     const starting = startDesktopRuntime({
       directory,
-      credentialProtection: 'system',
+      credentialProtection: shell.platform === 'darwin' ? macCredentialProtection : 'system',
       getSafeStorage: () => shell.secrets,
       webRoot: settings.webRoot,
       origin: settings.cloudOrigin,
@@ -84,40 +98,49 @@ export async function startDesktop(
     runtime = server
     server.cloud.setLanguage(locale)
 
-    const showMenu = () =>
-      shell.setApplicationMenu(
-        applicationMenu(shell.platform, {
-          openData: () => void shell.openPath(directory),
-          reload(window) {
-            if (window && window === main?.window) void main.actions.reload()
-            else window?.page.reload()
-          },
-        }),
-      )
+    const showMenus = () => {
+      const menu = applicationMenu(shell.platform, {
+        openData: () => void shell.openPath(directory),
+        reload(window) {
+          if (window && window === main?.window) void main.actions.reload()
+          else window?.page.reload()
+        },
+      })
+      shell.setApplicationMenu(menu)
+      main?.tray?.setMenu(trayMenu(main.trayActions))
+    }
     void limitWebCache(shell)
     main = await openMainWindow({
       shell,
       runtime: server,
       directory,
       settings,
+      loadPackageUpdater,
       setLanguage(tag) {
         const next = resolveRequestLocale(tag)
         if (next === locale) return
         locale = next
         server.cloud.setLanguage(next)
-        showMenu()
+        showMenus()
       },
     })
-    showMenu()
-    const { window, actions, quit } = main
+    showMenus()
+    const { window, actions, tray, updates, quit } = main
+    let stopWatching = () => {}
     shell.onAllWindowsClosed(shell.quit)
     shell.onQuitRequest(() => {
-      if (!actions.quitting) void quit()
-      return actions.quitting
+      if (!actions.quitting) {
+        void quit()
+        return false
+      }
+      stopWatching()
+      tray?.remove()
+      return true
     })
     await window.page.load(server.address + settings.page)
     window.show()
     pairingLinks.answerWith(main.agents.answerPairing)
+    stopWatching = updates.watch()
     if (settings.capture) void captureLater(window, settings.capture)
     console.log(`Quorvex：${server.address}`)
   } catch (error) {
@@ -130,6 +153,13 @@ export async function startDesktop(
     shell.exit(1)
   }
 }
+
+/** On Windows each start says where the app is, but for one that a setting keeps apart from the user's own. */
+const opensPairingLinks = ({ packaged, platform }: Shell, { dataDirectory }: HostSettings) =>
+  packaged &&
+  platform === 'win32' &&
+  !dataDirectory &&
+  !process.argv.some(argument => argument.startsWith('--user-data-dir'))
 
 /** What opening the app again can't mend, and the user can. */
 function causeOf(error: unknown) {

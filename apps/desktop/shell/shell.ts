@@ -33,6 +33,8 @@ export type Shell = {
   onAllWindowsClosed(listener: () => void): Off
   /** A link of the app's own scheme, or a click on its dock icon (null). */
   onActivate(listener: (url: string | null) => void): Off
+  /** Has the system open links of this scheme with the app, where that isn't settled when it is installed. */
+  registerScheme(scheme: string): void
   onChildGone(listener: (child: { name: string; reason: string; exitCode: number }) => void): Off
   /** Raises a quit request first; ends every window and the desktop side after it. */
   quit(): void
@@ -47,7 +49,7 @@ export type Shell = {
 
   /** Null where the system has no menu bar: the same commands are then reached by their shortcuts. */
   setApplicationMenu(menu: MenuGroup[]): void
-  /** Null where there is no tray. */
+  /** Null where there is no tray, or the icon can't be read. */
   createTray(options: { icon: string; title: string; onOpen: () => void }): Tray | null
 
   showError(title: string, text: string): Promise<void>

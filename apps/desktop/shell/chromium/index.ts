@@ -116,6 +116,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     onAllWindowsClosed: allWindowsClosed.on,
     // links come as arguments of a second start, and there is no dock
     onActivate: () => () => {},
+    registerScheme() {},
     onChildGone: childGone.on,
     quit() {
       if (!ended.signal.aborted && quitRequested.raise().every(Boolean)) void end(0)
