@@ -39,6 +39,8 @@ export function buildBoxOrPrimitive(record: ObjectRecord, scope: Scope) {
   const mesh = kind === 'box' ? buildBoxMesh(record) : buildPrimitiveMesh(record, kind)
   trackDisposable([mesh.geometry, mesh.material])
   mesh.name = String(record.name ?? record.boxInfoId ?? 'newModel')
+  // seen only where the document switches shadow maps on
+  mesh.castShadow = record.castShadow !== false
   attachRecordToObject(applyRecordPlacement(mesh, record), record)
   for (const step of solidSteps) step(mesh, record, getRuntimeContext(scope))
   return mesh

@@ -105,6 +105,31 @@ test("the director's scene draws on demand, and outlives thirty others with the 
   expect(red).toBeGreaterThan(2 * green!)
 })
 
+test('solids cast shadows where the document switches them on', async () => {
+  const fallingLeft = { type: 'directional', position: { x: 4, y: 4 }, shadow: true }
+  const camera = {
+    type: 'ortho',
+    top: 3,
+    bottom: -3,
+    position: { y: 9, z: 0 },
+    rotation: { x: -Math.PI / 2 },
+  }
+  await show({
+    sceneConfig: {
+      camera,
+      renderer: { shadowMapEnabled: true },
+      controls: { enabled: false },
+      lights: [fallingLeft],
+    },
+    objectList: [
+      { geometry: { width: 8, height: 0.1, depth: 8 }, material: { color: 'white' } },
+      { position: { y: 1.5 } },
+    ],
+  })
+  expect(await colorAt(0.5 - 1.5 / (6 * (16 / 9)))).toEqual([0, 0, 0])
+  expect((await colorAt(0.5 + 1.5 / (6 * (16 / 9))))[0]).toBeGreaterThan(100)
+})
+
 test('the buffer keeps its size at 90 % zoom', async () => {
   await page.setViewport({ width: 320, height: 180, deviceScaleFactor: 0.9 })
   const width = await page.evaluate(async () => {
