@@ -1,4 +1,5 @@
 import { Editor, type ChainedCommands } from '@tiptap/core'
+import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { documentEditorExtensions, type EditorDocumentContext } from './editor-extensions.ts'
 import { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
 import { serializeEditorMarkdown } from './editor-markdown.ts'
@@ -51,6 +52,7 @@ export function createMarkdownEditor({
       if (transaction.docChanged) onChange((seen = serializeEditorMarkdown(editor)))
     },
   })
+  startInText(editor)
 
   return {
     editor,
@@ -58,6 +60,7 @@ export function createMarkdownEditor({
     show(changed: string) {
       if (changed === seen) return
       editor.commands.setContent(markdownToEditorHtml(changed), { emitUpdate: false })
+      startInText(editor)
       seen = changed
     },
     command: (name: FormatCommand) => void commands[name](editor.chain().focus(), editor).run(),
@@ -68,6 +71,12 @@ export function createMarkdownEditor({
     setEditable: (on: boolean) => editor.setEditable(on, false),
     destroy: () => editor.destroy(),
   }
+}
+
+/** Nobody chose a front matter or comment at the top; selected, it would give way to the first key or picture. */
+function startInText({ state, view }: Editor) {
+  const text = state.selection instanceof NodeSelection && Selection.findFrom(state.doc.resolve(0), 1, true)
+  if (text) view.dispatch(state.tr.setSelection(text))
 }
 
 type Command = (chain: ChainedCommands, editor: Editor) => ChainedCommands

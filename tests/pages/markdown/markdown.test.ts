@@ -81,6 +81,12 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   expect(await paste('text/html', '<div>\n\n      <p>so <b>bold</b></p>\n</div>')).toBe('so **bold**')
 })
 
+test('the first key replaces no front matter', async () => {
+  await page.evaluate(() => window.edit('---\ntitle: A\n---\n\nText').editor.view.focus())
+  await page.keyboard.type('A ')
+  expect(await page.evaluate(() => window.written)).toBe('---\ntitle: A\n---\n\nA Text')
+})
+
 test('a preview runs nothing, and keeps no style but the alignment', async () => {
   const html = await page.evaluate(
     text => window.markdown.markdownDom(text).innerHTML,
