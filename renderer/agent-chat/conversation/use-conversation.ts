@@ -14,7 +14,7 @@ import {
   pruneQuestionDrafts,
 } from '#renderer/agent-chat/question/question-drafts'
 import { showErrorToast } from '#renderer/kit'
-import { personalizationSettings } from '#renderer/shell'
+import { onPageSave, personalizationSettings } from '#renderer/shell'
 import { createAgentClient } from './agent-client.ts'
 import type { ConversationDraft } from './conversation-draft.ts'
 import { NO_HISTORY, withPage, withView } from './shown-history.ts'
@@ -111,8 +111,10 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
   })
 
   let gone = false
+  const stopSaving = onPageSave(sending.settled) // who sends and leaves at once has sent
   onScopeDispose(() => {
     gone = true
+    stopSaving()
     sending.cancelSends(disconnected())
   })
 

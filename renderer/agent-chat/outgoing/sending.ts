@@ -108,6 +108,8 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
     submitInput,
     send: (fields: Partial<AgentPendingInput>) => submitInput(ledger.add(fields)),
 
+    /** Resolves once nothing is on its way any more. */
+    settled: () => lastSend,
     /** Resolves once the last of them has ended. */
     async cancelSends(reason: Error) {
       for (const send of sends) send.abort(reason)
