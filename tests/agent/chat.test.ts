@@ -93,7 +93,7 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
   const reply = [
     '| Shot |\n|---|\n| Wide |',
     '$$\na^2\n$$',
-    '![still](assets/still.png) in `assets/still.png`',
+    '![still](assets/still.png) in `assets/still.png`, ![gone](assets/gone.png)',
     'List<T> <img src=//foreign.test/a onerror="ran=1"> [link](javascript:ran=1)',
     '```html\n<script>parent.ran=1</script><img src=//foreign.test/b>\n```',
     '```mermaid\ngraph LR\nA["<img src=//foreign.test/c>"] --> Film\n```',
@@ -114,6 +114,7 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
   await page.waitForFunction(
     () => document.querySelector<HTMLImageElement>('[data-stream-markdown=image]')?.naturalWidth === 320,
   )
+  await expect.poll(lastRow).toContain("[The image couldn't be loaded]")
   expect(await lastRow()).toContain('List<T> <img src=//foreign.test/a')
   await page.$eval('.messageMarkdown__link', link => (link as HTMLElement).click())
   expect([
