@@ -19,6 +19,8 @@ import { createModelService } from './models/model-service.ts'
 import { modelRoutes } from './models/routes.ts'
 import { searchRoutes } from './search/routes.ts'
 import { textRoutes } from './text/routes.ts'
+import { createReleases } from './updates/releases.ts'
+import { updateRoutes } from './updates/routes.ts'
 
 export type CloudOptions = {
   /** Holds the database and all media. */
@@ -42,6 +44,7 @@ export async function startCloud({ port, seed, ...options }: CloudOptions) {
   const jobs = createJobs(state, ledger)
   const library = createLibraryTroubles()
   const libraryMedia = createLibraryMedia(directory)
+  const releases = createReleases(directory)
   const models = createModelService(ledger)
   const routes = [
     ...accountRoutes(accounts, ledger, jobs.reserved),
@@ -53,7 +56,8 @@ export async function startCloud({ port, seed, ...options }: CloudOptions) {
     ...feedbackRoutes(createFeedback(state)),
     ...libraryRoutes(libraryMedia, library),
     ...searchRoutes(),
-    ...controlRoutes({ accounts, control, jobs, ledger, library, prices }),
+    ...updateRoutes(releases),
+    ...controlRoutes({ accounts, control, jobs, ledger, library, prices, releases }),
   ]
 
   const server = await serve({
@@ -65,6 +69,7 @@ export async function startCloud({ port, seed, ...options }: CloudOptions) {
   state.setting('port', String(server.port))
   return {
     origin: server.origin,
+    releases,
     async stop() {
       await server.stop()
       await Promise.all([jobs.stop(), models.stop(), libraryMedia.stop()])

@@ -8,6 +8,7 @@ import type { Jobs } from '#tools/local-cloud/generation/jobs'
 import type { Prices } from '#tools/local-cloud/generation/prices'
 import type { ReceivedOrder } from '#tools/local-cloud/generation/received-order'
 import type { LibraryTroubles } from '#tools/local-cloud/library/troubles'
+import type { Releases } from '#tools/local-cloud/updates/releases'
 import { type Commands, commandsIn } from './commands.ts'
 import { readInput, type Route } from './route.ts'
 import type { State } from './state.ts'
@@ -42,6 +43,7 @@ type Services = {
   jobs: Jobs
   library: LibraryTroubles
   prices: Prices
+  releases: Releases
 }
 
 const input = z.object({
@@ -50,7 +52,8 @@ const input = z.object({
   text: z.string().default(''),
 })
 
-export function controlRoutes({ control, accounts, ledger, jobs, library, prices }: Services): Route[] {
+export function controlRoutes(services: Services): Route[] {
+  const { control, accounts, ledger, jobs, library, prices, releases } = services
   const actions: Record<string, (values: z.infer<typeof input>) => unknown> = {
     next: ({ text }) => control.prepare(text),
     credits: ({ email, text }) =>
@@ -63,6 +66,8 @@ export function controlRoutes({ control, accounts, ledger, jobs, library, prices
     release: () => library.publish(),
     reprice: () => prices.change(),
     purge: () => jobs.purge(new Date()),
+    update: ({ text }) => releases.publish(text),
+    feedTrouble: ({ text }) => releases.setTrouble(text),
   }
   return [
     {
@@ -80,7 +85,7 @@ export function controlRoutes({ control, accounts, ledger, jobs, library, prices
         const act = actions[params.action!]
         if (request.headers['x-control-token'] !== control.token || !act)
           throw failure('请求的内容不存在', 404)
-        act(await readInput(request, input))
+        await act(await readInput(request, input))
         return { ok: true }
       },
     },
