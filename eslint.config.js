@@ -29,7 +29,7 @@ const rooms = {
 const packages = Object.keys(rooms)
   .filter(folder => folder.startsWith('packages/'))
   .map(folder => rooms[folder].name)
-const everyRoom = [...Object.values(rooms).map(room => room.name), 'tools', 'tests']
+const everyRoom = [...Object.values(rooms).map(room => room.name), 'scripts', 'tools', 'tests']
 const climbing = {
   regex: '^\\.\\./',
   message: 'Reach other folders by name (the imports map of package.json).',
@@ -47,10 +47,20 @@ const lazyImports = {
   },
 }
 
-const refusing = patterns => ({
-  'no-restricted-imports': ['error', { patterns }],
-  'house/lazy-imports': ['error', ...patterns],
-})
+/** Imported on plain Node, it downloads itself: one module gets the program and hands it on, others know its types. */
+const electron = {
+  regex: '^electron$',
+  allowTypeImports: true,
+  message: 'Only apps/desktop/host/electron-main.ts imports Electron; elsewhere `import type` does.',
+}
+
+const refusing = (patterns, { mayStartElectron = false } = {}) => {
+  const refused = mayStartElectron ? patterns : [...patterns, electron]
+  return {
+    'no-restricted-imports': ['error', { patterns: refused }],
+    'house/lazy-imports': ['error', ...refused],
+  }
+}
 
 function roomRefusals({ name, pure, may }) {
   const allowed = new Set([name, ...may.flatMap(other => (other === 'packages' ? packages : [other]))])
@@ -155,6 +165,10 @@ export default tseslint.config(
     files: [`${folder}/**/*.{ts,vue}`],
     rules: refusing(roomRefusals(room)),
   })),
+  {
+    files: ['apps/desktop/host/electron-main.ts'],
+    rules: refusing(roomRefusals(rooms['apps/desktop/host']), { mayStartElectron: true }),
+  },
   ...pageAreas.map(area => ({ files: [`renderer/${area}/**/*.{ts,vue}`], rules: areaRules(area) })),
   ...canvasFloors.map(floor => ({
     files: [`renderer/canvas/${floor}/**/*.{ts,vue}`],

@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path'
 import { createChromiumShell, type ChromiumShellOptions } from '#shell/chromium/index'
+import { engineSwitches } from './engine-switches.ts'
 import { readHostSettings, type HostSettings } from './settings.ts'
 import { type DesktopParts, startDesktop } from './start.ts'
 import { readAppManifest } from './updates/app-manifest.ts'
@@ -19,6 +20,7 @@ export async function runFromSources(
     resources: join(root, 'resources'),
     userData: userData && resolve(userData),
     userAgent: `quorvex-desktop-dev/${manifest.version}`,
+    switches: engineSwitches(process.platform),
     ...shellOptions,
   })
   const settings = readHostSettings(process.env, {

@@ -68,7 +68,7 @@ function installBridge(transport: PageTransport, { channels, platform, systemTit
       return () => updateListeners.delete(listener)
     },
   }
-  Object.defineProperty(globalThis, 'quorDesktop', { value: Object.freeze(members), enumerable: true })
+  transport.publish('quorDesktop', members)
 
   on('desktop:save-before-close', id => {
     members.flushSave().then(

@@ -12,11 +12,10 @@ export function dragHelperBridge(transport: PageTransport) {
   const tell = (channel: (typeof DRAG_CHANNELS)[keyof typeof DRAG_CHANNELS]) => () => {
     transport.request(channel).catch(() => {}) // the window may close before the answer
   }
-  const quorPermissionDrag = {
+  transport.publish('quorPermissionDrag', {
     drag: tell('desktop:computer-drag-helper'),
     close: tell('desktop:computer-drag-helper-close'),
-  }
-  Object.assign(globalThis, { quorPermissionDrag })
+  })
 }
 
 /** A small card with the app's icon to drag. The texts come from the page, and are only ever text. */

@@ -20,16 +20,6 @@ import { trayMenu } from './tray.ts'
 import type { PackageUpdater } from './updates/windows-updater.ts'
 import { readWindowBackground } from './window-settings.ts'
 
-/** The engine keeps no passwords and forms, and a bounded cache. */
-const engineSwitches = {
-  'disable-features':
-    'PasswordManager,PasswordLeakDetection,AutofillServerCommunication,AutofillEnableAccountWalletStorage',
-  'disable-save-password-bubble': true,
-  'disk-cache-size': String(256 * 1024 * 1024),
-} as const
-/** On Windows the whole window is painted anew, never a part of it. */
-const windowsSwitches = { 'disable-partial-raster': true, 'ui-disable-partial-swap': true } as const
-
 /** What a shell or a test puts in the place of the host's own parts. */
 export type DesktopParts = {
   requestFetch?: typeof fetch
@@ -69,8 +59,7 @@ export async function startDesktop(
     clearAutofillStores(shell.paths.userData, console.log)
     clearRetiredPlatformLogins(shell.paths.userData, console.log)
     // takes as long as the server, so they start together
-    const switches = { ...engineSwitches, ...(shell.platform === 'win32' && windowsSwitches) }
-    desktop = shell.start(switches, readWindowBackground(shell.paths.userData))
+    desktop = shell.start(readWindowBackground(shell.paths.userData))
     shell.onChildGone(child => console.error(`应用子进程退出：${JSON.stringify(child)}`))
 
     const directory = openDataDirectory(shell, settings)

@@ -25,7 +25,7 @@ export type Shell = {
    * Starts the desktop side; windows can be opened afterwards. `background` is the colour of a window that may
    * already show, "" for that of the system's appearance.
    */
-  start(switches: Record<string, string | true>, background?: string): Promise<void>
+  start(background?: string): Promise<void>
   darkAppearance(): Promise<boolean>
 
   /** The user or the system asks the app to quit. Answer false to keep it from ending now. */
@@ -121,6 +121,8 @@ export type ShellPanel = Pick<ShellWindow, 'page' | 'destroy' | 'destroyed' | 'o
 export type PageTransport = {
   request(channel: string, ...args: unknown[]): Promise<unknown>
   on(channel: string, listener: (...args: unknown[]) => void): void
+  /** Gives the page a global object that it can call but not change. */
+  publish(name: string, members: object): void
 }
 
 /** Who calls over the bridge. */

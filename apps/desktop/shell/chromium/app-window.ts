@@ -1,9 +1,9 @@
 import type { CDPSession, Protocol, Target } from 'puppeteer-core'
 import type { MenuItem, ShellWindow, WindowBounds, WindowOptions } from '#shell/shell'
+import { createSignal } from '#shell/signal'
 import { createAppPage } from './app-page.ts'
 import type { ChromiumBrowser } from './browser.ts'
 import { hideLinkAddresses } from './page/hide-link-addresses.ts'
-import { createSignal } from './signal.ts'
 
 export type AppWindow = ShellWindow & { session: CDPSession }
 

@@ -63,7 +63,7 @@ beforeAll(async () => {
     userAgent: 'shell-test/1.0',
     onPage: lent => pages.push(lent),
   })
-  await shell.start({})
+  await shell.start()
   window = await shell.openWindow(options)
   page = pages[0]!
 })

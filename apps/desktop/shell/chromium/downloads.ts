@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { offerDownload } from '#shell/offer-download'
 import type { Download } from '#shell/shell'
 import type { ChromiumBrowser } from './browser.ts'
 
@@ -8,7 +9,7 @@ import type { ChromiumBrowser } from './browser.ts'
 export async function catchDownloads(
   { root }: ChromiumBrowser,
   folder: string,
-  offer: (download: Download) => unknown,
+  offer: (download: Download) => Promise<unknown>,
 ) {
   await rm(folder, { recursive: true, force: true })
   await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -22,12 +23,7 @@ export async function catchDownloads(
     const file = join(folder, guid)
     if (state === 'canceled') return void offer({ name })
     if (!existsSync(file)) return // whoever else drives the browser has given it another place
-    try {
-      // another volume takes a copy
-      await offer({ name, saveTo: target => rename(file, target).catch(() => copyFile(file, target)) })
-    } finally {
-      await rm(file, { force: true })
-    }
+    await offerDownload(file, name, offer)
   })
   await root.send('Browser.setDownloadBehavior', {
     behavior: 'allowAndName',

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import type { Download, MenuItem, Shell, ShellWindow } from '#shell/shell'
+import { createSignal } from '#shell/signal'
 import { createAppWindow } from './app-window.ts'
 import type { AppWindow } from './app-window.ts'
 import { startBrowser } from './browser.ts'
@@ -17,7 +18,6 @@ import { findChromium } from './find-chromium.ts'
 import { createPopups } from './popups.ts'
 import { claimProfile } from './profile.ts'
 import { createSecretStorage, fileKeeper, ringKeeper } from './secrets.ts'
-import { createSignal } from './signal.ts'
 import { takeInstanceLock } from './single-instance.ts'
 import { systemCalls } from './system-calls.ts'
 import type { SystemCalls } from './system-calls.ts'
@@ -33,6 +33,8 @@ export type ChromiumShellOptions = {
   userData?: string
   /** Follows the browser's own user agent. */
   userAgent?: string
+  /** The engine's switches. */
+  switches?: Record<string, string | true>
   /** Answers in place of the desktop's dialogs and programs. */
   standIns?: Partial<Dialogs & SystemCalls>
   /** Lends the page of every window that opens. */
@@ -88,13 +90,13 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     paths,
 
     takeInstanceLock: onSecondStart => takeInstanceLock(paths.userData, process.argv.slice(2), onSecondStart),
-    async start(switches, background = '') {
+    async start(background = '') {
       if (headless) console.log('There is no display: the window runs headless.')
       const started = await startBrowser({
         executable: findChromium(),
         profile: await claimProfile(paths.userData),
         headless,
-        switches,
+        switches: options.switches ?? {},
         background,
         env,
       })

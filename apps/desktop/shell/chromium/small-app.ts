@@ -18,7 +18,7 @@ shell.onAllWindowsClosed(() => {
   console.log('all closed')
   shell.quit()
 })
-await shell.start({})
+await shell.start()
 await shell.openWindow({
   bounds: { width: 400, height: 300 },
   title: 'Small',

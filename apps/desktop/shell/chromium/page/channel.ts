@@ -76,6 +76,9 @@ export function openChannel({ binding, receiver, key }: ChannelSetup): PageChann
       on(channel: string, listener: (...args: unknown[]) => void) {
         listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
       },
+      publish(name: string, members: object) {
+        Object.defineProperty(global, name, { value: Object.freeze(members), enumerable: true })
+      },
     }),
     notify: (notice, ...args) => send({ notice, args }),
     onMenu(show) {
