@@ -213,8 +213,15 @@ test('a question keeps what was typed, calls from the closed window, and can be 
   await chat.press('Submit answer')
   await expect.poll(lastRow).toBe('Film Answered Details? Name：Winter Moods：warm Shots：1 Sound：No thanks')
 
+  const style = call('askUser', { title: 'Style', question: 'Which?', options: ['Photo', 'Ink'] })
   await newChat()
-  await chat.send(call('askUser', { title: 'Style', question: 'Which?', options: ['Photo', 'Ink'] }))
+  await chat.send(style)
+  await page.waitForSelector('.questionCard [value=Ink]')
+  await chat.send('Oil')
+  await expect.poll(chat.rows).toContainEqual(expect.stringContaining('Style Answered Which? Oil'))
+  await chat.idle()
+
+  await chat.send(style)
   await page.locator('.questionCard [value=Ink]').click()
   await chat.press('Stop')
   await chat.press('Send answer')

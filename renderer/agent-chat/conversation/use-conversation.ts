@@ -1,4 +1,4 @@
-import { computed, inject, onScopeDispose, provide, ref, shallowRef, type InjectionKey } from 'vue'
+import { computed, inject, onScopeDispose, provide, ref, shallowRef, watch, type InjectionKey } from 'vue'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
@@ -68,7 +68,10 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
   const locked = computed(
     () => disabled() || deletingMessageId.value !== '' || restoring.value || stopping.value,
   )
-  const needsAttention = computed(() => view.value !== undefined && waitsForUser(view.value))
+  const asks = computed(() => view.value?.messages.some(hasOpenQuestion) ?? false)
+  const needsAttention = computed(
+    () => asks.value || (view.value?.subAgents ?? []).some(({ status }) => status === 'inputRequired'),
+  )
 
   const choice = useModelChoice(draft, () => view.value)
   const ledger = createInputLedger(draft)
@@ -97,6 +100,13 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
     locked,
     restoring,
     hasModel: () => !!choice.model.value,
+  })
+  // a queued answer would wait for the end of the turn that waits for it
+  watch(asks, (waiting, _, onEnd) => {
+    if (!waiting) return
+    const usual = writing.deliveryMode.value
+    writing.deliveryMode.value = 'steer'
+    onEnd(() => (writing.deliveryMode.value = usual))
   })
   const inputs = createInputActions({ client, ledger, sending, writing, file, locked, restoring })
   if (initialSession) mergeConversationView(initialSession)
@@ -183,10 +193,5 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
   }
 }
 
-const waitsForUser = ({ messages, subAgents = [] }: ConversationView) =>
-  subAgents.some(({ status }) => status === 'inputRequired') ||
-  messages.some(({ parts }) =>
-    parts?.some(
-      part => part.type === 'tool' && part.tool.name === 'askUser' && part.tool.status === 'running',
-    ),
-  )
+const hasOpenQuestion = ({ parts = [] }: AgentChatMessage) =>
+  parts.some(part => part.type === 'tool' && part.tool.name === 'askUser' && part.tool.status === 'running')
