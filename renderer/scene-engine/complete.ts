@@ -11,24 +11,45 @@ import { applyFirstPersonConfig, createFirstPersonControls } from './controls/fi
 import { applyFlyConfig, createFlyControls } from './controls/fly.ts'
 import { applyOrbitConfig, createOrbitControls } from './controls/orbit.ts'
 import { attachPlayerRig } from './controls/player-rig.ts'
+import {
+  createCss3dPanel,
+  createCss3dPanelSlot,
+  disposeCss3dPanel,
+  placeCss3dPanel,
+} from './css3d/css3d-panel.ts'
+import { wireCss3d } from './css3d/css3d-layer.ts'
+import { readyEvents } from './deploy/object-lifecycle.ts'
 import { createDeployScheduler } from './deploy/deploy-scheduler.ts'
 import { addRecordBuilders } from './deploy/record-builders.ts'
 import { leftToDeployer } from './domains/deployers.ts'
 import { invokeDomainModel } from './domains/domain-models.ts'
+import { addRecordAppliers } from './editing/apply-record.ts'
+import { createEventBindingStore } from './events/event-bindings.ts'
+import { wireEventMechanism } from './events/event-wiring.ts'
+import { dynamicReadyEvent } from './events/object-events.ts'
 import { autoFitCamera } from './framing/fit-camera.ts'
 import { createHeatMapObject } from './heat/heat-records.ts'
-import { fitSteps, resolveRuntimeLoadOptions } from './load/create-json-scene.ts'
+import { wireIntro } from './intro/intro-wiring.ts'
+import { fitSteps, loadWirings, resolveRuntimeLoadOptions } from './load/create-json-scene.ts'
 import { deploySteps } from './load/deploy-scene.ts'
-import { deployNativeRecord } from './native/native-builder.ts'
+import { deployNativeRecord, nativeSteps } from './native/native-builder.ts'
 import { deployNativeSceneEntry } from './native/native-scene.ts'
 import { prepareNativeTypes } from './native/native-types.ts'
+import { configureInfoPanelConcurrency, createInfoPanelDeployState } from './panels/capture-gate.ts'
+import { deployInfoPanel, placeInfoPanel } from './panels/info-panel.ts'
 import { controlsKinds } from './runtime/controls.ts'
 import { motionSteps } from './runtime/frame-steps.ts'
 import { createDescriptorBinding, createTransformReconcileThrottle } from './scope/record-sync.ts'
 import { addContextSlots, getRuntimeContext } from './scope/runtime-context.ts'
+import { objectDisposers } from './scope/object-trees.ts'
+import { createAudioSession, deploySceneAudio, removeEngineSounds, stopSound } from './sound/scene-audio.ts'
+import { deployText, preloadTextFonts } from './text/text-labels.ts'
+import { placeTextLabel } from './text/texture-label.ts'
 import { createRuntimeEntityRegistry } from './services/entity-registry.ts'
 import { createEventManagerSlot } from './services/event-manager-slot.ts'
 import { createFrameCommitScheduler } from './services/frame-commit-scheduler.ts'
+import { applySceneTextureDefaults, createTextureSamplingState } from './textures/sampling.ts'
+import { createTexturedPlane, textureNativeObject, textureSolid } from './textures/textured-objects.ts'
 
 addContextSlots({
   descriptorSync: createTransformReconcileThrottle,
@@ -37,27 +58,49 @@ addContextSlots({
   eventManagerSlot: createEventManagerSlot,
   assetRegistry: createAssetRegistry,
   textureUrlCache: createTextureUrlCache,
+  textureSampling: createTextureSamplingState,
+  eventBindingRegistry: createEventBindingStore,
+  audioSession: createAudioSession,
+  infoPanelDeploy: createInfoPanelDeployState,
+  css3dPanels: createCss3dPanelSlot,
   tweenGroup: createTweenGroup,
   frameCommitScheduler: () => createFrameCommitScheduler(),
   entityRegistry: createRuntimeEntityRegistry,
 })
 
 addRecordBuilders({
+  plane: createTexturedPlane,
   native: (record, parent, context) => deployNativeRecord(parent, record, context),
   domain: (record, parent, context) => invokeDomainModel(parent, record, context),
   heatMap: createHeatMapObject,
   wind: leftToDeployer('wind'),
   shaderSurface: leftToDeployer('shaderSurface'),
+  text: deployText,
+  infoPanel: (record, parent) => deployInfoPanel(parent, record),
+  css3dPanel: createCss3dPanel,
+  audio: deploySceneAudio,
 })
 
-solidSteps.add({ csg: combineSolid, growIn })
+addRecordAppliers({
+  infoPanel: { place: placeInfoPanel, isDrawn: true },
+  css3dPanel: { place: placeCss3dPanel },
+  text: { place: placeTextLabel },
+})
+
+solidSteps.add({ textures: textureSolid, csg: combineSolid, growIn })
+nativeSteps.add({ textures: textureNativeObject })
 
 deploySteps.add({
   assets: prepareAssetLibrary,
+  textureDefaults: ({ normalized, runtimeContext }) => applySceneTextureDefaults(normalized, runtimeContext),
   nativeTypes: prepareNativeTypes,
   nativeScene: deployNativeSceneEntry,
   backdrop: deployBackdrop,
   helpers: ({ scene, normalized }) => applySceneHelpers(scene, normalized.helpersConfig),
+  infoPanels: ({ normalized, runtimeContext }) => configureInfoPanelConcurrency(normalized, runtimeContext),
+  cameraAudio: ({ target }) => removeEngineSounds(target.camera),
+  fonts: ({ normalized, waiting }) =>
+    waiting && preloadTextFonts(normalized.sceneConfig, normalized.objectList),
   playerRig: ({ scene, target, normalized }) =>
     attachPlayerRig(scene, target.camera, target.controls, normalized.cameraConfig),
 })
@@ -66,6 +109,11 @@ fitSteps.add({
   cameraFit: ({ camera, controls }, normalized) =>
     autoFitCamera(camera, controls, normalized, resolveRuntimeLoadOptions(normalized)),
 })
+
+loadWirings.add({ intro: wireIntro, css3d: wireCss3d, eventMechanism: wireEventMechanism })
+
+objectDisposers.push(stopSound, disposeCss3dPanel)
+readyEvents.push(dynamicReadyEvent)
 
 motionSteps.add({ tweens: scene => getRuntimeContext(scene).tweenGroup.update() })
 
@@ -104,7 +152,24 @@ export { detachAndUnregister } from './scope/object-trees.ts'
 export { markRecordJsonDirty, reconcileTransformToDescriptor } from './scope/record-sync.ts'
 export { getRuntimeContext }
 
+// events, commands and what is written back
+export { createCommandContext } from './commands/command-result.ts'
+export { executeSceneCommand, sharedCommandRegistry } from './commands/execute.ts'
+export {
+  addObjectFromDescriptor,
+  addObjectFromDescriptorAsync,
+  removeObjectById,
+} from './editing/add-remove.ts'
+export { applyJsonPatch } from './editing/json-patch.ts'
+export { patchObject, patchObjectAsync, setObjectPath } from './editing/patch-object.ts'
+export { registerObjTypeEventCapabilities } from './events/event-capabilities.ts'
+export { createPointerEventDispatcher } from './events/pointer-host.ts'
+export { bindSceneEventRuntime } from './events/scene-events.ts'
+export { findExportBlockers } from './export/capture-descriptor.ts'
+export { sceneToStandardJson, sceneToStandardJsonSimple } from './export/standard-json.ts'
+
 // what a host can add
+export { registerActionHandler } from './events/actions.ts'
 export { registerDeployer, registerGroupChildInterceptor } from './domains/deployers.ts'
 export { registerDomains, type DomainDescriptor } from './domains/domain-registry.ts'
 export { registerControlsBuilder } from './runtime/controls.ts'

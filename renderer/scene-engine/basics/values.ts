@@ -33,6 +33,9 @@ export const jsonCopy = <T>(value: T): T => JSON.parse(JSON.stringify(value) ?? 
 
 const PROTOTYPE_KEYS = new Set(['__proto__', 'constructor', 'prototype'])
 
+/** Through these a document could reach what isn't its own. */
+export const isPrototypeKey = (key: string) => PROTOTYPE_KEYS.has(key)
+
 /** A record's entries, without the keys through which a document could reach a prototype. */
 export const safeEntries = (value: unknown) =>
   Object.entries(recordOf(value)).filter(([key]) => !PROTOTYPE_KEYS.has(key))

@@ -4,7 +4,7 @@ import type { ObjectRecord } from '#renderer/scene-engine/document/scene-documen
 import { attachRecordToObject } from '#renderer/scene-engine/scope/attached-record'
 import { registerObject } from '#renderer/scene-engine/scope/live-objects'
 import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
-import { Mesh, type Object3D } from 'three'
+import type { Object3D } from 'three'
 
 export function applyRecordTransform(object: Object3D, record: ObjectRecord) {
   const { x, y, z } = readRotation(record.rotation)
@@ -16,7 +16,7 @@ export function applyRecordTransform(object: Object3D, record: ObjectRecord) {
 export function applyRecordVisibility(object: Object3D, { visible }: ObjectRecord) {
   if (typeof visible !== 'boolean') return
   object.visible = visible
-  if (object instanceof Mesh) for (const material of materialsOf(object)) material.visible = visible
+  for (const material of materialsOf(object)) material.visible = visible
 }
 
 export function applyRecordPlacement<T extends Object3D>(object: T, record: ObjectRecord) {

@@ -1,5 +1,7 @@
 // One record at a time, into a scene that is already there.
 import { isRecord, type JsonRecord } from '#contracts/json'
+import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import { isPending } from '#renderer/scene-engine/basics/pending'
 import { isFilledList, trimmed } from '#renderer/scene-engine/basics/values'
 import { createGroupObject } from '#renderer/scene-engine/builders/groups'
 import { createBoxObject } from '#renderer/scene-engine/builders/solids'
@@ -18,7 +20,7 @@ import { deployObjectRecord, deployObjectRecordAsync, inLifecycle } from './disp
 import { resolveLoadObjectLifecycle, type ObjectLifecycleOptions } from './object-lifecycle.ts'
 
 type Target = Object3D | { scene: Scene }
-type ObjectOptions = ObjectLifecycleOptions & {
+export type ObjectOptions = ObjectLifecycleOptions & {
   mode?: string
   subSceneNormalizePolicy?: SubScenePolicy
   context?: JsonRecord
@@ -28,11 +30,20 @@ type ObjectOptions = ObjectLifecycleOptions & {
 const NEVER_DETACHED = new Set(['externalmodel', 'skinned', 'audio', 'domain'])
 
 /** Gives the object, unless it arrives later or nothing was built. */
-export function deployJsonObject(target: Target, written: ObjectRecord, options: ObjectOptions = {}) {
+export const deployJsonObject = (target: Target, written: ObjectRecord, options?: ObjectOptions) =>
+  startJsonObject(target, written, options).object
+
+/** Also tells whether something is still on its way; if that fails, the log has it. */
+export function startJsonObject(target: Target, written: ObjectRecord, options: ObjectOptions = {}) {
   const { root, record, context } = prepare(target, written, options)
-  return firstAddedTo(root, () =>
-    inLifecycle(record, context, () => deployObjectRecord(root, record, context)),
-  )
+  let isOnItsWay = false
+  const object = firstAddedTo(root, () => {
+    const built = inLifecycle(record, context, () => deployObjectRecord(root, record, context))
+    if (!isPending(built)) return
+    isOnItsWay = true
+    built.catch(error => sceneLogger.warn('[deployObjectRecord] failed:', idOf(record), error))
+  })
+  return { object, isOnItsWay }
 }
 
 export async function deployJsonObjectAsync(
@@ -57,18 +68,33 @@ export function buildDetachedObject(record: ObjectRecord, scope?: Scope) {
 
 /** Replaces a record's live object, children included, by one built afresh. */
 export function redeployObjectFromRecord(scene: Scene, recordOrId: ObjectRecord | string) {
+  const { parent, build } = prepareRebuild(scene, recordOrId)
+  return firstAddedTo(parent, () => build(deployObjectRecord)) ?? null
+}
+
+/** Waits for one that arrives later. */
+export async function redeployObjectFromRecordAsync(scene: Scene, recordOrId: ObjectRecord | string) {
+  const { id, build } = prepareRebuild(scene, recordOrId)
+  await build(deployObjectRecordAsync)
+  return getObjectByHalvixId(id, scene)
+}
+
+function prepareRebuild(scene: Scene, recordOrId: ObjectRecord | string) {
   const id = trimmed(recordOrId) || idOf(recordOrId)
   const old = getObjectByHalvixId(id, scene)
   const record = isRecord(recordOrId) ? recordOrId : old && attachedRecordOf(old)
-  if (!record) return null
   const parent = old?.parent ?? scene
-  if (old?.parent) disposeObjectTree(old)
-  if (kindOf(record) === 'default') return createBoxObject(record, parent) ?? null
-  if (isFilledList(record.boxModelList) || isFilledList(record.subGroup))
-    return createGroupObject(record, parent)
-  const runtimeContext = getRuntimeContext(scene)
-  const context = { runtimeContext, scene, sceneJsonRoot: runtimeContext.compat.get()?.sceneJsonRoot }
-  return firstAddedTo(parent, () => deployObjectRecord(parent, record, context)) ?? null
+  if (record && old?.parent) disposeObjectTree(old)
+  const build = (deploy: typeof deployObjectRecord) => {
+    if (!record) return null
+    if (kindOf(record) === 'default') return createBoxObject(record, parent)
+    if (isFilledList(record.boxModelList) || isFilledList(record.subGroup))
+      return createGroupObject(record, parent)
+    const runtimeContext = getRuntimeContext(scene)
+    const sceneJsonRoot = runtimeContext.compat.get()?.sceneJsonRoot
+    return deploy(parent, record, { runtimeContext, scene, sceneJsonRoot })
+  }
+  return { id, parent, build }
 }
 
 function firstAddedTo(parent: Object3D, build: () => unknown) {

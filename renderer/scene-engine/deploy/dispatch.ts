@@ -50,8 +50,11 @@ export function inLifecycle(
   deploy: () => unknown,
   awaited = false,
 ) {
-  const settings = { awaitSideEffects: awaited, scope: context.runtimeContext }
-  return withObjectLifecycle(record, context.objectLifecycle, deploy, settings)
+  return withObjectLifecycle(record, context.objectLifecycle, deploy, {
+    awaitSideEffects: awaited,
+    dynamicReadyElm: context.dynamicLifecycleDispatch === true,
+    scope: context.runtimeContext,
+  })
 }
 
 const IN_A_LOAD: Manner = {

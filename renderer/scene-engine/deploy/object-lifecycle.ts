@@ -2,6 +2,7 @@ import { isRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { attempt, isPending } from '#renderer/scene-engine/basics/pending'
 import { recordOf } from '#renderer/scene-engine/basics/values'
+import { listensTo } from '#renderer/scene-engine/document/event-entries'
 import { listFriendlyListSpecs, readFriendlyList } from '#renderer/scene-engine/document/friendly-lists'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import { isRuntimeRecord, kindOf } from '#renderer/scene-engine/document/record-kinds'
@@ -86,9 +87,7 @@ export function needsObjectLifecycle(payload: unknown) {
   const lists = listFriendlyListSpecs(payload).map(spec => readFriendlyList(payload, spec))
   if (typeof payload.objType === 'string') lists.push([payload])
   return lists.some(list =>
-    flattenRecords(list).some(
-      ({ events }) => isRecord(events) && (events['object.ready'] || events['object.dispose']),
-    ),
+    flattenRecords(list).some(record => listensTo(record, 'object.ready', 'object.dispose')),
   )
 }
 
@@ -105,18 +104,35 @@ export function buildObjectEventTarget(
   return { halvixId, record, object3D, objType: kindOf(record), ...(source && { source }) }
 }
 
+/** Tells a record that is added to a running scene that its object is there. The events' own row. */
+type ReadyEvent = {
+  isAwaited(record: ObjectRecord, config: ObjectLifecycleConfig, scope: Scope): boolean
+  dispatch(record: ObjectRecord, scope: Scope): Promise<void>
+}
+export const readyEvents: ReadyEvent[] = []
+
+type LifecycleSettings = {
+  /** The result is pending until every callback has ended. */
+  awaitSideEffects?: boolean
+  /** The scene is already running. */
+  dynamicReadyElm?: boolean
+  scope: Scope
+}
+
 /** Runs one record's deploy between the host's callbacks, which can't make it fail. */
 export function withObjectLifecycle(
   record: ObjectRecord,
   config: ObjectLifecycleConfig | null | undefined,
   deploy: () => unknown,
-  { awaitSideEffects = false, scope }: { awaitSideEffects?: boolean; scope: Scope },
+  { awaitSideEffects = false, dynamicReadyElm = false, scope }: LifecycleSettings,
 ) {
-  const { onObjectBeforeCreate, onObjectDeployed, onObjectDeployFailed } = config?.callbacks ?? {}
-  if (!(onObjectBeforeCreate || onObjectDeployed || onObjectDeployFailed) || !isLifecycleRecord(record))
+  if (!config || !isLifecycleRecord(record)) return deploy()
+  const { onObjectBeforeCreate, onObjectDeployed, onObjectDeployFailed } = config.callbacks
+  const ready = readyEvents.filter(event => dynamicReadyElm && event.isAwaited(record, config, scope))
+  if (!(onObjectBeforeCreate || onObjectDeployed || onObjectDeployFailed) && ready.length === 0)
     return deploy()
 
-  const call = (callback: Callback | null | undefined, complaint: [string, ...string[]], fields = {}) =>
+  const call = (callback: Callback | null, complaint: [string, ...string[]], fields = {}) =>
     attempt(
       () => callback?.({ ...buildObjectEventTarget(record, undefined, scope), ...fields }),
       error => sceneLogger.warn(...complaint, idOf(record), error),
@@ -131,6 +147,7 @@ export function withObjectLifecycle(
     try {
       const result = await deploy()
       await call(onObjectDeployed, ['[objectLifecycle] host hook failed:', 'object.ready'])
+      for (const event of ready) await event.dispatch(record, scope)
       return result
     } catch (error) {
       await failed(error)
@@ -141,6 +158,12 @@ export function withObjectLifecycle(
   function immediate() {
     const succeed = (result: unknown) => {
       call(onObjectDeployed, ['[objectLifecycle] onObjectDeployed failed:'])
+      for (const event of ready)
+        attempt(
+          () => event.dispatch(record, scope),
+          error =>
+            sceneLogger.warn('[objectLifecycle] dynamic object.ready dispatch failed:', idOf(record), error),
+        )
       return result
     }
     const fail = (error: unknown) => {

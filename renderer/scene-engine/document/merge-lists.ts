@@ -3,6 +3,9 @@ import { recordOf, recordsOf, trimmed } from '#renderer/scene-engine/basics/valu
 import { idOf } from './identities.ts'
 import type { ObjectRecord } from './scene-document.ts'
 
+/** Each of a scene's 32 levels of children is two levels of JSON. */
+export const DEEPEST = 100
+
 /** Empty for a record that nothing identifies. */
 export function recordIdentityKey(record: unknown) {
   const { boxInfoId, name } = recordOf(record)
@@ -21,7 +24,7 @@ export function mergeListsByKey(
   keyOf: (record: ObjectRecord) => string = recordIdentityKey,
 ) {
   const [old, arrived] = [recordsOf(base), recordsOf(incoming)]
-  if (old.length === 0) return recordsOf(toPlainJson(arrived))
+  if (old.length === 0) return recordsOf(toPlainJson(arrived, DEEPEST))
   const byKey = new Map(arrived.filter(keyOf).map(record => [keyOf(record), record]))
   const oldKeys = new Set(old.map(keyOf))
   const merged = [
@@ -32,5 +35,5 @@ export function mergeListsByKey(
     ...[...byKey.values()].filter(record => !oldKeys.has(keyOf(record))),
     ...arrived.filter(record => !keyOf(record)),
   ]
-  return recordsOf(toPlainJson(merged))
+  return recordsOf(toPlainJson(merged, DEEPEST))
 }

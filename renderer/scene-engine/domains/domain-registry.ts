@@ -1,9 +1,9 @@
-import { isRecord } from '#contracts/json'
+import { isRecord, type JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { ownField, trimmed } from '#renderer/scene-engine/basics/values'
 import type { DeployContext, RecordBuilder } from '#renderer/scene-engine/deploy/deploy-context'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
-import type { Object3D } from 'three'
+import type { Object3D, Scene } from 'three'
 
 /** A family of object kinds that a host brings along. */
 export type DomainDescriptor = {
@@ -18,6 +18,15 @@ export type DomainDescriptor = {
   /** Older objTypes that the domain takes over: their names, or the handler for each. */
   legacyBoxObjTypes?: string[] | Record<string, string>
   composeBoxModel?: (record: ObjectRecord, context: DeployContext) => Object3D | null | undefined
+  /** Called when a scene's events are bound, with the scene's records. */
+  bindSceneEvents?: (scene: Scene, options: JsonRecord) => unknown
+  /** Runs a binding of one of the domain's own objects. */
+  executeBoundEvent?: (context: JsonRecord) => unknown
+  /** The record to store for a live object; null leaves that to the engine. */
+  capturePersistDescriptor?: (object: Object3D, record: ObjectRecord) => ObjectRecord | null | undefined
+  mergePersistDescriptor?: (stored: ObjectRecord, captured: ObjectRecord) => ObjectRecord
+  /** What makes two of a domain's items the same. */
+  persistMergeKey?: (item: ObjectRecord) => string
 }
 
 const domains = new Map<string, DomainDescriptor>()

@@ -49,11 +49,16 @@ export interface LoadOptions
   _lifecycleBaseCtx?: LoadEvent
 }
 
-export type LoadedScene = SceneRuntime & {
+/** A subject that adds something to a loaded scene names it here by `declare module`. */
+export interface RuntimeParts {
   normalizedPayload: StandardPayload
-  runtimeContext: RuntimeContext
-  lifecycleBus: LifecycleBus
 }
+
+export type LoadedScene = SceneRuntime &
+  RuntimeParts & {
+    runtimeContext: RuntimeContext
+    lifecycleBus: LifecycleBus
+  }
 
 /** A scene that was loaded onto a canvas. */
 export type CanvasRuntime = LoadedScene & { renderer: WebGLRenderer; renderLoop: RenderLoop }

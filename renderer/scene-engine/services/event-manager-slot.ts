@@ -1,3 +1,4 @@
+import type { JsonRecord } from '#contracts/json'
 import { trimmed } from '#renderer/scene-engine/basics/values'
 import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
 
@@ -7,10 +8,19 @@ declare module '#renderer/scene-engine/scope/runtime-context' {
   }
 }
 
-/** All that the slot asks of it. */
+/** Serves one scene's events. Names that are no events of the engine are refused or passed over. */
 export interface EventListenerManager {
+  /** The page is listened to only while something is bound. */
+  notifyBindingAdded(eventName: string): void
+  notifyBindingRemoved(eventName: string): void
+  getActivationRefcount(eventName: string): number
+  /** To one object, or to all that listen where the id is null. True when any binding ran. */
+  dispatchPlatformEvent(halvixId: string | null, eventName: string, context?: JsonRecord): Promise<boolean>
+  registerGlobalListener(eventName: string, listener: GlobalListener): boolean
+  unregisterGlobalListener(eventName: string, listener: GlobalListener): boolean
   dispose(): void
 }
+export type GlobalListener = (context: JsonRecord) => unknown
 
 /** Holds the one manager that serves a scene's events. */
 export function createEventManagerSlot() {

@@ -1,0 +1,40 @@
+import { isRecord } from '#contracts/json'
+import { kindKey, listOf } from '#renderer/scene-engine/basics/values'
+import { applyRecordTransform, applyRecordVisibility } from '#renderer/scene-engine/builders/placement'
+import { kindOf } from '#renderer/scene-engine/document/record-kinds'
+import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
+import type { Object3D } from 'three'
+import { applyMaterialPatch } from './material-patch.ts'
+
+type Applier = {
+  place(object: Object3D, record: ObjectRecord): void
+  /** What the object shows is drawn, and its record's material is not what it is made of. */
+  isDrawn?: boolean
+}
+
+const appliers = new Map<string, Applier>()
+
+/** For kinds whose transform is more than the record's position, rotation and scale. */
+export function addRecordAppliers(rows: Record<string, Applier>) {
+  for (const [objType, applier] of Object.entries(rows)) appliers.set(kindKey(objType), applier)
+}
+
+/** Brings a live object in line with its whole record. `pending` is a picture on its way. */
+export function applyRecordToObject(
+  object: Object3D,
+  record: ObjectRecord,
+  options: { awaitTextures?: boolean } = {},
+) {
+  const { name, castShadow, receiveShadow, material, materials } = record
+  const { place, isDrawn } = appliers.get(kindOf(record)) ?? { place: applyRecordTransform }
+  place(object, record)
+  applyRecordVisibility(object, record)
+  if (typeof name === 'string') object.name = name
+  if (typeof castShadow === 'boolean') object.castShadow = castShadow
+  if (typeof receiveShadow === 'boolean') object.receiveShadow = receiveShadow
+  // a material for each face: one record can't speak for them
+  if (listOf(materials).length === 6) return { pending: undefined, skipMaterialPatch: true }
+  return isRecord(material) && !isDrawn
+    ? applyMaterialPatch(object, material, options)
+    : { pending: undefined }
+}

@@ -1,0 +1,114 @@
+import { isFilledList, kindKey, recordOf, trimmed } from '#renderer/scene-engine/basics/values'
+import { normalizeObjectRecord } from '#renderer/scene-engine/document/normalize-record'
+import { kindOf } from '#renderer/scene-engine/document/record-kinds'
+import { tagJsonOrigin } from '#renderer/scene-engine/document/runtime-records'
+import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
+import { domainKeyOfRecord, getDomainDescriptor } from '#renderer/scene-engine/domains/domain-registry'
+import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
+import { isEngineSound } from '#renderer/scene-engine/sound/scene-audio'
+import { normalizeRecordMaterials } from '#renderer/scene-engine/textures/stored-materials'
+import { AxesHelper, BoxHelper, GridHelper, Group, type Camera, type Object3D, type Scene } from 'three'
+import { captureObjectDescriptor, editStateOf, persistSourceOf, withLiveState } from './capture-descriptor.ts'
+
+export type CaptureOptions = {
+  /** Leaves an object out, with all below it. */
+  shouldSkipObject?(object: Object3D): boolean
+  /** "traverse" takes every object that has a record, instead of the scene's own children. */
+  scanDepth?: 'deployRoots' | 'registryRoots' | 'traverse'
+}
+
+const HELPER_KINDS = new Set(['light', 'gridhelper', 'axeshelper', 'boxhelper', 'camera'])
+
+/** What the older kinds and those without a kind of their own are stored as. */
+const STORED_KINDS = new Map([
+  ['line', 'line'],
+  ['leakline', 'line'],
+  ['wind', 'wind'],
+  ['shadersurface', 'shaderSurface'],
+  ['heatmap', 'heatMap'],
+  ['infopanel', 'infoPanel'],
+  ['objmodel', 'externalModel'],
+])
+
+export const isExportSkippedObject = (object: Object3D | null) =>
+  !object ||
+  /^TransformControls/.test(object.type) ||
+  object instanceof AxesHelper ||
+  object instanceof GridHelper ||
+  object instanceof BoxHelper ||
+  object.userData.type === 'helperBoxEdge' ||
+  object.userData.__halvixNativeEmbed === true ||
+  HELPER_KINDS.has(kindOf(attachedRecordOf(object)))
+
+export function collectExportRoots(scene: Scene, options: CaptureOptions = {}) {
+  const { scanDepth, shouldSkipObject = isExportSkippedObject } = options
+  if (scanDepth !== 'traverse') return scene.children.filter(child => !shouldSkipObject(child))
+  const found: Object3D[] = []
+  scene.traverse(object => {
+    if (object !== scene && attachedRecordOf(object) && !shouldSkipObject(object)) found.push(object)
+  })
+  return found
+}
+
+/** An object's record as it is stored, with its children's; null for one that has none. */
+export function captureTree(object: Object3D, options: CaptureOptions = {}): ObjectRecord | null {
+  const record = normalizeCapturedRecord(object, captureObjectRecord(object))
+  if (!record) return null
+  if (!isDomainObject(object, record)) {
+    const subScene = collectChildRecords(object, options)
+    if (subScene.length > 0) record.subScene = subScene
+  }
+  return tagJsonOrigin(record, 'list')
+}
+
+export const collectChildRecords = (object: Object3D, options: CaptureOptions = {}): ObjectRecord[] =>
+  object.children
+    .filter(child => !(options.shouldSkipObject ?? isExportSkippedObject)(child))
+    .map(child => captureTree(child, options))
+    .filter(record => record !== null)
+
+/** What the camera carries: models that stay before it, and the sounds that are heard everywhere. */
+export const collectCameraAttachedRecords = (camera?: Camera | null, options: CaptureOptions = {}) =>
+  [...(camera?.children ?? [])]
+    .filter(child => isEngineSound(child) || child.userData.halvixViewModelFollow)
+    .filter(child => !(options.shouldSkipObject ?? isExportSkippedObject)(child))
+    .map(child => captureTree(child, options))
+    .filter(record => record !== null)
+
+export function captureObjectRecord(object: Object3D): ObjectRecord | null {
+  const described = captureObjectDescriptor(object)
+  if (described) return normalizeRecordMaterials(described)
+  const record = attachedRecordOf(object)
+  if (!record) return null
+  if (kindOf(record) === 'domain' && trimmed(record.domain)) return withLiveState(object, record)
+  const domain = getDomainDescriptor(domainKeyOfRecord(record))
+  return domain?.capturePersistDescriptor?.(object, record) ?? withLiveState(object, record)
+}
+
+export function normalizeCapturedRecord(object: Object3D, record: ObjectRecord | null) {
+  if (!record) return null
+  if (isCleanDomainObject(object)) return normalizeRecordMaterials(record)
+  return normalizeObjectRecord(record, { forceObjType: storedKindOf(object, record) })
+}
+
+const isCleanDomainObject = (object: Object3D) =>
+  persistSourceOf(object) !== undefined && ['pristine', 'shellDirty', 'bound'].includes(editStateOf(object))
+
+function isDomainObject(object: Object3D, record: ObjectRecord) {
+  return (
+    kindOf(record) === 'domain' ||
+    isCleanDomainObject(object) ||
+    getDomainDescriptor(domainKeyOfRecord(record))?.capturePersistDescriptor !== undefined
+  )
+}
+
+function storedKindOf(object: Object3D, record: ObjectRecord) {
+  const kind = kindKey(record.objType || record.type)
+  const isInstanced = record.instance === true && isFilledList(record.transforms)
+  const hasChildren = isFilledList(record.subScene)
+  const mayBeGroup = (object instanceof Group || hasChildren) && !isInstanced && kind !== 'domain'
+  if (mayBeGroup && (kind === 'group' || hasChildren)) return 'group'
+  const isBall =
+    kindKey(record.boxType) === 'sphere' || (!kind && Number.isFinite(recordOf(record.geometry).radius))
+  return STORED_KINDS.get(kind) ?? (isBall ? 'sphere' : undefined)
+}
