@@ -4,7 +4,7 @@ import { diffRevisions } from '@earendil-works/chord/delta'
 import type { CommitChange, ConversationId, ConversationView, EntryRecord } from '@earendil-works/pi-durable'
 import { readAgentActivity } from '#agent-core/durable/activity'
 import { CHILD_JOB_TASK, GENERATION_TASK, METADATA_KIND } from '#agent-core/durable/documents'
-import { background, openQuestion, readEntries } from '#agent-core/durable/reading'
+import { background, inputsIn, openQuestion, readEntries } from '#agent-core/durable/reading'
 import { openLineStream } from '#agent-core/line-stream'
 import {
   type AgentConversationView,
@@ -95,13 +95,14 @@ async function createViews(store: ConversationStore, id: ConversationId, onChang
       if (last && last > after)
         for (const entry of await readEntries(conversation, { after, last })) entries.push(entry)
       const metadata = await host.metadata(id)
-      const { 'pi.live': live } = docs as LiveDocuments
+      const { 'pi.live': live, 'pi.inbox': inbox } = docs as LiveDocuments
       const doing = [
         own,
         live?.run?.taskId,
         openQuestion(live)?.status,
         metadata.jobTaskId,
         metadata.historyTaskId,
+        inputsIn(inbox).length,
       ]
       return {
         ...projectAgentView({ ...metadata, nativeId: id }, entries, docs, {

@@ -262,6 +262,14 @@ test('a failure that passes leaves no trace; one that stays ends in plain words,
     await chat.until(({ lastFailure }) => lastFailure?.message === words)
   }
 
+  await chat.send('!slow 0.5\n!fail 500')
+  const { inputId } = await chat.send('!say next')
+  await chat.until(({ lastFailure }) => lastFailure?.message.includes('后续补充仍保留在队列'))
+  await chat.about('POST', 'native/input', { inputId, action: 'withdraw' })
+  await chat.until(
+    ({ lastFailure }) => lastFailure?.message === '模型请求未完成，已收到的内容保留，可以继续。',
+  )
+
   const key = 'sk-wrong-0123456789'
   const vendor = await startTextVendor()
   await using _vendor = { [Symbol.asyncDispose]: vendor.stop }
