@@ -57,6 +57,8 @@ test('the assistant saves what it has looked at as one step, and nothing else', 
   await send(unseen)
   expect(await textOf(lastRun('failed'))).toContain('最新修改尚未完成画面检查')
   expect(await call('readDirector', { section: 'prompt' })).toMatchObject({ prompt: unseen.join('\n') })
+  await send(['!fail 402', '!say Done.'])
+  await app.page.waitForSelector('.run.is-failed ::-p-text(积分不足)')
 
   await call('setDirectorPrompt', { text: `${unseen[0]}\n!slow 60\n!say Late.` })
   await app.page.locator('.chatFooter .el-button:enabled').click()

@@ -1,7 +1,6 @@
 import type { ConversationId, EntryId, LiveState, TaskOutcome } from '@earendil-works/pi-durable'
 import type { AgentFailure, AgentStatus } from '#contracts/agent/conversation-view'
-import { textModelFailureCopy } from '#contracts/models/text-model-errors'
-import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
+import { isUnpaid, textModelFailureCopy, UNPAID } from '#contracts/models/text-model-errors'
 import { type AgentMetadata, GENERATION_TASK } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
 import { background, inputsIn, newestTask, openQuestion } from './reading.ts'
@@ -82,7 +81,5 @@ function turnFailure(outcome: TaskOutcome<unknown>, { providerId }: AgentMetadat
   if (reason === 'no_model') return '当前模型不可用，请检查模型设置后重新发送。'
   if (reason !== 'model_error') return '任务执行中断，已完成的内容保留，请重新发送以继续。'
   const { message = '' } = outcome.error ?? {}
-  // "you can go on" would be wrong advice
-  const unpaid = providerId === OFFICIAL_PROVIDER_ID && message.includes('API error (402)')
-  return unpaid ? '积分不足，请先充值后使用' : textModelFailureCopy(message)
+  return isUnpaid(providerId, message) ? UNPAID : textModelFailureCopy(message)
 }

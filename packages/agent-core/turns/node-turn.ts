@@ -6,6 +6,7 @@ import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import type { AgentTurnEvent } from '#contracts/agent/turn-events'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
+import { isUnpaid, UNPAID } from '#contracts/models/text-model-errors'
 import { createCompletionCheck } from './completion-check.ts'
 import { openTurnModel, relayToPage, runTurn, type SendEvent, type TurnContext } from './turn-context.ts'
 import { modelErrorText } from './turn-errors.ts'
@@ -71,7 +72,7 @@ async function answer(
     check.note(name, args, result)
     return result
   }
-  const { reason, stats } = await runTurn({
+  const { reason, stats, failureMessage } = await runTurn({
     ...opened,
     systemPrompt,
     tools: toSdkTools([...tools, ...ownTools], run),
@@ -81,6 +82,7 @@ async function answer(
     signal,
     send,
   })
+  if (reason === 'error' && isUnpaid(context.body.providerId, failureMessage)) throw failure(UNPAID, 402)
   if (reason !== 'done')
     throw failure(reason === 'length' ? '模型输出被截断，请精简指令后重试' : '这次生成未完成，请稍后重试')
   if (check.followUp()) throw failure('操作未完成，请重试。')

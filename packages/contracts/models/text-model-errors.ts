@@ -1,3 +1,5 @@
+import { OFFICIAL_PROVIDER_ID } from './text-models.ts'
+
 /** What a user is told when a text model fails: what the vendor says is for nobody's eyes. */
 export const TEXT_MODEL_FAILURES = {
   unavailable: '当前模型不可用，请刷新模型列表并重新选择。',
@@ -7,6 +9,13 @@ export const TEXT_MODEL_FAILURES = {
   endpoint: '当前模型配置无法连接，请检查文本模型设置。',
   other: '模型请求未完成，已收到的内容保留，可以继续。',
 } as const
+
+/** "You can go on" would be wrong advice. */
+export const UNPAID = '积分不足，请先充值后使用'
+
+/** The cloud has turned a model's request away for want of credits. */
+export const isUnpaid = (providerId: unknown, message = '') =>
+  providerId === OFFICIAL_PROVIDER_ID && message.includes('API error (402)')
 
 type Failed = { text: string; code: string; status: number }
 

@@ -35,7 +35,7 @@ export function outcomeText(tool: AgentToolCall, presentation?: ToolStepPresenta
 
 /** What an opened row lists. */
 export function detailLines(tool: AgentToolCall, presentation?: ToolStepPresentation) {
-  const line = (key: string, value: string) => `${translateUi(key)}：${value}`
+  const line = (key: string, value: string) => translateUi(msg`${translateUi(key)}：${value}`)
   const target = presentation?.target ?? toolCallTarget(tool)
   if (presentation?.details) return [...(target ? [line('目标', target)] : []), ...presentation.details]
 

@@ -91,7 +91,8 @@ const shown = (details: unknown[]) =>
 const firstOf = (count: number, names: (string | undefined)[]) =>
   [...new Set(names.filter(Boolean))].slice(0, count).join(' / ') || undefined
 const objectName = ({ scene }: DirectorToolEvent, id: unknown) => findObject(scene, textIn(id))?.name
-const prefixed = (key: string, value?: string | false) => value && `${translateUi(key)}：${value}`
+const prefixed = (key: string, value?: string | false) =>
+  value && translateUi(msg`${translateUi(key)}：${value}`)
 const measure = (value: unknown, unit: string) => typeof value === 'number' && `${value}${unit}`
 const counted = (list: unknown, words: (count: number) => Message) =>
   Array.isArray(list) ? translateUi(words(list.length)) : undefined
