@@ -221,7 +221,9 @@ test('a question keeps what was typed, calls from the closed window, and can be 
   await expect.poll(chat.rows).toContainEqual(expect.stringContaining('Style Answered Which? Oil'))
   await chat.idle()
 
-  await chat.send(style)
+  await chat.send('!slow 1', style)
+  await chat.press('Close chat')
+  await chat.press('Waiting for your answer')
   await page.locator('.questionCard [value=Ink]').click()
   await chat.press('Stop')
   await chat.press('Send answer')

@@ -111,11 +111,11 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
   const inputs = createInputActions({ client, ledger, sending, writing, file, locked, restoring })
   if (initialSession) mergeConversationView(initialSession)
 
-  // a message that is being submitted isn't cut off when the user turns away
+  // when the user turns away, a message that is being submitted isn't cut off, and the agent's questions still call
   const stream = useObserveStream({
     client,
     file: () => file.value,
-    wanted: () => active() || sending.admitting.value,
+    wanted: () => active() || sending.admitting.value || Boolean(view.value?.running),
     durable: () => durableView.value !== undefined || (!view.value && file.value !== ''),
     onView: mergeConversationView,
   })
