@@ -71,7 +71,7 @@ export function useTreeActions(
     const typed = await askName({
       title: isFile ? translateUi('新建文件') : translateUi('新建文件夹'),
       label: translateUi(msg`在“${place}”中新建${isFile ? translateUi('文件') : translateUi('文件夹')}`),
-      name: isFile ? `${translateUi('文档')}.md` : translateUi('新建文件夹'),
+      name: isFile ? translateUi('文档.md') : translateUi('新建文件夹'),
       refuse: validateEntryName,
       signal,
     })
