@@ -73,10 +73,14 @@ export function createMarkdownEditor({
   }
 }
 
-/** Nobody chose a front matter or comment at the top; selected, it would give way to the first key or picture. */
+/**
+ * Nobody chose a front matter or comment at the top; selected, it would give way to the first key or picture. Nor has
+ * anybody anything to undo yet, though the editor may add an empty line.
+ */
 function startInText({ state, view }: Editor) {
+  const start = state.tr.setMeta('addToHistory', false)
   const text = state.selection instanceof NodeSelection && Selection.findFrom(state.doc.resolve(0), 1, true)
-  if (text) view.dispatch(state.tr.setSelection(text))
+  view.dispatch(text ? start.setSelection(text) : start)
 }
 
 type Command = (chain: ChainedCommands, editor: Editor) => ChainedCommands

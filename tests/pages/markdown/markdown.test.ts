@@ -81,7 +81,8 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   expect(await paste('text/html', '<div>\n\n      <p>so <b>bold</b></p>\n</div>')).toBe('so **bold**')
 })
 
-test('the first key replaces no front matter', async () => {
+test('the first key replaces no front matter, and before it there is nothing to undo', async () => {
+  expect(await page.evaluate(() => window.edit('| a |\n|---|\n| b |').editor.can().undo())).toBe(false)
   await page.evaluate(() => window.edit('---\ntitle: A\n---\n\nText').editor.view.focus())
   await page.keyboard.type('A ')
   expect(await page.evaluate(() => window.written)).toBe('---\ntitle: A\n---\n\nA Text')
