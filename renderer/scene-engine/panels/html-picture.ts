@@ -15,6 +15,8 @@ export async function captureHtmlPanel(record: PanelRecord, scope: Scope) {
   const content = createMarkupElement(record.text)
   if (opacity < 1 && isDrawnIn && record.htmlOpacity !== false) fadeBackgrounds(content, opacity)
   const background = !backColor || backColor === 'none' ? '#fff' : backColor
+  // margins that reach out of the page would push its end out of the picture
+  content.style.display = 'flow-root'
   const page = document.createElement('div')
   page.id = `tempCanvasParent${++captures}`
   Object.assign(page.style, {
@@ -37,6 +39,9 @@ export async function captureHtmlPanel(record: PanelRecord, scope: Scope) {
   try {
     return await getRuntimeContext(scope).infoPanelDeploy.passGate(async () => {
       const { domToCanvas } = await import('modern-screenshot')
+      // a picture that isn't there yet has no size
+      const pictures = content.shadowRoot?.querySelectorAll('img') ?? []
+      await Promise.allSettled([...pictures].map(picture => picture.decode()))
       return domToCanvas(page, {
         scale: Math.max(1, globalThis.devicePixelRatio || 1),
         font: false,

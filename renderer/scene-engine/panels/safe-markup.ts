@@ -5,6 +5,7 @@ export function createMarkupElement(html: unknown) {
   const element = document.createElement('div')
   const fragment: DocumentFragment = DOMPurify.sanitize(String(html ?? ''), {
     RETURN_DOM_FRAGMENT: true,
+    FORCE_BODY: true, // or styles at the beginning are lost
     FORBID_TAGS: ['form'], // it would take the whole page along
   })!
   for (const link of fragment.querySelectorAll('a[href], area[href]')) {

@@ -40,7 +40,8 @@ async function play(
   if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
   const decoder = new ImageDecoder({ data: await reply.arrayBuffer(), type: 'image/gif' })
   signal.addEventListener('abort', () => decoder.close())
-  await decoder.completed
+  await decoder.tracks.ready
+  await decoder.completed // only then is the number of frames final
   const { frameCount = 0 } = decoder.tracks.selectedTrack ?? {}
   if (frameCount === 0) throw new Error('GIF has no frames')
   const context = canvas.getContext('2d')

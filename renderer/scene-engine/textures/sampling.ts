@@ -25,6 +25,7 @@ import {
   NoColorSpace,
   SRGBColorSpace,
   Texture,
+  VideoTexture,
   type MagnificationTextureFilter,
   type MinificationTextureFilter,
   type WebGLRenderer,
@@ -130,8 +131,8 @@ export function applyTextureSampling<T>(
   texture.magFilter = (magFilter ?? plain ?? texture.magFilter) as MagnificationTextureFilter
   texture.anisotropy = anisotropy ?? texture.anisotropy
   texture.colorSpace = COLOR_SPACES.get(colorSpace ?? '') ?? texture.colorSpace
-  // without an image yet, the upload would only warn
-  if (texture.image) texture.needsUpdate = true
+  // without an image yet, the upload would only warn; a film asks for its own
+  if (texture.image && !(texture instanceof VideoTexture)) texture.needsUpdate = true
   return texture
 }
 
