@@ -2,11 +2,18 @@
 import { prepareAssetLibrary } from './assets/asset-library.ts'
 import { createAssetRegistry } from './assets/asset-registry.ts'
 import { createTextureUrlCache } from './assets/texture-url-cache.ts'
+import { createArchiveUrls } from './archives/archive-urls.ts'
 import { deployBackdrop } from './backdrop/scene-backdrop.ts'
 import { combineSolid } from './builders/csg.ts'
 import { createTweenGroup, growIn } from './builders/grow-in.ts'
 import { applySceneHelpers } from './builders/helpers.ts'
-import { solidSteps } from './builders/solids.ts'
+import {
+  buildInstancedBox,
+  buildMergedBox,
+  createInstancedObject,
+  placeSolid,
+} from './builders/many-solids.ts'
+import { manySolids, solidSteps } from './builders/solids.ts'
 import { applyFirstPersonConfig, createFirstPersonControls } from './controls/first-person.ts'
 import { applyFlyConfig, createFlyControls } from './controls/fly.ts'
 import { applyOrbitConfig, createOrbitControls } from './controls/orbit.ts'
@@ -32,16 +39,42 @@ import { createHeatMapObject } from './heat/heat-records.ts'
 import { wireIntro } from './intro/intro-wiring.ts'
 import { fitSteps, loadWirings, resolveRuntimeLoadOptions } from './load/create-json-scene.ts'
 import { deploySteps } from './load/deploy-scene.ts'
+import { deployExternalModel, loadSkinnedModel } from './models/external-models.ts'
+import { placeModel } from './models/view-models.ts'
+import { createAnimationStateMachineManager } from './motion/animation-machines.ts'
+import { createGltfMixerManager } from './motion/model-mixers.ts'
+import { runRecordAnimations } from './motion/record-animations.ts'
+import { createShaderMotionManager } from './motion/shader-motion.ts'
+import { createPlaneScrollManager } from './motion/texture-scroll.ts'
+import { updateViewModelFollow } from './motion/view-model-follow.ts'
 import { deployNativeRecord, nativeSteps } from './native/native-builder.ts'
 import { deployNativeSceneEntry } from './native/native-scene.ts'
 import { prepareNativeTypes } from './native/native-types.ts'
 import { configureInfoPanelConcurrency, createInfoPanelDeployState } from './panels/capture-gate.ts'
 import { deployInfoPanel, placeInfoPanel } from './panels/info-panel.ts'
+import { createGpuParticleManager } from './particles/gpu-emitter.ts'
+import { deployEmitterRecord } from './particles/particle-emitters.ts'
+import { createPointsMotionManager } from './particles/points-motion.ts'
+import { createPointsObject } from './particles/points.ts'
+import { deployBoxHelpers } from './passes/box-helpers.ts'
+import { createScenePassRegistry } from './passes/pass-registry.ts'
+import { deployPostProcessing } from './passes/passes.ts'
 import { controlsKinds } from './runtime/controls.ts'
-import { motionSteps } from './runtime/frame-steps.ts'
+import { clipSteps, followSteps, motionSteps } from './runtime/frame-steps.ts'
 import { createDescriptorBinding, createTransformReconcileThrottle } from './scope/record-sync.ts'
 import { addContextSlots, getRuntimeContext } from './scope/runtime-context.ts'
 import { objectDisposers } from './scope/object-trees.ts'
+import { createLineObject } from './shapes/lines.ts'
+import {
+  createBufferMesh,
+  createIrregularGeometry,
+  createIrregularPlane,
+  createShapeExtrude,
+  createShapePlane,
+  placeOutline,
+} from './shapes/shape-objects.ts'
+import { createSprite, placeSprite } from './shapes/sprites.ts'
+import { createTube } from './shapes/tubes.ts'
 import { createAudioSession, deploySceneAudio, removeEngineSounds, stopSound } from './sound/scene-audio.ts'
 import { deployText, preloadTextFonts } from './text/text-labels.ts'
 import { placeTextLabel } from './text/texture-label.ts'
@@ -63,6 +96,14 @@ addContextSlots({
   audioSession: createAudioSession,
   infoPanelDeploy: createInfoPanelDeployState,
   css3dPanels: createCss3dPanelSlot,
+  animationStateMachine: createAnimationStateMachineManager,
+  animationMixer: createGltfMixerManager,
+  pointsMotion: createPointsMotionManager,
+  particleGpuCompute: createGpuParticleManager,
+  planeScrollMotion: createPlaneScrollManager,
+  shaderMotion: createShaderMotionManager,
+  scenePassRegistry: createScenePassRegistry,
+  archiveUrls: createArchiveUrls,
   tweenGroup: createTweenGroup,
   frameCommitScheduler: () => createFrameCommitScheduler(),
   entityRegistry: createRuntimeEntityRegistry,
@@ -79,12 +120,36 @@ addRecordBuilders({
   infoPanel: (record, parent) => deployInfoPanel(parent, record),
   css3dPanel: createCss3dPanel,
   audio: deploySceneAudio,
+  line: createLineObject,
+  tube: createTube,
+  sprite: createSprite,
+  shapePlane: createShapePlane,
+  shapeExtrude: createShapeExtrude,
+  bufferMesh: createBufferMesh,
+  irregularPlane: createIrregularPlane,
+  irregularGeometry: createIrregularGeometry,
+  points: createPointsObject,
+  particles: createPointsObject,
+  particleEmitter: deployEmitterRecord,
+  instanced: createInstancedObject,
+  externalModel: deployExternalModel,
+  skinned: loadSkinnedModel,
 })
+
+Object.assign(manySolids, { instance: buildInstancedBox, merge: buildMergedBox })
 
 addRecordAppliers({
   infoPanel: { place: placeInfoPanel, isDrawn: true },
   css3dPanel: { place: placeCss3dPanel },
   text: { place: placeTextLabel },
+  sprite: { place: placeSprite },
+  box: { place: placeSolid },
+  instanced: { place: placeSolid },
+  shapePlane: { place: placeOutline },
+  shapeExtrude: { place: placeOutline },
+  bufferMesh: { place: placeOutline },
+  externalModel: { place: placeModel },
+  skinned: { place: placeModel },
 })
 
 solidSteps.add({ textures: textureSolid, csg: combineSolid, growIn })
@@ -101,6 +166,8 @@ deploySteps.add({
   cameraAudio: ({ target }) => removeEngineSounds(target.camera),
   fonts: ({ normalized, waiting }) =>
     waiting && preloadTextFonts(normalized.sceneConfig, normalized.objectList),
+  boxHelpers: ({ scene, normalized }) => void deployBoxHelpers(scene, normalized),
+  passes: deploy => void deployPostProcessing(deploy),
   playerRig: ({ scene, target, normalized }) =>
     attachPlayerRig(scene, target.camera, target.controls, normalized.cameraConfig),
 })
@@ -115,7 +182,23 @@ loadWirings.add({ intro: wireIntro, css3d: wireCss3d, eventMechanism: wireEventM
 objectDisposers.push(stopSound, disposeCss3dPanel)
 readyEvents.push(dynamicReadyEvent)
 
-motionSteps.add({ tweens: scene => getRuntimeContext(scene).tweenGroup.update() })
+motionSteps.add({
+  recordAnimations: (scene, delta) => scene.traverse(object => runRecordAnimations(object, delta)),
+  pointsMotion: (scene, delta) => getRuntimeContext(scene).pointsMotion.updatePointsMotion(delta),
+  particleGpuCompute: (scene, delta) =>
+    getRuntimeContext(scene).particleGpuCompute.updateParticleGpuCompute(delta),
+  planeScrollMotion: (scene, delta) =>
+    getRuntimeContext(scene).planeScrollMotion.updatePlaneScrollMotion(delta),
+  shaderMotion: (scene, delta) =>
+    getRuntimeContext(scene).shaderMotion.updateShaderMotion(delta, { scene, deltaSeconds: delta }),
+  tweens: scene => getRuntimeContext(scene).tweenGroup.update(),
+})
+clipSteps.add({
+  stateMachines: (scene, delta) =>
+    getRuntimeContext(scene).animationStateMachine.updateAnimationStateMachines(delta),
+  mixers: (scene, delta) => getRuntimeContext(scene).animationMixer.updateRegisteredAnimationMixers(delta),
+})
+followSteps.add({ viewModels: updateViewModelFollow })
 
 controlsKinds
   .set('orbit', { create: createOrbitControls, apply: applyOrbitConfig })

@@ -29,9 +29,17 @@ export const solidSteps = createStepTable<SolidStep>()(['textures', 'csg', 'grow
 export const primitiveKindOf = ({ boxType, geometry, objType }: ObjectRecord) =>
   solidNamedBy(boxType, recordOf(geometry).type, objType) ?? 'box'
 
+/** One record can stand for many solids, repeated or joined. */
+export const manySolids: Partial<
+  Record<'instance' | 'merge', (record: ObjectRecord, scope: Scope) => Object3D | undefined>
+> = {}
+
 export function createBoxObject(record: ObjectRecord | null, parent: Object3D) {
   if (!record) return sceneLogger.error('Failed to create box: invalid box data!')
-  return addRecordObject(buildBoxOrPrimitive(record, parent), record, parent)
+  const isJoined = record.merge || (record.geometryArr && record.materialArr)
+  const buildMany = record.instance ? manySolids.instance : isJoined ? manySolids.merge : undefined
+  const solid = (buildMany ?? buildBoxOrPrimitive)(record, parent)
+  return solid && addRecordObject(solid, record, parent)
 }
 
 export function buildBoxOrPrimitive(record: ObjectRecord, scope: Scope) {

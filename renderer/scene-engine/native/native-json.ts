@@ -53,19 +53,23 @@ export function nativeJsonToSceneDocument(json: JsonRecord, options: JsonRecord 
 }
 
 /** Settles when the model has arrived, or its failure is logged. */
-export async function loadNativeObjectModel(
+export async function loadNativeObjectModel(record: ObjectRecord, parent: Object3D, options?: LoaderOptions) {
+  try {
+    await loadNativeObjectModelAsync(record, parent, options)
+  } catch (error) {
+    sceneLogger.error('[nativeJson] model load failed:', record.modelPath, error)
+  }
+}
+
+export async function loadNativeObjectModelAsync(
   record: ObjectRecord,
   parent: Object3D,
   options: LoaderOptions = {},
 ) {
-  if (!trimmed(record.modelPath)) return
+  if (!trimmed(record.modelPath)) return undefined
   const context = getRuntimeContext(parent)
-  try {
-    const loader = setUpObjectLoader(new ObjectLoader(options.loadingManager), record)
-    placeLoaded(await loader.loadAsync(normalizeAssetUrl(record.modelPath)), record, parent, context)
-  } catch (error) {
-    sceneLogger.error('[nativeJson] model load failed:', record.modelPath, error)
-  }
+  const loader = setUpObjectLoader(new ObjectLoader(options.loadingManager), record)
+  return placeLoaded(await loader.loadAsync(normalizeAssetUrl(record.modelPath)), record, parent, context)
 }
 
 export async function parseNativeJsonAndAdd(

@@ -1,0 +1,143 @@
+import type { JsonRecord } from '#contracts/json'
+import { sharedLoadingManager } from '#renderer/scene-engine/assets/loading-status'
+import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import {
+  finite,
+  isFiniteNumber,
+  kindKey,
+  numeric,
+  recordOf,
+  trimmed,
+  withoutUndefined,
+} from '#renderer/scene-engine/basics/values'
+import type { DeployContext } from '#renderer/scene-engine/deploy/deploy-context'
+import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
+import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
+import {
+  Color,
+  Material,
+  Mesh,
+  MeshPhongMaterial,
+  MeshStandardMaterial,
+  type Group,
+  type MeshStandardMaterialParameters,
+  type Object3D,
+} from 'three'
+import { loadText, resolveAssetUrl, urlFolder } from './model-files.ts'
+import { placeExternalModel } from './place-model.ts'
+import { loadTextureSlot, planTextureSlots, type TextureSlotPlans } from './texture-slots.ts'
+
+/** What a material keeps when it becomes a physical one. */
+const KEPT =
+  `side wireframe flatShading emissive emissiveIntensity normalScale displacementScale displacementBias map
+  normalMap aoMap emissiveMap bumpMap alphaMap displacementMap lightMap envMap`.split(/\s+/)
+
+/** Settles when the model stands; its pictures come later. */
+export async function loadObjModelAsync(record: ObjectRecord, parent: Object3D, context: DeployContext) {
+  const url = resolveAssetUrl('', record.modelPath)
+  const text = await loadText(url).catch(cause => {
+    throw new Error(`OBJ model load failed: ${url}`, { cause })
+  })
+  const written = [record.mtlPath, record.materialPath, record.mtlModelPath].find(path => trimmed(path))
+  const mtlUrl = resolveAssetUrl(urlFolder(url), written ?? mtlLibraryOf(text))
+  const model = await parse(text, mtlUrl)
+  const plans = planTextureSlots(record, { effectiveMtlPath: mtlUrl })
+  prepareMaterials(model, recordOf(record.material), plans)
+  placeExternalModel(model, record, parent, context)
+  receiveShadows(model, recordOf(record.material))
+  void showPictures(model, plans, context)
+  return model
+}
+
+/** The first one that the file names. */
+export const mtlLibraryOf = (text: string) => /^[ \t]*mtllib\s+(.*\S)/im.exec(text)?.[1]
+
+async function parse(text: string, mtlUrl: string): Promise<Group> {
+  const { OBJLoader } = await import('three/addons/loaders/OBJLoader.js')
+  const loader = new OBJLoader(sharedLoadingManager)
+  if (mtlUrl) {
+    const { MTLLoader } = await import('three/addons/loaders/MTLLoader.js')
+    try {
+      const library = await new MTLLoader(sharedLoadingManager)
+        .setResourcePath(urlFolder(mtlUrl))
+        .loadAsync(mtlUrl)
+      library.preload()
+      loader.setMaterials(library)
+    } catch (error) {
+      sceneLogger.error('MTL material load failed, continuing OBJ load without MTL:', mtlUrl, error)
+    }
+  }
+  return loader.parse(text)
+}
+
+function prepareMaterials(model: Object3D, fields: JsonRecord, { slotPlans }: TextureSlotPlans) {
+  const isPhysical =
+    kindKey(fields.type) === 'standard' ||
+    isFiniteNumber(fields.metalness) ||
+    isFiniteNumber(fields.roughness) ||
+    slotPlans.some(({ slotName }) => slotName === 'roughnessMap' || slotName === 'metalnessMap')
+  model.traverse(object => {
+    if (!(object instanceof Mesh)) return
+    const prepare = (material: unknown) => prepareMaterial(material, fields, isPhysical)
+    object.material = Array.isArray(object.material) ? object.material.map(prepare) : prepare(object.material)
+  })
+}
+
+function prepareMaterial(written: unknown, fields: JsonRecord, isPhysical: boolean) {
+  const isThere = written instanceof Material
+  const mustChange = !isThere || (isPhysical && !(written instanceof MeshStandardMaterial))
+  const material = mustChange ? (isPhysical ? physicalFrom(written) : new MeshPhongMaterial()) : written
+  if (trimmed(fields.color)) Object.assign(material, { color: new Color(String(fields.color)) })
+  Object.assign(
+    material,
+    withoutUndefined({
+      transparent: fields.transparent as boolean | undefined,
+      opacity: numeric(fields.opacity),
+    }),
+  )
+  if (material instanceof MeshStandardMaterial)
+    Object.assign(
+      material,
+      withoutUndefined({ metalness: finite(fields.metalness), roughness: finite(fields.roughness) }),
+    )
+  return material
+}
+
+function physicalFrom(old: unknown) {
+  const kept = ['color', 'transparent', 'opacity', ...KEPT].map(key => [key, Reflect.get(Object(old), key)])
+  const given = kept.filter(([, value]) => value != null)
+  return new MeshStandardMaterial(Object.fromEntries(given) as MeshStandardMaterialParameters)
+}
+
+function receiveShadows(model: Object3D, { receiveShadow }: JsonRecord) {
+  model.traverse(object => void (object.receiveShadow = receiveShadow !== false))
+}
+
+/** A picture that a material has from its own library is never replaced. */
+async function showPictures(
+  model: Object3D,
+  { source, slotPlans }: TextureSlotPlans,
+  context: DeployContext,
+) {
+  const materials: Material[] = []
+  model.traverse(object => materials.push(...materialsOf(object)))
+  await Promise.all(
+    slotPlans.map(async plan => {
+      try {
+        const texture = await loadTextureSlot(plan, context.runtimeContext)
+        const takers = materials.filter(material => Reflect.get(material, plan.slotName) === null)
+        if (context.runtimeContext.disposed || takers.length === 0) return texture.dispose()
+        for (const material of takers)
+          Object.assign(material, {
+            [plan.slotName]: texture,
+            needsUpdate: true,
+            ...(plan.slotName === 'alphaMap' && { transparent: true }),
+          })
+      } catch (error) {
+        // in a folder, most names are only guesses
+        if (source !== 'folder')
+          sceneLogger.error(`OBJ ${plan.slotName} texture load failed:`, plan.candidates, error)
+      }
+    }),
+  )
+}
