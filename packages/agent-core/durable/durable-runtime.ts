@@ -17,6 +17,7 @@ import { openNodeSqliteStorage } from '@earendil-works/pi-durable/storage/sqlite
 import { retryPolicy } from '#agent-core/agent-settings'
 import { createKeyLocks } from '#agent-core/key-locks'
 import { newConversationPath } from '#contracts/agent/conversation-ids'
+import { KEPT_CONTEXT_TOKENS } from '#contracts/agent/conversation-view'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { AgentMetadata, now, plain } from './documents.ts'
@@ -67,7 +68,7 @@ export class DurableAgentRuntime {
     const settings = {
       steeringMode: 'all',
       retry: retryPolicy(),
-      compaction: { reserveTokens: 16_384, keepRecentTokens: 20_000 },
+      compaction: { reserveTokens: 16_384, keepRecentTokens: KEPT_CONTEXT_TOKENS },
       progress: { partialIntervalMs: 50, outputIntervalMs: 100 },
       contextRetentionMs: 60_000,
       documentRetentionMs: 60_000,

@@ -3,6 +3,9 @@ import type { AgentChatMessage, AgentInputData } from './chat-message.ts'
 /** So many messages come with a snapshot, and with each earlier page. */
 export const HISTORY_PAGE_SIZE = 100
 
+/** The end of a conversation that is never condensed. A shorter one has nothing to condense. */
+export const KEPT_CONTEXT_TOKENS = 20_000
+
 /** `steer` joins the running turn after its current step; `followUp` waits for the turn's end. */
 export type InputMode = 'steer' | 'followUp'
 
