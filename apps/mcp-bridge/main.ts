@@ -40,5 +40,5 @@ app.onmessage = message => {
 }
 process.stdin.once('end', () => process.exit(0))
 
-await app.start()
-await agent.start()
+// packed into one file it is CommonJS, where no module can wait
+void app.start().then(() => agent.start())

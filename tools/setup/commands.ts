@@ -27,6 +27,7 @@ const checks: Step[] = [
 const commands: Record<string, Step[]> = {
   start: [installSystemTools, joinTexts, buildPage, startApp],
   build: [joinTexts, buildPage],
+  package: [joinTexts, buildPage, ['node', 'apps/desktop/scripts/main.ts']],
   bench: [installSystemTools, joinTexts, buildPage, ['node', 'tools/bench/main.ts']],
   check: checks,
   // whoever names files wants their result soon, and may share the tree with others' unfinished work

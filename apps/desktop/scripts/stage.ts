@@ -1,0 +1,67 @@
+import { spawnSync } from 'node:child_process'
+import { copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { AppManifest } from '#host/updates/app-manifest'
+import { translateModules } from './modules.ts'
+
+export type StageOptions = {
+  /** The folder to write the app into; what it holds is deleted. */
+  folder: string
+  /** The built page. */
+  page: string
+  manifest?: Partial<AppManifest> & { author?: string }
+  /** False leaves out the packages: a folder inside the repository finds them above it. */
+  packages?: boolean
+}
+
+/** The same module for every system: Electron loads the first, Linux starts the second. */
+const ENTRIES = ['apps/desktop/host/electron-main.ts', 'apps/desktop/host/main.ts']
+/** Electron brings it along. */
+const BUILT_IN = 'electron'
+
+/** Writes the app as plain JavaScript that needs nothing outside its folder, laid out as its sources are. */
+export function stageApp(root: string, { folder, page, manifest, packages = true }: StageOptions) {
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder, { recursive: true })
+  const imported = translateModules(root, ENTRIES, folder)
+  cpSync(page, join(folder, 'dist/page'), { recursive: true })
+  cpSync(join(root, 'resources'), join(folder, 'resources'), { recursive: true })
+  for (const icon of ['icon.png', 'icon.icns', 'icon.ico'])
+    copyFileSync(join(root, 'apps/desktop/assets', icon), join(folder, 'resources', icon))
+
+  const sources = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+  const { name, version, description, type, overrides } = sources
+  const staged = {
+    ...{ name, version, description, type, overrides },
+    main: ENTRIES[0]!.replace(/\.ts$/, '.js'),
+    imports: mapValues(sources.imports, path => path.replace(/\.ts$/, '.js')),
+    dependencies: pick(sources.dependencies, name => imported.has(name) && name !== BUILT_IN),
+    ...manifest,
+  }
+  writeFileSync(join(folder, 'package.json'), JSON.stringify(staged, null, 2))
+  if (packages) installPackages(root, folder)
+}
+
+/** The versions are those of the repository's lock file. */
+function installPackages(root: string, folder: string) {
+  copyFileSync(join(root, 'package-lock.json'), join(folder, 'package-lock.json'))
+  const options = ['--omit=dev', '--omit=optional', '--ignore-scripts', '--prefer-offline']
+  const { status } = spawnSync(
+    'npm',
+    ['install', ...options, '--no-audit', '--no-fund', '--loglevel=error'],
+    {
+      cwd: folder,
+      stdio: ['ignore', 'ignore', 'inherit'],
+      shell: process.platform === 'win32',
+    },
+  )
+  if (status !== 0) throw new Error('The packages of the app could not be installed.')
+}
+
+function mapValues(record: Record<string, string>, change: (value: string) => string) {
+  return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]))
+}
+
+function pick(record: Record<string, string>, wanted: (key: string) => boolean) {
+  return Object.fromEntries(Object.entries(record).filter(([key]) => wanted(key)))
+}
