@@ -6,9 +6,7 @@ export type ArchiveInput = ArrayBuffer | ArrayBufferView | Blob | Response | str
 export type ArchiveMembers = Map<string, Uint8Array<ArrayBuffer>>
 
 const MIB = 1024 * 1024
-const MOST_PACKED = 200 * MIB
-const MOST_UNPACKED = 512 * MIB
-const MOST_MEMBERS = 10_000
+const LIMITS = { packed: 200 * MIB, unpacked: 512 * MIB, members: 10_000 }
 
 /** A piece of this size unpacks to 16 MiB at most, after which the limit is asked again. */
 const PIECE = 16 * 1024
@@ -24,7 +22,7 @@ export async function readArchiveBytes(input: ArchiveInput): Promise<Uint8Array>
   if (/^[{[]/.test(url)) throw archiveError('input string looks like JSON text, not archive bytes/url')
   const reply = await fetch(normalizeAssetUrl(url))
   if (!reply.ok) throw archiveError(`fetch failed: ${reply.status} ${reply.statusText}`)
-  if (Number(reply.headers.get('content-length')) > MOST_PACKED) throw tooLarge()
+  if (Number(reply.headers.get('content-length')) > LIMITS.packed) throw tooLarge(LIMITS)
   return new Uint8Array(await reply.arrayBuffer())
 }
 
@@ -47,14 +45,25 @@ export function normalizeArchivePath(path: string) {
 }
 
 /** The members by path. What the archive says of its own size is tested first, what it really holds on the way. */
-export function unpack(bytes: Uint8Array): ArchiveMembers {
+export function unpack(bytes: Uint8Array, limits = LIMITS): ArchiveMembers {
   if (!isZipSignature(bytes.subarray(0, 4))) throw archiveError('input is not a valid zip archive')
-  if (bytes.length > MOST_PACKED) throw tooLarge()
+  if (bytes.length > limits.packed) throw tooLarge(limits)
+  try {
+    const members = unpackWithin(bytes, limits)
+    if (members.size > 0) return members
+  } catch (error) {
+    const { message } = error as Error
+    throw message.startsWith('[archive]') ? error : archiveError(`cannot be unpacked: ${message}`, error)
+  }
+  throw archiveError('archive is empty')
+}
+
+function unpackWithin(bytes: Uint8Array, limits: typeof LIMITS) {
   let [count, declared] = [0, 0]
   unzipSync(bytes, {
     filter({ originalSize }) {
       declared += originalSize
-      if (++count > MOST_MEMBERS || declared > MOST_UNPACKED) throw tooLarge()
+      if (++count > limits.members || declared > limits.unpacked) throw tooLarge(limits)
       return false
     },
   })
@@ -67,7 +76,7 @@ export function unpack(bytes: Uint8Array): ArchiveMembers {
     file.ondata = (error, piece, isLast) => {
       if (error) throw archiveError(error.message, error)
       unpacked += piece.length
-      if (unpacked > MOST_UNPACKED) throw tooLarge()
+      if (unpacked > limits.unpacked) throw tooLarge(limits)
       pieces.push(piece as Uint8Array<ArrayBuffer>)
       if (isLast) members.set(path, join(pieces))
     }
@@ -76,7 +85,6 @@ export function unpack(bytes: Uint8Array): ArchiveMembers {
   unzip.register(UnzipInflate)
   for (let start = 0; start < bytes.length; start += PIECE)
     unzip.push(bytes.subarray(start, start + PIECE), start + PIECE >= bytes.length)
-  if (members.size === 0) throw archiveError('archive is empty')
   return members
 }
 
@@ -90,7 +98,7 @@ function join(pieces: Uint8Array[]) {
   return whole
 }
 
-const tooLarge = () =>
+const tooLarge = ({ packed, unpacked, members }: typeof LIMITS) =>
   archiveError(
-    `archive is too large: at most ${MOST_PACKED / MIB} MiB packed, ${MOST_UNPACKED / MIB} MiB unpacked and ${MOST_MEMBERS} files`,
+    `archive is too large: at most ${packed / MIB} MiB packed, ${unpacked / MIB} MiB unpacked and ${members} files`,
   )

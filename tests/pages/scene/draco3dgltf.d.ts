@@ -1,4 +1,3 @@
 declare module 'draco3dgltf' {
-  const draco3d: { createEncoderModule(): Promise<unknown> }
-  export default draco3d
+  export function createEncoderModule(): Promise<unknown>
 }

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Document, NodeIO } from '@gltf-transform/core'
 import { ALL_EXTENSIONS, KHRDracoMeshCompression } from '@gltf-transform/extensions'
-import draco3d from 'draco3dgltf'
+import { createEncoderModule } from 'draco3dgltf'
 import { BoxGeometry, Mesh, MeshStandardMaterial, Scene } from 'three'
 import { OBJExporter } from 'three/addons/exporters/OBJExporter.js'
 import { PLYExporter } from 'three/addons/exporters/PLYExporter.js'
@@ -27,7 +27,7 @@ export async function writeModelFiles(folder: string) {
   write('cube.fbx', FBX)
   const io = new NodeIO()
     .registerExtensions(ALL_EXTENSIONS)
-    .registerDependencies({ 'draco3d.encoder': await draco3d.createEncoderModule() })
+    .registerDependencies({ 'draco3d.encoder': await createEncoderModule() })
   write('cube.glb', await io.writeBinary(gltfCube()))
   const compressed = gltfCube()
   compressed.createExtension(KHRDracoMeshCompression).setRequired(true)
@@ -55,7 +55,7 @@ function gltfCube() {
   node.setExtras({ objJson: { halvixId: 'smuggled', objType: 'box' } })
   document.createScene().addChild(node)
   const times = accessor('SCALAR', Float32Array.of(0, 1))
-  const clip = (name: string, path: 'translation' | 'rotation', values: Float32Array) => {
+  const clip = (name: string, path: 'translation' | 'rotation', values: Float32Array<ArrayBuffer>) => {
     const output = accessor(path === 'rotation' ? 'VEC4' : 'VEC3', values)
     const sampler = document.createAnimationSampler().setInput(times).setOutput(output)
     const channel = document
