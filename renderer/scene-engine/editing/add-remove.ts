@@ -1,7 +1,7 @@
 import { isRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { attempt } from '#renderer/scene-engine/basics/pending'
-import { jsonCopy, trimmed } from '#renderer/scene-engine/basics/values'
+import { jsonCopy, recordsOf, trimmed } from '#renderer/scene-engine/basics/values'
 import {
   deployJsonObjectAsync,
   startJsonObject,
@@ -68,6 +68,7 @@ export function addObjectFromDescriptor(
   const { record, halvixId, parent, kind } = addition
   const { object, isOnItsWay } = startJsonObject(parent, record, deployOptions(scene, options))
   const object3D = object ?? getObjectByHalvixId(halvixId, scene)
+  adopt(object3D)
   markChanged(halvixId, scene, options)
   const needsAsync = !object3D && (isOnItsWay || ASYNC_ADD_TYPES.has(kind))
   if (object3D || needsAsync) return { ok: true, error: null, halvixId, object3D, needsAsync }
@@ -84,6 +85,7 @@ export async function addObjectFromDescriptorAsync(
   const { record, halvixId, parent, kind } = addition
   const built = await deployJsonObjectAsync(parent, record, deployOptions(scene, options))
   const object3D = getObjectByHalvixId(halvixId, scene) ?? built
+  adopt(object3D)
   markChanged(halvixId, scene, options)
   if (object3D) return { ok: true, error: null, halvixId, object3D, needsAsync: false }
   const how = ASYNC_ADD_TYPES.has(kind) ? 'async deploy' : 'deploy'
@@ -104,6 +106,7 @@ export function removeObjectById(scene: Scene, id: unknown, options: RemoveOptio
   const removedSubtree = options.captureSubtree === true ? recordsBelow(object, halvixId) : undefined
   const removedParentHalvixId = parentIdOf(object)
   const removedDescriptor = record ? jsonCopy(record) : null
+  abandon(object)
   if (options.detachOnly === true || options.disposeResources === false) detachAndUnregister(object)
   else {
     if (record) announceRemoval(record, scene, options)
@@ -174,6 +177,20 @@ function announceRemoval(record: ObjectRecord, scene: Scene, options: RemoveOpti
     error => sceneLogger.warn('[objectLifecycle] onObjectBeforeRemove failed:', idOf(record), error),
   )
   forgetObjectEvents(target, scene)
+}
+
+/** A parent's record lists its children, or it would be built anew without them. */
+function adopt(object: Object3D | null | undefined) {
+  const record = object && attachedRecordOf(object)
+  const parentRecord = object?.parent && attachedRecordOf(object.parent)
+  if (record && parentRecord && !isScene(object.parent))
+    parentRecord.subScene = [...recordsOf(parentRecord.subScene), record]
+}
+
+function abandon({ parent, userData }: Object3D) {
+  const parentRecord = parent && attachedRecordOf(parent)
+  if (Array.isArray(parentRecord?.subScene))
+    parentRecord.subScene = parentRecord.subScene.filter(child => idOf(child) !== idOf(userData.objJson))
 }
 
 const parentIdOf = ({ parent }: Object3D) => idOf(parent && attachedRecordOf(parent))

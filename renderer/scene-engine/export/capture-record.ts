@@ -1,13 +1,16 @@
-import { isFilledList, kindKey, recordOf, trimmed } from '#renderer/scene-engine/basics/values'
+import { isFilledList, kindKey, recordOf, trimmed, without } from '#renderer/scene-engine/basics/values'
+import { idOf } from '#renderer/scene-engine/document/identities'
+import { mergeListsByKey } from '#renderer/scene-engine/document/merge-lists'
 import { normalizeObjectRecord } from '#renderer/scene-engine/document/normalize-record'
 import { kindOf } from '#renderer/scene-engine/document/record-kinds'
 import { tagJsonOrigin } from '#renderer/scene-engine/document/runtime-records'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { domainKeyOfRecord, getDomainDescriptor } from '#renderer/scene-engine/domains/domain-registry'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
+import { transformSnapshot } from '#renderer/scene-engine/scope/record-sync'
 import { isEngineSound } from '#renderer/scene-engine/sound/scene-audio'
 import { normalizeRecordMaterials } from '#renderer/scene-engine/textures/stored-materials'
-import { AxesHelper, BoxHelper, GridHelper, Group, type Camera, type Object3D, type Scene } from 'three'
+import { AxesHelper, BoxHelper, GridHelper, Group, Object3D, type Camera, type Scene } from 'three'
 import { captureObjectDescriptor, editStateOf, persistSourceOf, withLiveState } from './capture-descriptor.ts'
 
 export type CaptureOptions = {
@@ -52,13 +55,23 @@ export function collectExportRoots(scene: Scene, options: CaptureOptions = {}) {
 
 /** An object's record as it is stored, with its children's; null for one that has none. */
 export function captureTree(object: Object3D, options: CaptureOptions = {}): ObjectRecord | null {
-  const record = normalizeCapturedRecord(object, captureObjectRecord(object))
-  if (!record) return null
-  if (!isDomainObject(object, record)) {
-    const subScene = collectChildRecords(object, options)
-    if (subScene.length > 0) record.subScene = subScene
+  const captured = captureObjectRecord(object)
+  if (!captured) return null
+  if (isDomainObject(object, captured)) return normalizeCapturedRecord(object, captured)
+  const record = normalizeCapturedRecord(object, without(captured, 'subScene'))
+  // a child that never arrived stays as it was written
+  const children = mergeListsByKey(captured.subScene, collectChildRecords(object, options))
+  return record && tagJsonOrigin(children.length > 0 ? withChildren(record, children) : record, 'list')
+}
+
+/** In a document only a group has children, so anything else goes into a group with them. */
+function withChildren(record: ObjectRecord, children: ObjectRecord[]): ObjectRecord {
+  if (['group', 'native'].includes(kindOf(record))) return { ...record, subScene: children }
+  const { position, rotation, scale, visible } = record
+  return {
+    ...{ objType: 'group', halvixId: `${idOf(record)}-group`, position, rotation, scale, visible },
+    subScene: [{ ...record, ...transformSnapshot(new Object3D()) }, ...children],
   }
-  return tagJsonOrigin(record, 'list')
 }
 
 export const collectChildRecords = (object: Object3D, options: CaptureOptions = {}): ObjectRecord[] =>

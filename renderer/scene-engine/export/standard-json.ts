@@ -9,6 +9,7 @@ import {
   without,
   withoutUndefined,
 } from '#renderer/scene-engine/basics/values'
+import { idOf } from '#renderer/scene-engine/document/identities'
 import {
   DEEPEST,
   mergeListsByKey,
@@ -18,6 +19,7 @@ import {
 import { isRuntimeRecord, kindOf } from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord, SceneDocument } from '#renderer/scene-engine/document/scene-document'
 import { convertSubSceneLayout, type SubSceneLayout } from '#renderer/scene-engine/document/sub-scene-layouts'
+import { flattenRecords } from '#renderer/scene-engine/document/sub-scenes'
 import { getDomainDescriptor } from '#renderer/scene-engine/domains/domain-registry'
 import { exportSceneNativeJson } from '#renderer/scene-engine/native/native-json'
 import type { SceneCamera } from '#renderer/scene-engine/runtime/cameras'
@@ -70,7 +72,10 @@ export function sceneToStandardJson(scene: Scene, base: unknown = {}, options: E
   const carried = collectCameraAttachedRecords(target?.camera, options)
   captured.push(...carried.filter(record => !keys.has(recordIdentityKey(record))))
 
-  const baseList = recordsOf(document.objectList)
+  // what now stands below another object is no longer at the root
+  const roots = new Set(captured.map(idOf))
+  const below = new Set(flattenRecords(captured).map(idOf)).difference(roots)
+  const baseList = recordsOf(document.objectList).filter(record => !below.has(idOf(record)))
   const objectList = options.merge === false ? captured : mergeExportObjectList(baseList, captured)
   const header = pickDocumentHeaderFields(document)
   const runtime = captureRuntime(scene, baseList, recordOf(header.sceneConfig), options)
