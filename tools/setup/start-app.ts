@@ -1,7 +1,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { startCloud } from '#tools/local-cloud/cloud'
 import { searchAddress } from '#tools/local-cloud/search/routes'
+import { builtPage } from './page-build.ts'
 
 /** Always the same, so that an account signed in today still has its service tomorrow. */
 const CLOUD_PORT = 28470
@@ -14,7 +16,8 @@ export async function startApp(args: string[]) {
     QUOR_CLOUD_ORIGIN: cloud.origin,
     QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1',
   }
-  const app = spawn(process.execPath, ['apps/desktop/host/main.ts', ...args], {
+  const program = process.platform === 'linux' ? ['apps/desktop/host/main.ts'] : await prepareElectron()
+  const app = spawn(process.execPath, [...program, ...args], {
     stdio: 'inherit',
     env: { ...process.env, ...env },
   })
@@ -22,6 +25,14 @@ export async function startApp(args: string[]) {
   const [code] = await once(app, 'exit')
   await cloud?.stop()
   process.exit(code ?? 1)
+}
+
+/** Electron reads no TypeScript, so it gets the app as a package would hold it; the packages it finds above. */
+async function prepareElectron() {
+  const { stageApp } = await import('#scripts/stage')
+  const folder = join(process.cwd(), '.build/desk')
+  stageApp(process.cwd(), { folder, page: builtPage(), packages: false })
+  return ['node_modules/electron/cli.js', folder]
 }
 
 async function openLocalCloud() {

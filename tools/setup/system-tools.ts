@@ -3,13 +3,13 @@ import { findChromium, findProgram } from '#shell/chromium/find-chromium'
 
 type SystemTool = { name: string; debianPackage: string; present(): boolean }
 
-/** What the app needs from the system, beside its own packages. */
+/** What the app needs from Linux, beside its own packages. On other systems it runs in Electron. */
 const systemTools: SystemTool[] = [
   { name: 'Chromium', debianPackage: 'chromium', present: hasChromium },
   {
     name: 'ffmpeg',
     debianPackage: 'ffmpeg',
-    present: () => ['ffmpeg', 'ffprobe'].every(program => findProgram([program])),
+    present: () => ['ffmpeg', 'ffprobe'].every(hasProgram),
   },
   {
     name: 'a font with Chinese characters',
@@ -29,17 +29,18 @@ const systemTools: SystemTool[] = [
     debianPackage: 'fonts-noto-color-emoji',
     present: () => hasFont(':lang=und-zsye'),
   },
-  { name: 'zenity (for dialogs)', debianPackage: 'zenity', present: () => hasOnLinux('zenity') },
-  { name: 'gio (for the trash)', debianPackage: 'libglib2.0-bin', present: () => hasOnLinux('gio') },
+  { name: 'zenity (for dialogs)', debianPackage: 'zenity', present: () => hasProgram('zenity') },
+  { name: 'gio (for the trash)', debianPackage: 'libglib2.0-bin', present: () => hasProgram('gio') },
   {
     name: 'xdg-open (for links and folders)',
     debianPackage: 'xdg-utils',
-    present: () => hasOnLinux('xdg-open'),
+    present: () => hasProgram('xdg-open'),
   },
 ]
 
 /** Finds them, and installs the missing ones where that needs nobody's consent. */
 export function installSystemTools() {
+  if (process.platform !== 'linux') return
   const missing = systemTools.filter(tool => !tool.present())
   if (!missing.length) return
   const packages = missing.map(tool => tool.debianPackage)
@@ -69,11 +70,8 @@ function hasChromium() {
   }
 }
 
-// the other systems bring their own
-
-const hasOnLinux = (program: string) => process.platform !== 'linux' || Boolean(findProgram([program]))
+const hasProgram = (program: string) => Boolean(findProgram([program]))
 
 function hasFont(pattern: string) {
-  if (process.platform !== 'linux') return true
   return Boolean(spawnSync('fc-list', [pattern, 'family'], { encoding: 'utf8' }).stdout?.trim())
 }

@@ -88,5 +88,5 @@ export function diskAccessPane(systemVersion: string) {
 /** Run from its sources the app has no bundle, unless one has been built. */
 function appBundlePath({ packaged, executable, resources }: Shell) {
   if (packaged) return join(executable, '../../..')
-  return [join(resources, '../release/mac-arm64/Quorvex.app')].find(existsSync)
+  return [join(resources, '../../release/mac-arm64/Quorvex.app')].find(existsSync)
 }

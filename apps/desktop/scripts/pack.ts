@@ -93,6 +93,8 @@ function packagerSettings(root: string, { copyright }: BuildSettings): Configura
     publish: null,
     // what packages bring for their own developers serves nobody here
     files: ['**/*', '!package-lock.json', '!node_modules/**/*.{map,ts,mts,cts,md,markdown}'],
+    // what the local server sends out would first be copied from the archive into a file
+    asarUnpack: ['dist/page/**'],
     protocols: [{ name: 'Quorvex', schemes: [CANVAS_PLUGIN_SCHEME] }],
     // the updates look for these endings
     mac: {

@@ -1,5 +1,14 @@
 import { spawnSync } from 'node:child_process'
-import { copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import type { AppManifest } from '#host/updates/app-manifest'
 import { translateModules } from './modules.ts'
@@ -24,7 +33,7 @@ export function stageApp(root: string, { folder, page, manifest, packages = true
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
   const imported = translateModules(root, ENTRIES, folder)
-  cpSync(page, join(folder, 'dist/page'), { recursive: true })
+  cpSync(realpathSync(page), join(folder, 'dist/page'), { recursive: true })
   cpSync(join(root, 'resources'), join(folder, 'resources'), { recursive: true })
   for (const icon of ['icon.png', 'icon.icns', 'icon.ico'])
     copyFileSync(join(root, 'apps/desktop/assets', icon), join(folder, 'resources', icon))
@@ -34,7 +43,10 @@ export function stageApp(root: string, { folder, page, manifest, packages = true
   const staged = {
     ...{ name, version, description, type, overrides },
     main: ENTRIES[0]!.replace(/\.ts$/, '.js'),
-    imports: mapValues(sources.imports, path => path.replace(/\.ts$/, '.js')),
+    imports: mapValues(
+      pick(sources.imports, (_name, path) => existsSync(join(folder, path.split('*')[0]!))),
+      path => path.replace(/\.ts$/, '.js'),
+    ),
     dependencies: pick(sources.dependencies, name => imported.has(name) && name !== BUILT_IN),
     ...manifest,
   }
@@ -62,6 +74,6 @@ function mapValues(record: Record<string, string>, change: (value: string) => st
   return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]))
 }
 
-function pick(record: Record<string, string>, wanted: (key: string) => boolean) {
-  return Object.fromEntries(Object.entries(record).filter(([key]) => wanted(key)))
+function pick(record: Record<string, string>, wanted: (key: string, value: string) => boolean) {
+  return Object.fromEntries(Object.entries(record).filter(([key, value]) => wanted(key, value)))
 }
