@@ -1,10 +1,12 @@
 import { readFile } from 'node:fs/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { expectAccessible } from '#tests/support/accessibility'
 import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openCanvasDesk } from '#tests/support/canvas-desk'
 
 let app: Awaited<ReturnType<typeof openCanvasDesk>>
 let channel: Awaited<ReturnType<typeof takeCanvasChannel>>
+let project: string
 const poll = <Value>(look: () => Promise<Value>) => expect.poll(look, { timeout: 20_000 })
 
 const address = (path: string) => `/api/imagine/workspace/files?path=${encodeURIComponent(path)}`
@@ -75,25 +77,27 @@ async function install(source: string) {
   await app.ask('POST', '../../ext/install', { source })
   await app.page.evaluate(() => dispatchEvent(new Event('quorvex:ext-updated')))
 }
-async function closeAll() {
-  await menuOf('.editor-tab')
-  await choose('关闭全部标签')
-  await poll(() => texts('.editor-tab')).toEqual([])
-}
 
 beforeAll(async () => {
   app = await openCanvasDesk('?canvas&lang=zh-CN')
   channel = await takeCanvasChannel(app.page)
+})
+/** Each try has a project of its own. */
+beforeEach(async () => {
+  const created = await app.ask<{ project: { id: string } }>('POST', 'projects', {
+    name: crypto.randomUUID(),
+  })
+  project = created.project.id
+  const outputs = { text: { dataType: 'STRING', value: 'Once' } }
+  const nodes = [
+    { id: 'story', type: 'remote-textNode', position: { x: 200, y: 200 }, data: { label: 'Story', outputs } },
+  ]
+  await app.show('board.json', { nodes }, project)
   await write('notes/a.md', '---\ntitle: x\n---\n\n<!-- kept -->\n\n# Plan\n\nfox one')
   await write('notes/b.txt', 'first\r\nsecond fox\r\n')
   await write('mark.log', '\ufeffa,b')
   await write('gbk.log', Buffer.from([0xd6, 0xd0, 0xce, 0xc4]))
   await write('list.csv', 'pear\napple')
-  const outputs = { text: { dataType: 'STRING', value: 'Once' } }
-  const nodes = [
-    { id: 'story', type: 'remote-textNode', position: { x: 200, y: 200 }, data: { label: 'Story', outputs } },
-  ]
-  await app.show('board.json', { nodes })
 })
 afterAll(async () => {
   channel[Symbol.dispose]()
@@ -111,6 +115,7 @@ test('a new file saves itself, and overwrites nobody', async () => {
   await answer('笔记')
   await append('hello')
   await poll(() => stored('笔记.md')).toBe('hello')
+  await expectAccessible(app.page, '.documentTopbar, .file-tree, .ext-view')
 
   await write('笔记.md', 'theirs')
   await append(' mine')
@@ -140,10 +145,10 @@ test('a new file saves itself, and overwrites nobody', async () => {
   await poll(() => stored('mark.log')).toBe('\ufeffa,b,c')
   await open('gbk.log')
   await app.page.waitForSelector(`${VIEW} textarea[readonly]`)
-  await closeAll()
 })
 
 test('tabs keep their splits through a rename and a reload', async () => {
+  await showPanel('document')
   await click(row('notes'))
   await open('notes/b.txt')
   await app.page.waitForSelector(`${VIEW} textarea`)
@@ -161,34 +166,36 @@ test('tabs keep their splits through a rename and a reload', async () => {
   await poll(() =>
     app.page.evaluate(async () => (await fetch('/api/imagine/app-settings')).text()),
   ).toContain('drafts/a.md')
-  await app.open()
+  await app.open(project)
   await showPanel('document')
   await poll(groups).toEqual(split)
-  await closeAll()
 })
 
 test('search jumps to a match, and replaces only what is still as it was found', async () => {
+  await showPanel('document')
+  await app.page.waitForSelector('.editor-empty')
   await app.press('Control', 'Shift', 'F')
   await app.page.waitForSelector('[role=dialog] input:focus')
   await app.page.keyboard.type('FOX\n')
   await poll(() => texts('.match mark')).toEqual(['fox', 'fox'])
-  await write('drafts/a.md', 'fox, edited')
+  await write('notes/a.md', 'fox, edited')
   await app.page.type('[aria-label="替换文本"]', '$&')
   await button('预览替换')
   await button('确认替换勾选文件')
   await poll(() => texts('[role=dialog] [role=alert]')).toEqual(['磁盘内容已变化，请重新搜索'])
-  await poll(() => stored('drafts/b.txt')).toBe('first\r\nsecond $&\r\n')
-  expect(await stored('drafts/a.md')).toBe('fox, edited')
+  await poll(() => stored('notes/b.txt')).toBe('first\r\nsecond $&\r\n')
+  expect(await stored('notes/a.md')).toBe('fox, edited')
 
   await app.page.locator('[aria-label="查找文本"]').fill('second')
   await button('搜索')
   await click('button.match')
   const selected = () => app.page.evaluate(() => getSelection()!.toString())
   await poll(selected).toBe('second')
-  await closeAll()
 })
 
 test('the text of a node is edited in both panels, and its tab goes with it', async () => {
+  await showPanel('document')
+  await app.page.waitForSelector('.editor-empty')
   await app.press('Control', 'p')
   await app.page.keyboard.type('story')
   await poll(() => texts('[role=option] span')).toEqual(['Story'])
@@ -211,6 +218,7 @@ test('the text of a node is edited in both panels, and its tab goes with it', as
 
 test('agents open, write, move and close documents, but not over newer typing', async () => {
   const call = channel.conversation('board.json')
+  await write('copy.md', 'hello')
   const { documentId, text } = await call('openDocument', { path: 'copy.md' })
   await append('?')
   await expect(call('writeDocument', { documentId, text: 'x', expectedText: text })).rejects.toThrow(
@@ -240,14 +248,15 @@ test('a viewer borrows a node from the canvas, and gives it back', async () => {
       async mounted() { this.unmount = await this.context.mountNode(this.$el) },
       beforeUnmount() { this.unmount() },
     } }) }`)
+  await showPanel('document')
   await click(row('board.json'))
   await click('[role=treeitem][title^=Story]')
   await click('[role=radiogroup] [value=ext-node]')
   await button('打开')
-  await poll(() => texts(`${VIEW} .documentNode .textNodeMarkdown`)).toEqual(['Twice!'])
-  await closeAll()
+  await poll(() => texts(`${VIEW} .documentNode .textNodeMarkdown`)).toEqual(['Once'])
+  await button('关闭 Story')
   await showPanel('canvas')
-  await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Twice!'])
+  await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once'])
 })
 
 test('an installed viewer is offered, edits its file and keeps its settings', async () => {
