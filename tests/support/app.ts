@@ -33,7 +33,9 @@ export type FromApp =
   | { browser: number | undefined }
   | { protocol: ProtocolMessage }
   | { question: number; name: keyof DesktopAnswers; args: unknown[] }
-export type FromTest = { protocol: ProtocolMessage } | { question: number; answer: unknown }
+  | { tray: string[] }
+export type FromTest =
+  { protocol: ProtocolMessage } | { question: number; answer: unknown } | { tray: string }
 
 export type TestDesk = Awaited<ReturnType<typeof openTestDesk>>
 export type TestApp = Awaited<ReturnType<TestDesk['start']>>
@@ -55,6 +57,7 @@ export async function openTestDesk() {
     QUOR_CLOUD_ORIGIN: cloud.origin,
     QUOR_WEB_SEARCH_URL: searchAddress(cloud.origin),
     QUOR_ALLOW_INSECURE_CLOUD_ORIGIN: '1',
+    QUOR_DESKTOP_UPDATE_FEED: `${cloud.origin}/desktop-downloads/updates`,
     DISPLAY: '',
     WAYLAND_DISPLAY: '',
     HOME: home,
@@ -87,7 +90,7 @@ export async function openTestDesk() {
     processes,
     endApps,
     start({ userData = 'user', ...options }: StartOptions = {}) {
-      return startApp({ ...env, QUOR_DESKTOP_USER_DATA_DIR: join(folder, userData) }, options)
+      return startApp({ ...env, ...options.env, QUOR_DESKTOP_USER_DATA_DIR: join(folder, userData) }, options)
     },
     async [Symbol.asyncDispose]() {
       await endApps()
@@ -106,15 +109,18 @@ export type StartOptions = {
   vendors?: string
   /** Further arguments of the command line. */
   args?: string[]
+  /** Starts it as a build that is installed on another system. */
+  installed?: { platform: 'darwin' | 'win32'; executable?: string }
+  env?: Record<string, string>
 }
 
 async function startApp(
   env: NodeJS.ProcessEnv,
-  { settings = {}, answers = {}, vendors = '', args = [] }: Omit<StartOptions, 'userData'>,
+  { settings = {}, answers = {}, vendors = '', args = [], installed }: Omit<StartOptions, 'userData'>,
 ) {
   const app = fork(
     join(import.meta.dirname, 'app-process.ts'),
-    [JSON.stringify({ webRoot: builtPage(), ...settings }), vendors, ...args],
+    [JSON.stringify({ settings: { webRoot: builtPage(), ...settings }, installed }), vendors, ...args],
     {
       env,
       execArgv: [],
@@ -130,6 +136,7 @@ async function startApp(
   const asked: Array<{ name: keyof DesktopAnswers; args: unknown[] }> = []
   const started = Promise.withResolvers<boolean>()
   let browserProcess: number | undefined
+  let trayMenu: string[] = []
   const transport: ConnectionTransport = {
     send: text => tell({ protocol: JSON.parse(text) }),
     close() {},
@@ -138,6 +145,7 @@ async function startApp(
     if ('protocol' in message) transport.onmessage?.(JSON.stringify(message.protocol))
     else if ('browser' in message) browserProcess ??= message.browser
     else if ('started' in message) started.resolve(true)
+    else if ('tray' in message) trayMenu = message.tray
     else {
       const { question, name, args } = message
       asked.push({ name, args })
@@ -158,6 +166,10 @@ async function startApp(
     page,
     signIn: (email = 'ann@example.test') => signIn(page, email),
     asked,
+    /** The items of its tray's menu. */
+    trayMenu: () => trayMenu,
+    /** Chooses one of them; "" is a click on the icon itself. */
+    useTray: (label: string) => tell({ tray: label }),
     /** The exit code, once the app has ended. */
     exited,
     log: () => output.join(''),

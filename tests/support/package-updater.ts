@@ -5,8 +5,15 @@ import { NsisUpdater } from 'electron-updater'
 import type { AppAdapter } from 'electron-updater/out/AppAdapter.js'
 import { ElectronHttpExecutor } from 'electron-updater/out/electronHttpExecutor.js'
 
-/** The real updater of Windows builds, which asks the network through Node and never installs. */
-export function createPackageUpdater({ version, folder }: { version: string; folder: string }) {
+type Build = {
+  version: string
+  folder: string
+  /** Stands for the installer, which ends the app. */
+  install?: () => void
+}
+
+/** The real updater of Windows builds, which asks the network through Node. */
+export function createPackageUpdater({ version, folder, install = () => {} }: Build) {
   const appUpdateConfigPath = join(folder, 'app-update.yml')
   writeFileSync(appUpdateConfigPath, 'provider: generic\nurl: https://updates.example/\n')
   const app: AppAdapter = {
@@ -24,5 +31,5 @@ export function createPackageUpdater({ version, folder }: { version: string; fol
   const updater = new NsisUpdater(null, app)
   const httpExecutor = new ElectronHttpExecutor()
   httpExecutor.createRequest = (options, callback) => requestOverHttp(options, callback) as never
-  return Object.assign(updater, { httpExecutor, quitAndInstall() {} })
+  return Object.assign(updater, { httpExecutor, quitAndInstall: install })
 }

@@ -31,9 +31,10 @@ export function createReleases(directory: string) {
       trouble = { word, count: Number(count) }
     },
     /** Offers the folder's files of a version, given as "1.2.0" or "1.2.0 12" with its build; samples where there are none. */
-    async publish(text: string) {
+    async publish(text: string, given: Record<string, Uint8Array> = {}) {
       const [version = '', build = '0'] = text.split(' ')
       mkdirSync(folder, { recursive: true })
+      for (const [name, bytes] of Object.entries(given)) writeFileSync(join(folder, name), bytes)
       for (const [name, bytes] of Object.entries(sampleFiles(version)))
         if (!existsSync(join(folder, name))) writeFileSync(join(folder, name), bytes())
       const names = (await readdir(folder)).filter(name => name.includes(`-${version}-`))

@@ -12,7 +12,6 @@ import { createClipboard } from './clipboard.ts'
 import { openDeskPage } from './desk-page.ts'
 import type { DeskPage } from './desk-page.ts'
 import { createDialogs } from './dialogs.ts'
-import type { Dialogs } from './dialogs.ts'
 import { catchDownloads } from './downloads.ts'
 import { findChromium } from './find-chromium.ts'
 import { createPopups } from './popups.ts'
@@ -20,7 +19,6 @@ import { claimProfile } from './profile.ts'
 import { createSecretStorage, fileKeeper, ringKeeper } from './secrets.ts'
 import { takeInstanceLock } from './single-instance.ts'
 import { systemCalls } from './system-calls.ts'
-import type { SystemCalls } from './system-calls.ts'
 import { userFolders } from './user-folders.ts'
 
 export type ChromiumShellOptions = {
@@ -35,8 +33,8 @@ export type ChromiumShellOptions = {
   userAgent?: string
   /** The engine's switches. */
   switches?: Record<string, string | true>
-  /** Answers in place of the desktop's dialogs and programs. */
-  standIns?: Partial<Dialogs & SystemCalls>
+  /** Stands in the place of what this desktop offers. */
+  standIns?: Partial<Shell>
   /** Lends the page of every window that opens. */
   onPage?: (page: Page) => void
 }
