@@ -28,7 +28,7 @@ export async function readFileText({ files }: DocumentScope, path: string, signa
 export async function writeFileText(scope: DocumentScope, path: string, read: FileText, text: string) {
   if (!read.isUtf8) throw notUtf8()
   const isCanvas = /\.json$/i.test(path) && hasCanvasHeader(read.text.slice(0, 4096))
-  if (isCanvas && !holdsCanvas(text)) throw failure('画布文件格式无效')
+  if (isCanvas && !holdsCanvas(text)) throw failure('画布文件格式无效', 409)
   const revision = await scope.files.writeText(path, read.mark + text, read.revision)
   scope.host.fileWritten(path)
   return { ...read, text, revision }

@@ -143,10 +143,12 @@ test('edits are saved to their own output before another is shown', async () => 
   expect([source.texts, context.text]).toEqual([{ a: 'two', b: 'other' }, 'other'])
 })
 
-test('a canvas is never written as something that is none', async () => {
+test('a canvas is never written as something that is none, and can be loaded again', async () => {
   const canvas = '{"quorvexCanvas":true,"nodes":[],"edges":[]}'
-  const { context, source } = await open('file', canvas, 'board.json')
+  const { document, context, source } = await open('file', canvas, 'board.json')
   context.updateText(canvas.replace('[]', '["]'))
   await later()
-  expect([context.error, source.written]).toEqual(['画布文件格式无效', []])
+  expect([context.error, source.written, document.conflict]).toEqual(['画布文件格式无效', [], true])
+  await document.reloadDisk()
+  expect([context.text, context.dirty]).toEqual([canvas, false])
 })
