@@ -1,7 +1,14 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
-import { Arch, build, Platform, type AfterPackContext, type Configuration } from 'electron-builder'
+import {
+  type AfterPackContext,
+  Arch,
+  build,
+  type Configuration,
+  Platform,
+  type WinPackager,
+} from 'electron-builder'
 import { CANVAS_PLUGIN_SCHEME } from '#host/agent-apps/pairing'
 import { readAppManifest, updateFeedOf } from '#host/updates/app-manifest'
 import { type BuildSettings, readBuildSettings } from './build-settings.ts'
@@ -120,7 +127,19 @@ async function finishFolder(
   if (onMac) await placeShellNotices(resources)
   if (electronPlatformName === 'win32') {
     const icon = join(root, 'apps/desktop/assets/icon.ico')
-    await stampWindowsProgram(appOutDir, { fileName, version, maker, copyright, icon })
+    const details = { fileName, version, maker, copyright, icon }
+    beforeSigning(packager as WinPackager, join(appOutDir, `${fileName}.exe`), () =>
+      stampWindowsProgram(appOutDir, details),
+    )
+  }
+}
+
+/** The packager writes details of its own into the program and signs it at once, so ours have to come in between. */
+function beforeSigning(packager: WinPackager, program: string, finish: () => Promise<void>) {
+  const sign = packager.signIf.bind(packager)
+  packager.signIf = async file => {
+    if (file === program) await finish()
+    return sign(file)
   }
 }
 
