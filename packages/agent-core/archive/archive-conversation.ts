@@ -7,6 +7,7 @@ import { statusOf, unlessMissing } from '#agent-core/settle'
 import { parseConversation } from '#agent-core/single-file/conversation-files'
 import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
 import { conversationView, listSubAgents } from '#agent-core/view/conversation-view'
+import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { CONVERSATION_FOLDER } from '#contracts/agent/conversation-ids'
 import { msg } from '#contracts/i18n/message'
 import { runWithLocale, translate } from '#runtime-core/translation'
@@ -60,7 +61,8 @@ export async function archiveConversation(
   const found = await legacy.readText(userId, file).catch(unlessMissing)
   if (!isOurs()) return
   const before = found && parseConversation(found.text)
-  if (found && !isKnown(before, metadata)) await saveAside(runtime, metadata, before ?? found.text)
+  if (found && !isKnown(before, metadata, view.messages))
+    await saveAside(runtime, metadata, before ?? found.text)
   const { task = '', createdAt, updatedAt = createdAt } = metadata
   const copy = { ...withoutSession(before), ...view, task, createdAt, updatedAt, nativeCheckpoint }
   try {
@@ -94,16 +96,19 @@ async function removeFiles(
     await legacy.removeSession(userId, session)
 }
 
-/** Our own last copy, or the file that the conversation was imported from. */
+/**
+ * Our own last copy, the file that the conversation was imported from, or one that holds nothing but how ours begins:
+ * another account has only looked at it.
+ */
 function isKnown(
   stored: LegacyAgentConversation | undefined,
   { timelineId = '', sourceUiHash }: AgentMetadata,
+  ours: AgentChatMessage[],
 ) {
   if (!stored) return false
-  if (!stored.messages) return true
-  return (
-    validCheckpoint(stored)?.timelineId === timelineId || agentArchiveHash(stored.messages) === sourceUiHash
-  )
+  const { messages } = stored
+  if (!messages || validCheckpoint(stored)?.timelineId === timelineId) return true
+  return [sourceUiHash, agentArchiveHash(ours.slice(0, messages.length))].includes(agentArchiveHash(messages))
 }
 
 /** What somebody else wrote becomes a conversation of its own; what is none any more is kept as it is. */

@@ -22,6 +22,8 @@ const archived = (file: string, messages: number) =>
     return stored
   }, 20_000)
 
+const recovered = async () => (await desk.paths()).filter(path => path.includes('recovered-'))
+
 async function beginEndlessReply(chat: TestChat) {
   await chat.send('!long 100000')
   await chat.until(({ messages }) => messages.at(-1)?.streaming && messages.at(-1)!.content)
@@ -52,7 +54,6 @@ test('another account goes on from the archived copy; a copy edited by hand is s
     ...['user', 'function_call', 'function_call_output', 'assistant', 'user'],
   ])
   const copy = await archived(chat.file, 5)
-  const recovered = async () => (await desk.paths()).filter(path => path.includes('recovered-'))
   expect(await recovered()).toEqual([])
 
   // an imported message has no entry of its own
@@ -77,6 +78,24 @@ test('another account goes on from the archived copy; a copy edited by hand is s
   await desk.signIn(first)
   const { running, messages } = (await desk.open(chat.file)).view()
   expect([running, messages.at(-1)!.error]).toEqual([false, '本轮已停止，已完成的内容保留。'])
+})
+
+test('an account that only looks at a chat of another one leaves no second copy', async () => {
+  const owner = await desk.signIn()
+  const chat = await desk.open()
+  await chat.say('!say hi')
+  const before = await recovered()
+  const writer = async () => (await desk.stored(chat.file)).nativeCheckpoint.timelineId
+  await archived(chat.file, 2)
+  const own = await writer()
+
+  await desk.signIn()
+  await desk.open(chat.file)
+  await vi.waitFor(async () => expect(await writer()).not.toBe(own), 20_000)
+  await desk.signIn(owner)
+  await desk.ask('GET', 'list')
+  await vi.waitFor(async () => expect(await writer()).toBe(own), 20_000)
+  expect(await recovered()).toEqual(before)
 })
 
 test('old files are paged, refused when they loop or name a foreign session, and keep their profile', async () => {
