@@ -5,7 +5,7 @@ import { unsteadyTests } from './tools/setup/unsteady-tests.ts'
 
 const TESTS = '{packages,apps,renderer,tools,tests}/**/*.test.ts'
 const STARTS_A_BROWSER =
-  /\b(open\w*Desk|openTestPage|launchBrowser|createChromiumShell|findChromium|createBrowserRuntime)\(/
+  /\b(open\w*Desk|openTestPage|useScenePage|launchBrowser|createChromiumShell|findChromium|createBrowserRuntime)\(/
 const inBrowser = globSync(TESTS).filter(file => STARTS_A_BROWSER.test(readFileSync(file, 'utf8')))
 
 export default defineConfig({

@@ -1,6 +1,7 @@
 import { isRecord } from '#contracts/json'
 import { ownField, recordOf, trimmed } from '#renderer/scene-engine/basics/values'
 import { customListNames } from './friendly-lists.ts'
+import { kindOf } from './record-kinds.ts'
 import type { ObjectRecord } from './scene-document.ts'
 
 const WALKED_LISTS = `objectList modelList boxModelList sphereModelList groupList lineList heatList windList
@@ -43,7 +44,8 @@ export function ensureDocumentHalvixIds<T>(document: T) {
     const hasId = typeof value.halvixId === 'string' && value.halvixId !== ''
     if (hasId) used.add(value.halvixId)
     if (value.domain && value.handler && isRecord(value.payload)) return visit([value.payload, value.items])
-    if (!hasId && looksLikeRecord(value)) nameless.push(value)
+    // a pass names its targets by ids, and has none itself
+    if (!hasId && looksLikeRecord(value) && kindOf(value) !== 'pass') nameless.push(value)
     for (const key of NESTED_LISTS) visit(value[key])
   }
 }

@@ -2,7 +2,7 @@ import { isRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { jsonCopy, listOf, recordsOf, trimmed } from '#renderer/scene-engine/basics/values'
 import { idOf } from './identities.ts'
-import { isRuntimeRecord } from './record-kinds.ts'
+import { isRuntimeRecord, kindOf } from './record-kinds.ts'
 import type { ObjectRecord, SceneDocument } from './scene-document.ts'
 
 /** `strict` fails on the first problem; anything else repairs it and warns. */
@@ -19,7 +19,7 @@ export function normalizeSubSceneLayout(document: SceneDocument, options: Layout
   const { subSceneList, ...payload }: SceneDocument = jsonCopy(document)
   if (!Array.isArray(payload.objectList)) return { payload, warnings }
   const records = recordsOf(payload.objectList)
-  const content = records.filter(record => !isRuntimeRecord(record))
+  const content = records.filter(record => !standsApart(record))
   attachBlocks(
     content,
     Array.isArray(options.subSceneList) ? jsonCopy(options.subSceneList) : subSceneList,
@@ -29,7 +29,7 @@ export function normalizeSubSceneLayout(document: SceneDocument, options: Layout
   const roots = nestFlatRecords(content, trimmed(options.sceneDocId) || idOf(payload), report).filter(
     root => !met.has(idOf(root)) && normalizeTree(root, met, report),
   )
-  payload.objectList = [...records.filter(isRuntimeRecord), ...roots]
+  payload.objectList = [...records.filter(standsApart), ...roots]
   return { payload, warnings }
 }
 
@@ -49,6 +49,9 @@ export const flattenRecords = (records: unknown): ObjectRecord[] =>
 
 export const recordsOfBlock = (block: ObjectRecord) =>
   recordsOf(Array.isArray(block.objects) ? block.objects : block.subScene)
+
+/** The id of a pass is that of its target, not its own. */
+const standsApart = (record: ObjectRecord) => isRuntimeRecord(record) || kindOf(record) === 'pass'
 
 function createReport(policy?: SubScenePolicy) {
   const warnings: string[] = []

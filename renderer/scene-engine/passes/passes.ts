@@ -32,8 +32,9 @@ type PassFactory = (record: ObjectRecord, context: PassContext) => ScenePass | u
 type PassComposer = { addPass?(pass: Pass): void; removePass?(pass: Pass): void }
 
 const OUTLINE_ONLY_FIELDS = ['halvixId', 'halvixIds', 'targetPolicy', 'allowEmptyTarget', 'highlightChannel']
+/** Without `usePatternTexture`: a document has no pattern to give, and without one the library paints objects white. */
 const OUTLINE_LOOKS = {
-  ...{ edgeGlow: 1, usePatternTexture: 1, edgeThickness: 2, edgeStrength: 5, pulsePeriod: 2 },
+  ...{ edgeGlow: 1, edgeThickness: 2, edgeStrength: 5, pulsePeriod: 2 },
   ...{ visibleEdgeColor: '#E6D400', hiddenEdgeColor: '#DC2800' },
 }
 
@@ -120,7 +121,7 @@ function createOutlinePass(record: ObjectRecord, { scene, camera, renderer }: Pa
   for (const [key, fallback] of Object.entries(OUTLINE_LOOKS)) {
     const value = record[key] ?? fallback
     if (typeof fallback === 'string') pass[key as 'visibleEdgeColor'].set(value as string)
-    else Reflect.set(pass, key, key === 'usePatternTexture' ? Boolean(value) : (numeric(value) ?? fallback))
+    else Reflect.set(pass, key, numeric(value) ?? fallback)
   }
   return switched(pass, record, { enabled: pass.selectedObjects.length > 0 })
 }

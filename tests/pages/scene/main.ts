@@ -1,3 +1,4 @@
+import { EffectComposer } from 'three/addons/postprocessing/EffectComposer.js'
 import * as engine from '#renderer/scene-engine/complete'
 import type { CanvasRuntime, LoadOptions, SceneDocument } from '#renderer/scene-engine/complete'
 
@@ -10,6 +11,7 @@ declare global {
 /** What tests work with. */
 const sample = {
   engine,
+  EffectComposer,
   runtime: undefined as unknown as CanvasRuntime,
   /** Shows a document on the page's canvas, in place of the one before. */
   async show(document: SceneDocument, options: LoadOptions = {}) {

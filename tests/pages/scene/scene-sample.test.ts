@@ -1,40 +1,18 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { convertSubSceneLayout } from '#renderer/scene-engine/document/sub-scene-layouts'
-import { openTestPage, type TestPage } from '#tests/support/test-page'
 import { stageDocument, workshopDocument } from './documents.ts'
+import { useScenePage } from './scene-page.ts'
 
-let site: TestPage
+const scene = useScenePage()
+const { show, colorAt, frames } = scene
+
 let page: Page
-let complaints: string[]
-
-beforeAll(async () => {
-  site = await openTestPage('scene')
+beforeEach(() => {
+  page = scene.page
 })
-afterAll(() => site?.[Symbol.asyncDispose]())
-beforeEach(async () => {
-  page = await site.visit()
-  complaints = []
-  page.on('pageerror', error => complaints.push(String(error)))
-  page.on(
-    'console',
-    line => /^(THREE|\[[a-z])|Content Security/.test(line.text()) && complaints.push(line.text()),
-  )
-  await page.setViewport({ width: 320, height: 180 })
-  await page.waitForFunction(() => window.sample)
-})
-afterEach(async () => {
-  await page.close()
-  expect(complaints).toEqual([])
-})
-
-const show = (document: Record<string, unknown>, options = {}) =>
-  page.evaluate((document, options) => window.sample.show(document, options), document, options)
-
-const colorAt = (x = 0.5, y = 0.5) =>
-  page.evaluate((x, y) => window.sample.colorAt(window.sample.runtime, x, y), x, y)
 
 const eye = () =>
   page.evaluate(() => {
@@ -42,11 +20,6 @@ const eye = () =>
     const { x, y, z } = camera.getWorldPosition(camera.position.clone())
     return { x, y, z, turn: camera.getWorldDirection(camera.position.clone()).x }
   })
-
-const frames = (count: number) =>
-  page.evaluate(async count => {
-    while (count-- > 0) await new Promise(requestAnimationFrame)
-  }, count)
 
 test("the director's scene draws on demand, and outlives thirty others with the same ids", async () => {
   const outcome = await page.evaluate(
@@ -172,8 +145,8 @@ test("a model's text loads from the page's address, and gets its diagnosis when 
       "objectList": [ // the floor
         { "objType": "plane", "rotation": { "x": -Math.PI/2 }, "material": { "color": "#00ff00" }, }, ] }\n\`\`\``
   const statusOf = async (name: string, content: string) => {
-    writeFileSync(join(site.webRoot, name), content)
-    await page.goto(`${site.origin}/?scene=/${name}`)
+    writeFileSync(join(scene.site.webRoot, name), content)
+    await page.goto(`${scene.site.origin}/?scene=/${name}`)
     return (await page.waitForFunction(() => document.getElementById('progressBar')?.textContent)).jsonValue()
   }
   expect(await statusOf('cut.json', text.slice(0, text.indexOf('"material"')))).toContain(
@@ -365,7 +338,7 @@ test('panoramas, cubes in every layout and HDR light', async () => {
 
   const header = '#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 32 +X 64\n'
   writeFileSync(
-    join(site.webRoot, 'green.hdr'),
+    join(scene.site.webRoot, 'green.hdr'),
     Buffer.concat([Buffer.from(header), Buffer.alloc(64 * 32 * 4, Buffer.of(0, 128, 0, 129))]),
   )
   await showBackdrop({ environment: { type: 'equirect-hdr', url: '/green.hdr' } }, [
