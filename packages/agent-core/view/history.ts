@@ -8,7 +8,7 @@ import type {
   AgentToolCall,
 } from '#contracts/agent/chat-message'
 import { entryId, entryMessageId } from '#contracts/agent/conversation-ids'
-import { hasLastingEffect } from '#contracts/agent/conversation-view'
+import { type CompactionRecord, hasLastingEffect } from '#contracts/agent/conversation-view'
 
 export const SHOWN_RESULT_LENGTH = 8000
 
@@ -17,7 +17,8 @@ export type History = {
   messages: AgentChatMessage[]
   /** The newest edit of the history. */
   editedAt?: number
-  compactionReason?: string
+  /** The newest one since then, with what replies had to read before and after it. */
+  compaction?: Pick<CompactionRecord, 'reason' | 'tokensBefore' | 'tokensAfter'>
   /** What the newest reply had to read, while that is still what the next one will. */
   contextTokens: number | null
 }
@@ -45,16 +46,33 @@ export function projectHistory(entries: readonly EntryRecord[], state: HistorySt
   const editedAt = entries.findLast(
     ({ kind }) => kind === 'quorvex.edit' || kind === 'quorvex.history-reset',
   )?.id
-  const compaction = entries.findLast(({ kind, id }) => kind === 'pi.compaction' && id > (editedAt ?? 0))
   const measured = shown.findLast(entry => replyIn(entry)?.usage)
   const outdated = !measured || entries.some(({ id, head }) => head !== undefined && id > measured.id)
-  const usage = outdated ? undefined : replyIn(measured)!.usage
   return {
     messages: messagesOf(shown, state),
     editedAt,
-    compactionReason: (compaction?.data as { reason: string } | undefined)?.reason,
-    contextTokens: usage ? usage.input + usage.output + usage.cacheRead + usage.cacheWrite : null,
+    compaction: compactionSince(entries, editedAt),
+    contextTokens: outdated ? null : tokensOf(measured),
   }
+}
+
+function compactionSince(entries: readonly EntryRecord[], editedAt = 0) {
+  const at = entries.findLastIndex(({ kind, id }) => kind === 'pi.compaction' && id > editedAt)
+  if (at < 0) return
+  const { reason } = entries[at]!.data as { reason: string }
+  const before = entries.slice(0, at).findLast(tokensOf)
+  const after = entries.slice(at).find(tokensOf)
+  return {
+    reason,
+    ...(before && { tokensBefore: tokensOf(before) }),
+    ...(after && { tokensAfter: tokensOf(after) }),
+  }
+}
+
+/** What a reply had to read, and itself; 0 where nobody has counted. */
+function tokensOf(entry: EntryRecord) {
+  const { input = 0, output = 0, cacheRead = 0, cacheWrite = 0 } = replyIn(entry)?.usage ?? {}
+  return input + output + cacheRead + cacheWrite
 }
 
 /** The entries that edits have taken out. */

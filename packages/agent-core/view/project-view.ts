@@ -48,10 +48,10 @@ export function projectAgentView(
 
   const waiting = inputsIn(inbox).map(queuedInput)
   const answered = ({ submissionId, id }: QueuedInput) => servedAsAnswer(metadata, submissionId, id)
-  const { contextTokens: tokens, compactionReason } = history
+  const { contextTokens: tokens, compaction } = history
   const lastCompaction = compactionFailure
     ? { status: 'failed' as const, reason: compactionFailure.trigger }
-    : compactionReason && { status: 'completed' as const, reason: compactionReason }
+    : compaction && { status: 'completed' as const, ...compaction }
 
   return {
     engine: ENGINE,

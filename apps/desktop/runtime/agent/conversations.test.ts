@@ -245,6 +245,10 @@ test('after an edit, a deletion, a fork and a compaction the model reads exactly
   await fork.say('!say after')
   expect(lastAsked()[0]).toContain('A sample summary')
   expect(lastAsked()).not.toContain('two')
+  expect(fork.view().lastCompaction).toMatchObject({
+    tokensBefore: expect.any(Number),
+    tokensAfter: expect.any(Number),
+  })
   await expectPatchesToMatch(fork)
 })
 
