@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { computed, ref, shallowRef } from 'vue'
+import { computed, reactive, ref, shallowRef } from 'vue'
 import type { NodeReference } from '#contracts/agent/turn-events'
 import { failure } from '#contracts/errors'
 import {
@@ -124,6 +124,8 @@ export function useAssistant(director: Director, references: AssistantReferences
       run,
     },
     referenceCount: computed(() => references.list().length),
+    /** Where the reader is in the list of runs, which is taken away whenever something else is shown. */
+    place: reactive({ atEnd: true, offset: 0 }),
 
     async loadModels() {
       if (modelsLoading.value) return
