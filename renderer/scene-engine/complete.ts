@@ -77,7 +77,7 @@ import { createSprite, placeSprite } from './shapes/sprites.ts'
 import { createTube } from './shapes/tubes.ts'
 import { createAudioSession, deploySceneAudio, removeEngineSounds, stopSound } from './sound/scene-audio.ts'
 import { deployText, preloadTextFonts } from './text/text-labels.ts'
-import { placeTextLabel } from './text/texture-label.ts'
+import { applyTextTransform } from './text/texture-label.ts'
 import { createRuntimeEntityRegistry } from './services/entity-registry.ts'
 import { createEventManagerSlot } from './services/event-manager-slot.ts'
 import { createFrameCommitScheduler } from './services/frame-commit-scheduler.ts'
@@ -141,7 +141,7 @@ Object.assign(manySolids, { instance: buildInstancedBox, merge: buildMergedBox }
 addRecordAppliers({
   infoPanel: { place: placeInfoPanel, isDrawn: true },
   css3dPanel: { place: placeCss3dPanel },
-  text: { place: placeTextLabel },
+  text: { place: applyTextTransform },
   sprite: { place: placeSprite },
   box: { place: placeSolid },
   instanced: { place: placeSolid },

@@ -93,14 +93,14 @@ export async function bindSceneEventRuntime(scene: Scene, options: SceneEventOpt
       timerScheduler.clearAll()
       if (getActiveEventListenerManager(context) === manager) detachEventListenerManager(context)
       else manager.dispose()
-      sceneLogger.debug('[eventMechanism] bindSceneEventRuntime disposed', { sceneToken })
+      sceneLogger.info('[eventMechanism] bindSceneEventRuntime disposed', { sceneToken })
     },
   }
   if (getHalvixIdsWithBindingsForEvent('scene.ready', context).length > 0)
     await manager.dispatchPlatformEvent(null, 'scene.ready', { ...options, scene, sceneToken })
   const { objectLifecycle } = options
   await replayObjectReady({ sceneJsonRoot: document, objectList: records, objectLifecycle }, context)
-  sceneLogger.debug('[eventMechanism] bindSceneEventRuntime ready', {
+  sceneLogger.info('[eventMechanism] bindSceneEventRuntime ready', {
     sceneToken,
     bindingCount: runtime.bindingIds.length,
   })

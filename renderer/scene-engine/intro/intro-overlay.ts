@@ -40,7 +40,10 @@ async function playSlides(intro: IntroConfig, root: HTMLElement, isOver: () => b
   const skipped = new Promise<void>(skip => {
     if (!skipOnClick) return
     const area = blockInteraction ? overlay : column
-    area.addEventListener('click', () => skip(), { once: true })
+    area.addEventListener('click', event => {
+      event.stopPropagation() // the scene listens on the whole document
+      skip()
+    })
     Object.assign(column.style, { pointerEvents: 'auto', cursor: 'pointer' })
   })
   let isSkipped = false
@@ -79,7 +82,6 @@ function createOverlay({ backgroundColor, postLoad: { skipOnClick, blockInteract
     cursor: blockInteraction && skipOnClick ? 'pointer' : 'default',
     userSelect: 'none',
   })
-  // the scene listens on the whole document
   if (blockInteraction)
     for (const type of POINTER_EVENTS) overlay.addEventListener(type, event => event.stopPropagation())
   const column = document.createElement('div')

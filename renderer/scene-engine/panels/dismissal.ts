@@ -1,4 +1,3 @@
-import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { trimmed } from '#renderer/scene-engine/basics/values'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import {
@@ -19,7 +18,8 @@ type DismissContext = { manager: EventListenerManager; sceneToken?: string; runt
 
 const BUILT_IN = 'infoPanel.dismiss'
 
-const escapeListeners = new WeakMap<EventListenerManager, GlobalListener>()
+/** Managers whose scene already hides its panels on Escape. */
+const listeningForEscape = new WeakSet<EventListenerManager>()
 
 /** Makes a click, a double click or Escape hide the panels that ask for it. Gives the new bindings' ids. */
 export function bindInfoPanelDismissals(root: Object3D, context: DismissContext) {
@@ -28,7 +28,7 @@ export function bindInfoPanelDismissals(root: Object3D, context: DismissContext)
   root.traverse(panel => {
     if (panel === root || !isPanelRecord(attachedRecordOf(panel))) return
     if (dismissTriggerOf(attachedRecordOf(panel)) === 'keydown') hidesOnEscape = true
-    else ids.push(...addDismissBinding(panel, context))
+    else ids.push(...addInfoPanelDismissBinding(panel, context))
   })
   if (hidesOnEscape) listenForEscape(root, context.manager)
   return ids
@@ -46,7 +46,7 @@ export function registerInfoPanelDismiss(panel: Object3D | null, context: Dismis
   for (const { id } of old) scope.eventBindingRegistry.removeBinding(id)
   for (const { eventName } of old) manager.notifyBindingRemoved(eventName)
   if (dismissTriggerOf(record) === 'keydown') listenForEscape(rootOf(panel), manager)
-  return addDismissBinding(panel, { ...context, runtimeScope: scope })
+  return addInfoPanelDismissBinding(panel, { ...context, runtimeScope: scope })
 }
 
 export function setInfoPanelVisibility(object: Object3D, visible: boolean, { applyToSubtree = true } = {}) {
@@ -58,7 +58,7 @@ export function setInfoPanelVisibility(object: Object3D, visible: boolean, { app
   }
 }
 
-function addDismissBinding(panel: Object3D, { manager, sceneToken, runtimeScope }: DismissContext) {
+function addInfoPanelDismissBinding(panel: Object3D, { manager, sceneToken, runtimeScope }: DismissContext) {
   const target = describeEventTarget(panel)
   const eventName = dismissTriggerOf(attachedRecordOf(panel))
   if (target?.objType !== 'infopanel' || (eventName !== 'click' && eventName !== 'dblclick')) return []
@@ -89,7 +89,7 @@ function dismiss(panel: Object3D) {
 
 /** Once for each manager, however many panels there are. */
 function listenForEscape(root: Object3D, manager: EventListenerManager) {
-  if (escapeListeners.has(manager)) return
+  if (listeningForEscape.has(manager)) return
   const listener: GlobalListener = ({ nativeEvent }) => {
     if (!(nativeEvent instanceof KeyboardEvent) || nativeEvent.key !== 'Escape') return
     nativeEvent.preventDefault()
@@ -98,9 +98,7 @@ function listenForEscape(root: Object3D, manager: EventListenerManager) {
       if (object.visible && isPanelRecord(record) && dismissTriggerOf(record) === 'keydown') dismiss(object)
     })
   }
-  if (!manager.registerGlobalListener('keydown', listener)) return
-  escapeListeners.set(manager, listener)
-  sceneLogger.debug('[infoPanel] Escape hides panels')
+  if (manager.registerGlobalListener('keydown', listener)) listeningForEscape.add(manager)
 }
 
 function rootOf(object: Object3D) {

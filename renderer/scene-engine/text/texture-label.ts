@@ -54,7 +54,7 @@ export function createTextureLabel(parent: Object3D, record: ObjectRecord) {
   function sprite() {
     const sprite = new Sprite(trackDisposable(new SpriteMaterial(look)))
     sprite.userData.labelSize = { x: width, y: height }
-    placeTextLabel(sprite, record)
+    applyTextTransform(sprite, record)
     applyRecordVisibility(sprite, record)
     return sprite
   }
@@ -70,7 +70,7 @@ export function createTextureLabel(parent: Object3D, record: ObjectRecord) {
 }
 
 /** A sprite's size is its scale, unless the record gives one. */
-export function placeTextLabel(object: Object3D, record: ObjectRecord) {
+export function applyTextTransform(object: Object3D, record: ObjectRecord) {
   if (!(object instanceof Sprite)) return void applyRecordPlacement(object, record)
   const { x, y, z, scaleX, scaleY, scaleZ } = recordOf(record.scale)
   const size = recordOf(object.userData.labelSize)

@@ -80,14 +80,15 @@ const uiBase: SamplingSettings = { ...linear, generateMipmaps: false, anisotropy
 const imageBase: SamplingSettings = { generateMipmaps: true, anisotropy: 4, colorSpace: 'srgb' }
 
 /** By profile, for the tiers from 1 to 3. The middle one is where every texture starts. */
-const TIERS: Record<TextureProfile, [SamplingSettings, SamplingSettings, SamplingSettings]> = {
-  ui: [{ ...uiBase, anisotropy: 1 }, uiBase, uiBase],
-  imageMap: [
-    { ...linear, generateMipmaps: true, anisotropy: 1 },
-    imageBase,
-    { ...linear, generateMipmaps: true, minFilter: LinearMipmapLinearFilter, anisotropy: 8 },
-  ],
-}
+const TEXTURE_QUALITY_TIERS: Record<TextureProfile, [SamplingSettings, SamplingSettings, SamplingSettings]> =
+  {
+    ui: [{ ...uiBase, anisotropy: 1 }, uiBase, uiBase],
+    imageMap: [
+      { ...linear, generateMipmaps: true, anisotropy: 1 },
+      imageBase,
+      { ...linear, generateMipmaps: true, minFilter: LinearMipmapLinearFilter, anisotropy: 8 },
+    ],
+  }
 
 export function createTextureSamplingState() {
   const state = {
@@ -158,7 +159,7 @@ export function resolveTextureSampling(
   const disabled = isSwitchedOff(fields.textureSampling) || parseTextureQuality(fields.textureQuality) === 0
   const settings: SamplingSettings = disabled
     ? { ...explicitOnly }
-    : overlay(TIERS[profileName][1], ...sceneLayers(), explicitOnly)
+    : overlay(TEXTURE_QUALITY_TIERS[profileName][1], ...sceneLayers(), explicitOnly)
   if (settings.generateMipmaps === false)
     for (const key of ['minFilter', 'magFilter'] as const) downgrade(settings, key)
   const most = Math.min(MOST_ANISOTROPY, renderer?.capabilities.getMaxAnisotropy() ?? MOST_ANISOTROPY)
@@ -169,7 +170,10 @@ export function resolveTextureSampling(
     const state = { ...getRuntimeContext(runtimeScope).textureSampling, ...withoutUndefined(given) }
     const tier =
       fields.textureQuality == null ? state.sceneTextureQuality : parseTextureQuality(fields.textureQuality)
-    return [ownField(state.textureDefaults, profileName), tier ? TIERS[profileName][tier - 1] : undefined]
+    return [
+      ownField(state.textureDefaults, profileName),
+      tier ? TEXTURE_QUALITY_TIERS[profileName][tier - 1] : undefined,
+    ]
   }
   function downgrade(settings: SamplingSettings, key: 'minFilter' | 'magFilter') {
     const filter = settings[key]

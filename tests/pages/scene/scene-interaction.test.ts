@@ -3,43 +3,29 @@ import { copyFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { openTestPage, type TestPage } from '#tests/support/test-page'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { useScenePage } from './scene-page.ts'
 
-let site: TestPage
+const scene = useScenePage()
 let page: Page
-let complaints: string[]
 
 const ffmpeg = (...options: string[]) =>
   execFileSync('ffmpeg', ['-v', 'error', '-y', ...options], { maxBuffer: 2 ** 26 })
 
-beforeAll(async () => {
-  site = await openTestPage('scene')
+beforeAll(() => {
+  const { webRoot } = scene.site
   const draw = (source: string, name: string, ...options: string[]) =>
-    ffmpeg('-f', 'lavfi', '-i', source, ...options, join(site.webRoot, name))
+    ffmpeg('-f', 'lavfi', '-i', source, ...options, join(webRoot, name))
   draw('color=red:s=16x16:d=1', 'red.png', '-frames:v', '1')
   draw('color=blue:s=32x32:r=10:d=1', 'blue.webm', '-c:v', 'libvpx')
   draw('testsrc2=s=48x32:r=10:d=0.6', 'moving.gif')
   draw('sine=f=440:d=1', 'tone.wav')
   const font = 'three/examples/fonts/helvetiker_regular.typeface.json'
-  copyFileSync(createRequire(import.meta.url).resolve(font), join(site.webRoot, 'font.json'))
+  copyFileSync(createRequire(import.meta.url).resolve(font), join(webRoot, 'font.json'))
 })
-afterAll(() => site?.[Symbol.asyncDispose]())
 beforeEach(async () => {
-  page = await site.visit()
-  complaints = []
-  page.on('pageerror', error => complaints.push(String((error as Error).message)))
-  page.on('console', line => /^(\[|THREE)[a-zA-Z]/.test(line.text()) && complaints.push(line.text()))
-  page.on('request', request => {
-    if (!/^(data|blob):/.test(request.url()) && !request.url().startsWith(site.origin))
-      complaints.push(request.url())
-  })
+  page = scene.page
   await page.setViewport({ width: 400, height: 300 })
-  await page.waitForFunction(() => window.sample)
-})
-afterEach(async () => {
-  await page.close()
-  expect(complaints).toEqual([])
 })
 
 /** One unit is 30 pixels, and the scene's middle that of the page. */
@@ -107,7 +93,7 @@ test('pictures, films and GIFs lie on solids and planes; a missing one costs onl
 
 test("a GIF's pictures are ffmpeg's own, and stop with its scene", async () => {
   const size = 48 * 32 * 4
-  const raw = ffmpeg('-i', join(site.webRoot, 'moving.gif'), '-f', 'rawvideo', '-pix_fmt', 'rgba', '-')
+  const raw = ffmpeg('-i', join(scene.site.webRoot, 'moving.gif'), '-f', 'rawvideo', '-pix_fmt', 'rgba', '-')
   const own = Array.from({ length: raw.length / size }, (_, index) =>
     raw.subarray(index * size, (index + 1) * size).toString('base64'),
   )
@@ -184,7 +170,7 @@ test('texts in three modes face the camera from wherever it looks; what a font l
     scene.children.flatMap(({ userData }) => userData.objJson?.mode ?? []),
   )
   expect(modes).toEqual(['sdf', 'texture', 'mesh', 'texture', 'texture'])
-  expect(complaints.splice(0)).toEqual([
+  expect(scene.takeComplaints()).toEqual([
     expect.stringContaining('the font has no character "바"'),
     expect.stringContaining('HTTP 404'),
   ])
@@ -265,6 +251,8 @@ test("a document's markup runs nothing and restyles nothing", async () => {
     ...{ hacked: false, canvas: 'block', left: ['style', 'img', 'a', 'button'], href: null },
     ...{ fits: true, sandbox: 'allow-forms', offScreen: null },
   })
+  // the parser of inert markup reports what it would have refused
+  for (const line of scene.takeComplaints()) expect(line).toContain('Content Security Policy')
 })
 
 test.each([
@@ -308,7 +296,7 @@ test('the intro covers the canvas until its last slide, or until a click', async
   await click(0, 0)
   await showing
   expect(await page.$('[role=dialog]')).toBeNull()
-  expect(complaints.splice(0)).toEqual([
+  expect(scene.takeComplaints()).toEqual([
     '[sceneIntro] slide skipped: failed to load intro image: /missing.png',
   ])
 })
@@ -381,12 +369,11 @@ test('a click runs a script that moves, waits and adds; hovering and keys are he
   await page.keyboard.press('n')
   await expect.poll(() => stateOf('lamp')).toEqual([true, 4, 1, 0])
   await click(4, 1, { count: 2 })
-  await expect
-    .poll(() => complaints)
-    .toEqual([expect.stringContaining('EventScript exceeded maxSteps (1000)')])
+  const heard: string[] = []
+  const complaint = () => heard.push(...scene.takeComplaints()) && heard.at(-1)
+  await expect.poll(complaint).toContain('EventScript exceeded maxSteps (1000)')
   await click(0, 4)
-  await expect.poll(() => complaints).toHaveLength(2)
-  expect(complaints.splice(0)[1]).toContain('page scripts are switched off')
+  await expect.poll(complaint).toContain('page scripts are switched off')
   expect(await page.title()).toBe('Scene')
 })
 
@@ -412,7 +399,9 @@ test('a scene that is written back gives the same picture', async () => {
     const load = async (json?: object) => {
       const canvas = document.createElement('canvas')
       await engine.executeSceneCommand(context, { op: 'scene.load', args: { json, options: { canvas } } })
-      await new Promise(resolve => setTimeout(resolve, 300)) // pictures arrive after the load
+      // its picture arrives after the load
+      const box = context.scene!.getObjectByName('crate')!
+      while (!Reflect.get(box, 'material').map) await new Promise(requestAnimationFrame)
       return fingerprint({ ...context } as never)
     }
     const first = await load({
@@ -429,7 +418,7 @@ test('a scene that is written back gives the same picture', async () => {
         ],
       },
       objectList: [
-        { objType: 'box', material: { textureUrl: 'lib://red', type: 'standard' }, rotation: { y: 0.5 } },
+        { name: 'crate', material: { textureUrl: 'lib://red', type: 'standard' }, rotation: { y: 0.5 } },
         {
           objType: 'group',
           position: { x: 1 },

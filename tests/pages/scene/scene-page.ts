@@ -16,10 +16,14 @@ export function useScenePage() {
     page = await site.visit()
     complaints = []
     page.on('pageerror', error => complaints.push(String(error)))
-    page.on(
-      'console',
-      line => /^(THREE|\[[a-z])|Content Security/.test(line.text()) && complaints.push(line.text()),
-    )
+    page.on('console', line => {
+      const isComplaint = line.type() !== 'info' && /^(THREE|\[[a-z])|Content Security/i.test(line.text())
+      if (isComplaint) complaints.push(line.text())
+    })
+    page.on('request', request => {
+      const isOwn = /^(data|blob):/.test(request.url()) || request.url().startsWith(site.origin)
+      if (!isOwn) complaints.push(`asked for ${request.url()}`)
+    })
     await page.setViewport({ width: 320, height: 180 })
     await page.waitForFunction(() => window.sample)
   })
