@@ -111,19 +111,25 @@ export type StartOptions = {
   args?: string[]
   /** Starts it as a build that is installed on another system. */
   installed?: { platform: 'darwin' | 'win32'; executable?: string }
+  /** The folder of a packed app, which runs in place of the sources. */
+  packed?: string
   env?: Record<string, string>
 }
 
 async function startApp(
   env: NodeJS.ProcessEnv,
-  { settings = {}, answers = {}, vendors = '', args = [], installed }: Omit<StartOptions, 'userData'>,
+  { settings = {}, answers = {}, vendors = '', args = [], installed, packed }: Omit<StartOptions, 'userData'>,
 ) {
+  const program = packed
+    ? join(packed, 'tests/support/app-process.js')
+    : join(import.meta.dirname, 'app-process.ts')
+  const webRoot = packed ? join(packed, 'dist/page') : builtPage()
   const app = fork(
-    join(import.meta.dirname, 'app-process.ts'),
-    [JSON.stringify({ settings: { webRoot: builtPage(), ...settings }, installed }), vendors, ...args],
+    program,
+    [JSON.stringify({ settings: { webRoot, ...settings }, installed }), vendors, ...args],
     {
       env,
-      execArgv: [],
+      execArgv: packed ? ['--no-strip-types'] : [],
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     },
   )

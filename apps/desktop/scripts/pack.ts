@@ -64,7 +64,7 @@ async function buildInstallers(
     targets: platform.createTarget(standIn ? 'dir' : undefined, arch),
     publish: 'never',
     config: {
-      ...packagerSettings(root, settings),
+      ...packagerSettings(settings),
       directories: {
         app: join(root, '.build/app'),
         output,
@@ -90,7 +90,7 @@ const fuses = {
   enableNodeCliInspectArguments: false,
 }
 
-function packagerSettings(root: string, { copyright }: BuildSettings): Configuration {
+function packagerSettings({ copyright }: BuildSettings): Configuration {
   return {
     appId: 'com.quorvex.desktop',
     copyright,
