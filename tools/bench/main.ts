@@ -21,7 +21,8 @@ import { compareMcpCalls } from './outside-agents.ts'
 import { compareServer } from './server.ts'
 import { compareProviderList } from './text-providers.ts'
 import { compareStoryboardGrowth, compareTextKeystroke } from './texts.ts'
-import { compareWarmStart } from './warm-start.ts'
+import { compareUpdateDownload } from './update-download.ts'
+import { comparePackedStart, compareWarmStart } from './warm-start.ts'
 import type { Comparison } from './comparison.ts'
 
 const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
@@ -29,12 +30,14 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareCanvasMerge,
   compareUpload,
   compareDownload,
+  () => compareUpdateDownload(),
   compareInUseTest,
   compareServer,
   compareProviderList,
   compareFirstScript,
   compareFirstPage,
   compareWarmStart,
+  comparePackedStart,
   compareTrim,
   compareFrameGrab,
   comparePreview,
