@@ -36,8 +36,14 @@ export function createSessionFetch(open: OpenRequest): typeof fetch {
       throw new TypeError('Request with GET/HEAD method cannot have body')
     if (content?.type && !headers.has('content-type')) headers.set('content-type', content.type)
 
-    const origin = headers.get('origin') ?? undefined
-    const request = open({ url: url.href, method, credentials: 'omit', redirect, origin })
+    const origin = headers.get('origin')
+    const request = open({
+      url: url.href,
+      method,
+      credentials: 'omit',
+      redirect,
+      ...(origin && { origin }),
+    })
     const answer = Promise.withResolvers<Response>()
     let incoming: SessionResponse | undefined
 

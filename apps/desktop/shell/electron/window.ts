@@ -55,6 +55,16 @@ export function createWindow(
   webContents.on('will-navigate', holdNavigation)
   webContents.on('will-redirect', holdNavigation)
 
+  let ignoring = false
+  const holdInput = (event: Electron.Event) => ignoring && event.preventDefault()
+  webContents.on('before-input-event', holdInput)
+  webContents.on('before-mouse-event', holdInput)
+  function setEnabled(enabled: boolean) {
+    ignoring = !enabled
+    // macOS would lay a grey sheet over the window; on Windows this holds touch and pen as well
+    if (process.platform === 'win32') native.setEnabled(enabled)
+  }
+
   /** What a window that has gone is still asked for is no longer needed. */
   const whileOpen =
     <Args extends unknown[]>(act: (...args: Args) => void) =>
@@ -86,7 +96,7 @@ export function createWindow(
     normalBounds: async () => native.getNormalBounds(),
     setBackground: whileOpen(color => native.setBackgroundColor(color)),
     setTitle: whileOpen(title => native.setTitle(title)),
-    setEnabled: whileOpen(enabled => native.setEnabled(enabled)),
+    setEnabled: whileOpen(setEnabled),
     close: whileOpen(() => native.close()),
     destroy: whileOpen(() => native.destroy()),
     get destroyed() {
