@@ -52,7 +52,7 @@ function link(folder: string) {
 }
 
 function fingerprint() {
-  const hash = createHash('sha256')
+  const hash = createHash('sha256').update(process.env.VITE_WEBSITE_ORIGIN ?? '')
   for (const file of globSync(SOURCES, { exclude: ['**/*.test.ts'] }).sort()) {
     const { size, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}
     hash.update(`${file}\0${size}\0${mtimeMs}\n`)
