@@ -15,6 +15,7 @@ import { compareClipJoin, compareFilmProbe } from './media-nodes.ts'
 import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
 import { compareRemakeMerge } from './remake.ts'
 import { compareSceneEngineSize, compareSceneFirstPicture, compareSceneGrowth } from './scene-engine.ts'
+import { compareSceneFrame, compareSceneModel, compareScenePoints } from './scene-contents.ts'
 import { comparePluginNodes } from './plugin-nodes.ts'
 import { compareAssetLibrary, compareLibraryFilm } from './libraries.ts'
 import { compareMcpCalls } from './outside-agents.ts'
@@ -30,7 +31,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareCanvasMerge,
   compareUpload,
   compareDownload,
-  () => compareUpdateDownload(),
+  compareUpdateDownload,
   compareInUseTest,
   compareServer,
   compareProviderList,
@@ -66,6 +67,9 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareSceneFirstPicture,
   compareSceneGrowth,
   compareSceneEngineSize,
+  compareSceneFrame,
+  compareScenePoints,
+  compareSceneModel,
   compareStageFrames,
   compareStageCommits,
   compareStageModelMemory,

@@ -49,7 +49,7 @@ export function createMacUpdater(options: MacUpdaterOptions): SystemUpdater {
 
     const zip = (await writableAppBundle(executable)) ? pickUpdateZip(files, arch) : undefined
     if (zip && pending?.verified && pending.version === version && pending.sha512 === zip.sha512)
-      return state.change({ state: 'ready', version, percent: 100 })
+      return state.change({ canInstall: true, state: 'ready', version, percent: 100 })
     pending = zip
       ? {
           version,
@@ -65,9 +65,11 @@ export function createMacUpdater(options: MacUpdaterOptions): SystemUpdater {
 
   async function forget() {
     pending = null
-    await rm(archive, { force: true }).catch((error: Error) =>
-      console.error(`清理旧更新包失败：${error.message}`),
-    )
+    try {
+      for (const file of [archive, partial]) await rm(file, { force: true })
+    } catch (error) {
+      console.error(`清理旧更新包失败：${(error as Error).message}`)
+    }
     state.change({ canInstall: false, state: 'latest', version: null, percent: null })
   }
 

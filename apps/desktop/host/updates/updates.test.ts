@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installApp } from '#tests/support/installed-app'
@@ -38,6 +38,19 @@ test('a Mac finds a release, fetches it once, and forgets it when it is withdraw
   await cloud.releases.publish('1.0.0')
   expect(await updates.check()).toMatchObject({ state: 'latest', canInstall: false })
   expect(readdirSync(waiting)).toEqual([])
+})
+
+test('a Mac app that was moved away installs nothing until it is back', async () => {
+  await using app = await installApp('darwin')
+  const [bundle, elsewhere] = ['Apps', 'Elsewhere'].map(name => join(app.folder, name)) as [string, string]
+  await app.cloud.releases.publish('1.1.0')
+  await app.updates.check()
+  renameSync(bundle, elsewhere)
+  await app.updates.install()
+  expect(app.updates.status()).toMatchObject({ state: 'available', canInstall: false })
+  expect(app.opened).toHaveLength(1)
+  renameSync(elsewhere, bundle)
+  expect(await app.updates.check()).toMatchObject({ state: 'ready', canInstall: true })
 })
 
 test.each([
