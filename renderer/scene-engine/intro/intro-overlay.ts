@@ -23,7 +23,7 @@ export async function showSceneIntro(
   isOver = () => false,
 ) {
   const { intro } = sceneConfig
-  if (!isIntroEnabled(intro)) return
+  if (!isIntroEnabled(intro) || !globalThis.document) return
   const root = resolveIntroRoot(options)
   if (!(root instanceof HTMLElement))
     return sceneLogger.warn('[sceneIntro] postLoad intro skipped: no canvas parent or options.introRoot')

@@ -28,7 +28,9 @@ export async function createSdfText(
 ) {
   const options = normalizeTextLabelOptions(record)
   const { sdf, content, billboard, name } = options
-  const font = await loadLabelFont(fontUrlOf(record, context.sceneConfig))
+  // a label that is added later is told nothing of the scene's settings
+  const sceneConfig = context.sceneConfig ?? getRuntimeContext(parent).compat.get()?.sceneConfig
+  const font = await loadLabelFont(fontUrlOf(record, sceneConfig))
   mustCover(font, content)
   if (getRuntimeContext(parent).disposed) return null
   const text = trackDisposable(new Text())
