@@ -29,12 +29,14 @@ const shell = createElectronShell(electron, {
 /** In memory, and apart from the window's: no cookie of one reaches the other. */
 const openRequest: OpenRequest = options =>
   net.request({ ...options, session: session.fromPartition('quor-cloud') }) as never
+const sessionFetch = createSessionFetch(openRequest)
 
 void startDesktop(
   shell,
   readHostSettings(process.env, { manifest, webRoot: join(root, 'dist/page'), packaged }),
   {
-    requestFetch: createSessionFetch(openRequest),
+    // the local server starts beside Electron, and may send first
+    requestFetch: (...request) => app.whenReady().then(() => sessionFetch(...request)),
     loadPackageUpdater: async () => require('electron-updater').autoUpdater,
   },
 )

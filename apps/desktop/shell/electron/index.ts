@@ -162,10 +162,11 @@ export function createElectronShell(electron: typeof Electron, options: Electron
     },
 
     clipboard: createClipboard(electron),
+    // the local server starts beside Electron, and may ask first
     secrets: {
-      available: () => safeStorage.isAsyncEncryptionAvailable(),
-      encrypt: text => safeStorage.encryptStringAsync(text),
-      decrypt: bytes => safeStorage.decryptStringAsync(Buffer.from(bytes)),
+      available: () => app.whenReady().then(() => safeStorage.isAsyncEncryptionAvailable()),
+      encrypt: text => app.whenReady().then(() => safeStorage.encryptStringAsync(text)),
+      decrypt: bytes => app.whenReady().then(() => safeStorage.decryptStringAsync(Buffer.from(bytes))),
     },
   }
 }
