@@ -17,7 +17,7 @@ import { buildMcpProgram } from './mcp-program.ts'
 import type { Target } from './node-programs.ts'
 import { describeRelease } from './release-feed.ts'
 import { placeShellNotices } from './shell-notices.ts'
-import { stageApp } from './stage.ts'
+import { iconFiles, stageApp } from './stage.ts'
 import { stampWindowsProgram } from './windows-resources.ts'
 
 /** Linux runs the app from its sources. */
@@ -72,10 +72,7 @@ async function buildInstallers(
       },
       extraResources: [
         { from: mcpProgram, to: `mcp-bridge/${target === 'win32-x64' ? 'quorvex-mcp.exe' : 'quorvex-mcp'}` },
-        ...['icon.png', 'icon.icns', 'icon.ico'].map(icon => ({
-          from: join(root, 'apps/desktop/assets', icon),
-          to: icon,
-        })),
+        ...iconFiles.map(icon => ({ from: join(root, 'apps/desktop/assets', icon), to: icon })),
       ],
       afterPack: context => finishFolder(root, context, settings),
       ...(standIn ? { electronDist: makeElectronStandIn(root, target) } : { electronFuses: fuses }),
@@ -98,8 +95,12 @@ function packagerSettings({ copyright }: BuildSettings): Configuration {
     npmRebuild: false,
     // the feed's address is written below, and its files by us
     publish: null,
-    // what packages bring for their own developers serves nobody here
-    files: ['**/*', '!package-lock.json', '!node_modules/**/*.{map,ts,mts,cts,md,markdown}'],
+    files: [
+      '**/*',
+      '!package-lock.json',
+      '!resources/icon.*', // they lie beside the archive
+      '!node_modules/**/*.{map,ts,mts,cts,md,markdown}', // for the packages' own developers
+    ],
     // what the local server sends out would first be copied from the archive into a file
     asarUnpack: ['dist/page/**'],
     protocols: [{ name: 'Quorvex', schemes: [CANVAS_PLUGIN_SCHEME] }],

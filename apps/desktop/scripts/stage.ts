@@ -27,6 +27,8 @@ export type StageOptions = {
 const ENTRIES = ['apps/desktop/host/electron-main.ts', 'apps/desktop/host/main.ts']
 /** Electron brings it along. */
 const BUILT_IN = 'electron'
+/** They lie among the app's resources, where the system and the host find them. */
+export const iconFiles = ['icon.png', 'icon.icns', 'icon.ico']
 
 /** Writes the app as plain JavaScript that needs nothing outside its folder, laid out as its sources are. */
 export function stageApp(root: string, { folder, page, manifest, packages = true }: StageOptions) {
@@ -35,7 +37,7 @@ export function stageApp(root: string, { folder, page, manifest, packages = true
   const imported = translateModules(root, ENTRIES, folder)
   cpSync(realpathSync(page), join(folder, 'dist/page'), { recursive: true })
   cpSync(join(root, 'resources'), join(folder, 'resources'), { recursive: true })
-  for (const icon of ['icon.png', 'icon.icns', 'icon.ico'])
+  for (const icon of iconFiles)
     copyFileSync(join(root, 'apps/desktop/assets', icon), join(folder, 'resources', icon))
 
   const sources = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))

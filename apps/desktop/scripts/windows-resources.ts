@@ -1,3 +1,4 @@
+// i18n-ignore-file: only who packs the app reads this
 import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit'
