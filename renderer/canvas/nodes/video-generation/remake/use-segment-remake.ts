@@ -2,6 +2,7 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { promptModelFromText, promptModelToText, type PromptModel } from '#creative-core/prompt-model'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { isActiveNode } from '#renderer/canvas/core/graph/document-views'
 import { copyData } from '#renderer/canvas/core/graph/stored-records'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
@@ -103,7 +104,7 @@ export function useSegmentRemake({
     configuration: () => configuration.value,
     referenceHistory: references.history,
     running: () => running.value,
-    wanted: () => node.selected && !running.value && !admitting.value,
+    wanted: () => isActiveNode(graph, node) && !running.value && !admitting.value,
     beginWork: signal => beginWork({ signal }),
   })
 
