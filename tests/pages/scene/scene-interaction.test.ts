@@ -332,6 +332,29 @@ test('music and sounds are heard until their scene goes', async () => {
   expect(heard).toEqual({ parents: ['OrthographicCamera', 'Scene'], playing: true, after: 0, left: 0 })
 })
 
+test('what arrives later is added once, and the answer waits for it', async () => {
+  await show([])
+  const fetched = () => page.evaluate(() => performance.getEntriesByType('resource').length)
+  const before = await fetched()
+  await show([{ objType: 'box' }, { objType: 'plane' }])
+  expect(await fetched()).toBe(before) // neither fonts nor readers that nothing here needs
+  const added = await page.evaluate(async () => {
+    const { engine, runtime } = window.sample
+    const context = engine.createCommandContext(runtime)
+    const add = async (line: string) => (await engine.executeSceneCommand(context, `object.add ${line}`)).ok
+    const answers = [
+      await add('descriptor={"objType":"audio","halvixId":"sound","url":"/tone.wav"}'),
+      await add('descriptor={"objType":"plane","halvixId":"picture","material":{"textureUrl":"/red.png"}}'),
+      await add('descriptor={"objType":"infoPanel","halvixId":"panel","type":"html","text":"a"}'),
+      await add('descriptor={"objType":"audio","url":"/missing.wav"}'),
+    ]
+    const ids = runtime.scene.children.flatMap(child => child.userData.objJson?.halvixId ?? [])
+    return { answers, ids: ids.filter(id => ['sound', 'picture', 'panel'].includes(id)) }
+  })
+  expect(added).toEqual({ answers: [true, true, true, false], ids: ['sound', 'picture', 'panel'] })
+  expect(scene.takeComplaints()).toEqual([expect.stringContaining('load failed: /missing.wav')])
+})
+
 test('a click runs a script that moves, waits and adds; hovering and keys are heard; an endless one ends', async () => {
   const script =
     'self.moveBy(0, 2)\nawait wait(30)\nrun object.add descriptor={"objType":"sphere","halvixId":"new"}'
