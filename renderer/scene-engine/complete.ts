@@ -255,4 +255,7 @@ export { sceneToStandardJson, sceneToStandardJsonSimple } from './export/standar
 export { registerActionHandler } from './events/actions.ts'
 export { registerDeployer, registerGroupChildInterceptor } from './domains/deployers.ts'
 export { registerDomains, type DomainDescriptor } from './domains/domain-registry.ts'
+export { registerShaderMotionPreset } from './motion/shader-motion.ts'
+export { setupPlaneScrollMotion } from './motion/texture-scroll.ts'
+export { registerParticleEmitterProvider } from './particles/particle-emitters.ts'
 export { registerControlsBuilder } from './runtime/controls.ts'

@@ -79,13 +79,14 @@ function driftOf(points: Cloud, entry: MotionEntry, record: ObjectRecord, isScat
   const half = halfExtentsOf(record)
   // every point runs through a band around its start, as long as the box is in that direction
   const length = Math.max(0.001, 2 * (Math.abs(x) * half.x + Math.abs(y) * half.y + Math.abs(z) * half.z))
+  const perLength = 1 / length
   const wraps = entry.wrap !== false
   points.frustumCulled = false // its bounds are those of the start
   return elapsed => {
     const travelled = elapsed * speed
     for (let point = 0, at = 0; point < phases.length; point++, at += 3) {
       let offset = travelled + phases[point]!
-      if (wraps) offset -= (Math.floor(offset / length) + 0.5) * length
+      if (wraps) offset -= (Math.floor(offset * perLength) + 0.5) * length
       positions[at] = start[at]! + x * offset
       positions[at + 1] = start[at + 1]! + y * offset
       positions[at + 2] = start[at + 2]! + z * offset

@@ -1,4 +1,13 @@
-import { BufferGeometry, InstancedMesh, Light, Material, Texture, type Mesh, type Object3D } from 'three'
+import {
+  BufferGeometry,
+  InstancedMesh,
+  Light,
+  Material,
+  Texture,
+  type Mesh,
+  type Object3D,
+  type SkinnedMesh,
+} from 'three'
 import { unregisterObject } from './object-registry.ts'
 
 /** Each frees one kind of object that holds more than graphics memory, and answers whether the object was of it. */
@@ -30,6 +39,8 @@ function* resourcesOf(object: Object3D) {
   const { geometry } = object as Mesh
   if (geometry instanceof BufferGeometry) yield geometry
   for (const material of materialsOf(object)) yield* [...texturesOf(material), material]
+  const { isSkinnedMesh, skeleton } = object as Partial<SkinnedMesh>
+  if (isSkinnedMesh && skeleton) yield skeleton // it holds its bones' matrices
   // a light holds its shadow map, an instanced mesh its matrices
   if (object instanceof Light || object instanceof InstancedMesh) yield object
 }

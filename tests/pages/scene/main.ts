@@ -1,3 +1,4 @@
+import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js'
 import { EffectComposer } from 'three/addons/postprocessing/EffectComposer.js'
 import * as engine from '#renderer/scene-engine/complete'
 import type { CanvasRuntime, LoadOptions, SceneDocument } from '#renderer/scene-engine/complete'
@@ -12,6 +13,7 @@ declare global {
 const sample = {
   engine,
   EffectComposer,
+  GLTFLoader,
   runtime: undefined as unknown as CanvasRuntime,
   /** Shows a document on the page's canvas, in place of the one before. */
   async show(document: SceneDocument, options: LoadOptions = {}) {
