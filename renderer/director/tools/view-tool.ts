@@ -72,7 +72,6 @@ export function directorViewTool(editor: EditorStore) {
         state.live!.orbit.target.copy(view.resolved(wanted).controls.target)
       }
       if (focalLength) view.zoomTo(focalLength)
-      view.beforeFrame()
     },
     focusObject({ objectId = '' }) {
       need(
@@ -122,6 +121,7 @@ export function directorViewTool(editor: EditorStore) {
       await nextTick()
       signal.throwIfAborted()
       if (action === 'focusObject' || action === 'frameScene') view.frameAgain() // panels may have moved
+      view.beforeFrame() // the answer tells of the new lens, which no frame has shown yet
       return { ...editor.getContext(), ...(anchor && { anchor }) }
     },
   }

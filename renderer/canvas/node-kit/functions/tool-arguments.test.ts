@@ -25,6 +25,7 @@ test.each([
     { path: '', list: [{ size: 1 }, { size: 10 }] },
     '- list.1.size: Too big: expected number to be <=9 (received 10)',
   ],
+  [{ path: '', list: [{ size: 1, big: 1 }] }, '- list.0: unknown field "big".\nissues'],
   ['all', '- (arguments): Invalid input: expected object, received string (received "all")'],
 ])('an agent is told how to mend %j', async (args, line) => {
   await expect(parse(args)).rejects.toThrow(`Invalid arguments for node:show:\n${line}`)

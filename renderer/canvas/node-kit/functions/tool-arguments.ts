@@ -75,8 +75,11 @@ function wordIssue(issue: Issue, args: unknown, fields: readonly string[]) {
   const value = valueAt(args, issue.path)
   const received = value === undefined ? '' : ` (received ${show(value)})`
   switch (issue.code) {
-    case 'unrecognized_keys':
-      return `unknown field ${issue.keys.map(key => `"${key}"`).join(', ')}. Allowed fields: ${fields.join(', ')}.`
+    case 'unrecognized_keys': {
+      const unknown = `unknown field ${issue.keys.map(key => `"${key}"`).join(', ')}.`
+      // the fields are those of the arguments themselves, not of what they hold
+      return issue.path.length ? unknown : `${unknown} Allowed fields: ${fields.join(', ')}.`
+    }
     case 'invalid_type':
       return received ? issue.message + received : `required, expected ${issue.expected}`
     case 'invalid_value':
