@@ -1,5 +1,6 @@
 import { type ConversationId, defineDoc } from '@earendil-works/pi-durable'
 import { readAgentActivity } from '#agent-core/durable/activity'
+import { withBrokenReplies } from '#agent-core/durable/broken-replies'
 import { type AgentMetadata, CONVERSATION_DOCUMENT, KEPT_TEXT_LENGTH } from '#agent-core/durable/documents'
 import { background, inputsIn, isBusy, isSpoken, newestEntryId } from '#agent-core/durable/reading'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
@@ -47,13 +48,14 @@ export async function archiveConversation(
   if (unchanged && written.revision === (await legacy.revision(userId, file))) return
 
   const { nativeId: _nativeId, ...view } = await conversationView(runtime, id, { paged: false })
+  const { messages, entries } = await (await host.conversation(id)).context(background)
   const nativeCheckpoint: NativeCheckpoint = {
     version: 1,
     timelineId: metadata.timelineId ?? '',
     uiHash: agentArchiveHash(view.messages),
     metadata: checkpointMetadata(metadata),
     activity: ended,
-    context: (await (await host.conversation(id)).context(background)).messages.filter(isSpoken),
+    context: withBrokenReplies(messages, entries).filter(isSpoken),
   }
   // a file never mixes two states of its conversation
   if (JSON.stringify(await stateOf(runtime, id)) !== JSON.stringify(state)) return 'again'

@@ -12,10 +12,12 @@ import { createDurableSubagents } from '#agent-core/sub-agents/sub-agent-tools'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { withBrokenReplies } from './broken-replies.ts'
 import { type AgentMetadata, KEPT_TEXT_LENGTH, now } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
 import { durableTool } from './durable-tool.ts'
 import { askUser } from './questions.ts'
+import { background } from './reading.ts'
 import { reportToParent } from './reports.ts'
 
 /** Everything that an agent finds in a durable turn: its tools, its instructions, and who keeps its status. */
@@ -52,8 +54,10 @@ export function createAgentExtension(host: DurableAgentRuntime, catalog: AgentTo
   })
 
   const statusKeeper = hook(GenerationTask, {
-    async beforeRequest(_request, { conversationId: id }) {
+    async beforeRequest({ messages }, { conversationId: id }) {
       await inScope(id, () => host.configure(id, { status: 'running' }))
+      const { entries } = await (await host.conversation(id)).context(background)
+      return { messages: withBrokenReplies(messages, entries) }
     },
     async afterResponse({ stopReason }, { conversationId: id }) {
       if (stopReason !== 'error' && stopReason !== 'aborted') return

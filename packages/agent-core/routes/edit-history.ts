@@ -73,12 +73,12 @@ export function hidingEntry(entries: readonly EntryRecord[], ids: number[]): Ent
     .slice(Math.max(0, lastReset(entries)))
     .filter(({ id, kind }) => !hidden.has(id) && !BOOKKEEPING.includes(kind))
     .flatMap(entry => entry.model ?? [])
-    .filter(message => isSpoken(message) && !endedEarly(message))
+    .filter(message => isSpoken(message) && !isPromised(message))
   return { kind: 'quorvex.edit', head: 'self', data: { hidden: ids }, model }
 }
 
-const endedEarly = (message: Message) =>
-  message.role === 'assistant' && ['error', 'aborted', 'deferred'].includes(message.stopReason)
+/** The vendor has only said that the reply will come. */
+const isPromised = (message: Message) => message.role === 'assistant' && message.stopReason === 'deferred'
 
 function messagesToKeep(messages: AgentChatMessage[], messageId: string, cut: boolean) {
   const at = messages.findIndex(({ id, entryId }) => id === messageId || entryId === messageId)

@@ -86,6 +86,8 @@ describe('a turn', () => {
 
     await change(steer.inputId, 'withdraw')
     expect((await chat.say('!say followed', { resumeInputId: follow.inputId })).content).toBe('followed')
+    // the model can go on from where it was stopped
+    expect(lastAsked()).toEqual(['!long 100000', chat.view().messages[1]!.content, '!say followed'])
     expect(await chat.send('again', { resumeInputId: follow.inputId })).toMatchObject({ status: 409 })
     await chat.until(({ pausedInputs }) => !pausedInputs.length)
     await expectPatchesToMatch(chat)
