@@ -86,6 +86,12 @@ export function createInputActions({
     acting.delete(input.id)
   }
 
+  /** Sends what has failed once more, just as it was; of one that may have arrived, it asks. */
+  const retryInput = (input: AgentPendingInput) =>
+    act(input, () =>
+      input.submissionId === undefined ? sending.submitInput(input) : checkInputReceipt(input),
+    )
+
   /** Brings it into the turn that is running, from wherever it stands. */
   const steerPendingInput = (input: AgentPendingInput) =>
     act(input, async () => {
@@ -146,7 +152,7 @@ export function createInputActions({
     }
   }
 
-  return { acting, checkInputReceipt, steerPendingInput, withdrawInput, resumePausedInputs }
+  return { acting, checkInputReceipt, retryInput, steerPendingInput, withdrawInput, resumePausedInputs }
 }
 
 export const pendingInputStatusText = ({ status, error }: AgentPendingInput) =>

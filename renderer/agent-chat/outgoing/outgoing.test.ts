@@ -77,7 +77,7 @@ test.each<[string, object, JsonRecord | Error, string[]]>([
 
 test('messages go one at a time; those cancelled are kept, and tried again under their own ids', async () => {
   const { sending, actions, ledger, submits, submitted, states } = setUp()
-  for (const id of 'ab') void sending.send({ id })
+  for (const id of 'ab') void sending.send({ id, mode: 'followUp' })
   await submitted(1)
   await sending.cancelSends(failure('cancelled'))
   expect([submits.length, sending.admitting.value, states()]).toEqual([
@@ -86,10 +86,13 @@ test('messages go one at a time; those cancelled are kept, and tried again under
     ['a failed cancelled', 'b failed cancelled'],
   ])
 
-  for (const _click of [1, 2]) void actions.steerPendingInput(ledger.all()[0]!)
+  for (const _click of [1, 2]) void actions.retryInput(ledger.all()[0]!)
   ;(await submitted(2)).resolve(QUEUED)
   await vi.waitUntil(() => !sending.admitting.value)
-  expect(submits.map(({ request }) => request.inputId)).toEqual(['a', 'a'])
+  expect(submits.map(({ request }) => `${request.inputId} ${request.whenBusy}`)).toEqual([
+    'a followUp',
+    'a followUp',
+  ])
 })
 
 test('one that leaves the queue unseen is asked after', async () => {
