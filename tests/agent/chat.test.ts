@@ -17,7 +17,6 @@ beforeAll(async () => {
   hands = await openCanvasDesk('?canvas&lang=en')
   page = hands.page
   chat = chatHands(page)
-  await page.setViewport({ width: 1280, height: 800 })
   page.on('request', request => void requested.push(request.url()))
   await hands.signIn()
   await page.evaluate(() => localStorage.clear()) // of the visitor who hadn't signed in
@@ -40,6 +39,12 @@ const storedMessages = async () => {
   return reply.session!.messages
 }
 
+/** Each test begins at a known place, also when it is tried again. */
+async function startOver(canvas?: string) {
+  await page.setViewport({ width: 1280, height: 800 })
+  await hands.open('default', canvas)
+}
+
 async function newChat() {
   await chat.press('New chat')
   await page.waitForSelector('.agentEmptyState')
@@ -57,9 +62,15 @@ async function attach(...files: string[]) {
 }
 
 test('a wish on the empty canvas leads to steps, a file on the canvas, and a reply that runs nothing', async () => {
+  const canvas = `${crypto.randomUUID()}.json`
+  const empty = { quorvexCanvas: true, nodes: [], edges: [], viewport: { x: 0, y: 0, zoom: 1 } }
+  await hands.ask('PUT', `files?exclusive=1&path=${canvas}`, empty)
+  requested.length = 0
+  await startOver(canvas)
   const loaded = () =>
     ['floating-agent', 'message-markdown'].map(name => requested.some(url => url.includes(`/${name}-`)))
   expect(loaded()).toEqual([false, false])
+  await page.waitForSelector('.request-box input')
   await page.type('.request-box input', 'A fox film\n')
   await page.waitForSelector('.richInput:focus')
   await page.waitForSelector('.model-chooser .model-logo')
@@ -85,15 +96,16 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
   const film = (await storedMessages())[0]!.attachments![0]!.path
   expect(film).toMatch(/^assets\/chat\/[\da-f-]{36}\.mp4$/)
 
+  const still = `assets/still-${Date.now()}.png`
   const steps = [
     ['input', film],
     ['frames', 1],
-    ['output', 'assets/still.png'],
+    ['output', still],
   ].map(([method, value]) => ({ method, args: [value] }))
   const reply = [
     '| Shot |\n|---|\n| Wide |',
     '$$\na^2\n$$',
-    '![still](assets/still.png) in `assets/still.png`, ![gone](assets/gone.png)',
+    `![still](${still}) in \`${still}\`, ![gone](assets/gone.png)`,
     'List<T> <img src=//foreign.test/a onerror="ran=1"> [link](javascript:ran=1)',
     '```html\n<script>parent.ran=1</script><img src=//foreign.test/b>\n```',
     '```mermaid\ngraph LR\nA["<img src=//foreign.test/c>"] --> Film\n```',
@@ -133,6 +145,8 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
 })
 
 test('while the agent works, messages queue, come back, pause and go on; then history is edited and forked', async () => {
+  await startOver()
+  await chat.open()
   await newChat()
   await chat.send('!slow 600', '!say never')
   await page.waitForSelector('.transcript-row:not([aria-busy=true])')
@@ -197,6 +211,8 @@ test('a question keeps what was typed, calls from the closed window, and can be 
     field('Shots', 'inputNumber'),
     field('Sound', 'switch'),
   ]
+  await startOver()
+  await chat.open()
   await newChat()
   await chat.send('Form', call('askUser', { title: 'Film', question: 'Details?', fields }), '!say thanks')
   await page.locator('.question-field [aria-label=Name]').fill('Winter')
@@ -232,6 +248,8 @@ test('a question keeps what was typed, calls from the closed window, and can be 
 })
 
 test('a lost reply, a cut stream and a reload neither double a message nor lose one', async () => {
+  await startOver()
+  await chat.open()
   await page.evaluate(() => {
     const real = fetch
     const wire = { fault: '', stream: new AbortController() }
@@ -337,7 +355,12 @@ test('earlier pages and a growing reply leave the reader in place; the history r
     role: at % 3 ? 'assistant' : 'user', // the last page begins in the middle of a reply
     content: `Message ${at} ${'and so on '.repeat(at % 17)}`,
   }))
-  await hands.ask('PUT', 'files?exclusive=1&path=agent/older-chat.json', { name: 'Older', messages })
+  await hands.ask('PUT', `files?exclusive=1&path=agent/${crypto.randomUUID()}.json`, {
+    name: 'Older',
+    messages,
+  })
+  await startOver()
+  await chat.open()
   await openFromHistory('Older')
   await expect.poll(lastRow).toContain('Message 149')
   const topOf = (id: string) =>
@@ -369,10 +392,16 @@ test('earlier pages and a growing reply leave the reader in place; the history r
   await page.locator('.conversation-history__row').hover()
   await chat.press('Delete chat Renamed')
   await chat.press('Delete')
-  await expect.poll(title).toContain('狐狸')
+  await expect.poll(title).not.toBe('Renamed')
 })
 
 test('the window moves, resizes and docks within reach, and a located node keeps clear of it', async () => {
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) if (key.includes('agent-button')) delete localStorage[key]
+  })
+  await startOver()
+  await hands.show('Away.json', { nodes: [text('Far', 500, 0)] })
+  await chat.open()
   const start = await box('#agentPanel')
   await hands.drag([start.x + 40, start.y + 24], [start.x - 60, start.y + 24])
   expect(await page.$('.conversation-history')).toBeNull()
@@ -382,10 +411,10 @@ test('the window moves, resizes and docks within reach, and a located node keeps
   expect(await box('#agentPanel')).toMatchObject({ x: start.x - 200, width: 500, height: 624 })
 
   await page.evaluate(() =>
-    dispatchEvent(new CustomEvent('quor-canvas-locate-node', { detail: { id: 'Pair' } })),
+    dispatchEvent(new CustomEvent('quor-canvas-locate-node', { detail: { id: 'Far' } })),
   )
-  await expect.poll(() => page.$$('.selected[data-id=Pair]')).toHaveLength(1)
-  expect((await hands.settled(() => box('[data-id=Pair]'))).right).toBeLessThan(start.x - 200)
+  await expect.poll(() => page.$$('.selected[data-id=Far]')).toHaveLength(1)
+  expect((await hands.settled(() => box('[data-id=Far]'))).right).toBeLessThan(start.x - 200)
 
   await page.click('.floatingAgent__dock')
   expect((await box('.canvas')).right).toBe(780)
