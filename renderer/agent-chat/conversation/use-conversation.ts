@@ -8,6 +8,7 @@ import { useWriting } from '#renderer/agent-chat/composer/use-writing'
 import { createInputActions } from '#renderer/agent-chat/outgoing/input-actions'
 import { createInputLedger } from '#renderer/agent-chat/outgoing/input-ledger'
 import { createSending } from '#renderer/agent-chat/outgoing/sending'
+import { keepWords } from '#renderer/agent-chat/outgoing/words-for-sign-in'
 import {
   agentQuestionDrafts,
   agentQuestionReply,
@@ -91,7 +92,11 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
     upload: (input, signal) => uploadAttachments(input, host.directory, signal),
     waitForObserver: (signal): Promise<string> => stream.waitForObserver(signal),
     onCreated: tab.onCreated,
-    onSent: tab.onSent,
+    onSent(text) {
+      keepWords('')
+      tab.onSent(text)
+    },
+    onSignedOut: keepWords,
   })
   const writing = useWriting({
     draft,

@@ -36,6 +36,7 @@ function setUp() {
     waitForObserver: async () => 'observer',
     onCreated() {},
     onSent() {},
+    onSignedOut() {},
   })
   const actions = createInputActions({ ...shared, sending, writing: { replace() {} }, restoring: ref(false) })
   const empty = { nativeId: 1, messages: [], pendingInputs: [], pausedInputs: [], answeredInputIds: [] }

@@ -3,7 +3,7 @@ import { computed, shallowReactive, type Ref } from 'vue'
 import { NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
 import type { AgentSubmitRequest } from '#contracts/agent/conversation-requests'
 import { failure } from '#contracts/errors'
-import { reasonOf, type AgentClient } from '#renderer/agent-chat/conversation/agent-client'
+import { reasonOf, statusOf, type AgentClient } from '#renderer/agent-chat/conversation/agent-client'
 import { createInput, type AgentPendingInput } from '#renderer/agent-chat/conversation/conversation-draft'
 import { inputPreview } from '#renderer/agent-chat/mentions/mention-texts'
 import { showErrorToast } from '#renderer/kit'
@@ -27,6 +27,8 @@ export type SendingOptions = {
   waitForObserver: (signal: AbortSignal) => Promise<string>
   onCreated: (file: string) => void
   onSent: (text: string) => void
+  /** Nobody is signed in to send this. */
+  onSignedOut: (text: string) => void
 }
 
 export type Sending = ReturnType<typeof createSending>
@@ -99,6 +101,7 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
   function keep(input: AgentPendingInput, error: unknown) {
     const known = ledger.settlementOf(input)
     const reason = reasonOf(error, '发送结果待确认，可用同一条消息重试')
+    if (statusOf(error) === 401) steps.onSignedOut(inputPreview(input))
     if (!known) Object.assign(input, { status: 'failed', error: reason })
     else if (ledger.settle(input, known) !== 'cancelled') sent(input)
   }
