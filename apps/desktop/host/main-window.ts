@@ -5,6 +5,7 @@ import { msg } from '#contracts/i18n/message'
 import { translate } from '#runtime-core/translation'
 import type { Shell } from '#shell/shell'
 import { createOutsideAgents } from './agent-apps/outside-agents.ts'
+import { bringForward } from './bring-forward.ts'
 import { answerBridge } from './bridge.ts'
 import { createBridgeHandlers } from './bridge-handlers.ts'
 import { pageBridge } from './page-bridge.ts'
@@ -75,7 +76,7 @@ export async function openMainWindow({
     onSaveError(error) {
       const { code, status } = error as { code?: string; status?: number }
       console.error(`Quorvex页面保存未完成：${code ?? status ?? 'unknown'}`)
-      show() // it may have been closed to the tray
+      bringForward(window)
       void shell.showError(translate('工作区尚未保存，已取消操作'), translate(saveAdvice(code)))
     },
     onReloadError() {
@@ -120,12 +121,7 @@ export async function openMainWindow({
   const context = { shell, window, runtime, directory, signIn, save, view, actions, updates, setLanguage }
   answerBridge(page, access.origin, createBridgeHandlers({ ...context, agents }))
 
-  function show() {
-    if (window.destroyed) return
-    window.restore()
-    window.show()
-    window.focus()
-  }
+  const show = () => bringForward(window)
   async function rememberPlace() {
     try {
       writeWindowBounds(directory, await window.normalBounds())

@@ -5,6 +5,7 @@ import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { agentDocs } from '#contracts/mcp/agent-docs'
 import type { BridgeHandlers } from '#host/bridge'
+import { bringForward } from '#host/bring-forward'
 import type { HostSettings } from '#host/settings'
 import type { DesktopRuntime, NativeActions } from '#runtime/index'
 import { translate } from '#runtime-core/translation'
@@ -54,6 +55,7 @@ export function createOutsideAgents({ shell, window, runtime, directory, setting
     const { account, authRevision, authenticationExpired } = runtime.cloud
     if (!account || authenticationExpired) return { error: 'sign-in' }
     const buttons = [translate('取消'), translate('允许并开启')]
+    bringForward(window)
     const answer = await shell.ask({
       parent: window,
       title: translate('画布访问'),
