@@ -80,6 +80,8 @@ function turnFailure(outcome: TaskOutcome<unknown>, { providerId }: AgentMetadat
   const reason = reasonOf(outcome)
   if (reason === 'no_model') return '当前模型不可用，请检查模型设置后重新发送。'
   if (reason !== 'model_error') return '任务执行中断，已完成的内容保留，请重新发送以继续。'
-  const { message = '' } = outcome.error ?? {}
-  return isUnpaid(providerId, message) ? UNPAID : textModelFailureCopy(message)
+  return modelFailureText(providerId, outcome.error?.message)
 }
+
+export const modelFailureText = (providerId?: string, message = '') =>
+  isUnpaid(providerId, message) ? UNPAID : textModelFailureCopy(message)

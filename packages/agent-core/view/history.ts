@@ -1,5 +1,6 @@
 import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
 import type { EntryRecord, ToolDiagnostic } from '@earendil-works/pi-durable'
+import { modelFailureText } from '#agent-core/durable/activity'
 import { textOf } from '#agent-core/message-text'
 import type {
   AgentChatMessage,
@@ -9,6 +10,7 @@ import type {
 } from '#contracts/agent/chat-message'
 import { entryId, entryMessageId } from '#contracts/agent/conversation-ids'
 import { type CompactionRecord, hasLastingEffect } from '#contracts/agent/conversation-view'
+import { TEXT_MODEL_FAILURES } from '#contracts/models/text-model-errors'
 
 export const SHOWN_RESULT_LENGTH = 8000
 
@@ -23,7 +25,7 @@ export type History = {
   contextTokens: number | null
 }
 
-export type HistoryState = { timelineId?: string; running: boolean; retrying: boolean }
+export type HistoryState = { timelineId?: string; providerId?: string; running: boolean; retrying: boolean }
 
 const UNSHOWN = [
   'quorvex.edit',
@@ -83,7 +85,13 @@ export function hiddenEntries(entries: readonly EntryRecord[]) {
 
 const replyIn = ({ model }: EntryRecord) => model?.find(message => message.role === 'assistant')
 
-function messagesOf(shown: EntryRecord[], { timelineId, running, retrying }: HistoryState) {
+/** The reason where there is one to tell: "you can go on" helps nobody whose credits have run out. */
+function earlyEnd({ stopReason, errorMessage }: AssistantMessage, providerId?: string) {
+  const reason = stopReason === 'error' && modelFailureText(providerId, errorMessage)
+  return reason && reason !== TEXT_MODEL_FAILURES.other ? reason : EARLY_ENDS[stopReason]
+}
+
+function messagesOf(shown: EntryRecord[], { timelineId, providerId, running, retrying }: HistoryState) {
   const liveEntry = running ? shown.findLast(replyIn) : undefined
   const repeated = repeatedAttempts(shown, retrying)
   const calls = new Map<string, AgentToolCall>()
@@ -107,6 +115,7 @@ function messagesOf(shown: EntryRecord[], { timelineId, running, retrying }: His
         const message = assistantMessage(said, id, {
           toolsRunning: entry === liveEntry,
           quiet: repeated.has(said),
+          providerId,
         })
         for (const part of message?.parts ?? []) if (part.type === 'tool') calls.set(part.tool.id, part.tool)
         if (message) messages.push(message)
@@ -141,13 +150,15 @@ function reportMessage({ data }: EntryRecord, id: string): AgentChatMessage {
   return { id, role: 'assistant', content, parts: [{ id, type: 'text', content }], report: { file, name } }
 }
 
+type ReplyState = { toolsRunning: boolean; quiet: boolean; streaming?: boolean; providerId?: string }
+
 /** A `quiet` one failed and is tried again: it leaves no trace but the work that it did, if any. */
 export function assistantMessage(
-  { content: blocks, stopReason }: AssistantMessage,
+  said: AssistantMessage,
   id: string,
-  { toolsRunning, quiet, streaming = false }: { toolsRunning: boolean; quiet: boolean; streaming?: boolean },
+  { toolsRunning, quiet, streaming = false, providerId }: ReplyState,
 ): AgentChatMessage | undefined {
-  const parts = blocks.flatMap((block, index): AgentMessagePart | [] => {
+  const parts = said.content.flatMap((block, index): AgentMessagePart | [] => {
     const partId = `${id}:${index}`
     if (block.type === 'text') return { id: partId, type: 'text', content: block.text ?? '' }
     if (block.type === 'thinking')
@@ -162,7 +173,7 @@ export function assistantMessage(
   })
   const content = parts.flatMap(part => (part.type === 'text' ? part.content : [])).join('\n\n')
   if (quiet && !content.trim() && !parts.some(({ type }) => type === 'tool')) return
-  const error = !quiet && EARLY_ENDS[stopReason]
+  const error = !quiet && earlyEnd(said, providerId)
   return { id, entryId: id, role: 'assistant', content, parts, streaming, ...(error && { error }) }
 }
 

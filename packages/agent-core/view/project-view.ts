@@ -35,11 +35,19 @@ export function projectAgentView(
   { 'pi.live': live = {}, 'pi.inbox': inbox, 'pi.usage': usage }: LiveDocuments,
   { limit, cache = {} }: ViewOptions = {},
 ): Omit<AgentConversationView, 'lastFailure' | 'subAgents'> {
-  const { nativeId, file, name, parentFile, timelineId, contextWindow = DEFAULT_CONTEXT_WINDOW } = metadata
+  const {
+    nativeId,
+    file,
+    name,
+    parentFile,
+    timelineId,
+    providerId,
+    contextWindow = DEFAULT_CONTEXT_WINDOW,
+  } = metadata
   const { run, generation, compactionFailure } = live
   const running = Boolean(run)
   const retrying = Boolean(generation?.retry) || (running && (generation?.attempt ?? 1) > 1)
-  const history = cachedHistory(entries, { timelineId, running, retrying }, cache)
+  const history = cachedHistory(entries, { timelineId, providerId, running, retrying }, cache)
 
   const growing = growingReply(live)
   const recent = [...(limit ? history.messages.slice(-limit) : history.messages), ...growing]
@@ -60,7 +68,7 @@ export function projectAgentView(
     file,
     name,
     ...(parentFile && { parentFile }),
-    providerId: metadata.providerId ?? '',
+    providerId: providerId ?? '',
     modelId: metadata.modelId ?? '',
     thinkingLevel: metadata.thinkingLevel || 'off',
     canvasId: metadata.canvasId ?? '',

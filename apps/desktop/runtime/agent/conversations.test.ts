@@ -260,11 +260,14 @@ test('a failure that passes leaves no trace; one that stays ends in plain words,
   expect(chat.view()).toMatchObject({ messages: [{}, { content: 'fine' }], lastFailure: null })
 
   const endings = {
-    '!cut\n!long 10': '模型请求未完成，已收到的内容保留，可以继续。',
-    '!fail 402': '积分不足，请先充值后使用',
+    '!cut\n!long 10': [
+      '模型连接中断，已收到的内容保留，可以继续。',
+      '模型请求未完成，已收到的内容保留，可以继续。',
+    ],
+    '!fail 402': ['积分不足，请先充值后使用', '积分不足，请先充值后使用'],
   }
-  for (const [script, words] of Object.entries(endings)) {
-    expect((await chat.say(script)).error).toBe('模型连接中断，已收到的内容保留，可以继续。')
+  for (const [script, [shown, words]] of Object.entries(endings)) {
+    expect((await chat.say(script)).error).toBe(shown)
     await chat.until(({ lastFailure }) => lastFailure?.message === words)
   }
 
