@@ -428,3 +428,15 @@ test('the window moves, resizes and docks within reach, and a located node keeps
   await chat.open()
   expect((await box('#agentPanel')).bottom).toBeLessThan((await box('.view-controls')).top)
 })
+
+test('a message that asks its writer to sign in is in the input afterwards', async () => {
+  await page.evaluate(() => fetch('/api/desktop/logout', { method: 'POST' }))
+  await startOver()
+  await chat.open()
+  await chat.send('A film about a fox')
+  await expect.poll(chat.waiting).toEqual([expect.stringContaining('Please sign in first')])
+  await hands.signIn()
+  await startOver()
+  await chat.open()
+  await expect.poll(chat.input).toBe('A film about a fox')
+})
