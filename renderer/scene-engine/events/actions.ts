@@ -38,7 +38,7 @@ export async function runBindingActions(binding: EventBinding, context: EventCon
     actions,
     record: (object && attachedRecordOf(object)) ?? null,
     object3D: object,
-    ref: reference => resolveScriptRef(reference, object ?? context),
+    ref: reference => resolveScriptRef(reference, context),
   }
   const results = []
   for (const action of actions) {

@@ -7,7 +7,7 @@ import { executeDomainBoundEvent } from '#renderer/scene-engine/domains/domain-e
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
-import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type { EventListenerManager, GlobalListener } from '#renderer/scene-engine/services/event-manager-slot'
 import type { Object3D } from 'three'
 import { runBindingActions } from './actions.ts'
@@ -120,6 +120,7 @@ export function createEventMechanism(options: MechanismOptions = {}): EventListe
       return false
     }
     const eventName = trimmed(name)
+    const runtimeContext = getRuntimeContext(runtimeScope)
     const ids = halvixId === null ? getHalvixIdsWithBindingsForEvent(eventName, runtimeScope) : [halvixId]
     // all are taken now: what happens before their turn may be the end of the scene
     const runs = ids
@@ -127,7 +128,7 @@ export function createEventMechanism(options: MechanismOptions = {}): EventListe
       .filter(({ bindings }) => bindings.length > 0)
       .map(({ id, bindings }) => ({
         bindings,
-        context: { ...context, object: resolveTarget(id, context), halvixId: id, eventName },
+        context: { ...context, runtimeContext, object: resolveTarget(id, context), halvixId: id, eventName },
       }))
     for (const listener of [...(globalListeners.get(eventName) ?? [])])
       await listener({ ...context, eventName })

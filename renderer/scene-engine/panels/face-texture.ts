@@ -20,7 +20,11 @@ export async function createPanelTexture(record: PanelRecord, scope: Scope): Pro
 }
 
 async function picture(record: PanelRecord, scope: Scope) {
-  const loaded = await new TextureLoader().loadAsync(normalizeAssetUrl(record.text))
+  const url = normalizeAssetUrl(record.text)
+  const loaded = await new TextureLoader().loadAsync(url).catch(error => {
+    // the browser's own error doesn't say which picture it was
+    throw new Error(`the picture of the panel can't be loaded: ${url}`, { cause: error })
+  })
   if (record.opacity >= 1 || record.opacityByPanel === true) return finish(loaded, record, scope)
   const image = loaded.image as HTMLImageElement
   const canvas = document.createElement('canvas')

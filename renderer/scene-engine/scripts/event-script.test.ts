@@ -1,5 +1,5 @@
 import { box, catchWarnings } from '#renderer/scene-engine/basics/test-scenes'
-import { createJsonSceneSimple, getObjectByHalvixId } from '#renderer/scene-engine/complete'
+import { createJsonScene, createJsonSceneSimple, getObjectByHalvixId } from '#renderer/scene-engine/complete'
 import { expect, test } from 'vitest'
 import { runDslScript } from './run-script.ts'
 import { parseEventScriptText } from './script-text.ts'
@@ -106,6 +106,16 @@ test('a script sets only what is its own, and runs only the commands that its sc
   expect(find('self')?.userData.objJson.halvixId).toBe('self')
   expect(find('lamp')?.visible).toBe(false)
   expect(warnings).toHaveLength(3)
+})
+
+test('what a scene does as it goes never reaches another one with the same ids', async () => {
+  const say = { 'scene.dispose': { script: 'ref("a").hide()\nself.hide()' } }
+  const objectList = [box('a', { events: say }), box('b', { events: say })]
+  const [gone, stays] = [await createJsonScene({ objectList }), await createJsonScene({ objectList })]
+  const warnings = catchWarnings()
+  gone.dispose()
+  await expect.poll(() => warnings).toEqual([expect.stringContaining('scene.dispose dispatch failed')])
+  expect(['a', 'b'].map(id => getObjectByHalvixId(id, stays.scene)?.visible)).toEqual([true, true])
 })
 
 test('a script that waits while its scene is disposed never goes on', async () => {

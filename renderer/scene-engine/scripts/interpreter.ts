@@ -39,7 +39,7 @@ export async function runEventScript(
   const sceneConfig = options.sceneConfig ?? dispatchCtx.sceneConfig
   const limit = options.stepLimit ?? eventScriptMaxSteps(sceneConfig)
   const timers = options.timerScheduler ?? createTimerScheduler()
-  const runtimeScope = getRuntimeContext(context.self?.object3D ?? dispatchCtx.object ?? dispatchCtx)
+  const runtimeScope = getRuntimeContext(dispatchCtx)
   const variables = new Map<string, unknown>()
   const known = new Map<string, unknown>([
     ['self', asHandle(context.self ?? null)],

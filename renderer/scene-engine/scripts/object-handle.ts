@@ -12,18 +12,22 @@ import {
 import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type { Object3D } from 'three'
 
-type HandleOptions = { mutationOptions?: MutationOptions }
+type HandleOptions = {
+  mutationOptions?: MutationOptions
+  /** The object's own, unless it may have left its scene. */
+  runtimeScope?: Scope
+}
 export type ObjectHandle = NonNullable<ReturnType<typeof createObjectHandle>>
 
 /** All that scripts see of a live object. What they change goes into its record too. */
 export function createObjectHandle(
   object: Object3D | null | undefined,
-  { mutationOptions }: HandleOptions = {},
+  { mutationOptions, runtimeScope: given }: HandleOptions = {},
 ) {
   const original = object && attachedRecordOf(object)
   const halvixId = idOf(original)
   if (!object || !original || !halvixId) return null
-  const runtimeScope = getRuntimeContext(object)
+  const runtimeScope = getRuntimeContext(given ?? object)
   // a patch may have replaced the object since
   const live = () => getObjectByHalvixId(halvixId, runtimeScope) ?? object
   const record = () => attachedRecordOf(live()) ?? original
@@ -97,10 +101,8 @@ export function resolveScriptTargets(reference: unknown, scope?: Scope): Object3
 export const resolveScriptRef = (reference: unknown, scope?: Scope) =>
   resolveScriptTargets(reference, scope)[0] ?? null
 
-export const resolveScriptRefHandle = (
-  reference: unknown,
-  options: HandleOptions & { runtimeScope?: Scope } = {},
-) => createObjectHandle(resolveScriptRef(reference, options.runtimeScope), options)
+export const resolveScriptRefHandle = (reference: unknown, options: HandleOptions = {}) =>
+  createObjectHandle(resolveScriptRef(reference, options.runtimeScope), options)
 
 export const isObjType = (value: unknown, typeName: string) =>
   kindKey(typeName) !== '' && isRecord(value) && kindKey(value.objType) === kindKey(typeName)

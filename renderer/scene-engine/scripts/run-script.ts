@@ -17,7 +17,7 @@ const payloadOf = (context: EventContext) => context.nativeEvent ?? context.payl
 /** In the engine's own language, which reaches nothing but the scene. */
 export async function runDslScript(text: string, context: EventContext, options: RunOptions = {}) {
   const { mutationOptions, ...scriptOptions } = options
-  const self = createObjectHandle(context.object, { mutationOptions })
+  const self = createObjectHandle(context.object, { mutationOptions, runtimeScope: context })
   const { eventName } = context
   await runEventScript(
     parseEventScriptText(text),
@@ -30,14 +30,13 @@ export async function runDslScript(text: string, context: EventContext, options:
 export async function runPageScript(text: string, context: EventContext, options: RunOptions = {}) {
   const { mutationOptions, sceneConfig } = options
   const timers = options.timerScheduler ?? createTimerScheduler()
-  const runtimeScope = context.object ?? context
   const values = {
-    self: createObjectHandle(context.object, { mutationOptions }),
+    self: createObjectHandle(context.object, { mutationOptions, runtimeScope: context }),
     event: context.eventName ?? null,
     payload: payloadOf(context),
     scene: context.scene ?? context.sceneRuntime?.scene ?? null,
     halvixId: context.halvixId ?? null,
-    ref: (token: unknown) => resolveScriptRefHandle(token, { mutationOptions, runtimeScope }),
+    ref: (token: unknown) => resolveScriptRefHandle(token, { mutationOptions, runtimeScope: context }),
     wait: timers.wait,
     runCommand: (command: string) => runEventScriptCommand(command, context, { sceneConfig }),
   }

@@ -455,6 +455,16 @@ test('a scene that is written back gives the same picture', async () => {
           panelHeight: 1,
           panel: { position: { x: -1.5, y: 0, z: 0 } },
         },
+        { objType: 'text', mode: 'texture', content: '你好', billboard: true, position: { y: 1 } },
+        { objType: 'sprite', width: 0.5, height: 1, material: { color: 'red' }, position: { x: 2 } },
+        { objType: 'tube', points: [{ x: 0 }, { x: 1, y: 1 }, { x: 2 }], radius: 0.1, position: { y: -1 } },
+        { objType: 'instanced', transforms: [{ position: { x: -1, z: -2 } }, { position: { x: 3, z: -2 } }] },
+        {
+          geometry: { type: 'TorusKnotGeometry', radius: 0.4, tube: 0.1 },
+          material: { color: '#8e4ec6' },
+          position: { x: -2, y: 1 },
+          children: [{ geometry: { type: 'IcosahedronGeometry', radius: 0.2 }, material: {} }],
+        },
       ],
     })
     const others = []
