@@ -83,8 +83,10 @@ function prepareRebuild(scene: Scene, recordOrId: ObjectRecord | string) {
   const id = trimmed(recordOrId) || idOf(recordOrId)
   const old = getObjectByHalvixId(id, scene)
   const record = isRecord(recordOrId) ? recordOrId : old && attachedRecordOf(old)
-  const parent = old?.parent ?? scene
-  if (record && old?.parent) disposeObjectTree(old)
+  const holder = old?.parent
+  if (record && holder) disposeObjectTree(old)
+  // what held nothing but the old object has left with it
+  const parent = holder && isWithin(scene, holder) ? holder : scene
   const build = (deploy: typeof deployObjectRecord) => {
     if (!record) return null
     if (kindOf(record) === 'default') return createBoxObject(record, parent)
@@ -92,9 +94,15 @@ function prepareRebuild(scene: Scene, recordOrId: ObjectRecord | string) {
       return createGroupObject(record, parent)
     const runtimeContext = getRuntimeContext(scene)
     const sceneJsonRoot = runtimeContext.compat.get()?.sceneJsonRoot
-    return deploy(parent, record, { runtimeContext, scene, sceneJsonRoot })
+    return deploy(parent, record, { ...runtimeContext.view, runtimeContext, scene, sceneJsonRoot })
   }
   return { id, parent, build }
+}
+
+function isWithin(scene: Scene, object: Object3D) {
+  let isFound = object === scene
+  object.traverseAncestors(ancestor => (isFound ||= ancestor === scene))
+  return isFound
 }
 
 function firstAddedTo(parent: Object3D, build: () => unknown) {
@@ -114,13 +122,15 @@ function prepare(target: Target, written: ObjectRecord, options: ObjectOptions) 
     throw new Error(
       'deployJsonObject: the target must be a scene, an object, or a runtime object containing a scene',
     )
+  const runtimeContext = getRuntimeContext(root)
   const context: DeployContext = {
+    ...runtimeContext.view,
     scene: isScene(root) ? root : null,
     objectLifecycle: resolveLoadObjectLifecycle(options, record),
     dynamicLifecycleDispatch: true,
     subSceneNormalizePolicy,
     ...options.context,
-    runtimeContext: getRuntimeContext(root),
+    runtimeContext,
   }
   return { root, record, context }
 }

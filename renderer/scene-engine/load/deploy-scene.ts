@@ -121,6 +121,7 @@ function beginDeploy(
   const target = resolveDeployTarget(given)
   const runtimeContext = getRuntimeContext(target)
   runtimeContext.compat.set(revisionContextOf(normalized))
+  runtimeContext.view = { camera: target.camera, renderer: target.renderer }
   const reset = options.resetScene !== false
   return {
     target,

@@ -45,6 +45,7 @@ export function mountViewModel(camera: Camera, model: Object3D, scene: Scene, re
   pivot.name = `${name}_pivot`
   content.name = `${name}_content`
   pivot.add(content.add(model))
+  model.addEventListener('removed', () => pivot.removeFromParent())
   const isFitted = record.viewModelFit ?? true
   if (isFitted) fitViewModelContent(content, record)
   if (record.applyTransform !== false) {

@@ -1,6 +1,6 @@
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import type { RevisionContext } from '#renderer/scene-engine/defaults/revision'
-import type { Object3D } from 'three'
+import type { Camera, Object3D, WebGLRenderer } from 'three'
 import { boundContextOf, isObject3D, pageContexts } from './context-binding.ts'
 import { createObjectRegistry } from './object-registry.ts'
 import { createBucketIndexStore, createDomainIndexStore, createObjTypeIndexStore } from './record-indexes.ts'
@@ -19,6 +19,8 @@ export interface RuntimeContext extends ContextSlots {
   readonly __isHalvixRuntimeContext: true
   /** What arrives after this is freed, not added. */
   disposed: boolean
+  /** What shows the scene, for records that are added to it later. */
+  view?: { camera?: Camera | null; renderer?: WebGLRenderer | null }
   dispose(): void
 }
 
@@ -60,6 +62,7 @@ export function createRuntimeContext() {
 
   function dispose() {
     context.disposed = true
+    context.view = undefined
     for (const name of new Set([...DISPOSAL_ORDER, ...Object.keys(slotMakers)])) {
       const slot: { dispose?(): void; clear?(): void } | undefined = Reflect.get(context, name)
       try {

@@ -135,6 +135,15 @@ test('a model in a group follows its graph, and one in the hand follows the walk
     })
   await scene.page.keyboard.down('w')
   await expect.poll(state).toEqual({ graph: 'high', isInGroup: true, torch: [0.3, 0, -1], walked: true })
+  const torches = await scene.page.evaluate(async ({ engine, runtime } = window.sample) => {
+    const torches = () => runtime.scene.children.filter(({ name }) => name === 'torch_pivot').length
+    const rebuilding = { scene: runtime.scene, autoRedeploy: true }
+    await engine.patchObjectAsync('cube.glb', { objType: 'externalModel' }, rebuilding)
+    const rebuilt = torches()
+    engine.removeObjectById(runtime.scene, 'cube.glb')
+    return [rebuilt, torches()]
+  })
+  expect(torches).toEqual([1, 0])
 })
 
 test('an archive brings its model and picture; archives nest three deep, and never in themselves', async () => {
