@@ -146,6 +146,10 @@ test('on Windows the package updater fetches a new version, and the user a new b
   expect(await updates.download()).toMatchObject({ state: 'ready', version: '1.1.0', canInstall: true })
   expect(steps.at(0)).toBe('checking')
   expect(steps).toContain('available 1.1.0')
+
+  const overHttp = app.start({ feed: 'http://updates.example/' })
+  expect(await overHttp.check()).toMatchObject({ state: 'failed' })
+  expect(logged()).toContain('更新源地址不安全')
 })
 
 test('builds without updates ask nobody', async () => {
