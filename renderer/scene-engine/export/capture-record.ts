@@ -1,4 +1,11 @@
-import { isFilledList, kindKey, recordOf, trimmed, without } from '#renderer/scene-engine/basics/values'
+import {
+  isFilledList,
+  kindKey,
+  recordOf,
+  recordsOf,
+  trimmed,
+  without,
+} from '#renderer/scene-engine/basics/values'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import { mergeListsByKey } from '#renderer/scene-engine/document/merge-lists'
 import { normalizeObjectRecord } from '#renderer/scene-engine/document/normalize-record'
@@ -59,8 +66,13 @@ export function captureTree(object: Object3D, options: CaptureOptions = {}): Obj
   if (!captured) return null
   if (isDomainObject(object, captured)) return normalizeCapturedRecord(object, captured)
   const record = normalizeCapturedRecord(object, without(captured, 'subScene'))
+  // an archive brings its own objects along, and they aren't said again
+  const listed = new Set(recordsOf(captured.subScene).map(idOf))
+  const found = collectChildRecords(object, options).filter(
+    child => kindOf(captured) !== 'externalmodel' || listed.has(idOf(child)),
+  )
   // a child that never arrived stays as it was written
-  const children = mergeListsByKey(captured.subScene, collectChildRecords(object, options))
+  const children = mergeListsByKey(captured.subScene, found)
   return record && tagJsonOrigin(children.length > 0 ? withChildren(record, children) : record, 'list')
 }
 

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { copyFileSync } from 'node:fs'
+import { copyFileSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { strToU8, zipSync } from 'fflate'
 import type { Page } from 'puppeteer-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { useScenePage } from './scene-page.ts'
@@ -20,6 +21,8 @@ beforeAll(() => {
   draw('color=blue:s=32x32:r=10:d=1', 'blue.webm', '-c:v', 'libvpx')
   draw('testsrc2=s=48x32:r=10:d=0.6', 'moving.gif')
   draw('sine=f=440:d=1', 'tone.wav')
+  const balls = { objectList: [{ objType: 'sphere', subScene: [{ objType: 'sphere', position: { y: 1 } }] }] }
+  writeFileSync(join(webRoot, 'balls.hvz'), zipSync({ 'scene.json': strToU8(JSON.stringify(balls)) }))
   const font = 'three/examples/fonts/helvetiker_regular.typeface.json'
   copyFileSync(createRequire(import.meta.url).resolve(font), join(webRoot, 'font.json'))
 })
@@ -456,6 +459,7 @@ test('a scene that is written back gives the same picture', async () => {
           panel: { position: { x: -1.5, y: 0, z: 0 } },
         },
         { objType: 'text', mode: 'texture', content: '你好', billboard: true, position: { y: 1 } },
+        { objType: 'externalModel', modelPath: '/balls.hvz', position: { x: -2, y: -1 } },
         { objType: 'sprite', width: 0.5, height: 1, material: { color: 'red' }, position: { x: 2 } },
         { objType: 'tube', points: [{ x: 0 }, { x: 1, y: 1 }, { x: 2 }], radius: 0.1, position: { y: -1 } },
         { objType: 'instanced', transforms: [{ position: { x: -1, z: -2 } }, { position: { x: 3, z: -2 } }] },
