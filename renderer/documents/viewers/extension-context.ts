@@ -13,6 +13,8 @@ export type TabView = {
   location: () => DocumentLocation | undefined
   /** Aborts when the tab goes away. */
   signal: AbortSignal
+  /** The view has added, written or removed files. */
+  onFileChange: () => void
 }
 
 export const OPEN_FILE_EVENT = 'quorvex:ext-open-file'
@@ -37,7 +39,7 @@ function additionsFor(scope: DocumentScope, extensionId: string, view: TabView) 
     get config() {
       return fileExtensionConfig(extensionId)
     },
-    files: extensionFiles(scope, view.signal),
+    files: extensionFiles(scope, view),
     async saveConfig(config: JsonRecord) {
       scope.signal.throwIfAborted()
       await saveFileExtensionConfig(extensionId, config)
@@ -50,22 +52,28 @@ function additionsFor(scope: DocumentScope, extensionId: string, view: TabView) 
   }
 }
 
-function extensionFiles({ files, host }: DocumentScope, signal: AbortSignal) {
-  const { list, readText, readJson, writeJson, acquireUrl } = files
+function extensionFiles({ files, host }: DocumentScope, { signal, onFileChange }: TabView) {
+  const told =
+    <Args extends unknown[], Result>(change: (...args: Args) => Promise<Result>) =>
+    (...args: Args) =>
+      change(...args).finally(onFileChange)
+  const { list, readText, readJson, acquireUrl } = files
   return {
-    ...{ list, readText, readJson, writeJson, acquireUrl },
+    ...{ list, readText, readJson, acquireUrl },
     read: async (path: string) => (await files.read(path, signal)).arrayBuffer(),
-    write: (path: string, data: string | Blob | BufferSource, exclusive?: boolean, own?: AbortSignal) =>
+    write: told((path: string, data: string | Blob | BufferSource, exclusive?: boolean, own?: AbortSignal) =>
       files.write(
         path,
         typeof data === 'string' || data instanceof Blob ? data : new Blob([data]),
         exclusive,
         own,
       ),
-    rename: (from: string, to: string) => files.rename(from, to, signal),
+    ),
+    writeJson: told(files.writeJson),
+    rename: told((from: string, to: string) => files.rename(from, to, signal)),
     /** The copy of a canvas gets nodes of its own. */
-    copy: (from: string, to: string) => host.copyFiles(from, to, signal),
-    remove: (path: string, recursive?: boolean) => files.remove(path, recursive, signal),
-    mkdir: (path: string) => files.mkdir(path, signal),
+    copy: told((from: string, to: string) => host.copyFiles(from, to, signal)),
+    remove: told((path: string, recursive?: boolean) => files.remove(path, recursive, signal)),
+    mkdir: told((path: string) => files.mkdir(path, signal)),
   }
 }
