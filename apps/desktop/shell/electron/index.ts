@@ -143,7 +143,10 @@ export function createElectronShell(electron: typeof Electron, options: Electron
       const tray = new Tray(image)
       tray.setToolTip(title)
       tray.on('click', onOpen)
-      return { setMenu: items => tray.setContextMenu(buildMenu(items)), remove: () => tray.destroy() }
+      return {
+        setMenu: items => tray.isDestroyed() || tray.setContextMenu(buildMenu(items)),
+        remove: () => tray.isDestroyed() || tray.destroy(),
+      }
     },
 
     ...createDialogs(electron),
