@@ -66,6 +66,12 @@ test('the assistant saves what it has looked at as one step, and nothing else', 
   await expect(call('addDirectorMannequin')).rejects.toThrow('导演台正在生成或导出')
   expect(await call('stopDirectorTask')).toMatchObject({ stopped: true })
   await lastRun('cancelled')
+
+  await app.page.$eval('.runs', list => list.scrollTo(0, 0))
+  await app.page.waitForSelector('.latest')
+  await app.use('项目资产', '导演助手')
+  await app.page.waitForSelector('.latest')
+  expect(await app.page.$eval('.runs', ({ scrollTop }) => scrollTop)).toBe(0)
   expect(await app.model()).toEqual(built)
 
   expect(await call('restoreDirectorHistory', { direction: 'undo' })).toMatchObject({
