@@ -6,8 +6,9 @@ import {
   trimmed,
   without,
 } from '#renderer/scene-engine/basics/values'
+import { toPlainJson } from '#renderer/scene-engine/basics/plain-json'
 import { idOf } from '#renderer/scene-engine/document/identities'
-import { mergeListsByKey } from '#renderer/scene-engine/document/merge-lists'
+import { DEEPEST, mergeListsByKey } from '#renderer/scene-engine/document/merge-lists'
 import { normalizeObjectRecord } from '#renderer/scene-engine/document/normalize-record'
 import { kindOf } from '#renderer/scene-engine/document/record-kinds'
 import { tagJsonOrigin } from '#renderer/scene-engine/document/runtime-records'
@@ -92,13 +93,19 @@ export const collectChildRecords = (object: Object3D, options: CaptureOptions = 
     .map(child => captureTree(child, options))
     .filter(record => record !== null)
 
-/** What the camera carries: models that stay before it, and the sounds that are heard everywhere. */
-export const collectCameraAttachedRecords = (camera?: Camera | null, options: CaptureOptions = {}) =>
-  [...(camera?.children ?? [])]
-    .filter(child => isEngineSound(child) || child.userData.halvixViewModelFollow)
-    .filter(child => !(options.shouldSkipObject ?? isExportSkippedObject)(child))
-    .map(child => captureTree(child, options))
-    .filter(record => record !== null)
+/** What goes with the camera: the sounds that are heard everywhere, and models that stay before it. */
+export function collectCameraAttachedRecords(scene: Scene, camera?: Camera | null, options?: CaptureOptions) {
+  const sounds = (camera?.children ?? []).filter(isEngineSound).map(sound => captureTree(sound, options))
+  const held = scene.children.filter(child => child.userData.halvixViewModelFollow).map(heldRecordOf)
+  return [...sounds, ...held].filter(record => record !== null)
+}
+
+/** It says where the model is before the camera, which the live objects no longer do. */
+function heldRecordOf(pivot: Object3D) {
+  let record: ObjectRecord | undefined
+  pivot.traverse(object => void (record ??= attachedRecordOf(object)))
+  return record ? normalizeRecordMaterials(recordOf(toPlainJson(record, DEEPEST))) : null
+}
 
 export function captureObjectRecord(object: Object3D): ObjectRecord | null {
   const described = captureObjectDescriptor(object)

@@ -69,7 +69,7 @@ export function sceneToStandardJson(scene: Scene, base: unknown = {}, options: E
     .map(root => captureTree(root, options))
     .filter(record => record !== null)
   const keys = new Set(captured.map(recordIdentityKey).filter(Boolean))
-  const carried = collectCameraAttachedRecords(target?.camera, options)
+  const carried = collectCameraAttachedRecords(scene, target?.camera, options)
   captured.push(...carried.filter(record => !keys.has(recordIdentityKey(record))))
 
   // what now stands below another object is no longer at the root

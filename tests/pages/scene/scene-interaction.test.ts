@@ -349,12 +349,20 @@ test('what arrives later is added once, and the answer waits for it', async () =
       await add('descriptor={"objType":"audio","halvixId":"sound","url":"/tone.wav"}'),
       await add('descriptor={"objType":"plane","halvixId":"picture","material":{"textureUrl":"/red.png"}}'),
       await add('descriptor={"objType":"infoPanel","halvixId":"panel","type":"html","text":"a"}'),
+      await add('descriptor={"objType":"audio","halvixId":"music","mode":"bgm","url":"/tone.wav"}'),
       await add('descriptor={"objType":"audio","url":"/missing.wav"}'),
     ]
     const ids = runtime.scene.children.flatMap(child => child.userData.objJson?.halvixId ?? [])
-    return { answers, ids: ids.filter(id => ['sound', 'picture', 'panel'].includes(id)) }
+    const { objectList } = engine.sceneToStandardJson(runtime.scene, {}, { runtimeTarget: runtime })
+    return { answers, ids, stored: (objectList as { halvixId: string }[]).map(({ halvixId }) => halvixId) }
   })
-  expect(added).toEqual({ answers: [true, true, true, false], ids: ['sound', 'picture', 'panel'] })
+  const ids = ['sound', 'picture', 'panel']
+  expect(added).toEqual({
+    answers: [true, true, true, true, false],
+    ids: expect.arrayContaining(ids),
+    stored: expect.arrayContaining([...ids, 'music']), // it hangs on the camera
+  })
+  expect(added.ids.filter(id => ids.includes(id))).toEqual(ids)
   expect(scene.takeComplaints()).toEqual([expect.stringContaining('load failed: /missing.wav')])
 })
 
