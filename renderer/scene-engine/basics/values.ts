@@ -29,6 +29,10 @@ export const isFilledList = (value: unknown): value is unknown[] => Array.isArra
 export const isFilledRecord = (value: unknown): value is JsonRecord =>
   isRecord(value) && Object.keys(value).length > 0
 
+/** No instance of any class. */
+export const isPlainRecord = (value: unknown): value is JsonRecord =>
+  isRecord(value) && [Object.prototype, null].includes(Object.getPrototypeOf(value))
+
 export const jsonCopy = <T>(value: T): T => JSON.parse(JSON.stringify(value) ?? 'null')
 
 const PROTOTYPE_KEYS = new Set(['__proto__', 'constructor', 'prototype'])

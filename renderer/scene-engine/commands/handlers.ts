@@ -108,16 +108,11 @@ export const SCENE_COMMAND_HANDLERS: Record<string, CommandHandler> = {
     return { count: items.size, items: [...items.values()] }
   }),
 
-  'object.add': live('object.add', async ({ scene, camera, renderer }, args) => {
+  'object.add': live('object.add', async ({ scene }, args) => {
     const { descriptor, parent } = args
     if (!isRecord(descriptor)) return refuse('object.add requires args.descriptor object.')
-    const options = recordOf(args.options)
-    const context = { camera, renderer, ...recordOf(options.context) }
-    const added = await addObjectFromDescriptorAsync(scene, descriptor, {
-      ...options,
-      ...(parent != null && { parent }),
-      context,
-    })
+    const options = { ...recordOf(args.options), ...(parent != null && { parent }) }
+    const added = await addObjectFromDescriptorAsync(scene, descriptor, options)
     return mutationOutcome('object.add', added, descriptor.halvixId)
   }),
 

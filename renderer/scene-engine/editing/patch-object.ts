@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
-import { ownField, safeEntries, trimmed } from '#renderer/scene-engine/basics/values'
+import { isPlainRecord, ownField, safeEntries, trimmed } from '#renderer/scene-engine/basics/values'
 import {
   redeployObjectFromRecord,
   redeployObjectFromRecordAsync,
@@ -74,7 +74,9 @@ export function setObjectPath(
   if (!isFound(target)) return target
   if (!trimmed(path)) return failed('path is required.', target)
   try {
-    setRecordPathValue(target.descriptor, path, value, { createMissing: options.createMissing === true })
+    setRecordPathValue(target.descriptor, path, copyOf(value), {
+      createMissing: options.createMissing === true,
+    })
   } catch (error) {
     return failed((error as Error).message, target)
   }
@@ -114,7 +116,7 @@ const done = (target: Found, needsRedeploy: boolean, rebuilt?: Object3D | null):
 
 /** True when the object must be built anew. */
 function merge(target: Found, partial: JsonRecord, options: MutationOptions) {
-  mergeRecord(target.descriptor, partial)
+  mergeRecord(target.descriptor, copyOf(partial))
   markDirty(target, options)
   return Object.keys(partial).some(key => STRUCTURAL_KEYS.has(key))
 }
@@ -126,6 +128,13 @@ function mergeRecord(record: JsonRecord, partial: JsonRecord) {
     if (isRecord(value) && isRecord(own)) mergeRecord(own, value)
     else record[key] = value
   }
+}
+
+/** The caller may use its values again, also for other objects. */
+function copyOf<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(copyOf) as T
+  if (!isPlainRecord(value)) return value
+  return Object.fromEntries(safeEntries(value).map(([key, field]) => [key, copyOf(field)])) as T
 }
 
 function markDirty(target: Found, options: MutationOptions) {

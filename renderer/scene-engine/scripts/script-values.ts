@@ -1,7 +1,6 @@
 // What a script can touch: the members of object handles, and plain data. Nothing leads on to the page.
-import { isRecord } from '#contracts/json'
 import { toPlainJson } from '#renderer/scene-engine/basics/plain-json'
-import { isPrototypeKey } from '#renderer/scene-engine/basics/values'
+import { isPlainRecord, isPrototypeKey } from '#renderer/scene-engine/basics/values'
 
 /** The rest of a handle is read, never set. */
 const SETTABLE = new Set(['visible'])
@@ -54,7 +53,4 @@ const isSimple = (value: unknown) => ['string', 'number', 'boolean'].includes(ty
 const isHandle = (value: unknown): value is object =>
   typeof value === 'object' && value !== null && handles.has(value)
 
-function isPlain(value: unknown): value is object {
-  if (Array.isArray(value)) return true
-  return isRecord(value) && [Object.prototype, null].includes(Object.getPrototypeOf(value))
-}
+const isPlain = (value: unknown): value is object => Array.isArray(value) || isPlainRecord(value)
