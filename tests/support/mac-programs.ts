@@ -13,9 +13,11 @@ export function macPrograms(folder: string) {
     ditto: `exec "${process.execPath}" "${unpack}" "$3" "$4"`,
     xattr: 'exit 0',
     sleep: 'exec /bin/sleep 0.1',
+    // comes back once the app runs, or has ended
     open: `cat "$1/version" >>"${folder}/opened"
-"$1/Contents/MacOS/Quorvex" >/dev/null 2>&1 &
-/bin/sleep 0.2`,
+program="$1/Contents/MacOS/Quorvex"
+"$program" >/dev/null 2>&1 &
+while kill -0 $! 2>/dev/null && [ ! -e "$program.runs" ]; do /bin/sleep 0.05; done`,
   }
   mkdirSync(programs)
   for (const [name, text] of Object.entries(texts))
@@ -23,10 +25,12 @@ export function macPrograms(folder: string) {
   return `${programs}:${process.env.PATH}`
 }
 
-/** The files of an app that notes its version and either goes on for a while or ends at once. */
+/** The files of an app that either runs for as long as it is there, or ends at once. */
 export const macAppFiles = (version: string, runs = true): Record<string, string> => ({
   version: `${version} `,
-  'Contents/MacOS/Quorvex': runs ? '#!/bin/sh\n/bin/sleep 3\n' : '#!/bin/sh\nexit 1\n',
+  'Contents/MacOS/Quorvex': runs
+    ? '#!/bin/sh\ntouch "$0.runs"\nwhile [ -e "$0" ]; do /bin/sleep 0.2; done\n'
+    : '#!/bin/sh\nexit 1\n',
 })
 
 export function macArchive(files: Record<string, string>, bundle = 'Quorvex.app') {
