@@ -62,10 +62,10 @@ export const readModelChoice = ({ providerId, modelId, thinkingLevel }: JsonReco
   thinkingLevel: textIn(thinkingLevel),
 })
 
-/** A message's words as a title: its mentions by their names. */
-export function titleOf({ content, mentions }: ReturnType<typeof readMessage>, length: number) {
+/** A message's words as a title, its mentions by their names; without words, the name of its file. */
+export function titleOf({ content, mentions, attachments }: ReturnType<typeof readMessage>, length: number) {
   const named = content.replace(/\{\{mention:([^}]+)\}\}/g, (_token, id) =>
     textIn(mentions.find(mention => mention?.id === id)?.label),
   )
-  return named.trim().slice(0, length).toWellFormed()
+  return (named.trim() || textIn(attachments[0]?.name)).slice(0, length).toWellFormed()
 }

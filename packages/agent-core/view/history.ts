@@ -152,7 +152,7 @@ function reportMessage({ data }: EntryRecord, id: string): AgentChatMessage {
 
 type ReplyState = { toolsRunning: boolean; quiet: boolean; streaming?: boolean; providerId?: string }
 
-/** A `quiet` one failed and is tried again: it leaves no trace but the work that it did, if any. */
+/** A `quiet` one failed and is tried again: of its half of an answer nothing stays but the calls, if any. */
 export function assistantMessage(
   said: AssistantMessage,
   id: string,
@@ -172,7 +172,7 @@ export function assistantMessage(
     }
   })
   const content = parts.flatMap(part => (part.type === 'text' ? part.content : [])).join('\n\n')
-  if (quiet && !content.trim() && !parts.some(({ type }) => type === 'tool')) return
+  if (quiet && !parts.some(({ type }) => type === 'tool')) return
   const error = !quiet && earlyEnd(said, providerId)
   return { id, entryId: id, role: 'assistant', content, parts, streaming, ...(error && { error }) }
 }

@@ -258,6 +258,8 @@ test('a failure that passes leaves no trace; one that stays ends in plain words,
   const chat = await desk.open()
   await chat.say('!fail 500 once\n!say fine')
   expect(chat.view()).toMatchObject({ messages: [{}, { content: 'fine' }], lastFailure: null })
+  await chat.say('!cut\n!long 10')
+  expect(texts(chat.view()).slice(2)).toEqual(['!cut\n!long 10', expect.stringMatching(/^word1 /)])
 
   const endings = {
     '!cut\n!long 10': [
