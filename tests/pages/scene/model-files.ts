@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { Document, NodeIO } from '@gltf-transform/core'
 import { ALL_EXTENSIONS, KHRDracoMeshCompression } from '@gltf-transform/extensions'
 import { createEncoderModule } from 'draco3dgltf'
+import { drawPicture } from '#tests/support/picture-desk'
 import { BoxGeometry, Mesh, MeshStandardMaterial, Scene } from 'three'
 import { OBJExporter } from 'three/addons/exporters/OBJExporter.js'
 import { PLYExporter } from 'three/addons/exporters/PLYExporter.js'
@@ -34,20 +35,22 @@ export async function writeModelFiles(folder: string) {
   write('draco.glb', await io.writeBinary(compressed))
 }
 
-/** With two clips: "rise" lifts it by 2 within a second, "turn" turns it. */
+/** Its picture is in the file. With two clips: "rise" lifts it by 2 within a second, "turn" turns it. */
 function gltfCube() {
   const document = new Document()
   const buffer = document.createBuffer()
   const { attributes, index } = new BoxGeometry()
   const accessor = (
-    type: 'SCALAR' | 'VEC3' | 'VEC4',
+    type: 'SCALAR' | 'VEC2' | 'VEC3' | 'VEC4',
     values: Float32Array<ArrayBuffer> | Uint16Array<ArrayBuffer>,
   ) => document.createAccessor().setType(type).setArray(values).setBuffer(buffer)
-  const material = document.createMaterial('skin').setBaseColorFactor([0, 0, 1, 1]).setMetallicFactor(0)
+  const picture = document.createTexture().setImage(drawPicture('color=blue:s=8x8')).setMimeType('image/png')
+  const material = document.createMaterial('skin').setBaseColorTexture(picture).setMetallicFactor(0)
   const primitive = document
     .createPrimitive()
     .setAttribute('POSITION', accessor('VEC3', Float32Array.from(attributes.position!.array)))
     .setAttribute('NORMAL', accessor('VEC3', Float32Array.from(attributes.normal!.array)))
+    .setAttribute('TEXCOORD_0', accessor('VEC2', Float32Array.from(attributes.uv!.array)))
     .setIndices(accessor('SCALAR', Uint16Array.from(index!.array)))
     .setMaterial(material)
   const node = document.createNode('cube').setMesh(document.createMesh().addPrimitive(primitive))

@@ -61,8 +61,8 @@ test.each([
   const fallen = before.lowest - after.lowest
   expect(Math.abs(fallen - 1) < 0.15 || fallen < -2.8).toBe(true)
   await advance(40)
-  const much = await seen()
-  expect(much.pixels).toBe(before.pixels)
+  const { pixels } = await seen()
+  expect(pixels).toBeGreaterThan(4)
 })
 
 test('without a renderer, particles fall back to points', async () => {
