@@ -6,7 +6,7 @@ import type { PathRevision } from '#renderer/shell'
 import { showDocumentError } from './document-error.ts'
 import type { FileMutation } from './document-host.ts'
 import { beginWork, type DocumentScope } from './document-scope.ts'
-import { notUtf8, readFileText, writeFileText } from './editing/file-text.ts'
+import { notUtf8, readFileText, writeFileText, writeNewFile } from './editing/file-text.ts'
 import { fileSelection, normalizeDocumentPath, pathOf, rebaseSelection } from './resources.ts'
 import { recordOf, type DocumentTabs, type TabRecord } from './tabs/document-tabs.ts'
 import { applyLayout } from './tabs/stored-layout.ts'
@@ -111,7 +111,7 @@ export function createFileCoordination(scope: DocumentScope, tabs: DocumentTabs,
     }
     if (action !== 'copy' && action !== 'openWith') assertProjectAssetPath(path)
     return {
-      create: () => files.write(path, '', true, signal),
+      create: () => writeNewFile(scope, path, '', signal),
       mkdir: () => files.mkdir(path, signal),
       openWith: () => tabs.openSelection(fileSelection(path, item.name), { chooseViewer: true }),
       delete: () => mutate({ path, recursive: item.type === 'directory', sourceEntries }),

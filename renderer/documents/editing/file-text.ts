@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import { hasCanvasHeader, validCanvas } from '#creative-core/canvas-document'
+import { statusOf } from '#renderer/documents/document-error'
 import type { DocumentScope } from '#renderer/documents/document-scope'
 
 /** A file's text, and what has to be known to write it back unharmed. */
@@ -32,6 +33,20 @@ export async function writeFileText(scope: DocumentScope, path: string, read: Fi
   const revision = await scope.files.writeText(path, read.mark + text, read.revision)
   scope.host.fileWritten(path)
   return { ...read, text, revision }
+}
+
+/** Never over another file. */
+export async function writeNewFile(
+  { files }: DocumentScope,
+  path: string,
+  text: string,
+  signal: AbortSignal,
+) {
+  try {
+    await files.write(path, text, true, signal)
+  } catch (error) {
+    throw statusOf(error) === 409 ? failure('已有同名文件，请换个名称', 409) : error
+  }
 }
 
 function holdsCanvas(text: string) {

@@ -2,6 +2,7 @@ import { isMarkdownFile } from '#contracts/workspace/workspace-path'
 import { beginWork, type DocumentScope } from '#renderer/documents/document-scope'
 import { normalizeDocumentPath, type DocumentResource } from '#renderer/documents/resources'
 import { translateUi } from '#renderer/shell'
+import { writeNewFile } from './file-text.ts'
 import type { OpenDocument } from './open-document.ts'
 
 /** Writes the text to a new file, with its links as they are seen from there. */
@@ -19,7 +20,7 @@ export async function saveDocumentCopy(
     const { rebaseMarkdownPaths } = await step(import('#creative-core/markdown-rebase'))
     copy = rebaseMarkdownPaths(text, sourcePath, target)
   }
-  await step(scope.files.write(target, copy, true, signal))
+  await step(writeNewFile(scope, target, copy, signal))
   return { recovered: await document.acknowledgeSavedCopy(text) }
 }
 
