@@ -4,6 +4,8 @@ import type { Object3D } from 'three'
 import { onTestFinished, vi } from 'vitest'
 import { sceneLogger } from './logger.ts'
 
+sceneLogger.info = () => {} // a test tells only what is wrong
+
 /** The warnings from here to the test's end, each as one line. */
 export function catchWarnings() {
   const lines: string[] = []
