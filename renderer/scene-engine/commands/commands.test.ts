@@ -58,7 +58,7 @@ function openScene() {
 }
 
 test('commands change one live scene, as records and as lines', async () => {
-  const { run, find, scene, isOtherUntouched } = openScene()
+  const { run, find, scene, context, isOtherUntouched } = openScene()
   expect((await run('scene.list')).data).toMatchObject({
     count: 5,
     items: expect.arrayContaining([{ halvixId: 'inner', name: '', objType: 'box', parentHalvixId: 'group' }]),
@@ -94,6 +94,9 @@ test('commands change one live scene, as records and as lines', async () => {
   expect((await run('object.get id=a path=position.x')).data?.value).toBe(7)
   expect((await run('material.patch id=a partial={"opacity":0.5}')).op).toBe('material.patch')
   expect(find('a')).toMatchObject({ material: { opacity: 0.5, transparent: true } })
+  const eye = context.camera!.position.clone()
+  expect(await run('camera.fit id=a target=selection')).toMatchObject({ ok: true, data: { target: 'id' } })
+  expect(context.camera!.position.equals(eye)).toBe(false)
   expect((await run('object.remove id=a')).data).toMatchObject({ removedDescriptor: { halvixId: 'a' } })
   expect(find('a')).toBeNull()
   expect(isOtherUntouched()).toBe(true)
