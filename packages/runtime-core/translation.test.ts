@@ -53,8 +53,8 @@ describe('an error reply', () => {
 
   test('keeps its values in every language, also when it was translated before', () => {
     const { message } = failure(msg`本次已扣 ${12.5} 积分。`)
-    expect(errorIn('ja', message)).toBe('12.5 ポイントを使用しました。')
-    expect(errorIn('ja', '12.5 credits were charged.')).toBe('12.5 ポイントを使用しました。')
+    expect(errorIn('ja', message)).toBe('12.5 クレジットを使用しました。')
+    expect(errorIn('ja', '12.5 credits were charged.')).toBe('12.5 クレジットを使用しました。')
   })
 
   test.each([

@@ -9,6 +9,7 @@ import {
   loadCloudTextModels,
   loadMessageCatalog,
   loadSettings,
+  loadShellCatalog,
 } from '#renderer/shell'
 import { markBrokenImages } from './broken-images.ts'
 import { installHoverTips } from './hover-tips.ts'
@@ -29,5 +30,6 @@ export function startPage(page: Page) {
   followControlTheme()
   const app = createApp(PageRoot, { page }).use(createPinia())
   // the first paint is in the user's language already
-  void loadMessageCatalog(currentMessageLanguage()).then(() => app.mount('#root'))
+  const language = currentMessageLanguage()
+  void Promise.all([loadMessageCatalog(language), loadShellCatalog(language)]).then(() => app.mount('#root'))
 }

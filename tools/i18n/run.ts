@@ -1,18 +1,23 @@
-import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readAppTexts } from './app-texts.ts'
+import { mergeBatch, printBatch } from './batches.ts'
 import {
   faultOfTranslation,
-  joinTranslations,
   readJson,
   readShellTexts,
   readTranslations,
   translationFileOf,
 } from './catalogs.ts'
-import { findTexts, type Findings } from './source-texts.ts'
+import { joinCatalogs } from './join-catalogs.ts'
+import { readValues } from './language-files.ts'
+import { TRANSLATED_LANGUAGES, type TranslatedLanguage } from './languages.ts'
+import { readSources } from './source-files.ts'
+import { checkTranslations } from './translation-check.ts'
 
-const commands: Record<string, (root: string) => void> = {
-  /** Writes the catalog that both processes read. */
-  join: joinTranslations,
+const commands: Record<string, (root: string, ...args: string[]) => void> = {
+  /** Writes the catalogs that are made of others. */
+  join: joinCatalogs,
 
   /** Enters every text without English into its folder's file, for a person to translate. */
   extract(root) {
@@ -26,12 +31,15 @@ const commands: Record<string, (root: string) => void> = {
     }
   },
 
-  /** Fails on a text that a reader of English would see in Chinese. */
+  /** Fails on a text that a reader of English would see in Chinese, and on a broken translation. */
   check(root) {
-    joinTranslations(root)
+    joinCatalogs(root)
+    const languages = checkTranslations(root)
     const problems = [...faultsInSources(root), ...faultsInTranslations(root)]
     for (const { file, line, key } of textsWithoutEnglish(root))
       problems.push(`${file}:${line}: no English for “${key}”`)
+    problems.push(...languages.flatMap(language => language.problems))
+    printStates(languages)
     if (!problems.length) return
     console.error(problems.join('\n'))
     console.error(
@@ -39,16 +47,41 @@ const commands: Record<string, (root: string) => void> = {
     )
     process.exitCode = 1
   },
+
+  /** Prints what each language lacks. */
+  status: root => printStates(checkTranslations(root)),
+
+  /** Prints the next texts to translate into a language, or with --match those that hold a text. */
+  batch: (root, language, option, match) =>
+    printBatch(root, known(language), option === '--match' ? match : undefined),
+
+  /** Takes a file of translations: number, tab and text in each line. */
+  merge: (root, language, file = '/dev/stdin') => mergeBatch(root, known(language), file),
+
+  /** Prints a hundred random translations for a second reader. */
+  sample(root, language) {
+    const values = [...readValues(root, known(language))]
+    const texts = readAppTexts(root)
+    for (let count = Math.min(values.length, 100); count > 0; count--) {
+      const [[key, value]] = values.splice(Math.floor(Math.random() * values.length), 1) as [[string, string]]
+      const { chinese = key, english = '' } = texts.get(key) ?? {}
+      console.log([chinese, english, value].map(text => text.replaceAll('\n', '\\n')).join('\t'))
+    }
+  },
 }
 
-let sources: (Findings & { file: string })[] | undefined
+function known(language = ''): TranslatedLanguage {
+  const found = TRANSLATED_LANGUAGES.find(code => code === language)
+  if (!found) throw new Error(`Say one of: ${TRANSLATED_LANGUAGES.join(', ')}`)
+  return found
+}
 
-function readSources(root: string) {
-  sources ??= globSync('{packages,apps,renderer,tools}/**/*.{ts,vue}', { cwd: root })
-    .filter(file => !/\.test\.ts$|node_modules/.test(file))
-    .sort()
-    .map(file => ({ file, ...findTexts(file, readFileSync(join(root, file), 'utf8')) }))
-  return sources
+function printStates(languages: ReturnType<typeof checkTranslations>) {
+  for (const { language, missing, gone, strange, problems } of languages) {
+    const counts = { missing, gone, 'strangely long or short': strange, wrong: problems.length }
+    const said = Object.entries(counts).flatMap(([what, count]) => (count ? [`${count} ${what}`] : []))
+    if (said.length) console.log(`${language}: ${said.join(', ')}`)
+  }
 }
 
 function textsWithoutEnglish(root: string) {
@@ -67,11 +100,11 @@ const faultsInSources = (root: string) =>
   )
 
 function faultsInTranslations(root: string) {
-  const known = new Map<string, string>()
+  const seen = new Map<string, string>()
   return readTranslations(root).flatMap(translation => {
     const { file, key, text } = translation
-    const other = known.get(key)
-    known.set(key, text)
+    const other = seen.get(key)
+    seen.set(key, text)
     const problem =
       other !== undefined && text && other !== text
         ? `is “${text}” here and “${other}” elsewhere`
@@ -80,6 +113,7 @@ function faultsInTranslations(root: string) {
   })
 }
 
-const command = commands[process.argv[2] ?? '']
+const [, , name = '', ...args] = process.argv
+const command = commands[name]
 if (!command) throw new Error(`Say one of: ${Object.keys(commands).join(', ')}`)
-command(process.cwd())
+command(process.cwd(), ...args)

@@ -1,4 +1,4 @@
-import { joinTranslations } from './catalogs.ts'
+import { joinCatalogs } from './join-catalogs.ts'
 
-/** Tests read the same catalog as the app. */
-export const setup = () => joinTranslations(process.cwd())
+/** Tests read the same catalogs as the app. */
+export const setup = () => joinCatalogs(process.cwd())

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { joinTranslations } from '#tools/i18n/catalogs'
+import { joinCatalogs } from '#tools/i18n/join-catalogs'
 import { buildPage } from './page-build.ts'
 import { startApp } from './start-app.ts'
 import { installSystemTools } from './system-tools.ts'
@@ -9,7 +9,7 @@ import { installSystemTools } from './system-tools.ts'
 type Step = string[] | ((args: string[]) => void | Promise<void>)
 
 const [name = '', ...rest] = process.argv.slice(2)
-const joinTexts = () => joinTranslations(process.cwd())
+const joinTexts = () => joinCatalogs(process.cwd())
 const checks: Step[] = [
   ['node', 'tools/i18n/run.ts', 'check'],
   () =>

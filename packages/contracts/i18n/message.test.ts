@@ -51,7 +51,8 @@ test.each([
   ['供应商设置', 'Provider settings', 'en', 'model service settings'],
   ['x', '服务器忙', 'zh-CN', '在线服务忙'],
   ['x', 'server', 'ja', 'server'],
-  ['此接口仅在桌面应用中可用', '…', 'zh-TW', '此功能仅在桌面应用中可用'],
+  ['此接口仅在桌面应用中可用', '…', 'zh-CN', '此功能仅在桌面应用中可用'],
+  ['此接口仅在桌面应用中可用', '此功能僅在桌面應用程式中可用', 'zh-TW', '此功能僅在桌面應用程式中可用'],
   ['更新应用', '更新する', 'ja', '更新する'],
 ])('of “%s” “%s” reads in %s “%s”', (key, text, language, shown) =>
   expect(applyTextRules(key, text, language)).toBe(shown),

@@ -16,6 +16,7 @@ export const isDottedKey = (key: string) => /^[a-z]\w*(\.[\w-]+)+$/i.test(key)
 export function applyTextRules(key: string, text: string, language: LanguageCode | (string & {})) {
   const chinese = language === 'zh-CN' || language === 'zh-TW'
   if (!chinese && language !== 'en') return text
+  if (language === 'zh-TW' && text !== key) return text // its catalog is made of what these rules lead to
   const fixed = Object.hasOwn(FIXED_TEXTS, key) ? FIXED_TEXTS[key] : undefined
   if (fixed) return chinese ? (fixed.zh ?? key) : fixed.en
   const rules = chinese ? CHINESE_RULES : ENGLISH_RULES

@@ -4,6 +4,7 @@ import { effect } from 'vue'
 import { createCatalogs } from './catalogs.ts'
 import {
   loadMessageCatalog,
+  loadShellCatalog,
   msg,
   setMessageLanguage,
   t,
@@ -14,7 +15,7 @@ import {
 import { translateShell } from './shell-texts.ts'
 
 beforeAll(async () => {
-  await Promise.all(['en', 'ja', 'zh-TW'].map(loadMessageCatalog))
+  await Promise.all(['en', 'ja', 'zh-TW'].flatMap(code => [loadMessageCatalog(code), loadShellCatalog(code)]))
 })
 
 test('a view follows the language by itself', () => {
@@ -23,7 +24,7 @@ test('a view follows the language by itself', () => {
   effect(() => void seen.push(`${translateUi('请先登录')} / ${t('desktop.nav.settings')}`))
   setMessageLanguage('ja')
   setMessageLanguage('zh_TW')
-  expect(seen).toEqual(['请先登录 / 设置', '先にログインしてください / Settings', '請先登入 / 设置'])
+  expect(seen).toEqual(['请先登录 / 设置', '先にログインしてください / Settings', '請先登入 / 設定'])
 })
 
 test('texts carry values', () => {
@@ -38,8 +39,9 @@ test('texts carry values', () => {
 
 test.each([
   ['zh-CN', '文件不存在', '文件不存在'],
-  ['ja', '文件不存在', "The file doesn't exist"],
-  ['zh-TW', 'app.studioLoading', '正在加载工作台…'],
+  ['ja', '文件不存在', 'ファイルが存在しません'],
+  ['de', '文件不存在', "The file doesn't exist"],
+  ['zh-TW', 'app.studioLoading', '正在載入工作台…'],
   ['en', 'no.such.id', 'no.such.id'],
 ])('in %s the shell shows %s as %s', (language, key, text) =>
   expect(translateShell(language, key)).toBe(text),

@@ -8,5 +8,5 @@ export {
   translateMessage,
   translateUi,
 } from './message-runtime.ts'
-export { t, translateShellText, type ShellKey } from './shell-texts.ts'
+export { loadShellCatalog, t, translateShellText, type ShellKey } from './shell-texts.ts'
 export { translateUserError, userErrorText } from './user-error-text.ts'

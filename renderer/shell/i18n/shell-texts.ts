@@ -20,6 +20,9 @@ const catalogs = createCatalogs(
 
 watch(currentMessageLanguage, catalogs.load, { immediate: true, flush: 'sync' })
 
+/** Settles when the studio's own screens can be shown in a language, as far as its table can be had. */
+export const loadShellCatalog = catalogs.load
+
 /** A shell text in the interface language, for a key that comes with data. */
 export const translateShellText = (key: string, values?: MessageValues) =>
   translateShell(currentMessageLanguage(), key, values)

@@ -1,0 +1,42 @@
+import type { AppText } from './app-texts.ts'
+
+type Translation = { text: AppText; value: string }
+
+/** How far a value's length is from what its English leads to expect, as a logarithm. */
+const misfit = (value: string, { english }: AppText, usual: number) =>
+  Math.abs(Math.log((value.length + 2) / (english.length + 2)) - usual)
+
+function usualRatio(translations: readonly Translation[]) {
+  const ratios = translations.map(({ text, value }) =>
+    Math.log((value.length + 2) / (text.english.length + 2)),
+  )
+  return ratios.sort((one, other) => one - other)[Math.floor(ratios.length / 2)] ?? 0
+}
+
+/** Texts whose translation is less than a third or more than three times as long as usual in the language. */
+export function strangeLengths<Line extends Translation>(translations: readonly Line[]) {
+  const usual = usualRatio(translations)
+  return translations.filter(({ text, value }) => misfit(value, text, usual) > Math.log(3))
+}
+
+const WINDOW = 20
+
+/**
+ * Finds where values fit the neighbours of their texts clearly better than their own texts: a translator who
+ * skipped a line has numbered all later ones wrongly.
+ */
+export function slippedFrom<Line extends Translation>(lines: readonly Line[]): Line | undefined {
+  const usual = usualRatio(lines)
+  for (let start = 0; start < lines.length; start += WINDOW / 2) {
+    const window = lines.slice(start, start + WINDOW)
+    if (window.length < WINDOW / 2) return undefined
+    const misfitOf = (shift: number) =>
+      window.reduce(
+        (sum, { value, text }, index) =>
+          sum + misfit(value, lines[start + index + shift]?.text ?? text, usual),
+        0,
+      )
+    if (Math.min(misfitOf(-1), misfitOf(1)) < misfitOf(0) * 0.7) return window[0]
+  }
+  return undefined
+}

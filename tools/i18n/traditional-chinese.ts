@@ -1,0 +1,86 @@
+// i18n-ignore-file: these are words of another script
+
+import { existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { Converter } from 'opencc-js/cn2t'
+import { applyTextRules } from '#contracts/i18n/wording'
+import { readAppTexts } from './app-texts.ts'
+import { filesOf, writeCatalog } from './language-files.ts'
+
+/** Two words of the mainland that the converter would make one of, or take for another. */
+const SOURCE_TERMS: [from: string, to: string][] = [
+  ['预设', '预设集'],
+  ['扩展范围', '延伸范围'],
+  ['自由扩展', '自由延伸'],
+  ['并联系', '并联络'],
+  ['在访达中', '在 Finder 中'],
+  ['文件资源管理器', '文件总管'],
+  ['桌面应用', '桌面应用程序'],
+  ['更新应用', '更新应用程序'],
+]
+
+/** What a reader in Taiwan calls things where the converter keeps the mainland's word. */
+const TERMS: [from: string, to: string][] = [
+  ['當前', '目前'],
+  ['地址', '位址'],
+  ['訪問', '存取'],
+  ['充值', '儲值'],
+  ['賬號', '帳號'],
+  ['賬戶', '帳戶'],
+  ['賬', '帳'],
+  ['許可權', '權限'],
+  ['配置', '設定'],
+  ['匹配', '相符'],
+  ['擴充套件', '擴充功能'],
+  ['映象', '鏡像'],
+  ['質量', '品質'],
+  ['導演臺', '導演台'],
+  ['工作臺', '工作台'],
+  ['舞臺', '舞台'],
+  ['分屏', '分割畫面'],
+  ['文本', '文字'],
+  ['反饋', '意見回饋'],
+  ['補丁', '修補檔'],
+  ['標識', '識別碼'],
+  ['校驗', '驗證'],
+  ['回收站', '資源回收筒'],
+  ['廢紙簍', '垃圾桶'],
+  ['引數', '參數'],
+  ['型別', '類型'],
+  ['釋出', '發布'],
+  ['快捷鍵', '快速鍵'],
+  ['重定向', '重新導向'],
+  ['請通過', '請透過'],
+  ['“', '「'],
+  ['”', '」'],
+]
+
+/** Writes both files of zh-TW from the texts that a reader of zh-CN sees. */
+export function writeTraditionalChinese(root: string) {
+  const files = filesOf('zh-TW')
+  const sources = [
+    'resources/locales/en.json',
+    'renderer/shell/i18n/shell-texts.zh-CN.json',
+    'packages/contracts/i18n/wording.ts',
+    'tools/i18n/traditional-chinese.ts',
+  ]
+  const timeOf = (file: string) => (existsSync(join(root, file)) ? statSync(join(root, file)).mtimeMs : 0)
+  const oldest = Math.min(...Object.values(files).map(timeOf))
+  if (sources.every(source => timeOf(source) <= oldest)) return
+  const convert = traditionalConverter()
+  const texts = [...readAppTexts(root).values()].map(({ key, chinese, kind }) => ({
+    kind,
+    entry: [key, convert(applyTextRules(key, chinese, 'zh-CN'))] as [string, string],
+  }))
+  const entries = (other: 'id' | 'message') =>
+    texts.flatMap(({ kind, entry }) => (kind === other ? [] : [entry]))
+  writeCatalog(join(root, files.messages), entries('id'))
+  writeCatalog(join(root, files.shell), entries('message'))
+}
+
+export function traditionalConverter() {
+  const convert = Converter({ from: 'cn', to: 'twp' })
+  const replace = (text: string, terms: typeof TERMS) =>
+    terms.reduce((result, [from, to]) => result.replaceAll(from, to), text)
+  return (text: string) => replace(convert(replace(text, SOURCE_TERMS)), TERMS)
+}
