@@ -24,7 +24,7 @@ export function printBatch(root: string, language: TranslatedLanguage, match?: s
   const numbers = new Numbers(root, language)
   const lines = batch.map(({ file, text }) => {
     const { key, chinese, english } = text
-    const places = [...new Set(chinese.match(/\{\w+\}|\{\w+, plural/g))].join(' ')
+    const places = [...new Set(chinese.match(/\{\w+(?=\}|, plural)/g))].map(place => `${place}}`).join(' ')
     const known = match === undefined ? glossary.texts[key] : values.get(key)
     const columns = [numbers.of(key), chinese.trim(), english.trim(), places, ...(known ? [known] : [])]
     return { file, line: columns.map(column => String(column).replaceAll('\n', '\\n')).join('\t') }

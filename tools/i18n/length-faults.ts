@@ -2,21 +2,30 @@ import type { AppText } from './app-texts.ts'
 
 type Translation = { text: AppText; value: string }
 
-/** How far a value's length is from what its English leads to expect, as a logarithm. */
-const misfit = (value: string, { english }: AppText, usual: number) =>
-  Math.abs(Math.log((value.length + 2) / (english.length + 2)) - usual)
+/** The length of a text as its reader sees it: of a count's forms, only one. */
+const lengthOf = (text: string) =>
+  text.replace(/\{\w+, (?:plural|select), .*?other \{((?:[^{}]|\{\w+\})*)\}\}/g, '$1').length
+
+/** How the length of a value compares with its English, as a logarithm. */
+const ratioOf = (value: string, { english }: AppText) =>
+  Math.log((lengthOf(value) + 2) / (lengthOf(english) + 2))
+
+const misfit = (value: string, text: AppText, usual: number) => Math.abs(ratioOf(value, text) - usual)
 
 function usualRatio(translations: readonly Translation[]) {
-  const ratios = translations.map(({ text, value }) =>
-    Math.log((value.length + 2) / (text.english.length + 2)),
-  )
+  const ratios = translations.map(({ text, value }) => ratioOf(value, text))
   return ratios.sort((one, other) => one - other)[Math.floor(ratios.length / 2)] ?? 0
 }
+
+/** Labels may well be three times as long as in English. */
+const TELLING_LENGTH = 12
 
 /** Texts whose translation is less than a third or more than three times as long as usual in the language. */
 export function strangeLengths<Line extends Translation>(translations: readonly Line[]) {
   const usual = usualRatio(translations)
-  return translations.filter(({ text, value }) => misfit(value, text, usual) > Math.log(3))
+  return translations.filter(
+    ({ text, value }) => text.english.length >= TELLING_LENGTH && misfit(value, text, usual) > Math.log(3),
+  )
 }
 
 const WINDOW = 20
