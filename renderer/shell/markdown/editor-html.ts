@@ -13,7 +13,27 @@ export const editorDom = (markdown: string) =>
   inEditorForm(sanitizedDom(render(protectPreNewlines(markdown, PRE_NEWLINE))))
 
 /** Pasted HTML is no markdown: its indented lines aren't code. */
-export const pastedToEditorHtml = (html: string) => inEditorForm(sanitizedDom(html)).innerHTML
+export const pastedToEditorHtml = (html: string) => inEditorForm(sanitizedDom(withOwnMarks(html))).innerHTML
+
+/** Word processors tell bold and italic by styles, which don't stay, and wrap the whole text in a bold that is none. */
+function withOwnMarks(html: string) {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  function mark(element: HTMLElement, tag: string) {
+    const marked = body.ownerDocument.createElement(tag)
+    marked.append(...element.childNodes)
+    element.append(marked)
+  }
+  for (const element of body.querySelectorAll<HTMLElement>(':is(b, strong, span)[style]')) {
+    const { fontWeight, fontStyle } = element.style
+    if (!element.matches('span')) {
+      if (/^(normal|[1-5]00)$/.test(fontWeight)) element.replaceWith(...element.childNodes)
+      continue
+    }
+    if (/^(bold|[6-9]00)$/.test(fontWeight)) mark(element, 'strong')
+    if (fontStyle === 'italic') mark(element, 'em')
+  }
+  return body.innerHTML
+}
 
 const atom: ShowSource = (source, place) => {
   const tag = place === 'block' ? 'div' : 'span'

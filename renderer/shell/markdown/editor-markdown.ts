@@ -6,6 +6,8 @@ import { editorDom } from './editor-html.ts'
 /** What the editor's own export escapes wherever it stands, and what takes its place on the way past that. */
 const ESCAPED = '&<>\\`*_[]~'
 const STAND_INS = '\ufdd0\ufdd1\ufdd2\ufdd3\ufdd4\ufdd5\ufdd6\ufdd7\ufdd8\ufdd9'
+/** For a bar in a table's cell, which would end it. */
+const CELL_BAR = '\ufdda|'
 /** Begins with a letter, and has no sign that means anything in markdown. */
 const PLAIN_PROSE = /^\p{L}[^&<\\`*_[~|\n]*$/u
 
@@ -30,15 +32,22 @@ function writeBlock(editor: Editor, block: EditorNode) {
   const meaning = meaningOf(json)
   if (!meaning) return ''
 
-  const write = (node: JSONContent) => editor.markdown!.serialize({ type: 'doc', content: [node] })
+  const safe = json.type === 'table' ? withCellBars(json) : json
+  const write = (node: JSONContent) =>
+    editor.markdown!.serialize({ type: 'doc', content: [node] }).replaceAll(CELL_BAR, '\\|')
   const parser = DOMParser.fromSchema(editor.schema)
   // the text goes to models as a prompt, so escapes are left out where they aren't needed
-  for (const spell of [() => swap(write(unescaped(json)), STAND_INS, ESCAPED), () => write(json)]) {
+  for (const spell of [() => swap(write(unescaped(safe)), STAND_INS, ESCAPED), () => write(safe)]) {
     const text = spell().replace(/^\n+|[ \n]+$/g, '')
     const read = parser.parse(editorDom(text)).children.map(node => meaningOf(node.toJSON()))
     if (read.join('') === meaning) return text
   }
   return asHtmlLine(block)
+}
+
+function withCellBars(node: JSONContent): JSONContent {
+  if (node.text) return { ...node, text: node.text.replaceAll('|', CELL_BAR) }
+  return node.content ? { ...node, content: node.content.map(withCellBars) } : node
 }
 
 function unescaped(node: JSONContent): JSONContent {

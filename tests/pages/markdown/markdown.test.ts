@@ -34,6 +34,7 @@ test.each([
   '> quoted\n> on two lines',
   '```js\nconst a = "<b>"\n\nend()\n```',
   '```js title="a.js"\nrun()\n```',
+  '| a      | b        |\n| ------ | -------- |\n| x \\| y | 1<br>2_3 |',
   '<p style="text-align: center;">middle</p>',
   '<p>so <u>under</u> and H<sub>2</sub>O</p>',
 ])('comes out of the editor as it went in: %j', async markdown => {
@@ -79,6 +80,10 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   expect(await paste('text/plain', '## Head\n\n- item')).toBe('## Head\n\n- item')
   await page.evaluate(() => window.edit('').focus())
   expect(await paste('text/html', '<div>\n\n      <p>so <b>bold</b></p>\n</div>')).toBe('so **bold**')
+  await page.evaluate(() => window.edit('').focus())
+  const fromProcessor =
+    '<b style="font-weight:normal"><p>so <span style="font-weight:700">bold</span> and <span style="font-style:italic">quick</span></p></b>'
+  expect(await paste('text/html', fromProcessor)).toBe('so **bold** and *quick*')
 })
 
 test('the first key replaces no front matter, and before it there is nothing to undo', async () => {
