@@ -12,9 +12,11 @@ const ratioOf = (value: string, { english }: AppText) =>
 
 const misfit = (value: string, text: AppText, usual: number) => Math.abs(ratioOf(value, text) - usual)
 
+/** Taken from the sums, it stays the same when values stand with the wrong texts. */
 function usualRatio(translations: readonly Translation[]) {
-  const ratios = translations.map(({ text, value }) => ratioOf(value, text))
-  return ratios.sort((one, other) => one - other)[Math.floor(ratios.length / 2)] ?? 0
+  const sum = (lengths: number[]) => lengths.reduce((one, other) => one + other + 2, 0)
+  const values = sum(translations.map(({ value }) => lengthOf(value)))
+  return Math.log(values / sum(translations.map(({ text }) => lengthOf(text.english))))
 }
 
 /** Labels may well be three times as long as in English. */

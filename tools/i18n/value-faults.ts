@@ -102,7 +102,7 @@ function formFaults(text: AppText, value: string, language: string) {
 
 const NUMBERS = /(?<![\w.])(?:\d{2,}|[2-9])(?:[.:]\d+)*(?![\w\s]*[万亿])(?!\w)/g
 const NAMES = [
-  /(?<!\w)\.?[a-z][\w-]*(?:[./][\w-]+)*(?!\w)/g, // code words and the ends of file names
+  /(?<!\w)\.?[a-z][\w-]+(?:[./][\w-]+)*(?!\w)/g, // code words and the ends of file names
   /(?<!\w)[A-Za-z][\w-]*(?:[._][\w-]+)+|--\w+/g, // file names and options
   /\b(?:Esc|Enter|Shift|Ctrl|Control|Alt|Home|Backspace|Key[A-Z]|F\d{1,2})\b/g,
   /\b(?!AI\b|ID\b|MB\b)[A-Z][A-Z\d]+(?:-\d+)?\b/g,
