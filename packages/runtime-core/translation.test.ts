@@ -43,7 +43,7 @@ test('concurrent requests keep their languages across waits', async () => {
 describe('an error reply', () => {
   test.each([
     ['ja', 'ファイルが存在しません'],
-    ['en-GB', "The file doesn't exist."],
+    ['en-GB', "The file doesn't exist"],
     ['zh-TW', '檔案不存在'],
     ['zh-CN', '文件不存在'],
   ])('arrives in %s', (language, text) => expect(errorIn(language, '文件不存在')).toBe(text))
@@ -58,7 +58,7 @@ describe('an error reply', () => {
   })
 
   test.each([
-    ['en', 'connect ECONNREFUSED 10.0.0.3:443', "That didn't work. Please try again"],
+    ['en', 'connect ECONNREFUSED 10.0.0.3:443', "That didn't work. Please try again."],
     ['zh-CN', '请求 https://relay.example 失败', '操作失败，请重试'],
     ['ja', '一个没有译文的错误', '操作に失敗しました。もう一度お試しください'],
     ['zh-TW', '一个没有译文的错误', '一个没有译文的错误'],
@@ -66,7 +66,7 @@ describe('an error reply', () => {
     [
       'en',
       '当前模型不支持这个参考视频编码（hevc 10 bit），请转换后重新上传',
-      "The current model doesn't support this reference video encoding. Convert it and upload it again",
+      "The current model doesn't support this reference video encoding. Convert it and upload it again.",
     ],
   ])('in %s words “%s” from outside', (language, error, shown) =>
     expect(errorIn(language, error)).toBe(shown),
@@ -78,7 +78,7 @@ describe('an error reply', () => {
     const inEnglish = (body: object) => localizeErrorResponse(body, 200, 'en')
     expect(inEnglish({ error })).toEqual({ error })
     expect(inEnglish({ error, ok: false })).toMatchObject({ error: 'Please sign in first' })
-    const failed = "That didn't work. Please try again"
+    const failed = "That didn't work. Please try again."
     expect(inEnglish({ error: 'x', status: 'failed', ...explained })).toMatchObject({ error: failed })
     expect(inEnglish({ error, ...explained })).toEqual({ error, errorExplanation: { summary: failed } })
     expect(localizeErrorResponse([error], 500, 'en')).toEqual([error])

@@ -175,10 +175,10 @@ test('what goes wrong is told in plain words, with what it cost', async () => {
   const told = () =>
     page.$eval('.generation-progress', shown => (shown as HTMLElement).innerText.replace(/\n+/g, ' '))
   const ends = {
-    '!price': 'The price has just changed. Look at the new one, then press again No credits were charged.',
-    '!poor': 'Not enough credits. Add credits before generating No credits were charged.',
+    '!price': 'The price has just changed. Look at the new one, then press again. No credits were charged.',
+    '!poor': 'Not enough credits. Add credits before generating. No credits were charged.',
     '!moderated': "The content didn't pass the safety review No credits were charged",
-    '!fail': 'Generation failed. Please try again later No credits were charged',
+    '!fail': 'Generation failed. Please try again later. No credits were charged',
     '!wait 20': 'Cancelled · Your credits were returned',
     '!slow 20': 'Cancelled · 3 credits charged',
     '': "The generation service can't be reached, so nothing was sent.",

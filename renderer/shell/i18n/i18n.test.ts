@@ -50,13 +50,13 @@ test.each([
 test.each([
   [{ message: '邮箱或密码不正确' }, { status: 401 }, /password is incorrect/],
   [new Error('connect ECONNREFUSED 10.0.0.3:443'), { status: 500 }, /^The response can't be read right now/],
-  ['请求 https://relay.example 失败', {}, "That didn't work. Please try again"],
+  ['请求 https://relay.example 失败', {}, "That didn't work. Please try again."],
   ['Please sign in first', {}, 'Please sign in first'],
   ['ファイルが存在しません', {}, "The file doesn't exist"],
   ['本次已扣 12.5 积分；如需核对请联系Quorvex团队。', {}, '12.5 credits were charged.'],
   ['Enter the 6-digit code', {}, 'Enter the 6-digit code'],
-  ['Enter the kingdom', {}, "That didn't work. Please try again"],
-  [undefined, {}, "That didn't work. Please try again"],
+  ['Enter the kingdom', {}, "That didn't work. Please try again."],
+  [undefined, {}, "That didn't work. Please try again."],
 ])('the error %s is shown in English', (error, context, shown) => {
   setMessageLanguage('en')
   expect(userErrorText(error, context)).toMatch(shown)
