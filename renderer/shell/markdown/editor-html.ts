@@ -32,7 +32,24 @@ function withOwnMarks(html: string) {
     if (/^(bold|[6-9]00)$/.test(fontWeight)) mark(element, 'strong')
     if (fontStyle === 'italic') mark(element, 'em')
   }
+  body.querySelectorAll('table').forEach(nameColumns)
   return body.innerHTML
+}
+
+/** Spreadsheets copy no headings, and markdown has no table without them: their first row names the columns. */
+function nameColumns({ rows }: HTMLTableElement) {
+  const cells = [...rows].flatMap(row => [...row.cells])
+  if (rows.length < 2 || cells.some(cell => cell.matches('th'))) return
+  for (const cell of cells) {
+    cell.removeAttribute('align')
+    cell.style.textAlign = ''
+  }
+  for (const cell of [...rows[0]!.cells]) {
+    const heading = cell.ownerDocument.createElement('th')
+    Object.assign(heading, { colSpan: cell.colSpan, rowSpan: cell.rowSpan })
+    heading.append(...cell.childNodes)
+    cell.replaceWith(heading)
+  }
 }
 
 const atom: ShowSource = (source, place) => {

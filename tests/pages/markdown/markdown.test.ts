@@ -84,6 +84,12 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   const fromProcessor =
     '<b style="font-weight:normal"><p>so <span style="font-weight:700">bold</span> and <span style="font-style:italic">quick</span></p></b>'
   expect(await paste('text/html', fromProcessor)).toBe('so **bold** and *quick*')
+  await page.evaluate(() => window.edit('').focus())
+  const fromSpreadsheet =
+    '<table><tbody><tr><td>Shot</td><td>s</td></tr><tr><td>Fox</td><td style="text-align:right">2</td></tr></tbody></table>'
+  expect(await paste('text/html', fromSpreadsheet)).toContain(
+    '| Shot | s   |\n| ---- | --- |\n| Fox  | 2   |',
+  )
 })
 
 test('the first key replaces no front matter, and before it there is nothing to undo', async () => {
