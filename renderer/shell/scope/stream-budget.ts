@@ -4,34 +4,51 @@
  */
 const MOST_STREAMS = 4
 
-let open = 0
-const waiting: (() => void)[] = []
+/** A conversation or a channel of calls stays open while it waits for work, so one piece of work always has room. */
+type StreamKind = 'lasting' | 'work'
 
-/** Runs work that keeps a streamed reply open, as soon as there is room for it. The signal ends the waiting too. */
-export async function withStreamSlot<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+const open = { lasting: 0, work: 0 }
+const waiting: { kind: StreamKind; take: () => void }[] = []
+
+const hasRoom = (kind: StreamKind) =>
+  open.lasting + open.work < MOST_STREAMS || (kind === 'work' && !open.work)
+
+/** Runs what keeps a streamed reply open, as soon as there is room for it. The signal ends the waiting too. */
+export async function withStreamSlot<T>(
+  run: () => Promise<T>,
+  signal?: AbortSignal,
+  kind: StreamKind = 'lasting',
+): Promise<T> {
   signal?.throwIfAborted()
-  if (open < MOST_STREAMS) open++
-  else await slotHandedOver(signal)
+  if (hasRoom(kind)) open[kind]++
+  else await slotHandedOver(kind, signal)
   try {
-    return await work()
+    return await run()
   } finally {
-    const next = waiting.shift()
-    if (next) next()
-    else open--
+    open[kind]--
+    waiting.find(stream => hasRoom(stream.kind))?.take()
   }
 }
 
-function slotHandedOver(signal?: AbortSignal) {
+function slotHandedOver(kind: StreamKind, signal?: AbortSignal) {
   return new Promise<void>((resolve, reject) => {
-    const take = () => {
+    const leave = () => {
       signal?.removeEventListener('abort', giveUp)
-      resolve()
+      waiting.splice(waiting.indexOf(stream), 1)
     }
     const giveUp = () => {
-      waiting.splice(waiting.indexOf(take), 1)
+      leave()
       reject(signal!.reason)
     }
-    waiting.push(take)
-    signal?.addEventListener('abort', giveUp, { once: true })
+    const stream = {
+      kind,
+      take() {
+        leave()
+        open[kind]++
+        resolve()
+      },
+    }
+    waiting.push(stream)
+    signal?.addEventListener('abort', giveUp)
   })
 }
