@@ -12,6 +12,7 @@ export const letterMarks: Record<string, string> = {
   compshare: 'Cs',
   jiekouai: 'Jk',
   llamacpp: 'L++',
+  portable: 'Cu',
   sssaicode: 'S³',
   tokenfactory: 'Tf',
   workbuddy: 'Wb',
