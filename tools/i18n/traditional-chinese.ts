@@ -9,7 +9,9 @@ import { filesOf, writeCatalog } from './language-files.ts'
 
 /** Two words of the mainland that the converter would make one of, or take for another. */
 const SOURCE_TERMS: [from: string, to: string][] = [
+  ['预设声音', '预置声音'],
   ['预设', '预设集'],
+  ['查找', '寻找'],
   ['扩展范围', '延伸范围'],
   ['自由扩展', '自由延伸'],
   ['并联系', '并联络'],
@@ -34,9 +36,7 @@ const TERMS: [from: string, to: string][] = [
   ['擴充套件', '擴充功能'],
   ['映象', '鏡像'],
   ['質量', '品質'],
-  ['導演臺', '導演台'],
-  ['工作臺', '工作台'],
-  ['舞臺', '舞台'],
+  ['臺', '台'],
   ['分屏', '分割畫面'],
   ['文本', '文字'],
   ['反饋', '意見回饋'],
@@ -51,6 +51,18 @@ const TERMS: [from: string, to: string][] = [
   ['快捷鍵', '快速鍵'],
   ['重定向', '重新導向'],
   ['請通過', '請透過'],
+  ['程式碼塊', '程式碼區塊'],
+  ['區域性', '局部'],
+  ['回撥', '回呼'],
+  ['字尾', '副檔名'],
+  ['全屏', '全螢幕'],
+  ['迴圈', '循環'],
+  ['導演台文件', '導演台檔案'],
+  ['應用的', '應用程式的'],
+  ['郵箱', '電子郵件'],
+  ['獲取', '取得'],
+  ['協議', '協定'],
+  ['拖動', '拖曳'],
   ['“', '「'],
   ['”', '」'],
 ]
@@ -82,5 +94,9 @@ export function traditionalConverter() {
   const convert = Converter({ from: 'cn', to: 'twp' })
   const replace = (text: string, terms: typeof TERMS) =>
     terms.reduce((result, [from, to]) => result.replaceAll(from, to), text)
-  return (text: string) => replace(convert(replace(text, SOURCE_TERMS)), TERMS)
+  return (text: string) =>
+    replace(convert(replace(text, SOURCE_TERMS)), TERMS).replace(
+      /(?<=\p{Script=Han})(?=Quorvex)|(?<=Quorvex)(?=\p{Script=Han})/gu,
+      ' ',
+    )
 }

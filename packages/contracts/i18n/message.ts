@@ -34,7 +34,8 @@ export function lookUp(
   return ownText(catalogOf(language), key) ?? (chinese ? undefined : ownText(catalogOf('en'), key)) ?? key
 }
 
-function ownText(catalog: LocaleCatalog | undefined, key: string) {
+/** What a catalog holds for a key; a value that is no text counts as missing. */
+export function ownText(catalog: LocaleCatalog | undefined, key: string) {
   const text = catalog && Object.hasOwn(catalog, key) ? catalog[key] : undefined
   return typeof text === 'string' ? text : undefined
 }

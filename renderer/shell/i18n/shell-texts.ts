@@ -2,6 +2,7 @@ import { watch } from 'vue'
 import {
   fillPlaces,
   formatMessagePattern,
+  ownText,
   type LocaleCatalog,
   type MessageValues,
 } from '#contracts/i18n/message'
@@ -37,10 +38,8 @@ export const isShellText = (text: string) =>
 export function translateShell(language: string, originalKey: string, values: MessageValues = {}) {
   const key = canonicalCustomerKey(originalKey)
   const fallback = language === 'zh-CN' || language === 'zh-TW' ? chinese : english
-  const found = [catalogs.of(language), fallback as LocaleCatalog].find(
-    table => table && Object.hasOwn(table, key),
-  )
-  const text = applyTextRules(key, found?.[key] ?? key, language)
+  const found = ownText(catalogs.of(language), key) ?? ownText(fallback, key)
+  const text = applyTextRules(key, found ?? key, language)
   if (!/\{\s*\w+\s*,\s*(?:plural|select|selectordinal)\b/.test(text)) return fillPlaces(text, values)
   try {
     return formatMessagePattern(text, values, language)
