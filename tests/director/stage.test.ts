@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { newMannequinRecord } from '#director-document/edits/mannequins'
+import { objectColorPalette } from '#director-document/library/looks'
 import { buildChair } from '#director-document/library/templates'
 import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument, type DirectorDocument } from '#director-document/schema/document'
@@ -55,6 +56,10 @@ test('from an empty stage to a still and a video on the canvas', async () => {
   await stored(document => actor(document).position.y).toBeGreaterThan(0.1)
   await app.press('Control', 'z')
   await stored(document => actor(document).position.y).toBe(0)
+  await use('物体颜色')
+  await page.locator('.el-color-svpanel').click()
+  await app.press('Escape')
+  await stored(document => actor(document).material.color).not.toBe(objectColorPalette[0])
 
   await use('记录机位', '添加机位', '正面特写', '添加机位', '新建动画方案')
   await app.enter('运镜总时长', 0.5)
