@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
-import { isExportJob, isJobOpen, type DirectorJob } from '#director-document/contract/jobs'
+import { canRequeueJob, isExportJob, isJobOpen, type DirectorJob } from '#director-document/contract/jobs'
 import { clamp } from '#director-document/math/vectors'
 import { viewOf, type CameraAnchor } from '#director-document/schema/camera'
 import type { StoredPlan } from '#director-document/schema/plan'
@@ -25,12 +25,13 @@ export type ExportOptions = Pick<ExportRequest, 'signal' | 'jobId'> & { planId?:
 export function stageExports(state: DirectorState) {
   const { nodeId, data, store, look, lifetime, report } = state
   const durableJobs = shallowRef<DirectorJob[]>([])
-  /** Jobs that the user has been told can't be done again. */
-  const outdated = new Set<string>()
   const planOf = (planId = data.selectedPlanId) => store.plans.value.find(({ id }) => id === planId)
 
+  /** Without those that ended on an earlier document: they can't be done again. */
   async function listJobs() {
-    durableJobs.value = (await listDirectorJobs(nodeId)).filter(({ id }) => !outdated.has(id))
+    durableJobs.value = (await listDirectorJobs(nodeId)).filter(
+      job => !canRequeueJob(job) || job.sourceRevision === store.revision,
+    )
   }
 
   /** What an earlier window left open has no result that anybody knows. */
@@ -132,7 +133,6 @@ export function stageExports(state: DirectorState) {
     const job = durableJobs.value.find(({ id }) => id === jobId)
     if (!job || !isExportJob(job) || resumed) return
     if (job.sourceRevision !== store.revision) {
-      outdated.add(jobId)
       durableJobs.value = durableJobs.value.filter(other => other !== job)
       throw failure('画布节点已变化，请重新导出', 409)
     }
