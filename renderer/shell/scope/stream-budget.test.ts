@@ -26,15 +26,3 @@ test('a fifth stream waits for its turn, and one that was given up takes none', 
   await withStreamSlot(async () => started.push('later'))
   expect(started).toEqual(['a', 'b', 'c', 'd', 'e', 'later'])
 })
-
-test('work finds room beside the streams that wait for it, one piece after the other', async () => {
-  const { promise: over, resolve: end } = Promise.withResolvers<void>()
-  const lasting = ['a', 'b', 'c', 'd'].map(() => withStreamSlot(() => over))
-  const done: string[] = []
-  await Promise.all(
-    ['cut', 'text'].map(name => withStreamSlot(async () => void done.push(name), undefined, 'work')),
-  )
-  expect(done).toEqual(['cut', 'text'])
-  end()
-  await Promise.all(lasting)
-})

@@ -4,51 +4,34 @@
  */
 const MOST_STREAMS = 4
 
-/** A conversation or a channel of calls stays open while it waits for work, so one piece of work always has room. */
-type StreamKind = 'lasting' | 'work'
+let open = 0
+const waiting: (() => void)[] = []
 
-const open = { lasting: 0, work: 0 }
-const waiting: { kind: StreamKind; take: () => void }[] = []
-
-const hasRoom = (kind: StreamKind) =>
-  open.lasting + open.work < MOST_STREAMS || (kind === 'work' && !open.work)
-
-/** Runs what keeps a streamed reply open, as soon as there is room for it. The signal ends the waiting too. */
-export async function withStreamSlot<T>(
-  run: () => Promise<T>,
-  signal?: AbortSignal,
-  kind: StreamKind = 'lasting',
-): Promise<T> {
+/** Runs work that keeps a streamed reply open, as soon as there is room for it. The signal ends the waiting too. */
+export async function withStreamSlot<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
   signal?.throwIfAborted()
-  if (hasRoom(kind)) open[kind]++
-  else await slotHandedOver(kind, signal)
+  if (open < MOST_STREAMS) open++
+  else await slotHandedOver(signal)
   try {
-    return await run()
+    return await work()
   } finally {
-    open[kind]--
-    waiting.find(stream => hasRoom(stream.kind))?.take()
+    const next = waiting.shift()
+    if (next) next()
+    else open--
   }
 }
 
-function slotHandedOver(kind: StreamKind, signal?: AbortSignal) {
+function slotHandedOver(signal?: AbortSignal) {
   return new Promise<void>((resolve, reject) => {
-    const leave = () => {
+    const take = () => {
       signal?.removeEventListener('abort', giveUp)
-      waiting.splice(waiting.indexOf(stream), 1)
+      resolve()
     }
     const giveUp = () => {
-      leave()
+      waiting.splice(waiting.indexOf(take), 1)
       reject(signal!.reason)
     }
-    const stream = {
-      kind,
-      take() {
-        leave()
-        open[kind]++
-        resolve()
-      },
-    }
-    waiting.push(stream)
-    signal?.addEventListener('abort', giveUp)
+    waiting.push(take)
+    signal?.addEventListener('abort', giveUp, { once: true })
   })
 }

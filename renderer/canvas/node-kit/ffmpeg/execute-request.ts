@@ -33,7 +33,7 @@ export function executeFfmpeg(
       signal.removeEventListener('abort', stopWaiting)
       return follow(request, signal, tell)
     }
-    places(() => withStreamSlot(run, signal, 'work')).then(resolve, reject)
+    places(() => withStreamSlot(run, signal)).then(resolve, reject)
   })
 }
 

@@ -45,23 +45,19 @@ export async function generateText(request: NodeTextRequest, work: Work) {
   const follower = createFollower(request)
   const answerCall = createToolRunner(request.tools ?? [], work, signal)
   try {
-    return await withStreamSlot(
-      async () => {
-        const headers = { 'content-type': 'application/json', ...workspaceRequestHeaders() }
-        const reply = await fetch('/api/agent', {
-          method: 'POST',
-          headers,
-          body: JSON.stringify(turnOf(request)),
-          signal,
-        })
-        for await (const event of readNdjsonStream(reply, signal))
-          if (event.type === 'canvasCall') await answerCall(event)
-          else follower.take(event)
-        return { text: follower.text() }
-      },
-      signal,
-      'work',
-    )
+    return await withStreamSlot(async () => {
+      const headers = { 'content-type': 'application/json', ...workspaceRequestHeaders() }
+      const reply = await fetch('/api/agent', {
+        method: 'POST',
+        headers,
+        body: JSON.stringify(turnOf(request)),
+        signal,
+      })
+      for await (const event of readNdjsonStream(reply, signal))
+        if (event.type === 'canvasCall') await answerCall(event)
+        else follower.take(event)
+      return { text: follower.text() }
+    }, signal)
   } finally {
     over.abort() // the server ends a turn whose request has ended
   }
