@@ -2,6 +2,7 @@ import type { Token, Tokens } from 'marked'
 import { editorTags, isEditorBlock, SOURCE_ATTRIBUTE } from './editor-markup.ts'
 import { sanitizedDom } from './markdown-dom.ts'
 import { createMarkdownParser, protectPreNewlines, type ShowSource } from './markdown-parser.ts'
+import { fitPastedHtml } from './pasted-html.ts'
 
 /** Spelled as no writer would, so that it can be told from theirs and turned back. */
 const PRE_NEWLINE = '&#00010;'
@@ -13,44 +14,7 @@ export const editorDom = (markdown: string) =>
   inEditorForm(sanitizedDom(render(protectPreNewlines(markdown, PRE_NEWLINE))))
 
 /** Pasted HTML is no markdown: its indented lines aren't code. */
-export const pastedToEditorHtml = (html: string) => inEditorForm(sanitizedDom(withOwnMarks(html))).innerHTML
-
-/** Word processors tell bold and italic by styles, which don't stay, and wrap the whole text in a bold that is none. */
-function withOwnMarks(html: string) {
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  function mark(element: HTMLElement, tag: string) {
-    const marked = body.ownerDocument.createElement(tag)
-    marked.append(...element.childNodes)
-    element.append(marked)
-  }
-  for (const element of body.querySelectorAll<HTMLElement>(':is(b, strong, span)[style]')) {
-    const { fontWeight, fontStyle } = element.style
-    if (!element.matches('span')) {
-      if (/^(normal|[1-5]00)$/.test(fontWeight)) element.replaceWith(...element.childNodes)
-      continue
-    }
-    if (/^(bold|[6-9]00)$/.test(fontWeight)) mark(element, 'strong')
-    if (fontStyle === 'italic') mark(element, 'em')
-  }
-  body.querySelectorAll('table').forEach(nameColumns)
-  return body.innerHTML
-}
-
-/** Spreadsheets copy no headings, and markdown has no table without them: their first row names the columns. */
-function nameColumns({ rows }: HTMLTableElement) {
-  const cells = [...rows].flatMap(row => [...row.cells])
-  if (rows.length < 2 || cells.some(cell => cell.matches('th'))) return
-  for (const cell of cells) {
-    cell.removeAttribute('align')
-    cell.style.textAlign = ''
-  }
-  for (const cell of [...rows[0]!.cells]) {
-    const heading = cell.ownerDocument.createElement('th')
-    Object.assign(heading, { colSpan: cell.colSpan, rowSpan: cell.rowSpan })
-    heading.append(...cell.childNodes)
-    cell.replaceWith(heading)
-  }
-}
+export const pastedToEditorHtml = (html: string) => inEditorForm(sanitizedDom(fitPastedHtml(html))).innerHTML
 
 const atom: ShowSource = (source, place) => {
   const tag = place === 'block' ? 'div' : 'span'

@@ -86,9 +86,9 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   expect(await paste('text/html', fromProcessor)).toBe('so **bold** and *quick*')
   await page.evaluate(() => window.edit('').focus())
   const fromSpreadsheet =
-    '<table><tbody><tr><td>Shot</td><td>s</td></tr><tr><td>Fox</td><td style="text-align:right">2</td></tr></tbody></table>'
+    '<table><col width="64"><tbody><tr><td>Shot</td><td>s</td></tr><tr><td><p>A</p><p>fox</p></td><td style="text-align:right">2</td></tr></tbody></table>'
   expect(await paste('text/html', fromSpreadsheet)).toContain(
-    '| Shot | s   |\n| ---- | --- |\n| Fox  | 2   |',
+    '| Shot     | s   |\n| -------- | --- |\n| A<br>fox | 2   |',
   )
 })
 

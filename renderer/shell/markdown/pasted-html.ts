@@ -1,0 +1,50 @@
+/**
+ * Other programs' HTML, yet to be sanitised, in terms that markdown has. Word processors tell bold and italic by styles,
+ * which don't stay, and wrap a whole text in a bold that is none.
+ */
+export function fitPastedHtml(html: string) {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  function mark(element: HTMLElement, tag: string) {
+    const marked = body.ownerDocument.createElement(tag)
+    marked.append(...element.childNodes)
+    element.append(marked)
+  }
+  for (const element of body.querySelectorAll<HTMLElement>(':is(b, strong, span)[style]')) {
+    const { fontWeight, fontStyle } = element.style
+    if (!element.matches('span')) {
+      if (/^(normal|[1-5]00)$/.test(fontWeight)) element.replaceWith(...element.childNodes)
+      continue
+    }
+    if (/^(bold|[6-9]00)$/.test(fontWeight)) mark(element, 'strong')
+    if (fontStyle === 'italic') mark(element, 'em')
+  }
+  body.querySelectorAll('table').forEach(fitTable)
+  return body.innerHTML
+}
+
+/**
+ * Markdown's tables have headings, no widths, and one paragraph to a cell. Spreadsheets copy none of that: there, the
+ * first row names the columns.
+ */
+function fitTable(table: HTMLTableElement) {
+  const cells = [...table.rows].flatMap(row => [...row.cells])
+  for (const column of table.querySelectorAll('colgroup, col')) column.remove()
+  for (const cell of cells) {
+    const [first, ...others] = cell.children
+    if (!others.length || [...cell.children].some(({ localName }) => localName !== 'p')) continue
+    for (const paragraph of others)
+      first!.append(cell.ownerDocument.createElement('br'), ...paragraph.childNodes)
+    for (const paragraph of others) paragraph.remove()
+  }
+  if (table.rows.length < 2 || cells.some(({ localName }) => localName === 'th')) return
+  for (const cell of cells) {
+    cell.removeAttribute('align')
+    cell.style.textAlign = ''
+  }
+  for (const cell of [...table.rows[0]!.cells]) {
+    const heading = cell.ownerDocument.createElement('th')
+    Object.assign(heading, { colSpan: cell.colSpan, rowSpan: cell.rowSpan })
+    heading.append(...cell.childNodes)
+    cell.replaceWith(heading)
+  }
+}
