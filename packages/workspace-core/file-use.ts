@@ -102,6 +102,7 @@ export class FileUse {
       characterFileReferences((await this.#reader.read(scope, path)).bytes.toString('utf8'), owner).map(
         used => ({ path: used, kind: 'media' }),
       ),
+    inUse: () => failure('该文件仍被角色使用，请保持原位，另存副本后整理', 409),
   }
 }
 

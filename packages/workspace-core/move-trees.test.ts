@@ -47,10 +47,12 @@ test('documents in a moved or copied folder keep their links, whatever the names
   expect((await paths()).filter(path => path.startsWith('笔记'))).toEqual([])
 })
 
+const character = JSON.stringify({ version: 1, items: [{ images: [{ path: 'pics/a.png' }] }] })
 test.each([
-  ['a canvas', 'board.json', canvasWith('pics/a.png')],
-  ['a document', 'notes/x.md', '![](../pics/a.png)'],
-])('what %s uses stays in place until it no longer does', async (_kind, user, content) => {
+  ['a canvas', 'board.json', canvasWith('pics/a.png'), '画布 board.json'],
+  ['a document', 'notes/x.md', '![](../pics/a.png)', '文档 notes/x.md'],
+  ['a character', 'assets/characters.json', character, '仍被角色使用'],
+])('what %s uses stays in place until it no longer does', async (_kind, user, content, words) => {
   await put('pics/a.png', 'a', 'image/png')
   await put(user, content)
   const removal = { operation: 'remove', ...(await seen('pics')) } as const
@@ -59,9 +61,9 @@ test.each([
     () => project.files.mutate(USER, removal),
     () => put('pics/a.png', 'b', 'image/png'),
   ])
-    await expect(change()).rejects.toMatchObject(refusal(409, `${user} 作为原件使用`))
+    await expect(change()).rejects.toMatchObject(refusal(409, words))
   await copy('pics', 'other')
-  await put(user, 'nothing')
+  await put(user, '"nothing"')
   await project.files.mutate(USER, removal)
   expect(await paths()).not.toContain('pics/a.png')
 })
