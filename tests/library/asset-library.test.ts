@@ -204,7 +204,7 @@ test('a character made in one project is used in another, one undo step each tim
     await hands.named('button', name, '.character-import').click()
   await hands.named('button', 'Save as character', '[aria-label="Import · Asset library"]').click()
   await hands.enter('Mia')
-  await hands.says('3 · Image')
+  await hands.says('3 images')
   await hands.gone('.character-import')
   await expectAccessible(page, '[aria-label="My characters"]')
 
