@@ -5,7 +5,7 @@ export const documentFieldLabels = new Map(
     name: '名称',
     position: '位置',
     rotation: '旋转',
-    scale: '缩放',
+    scale: '缩放比例',
     material: '材质',
     pose: '姿势',
     hiddenParts: '身体部位',
