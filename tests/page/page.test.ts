@@ -48,12 +48,14 @@ async function openPreview(page: Page) {
   return preview
 }
 
-/** Every background that the page shows while it loads. */
+/** Every background that the page shows while it loads, and its first words if they are Chinese. */
 function watchPaint(page: Page) {
   return page.evaluateOnNewDocument(() => {
     const painted = new Set<string>()
     const look = () => {
       if (document.body) painted.add(getComputedStyle(document.body).backgroundColor)
+      const [chinese] = /\p{Script=Han}+/u.exec(document.body?.innerText) ?? []
+      if (chinese) painted.add(chinese)
       requestAnimationFrame(look)
     }
     look()
@@ -61,7 +63,7 @@ function watchPaint(page: Page) {
   })
 }
 
-test('a theme chosen just before the window closes is there at the next start, from the first paint', async () => {
+test('a look chosen just before the window closes is there at the next start, from the first paint', async () => {
   const app = await start()
   await openSettings(app.page, '设置')
   await chooseLanguage(app.page, 'English')
