@@ -21,7 +21,7 @@ const byAddress = { endpoint: 'http://127.0.0.1:4000/mcp', token: 'a'.repeat(64)
 const byBridge = { ...byAddress, launcher: { command: 'C:\\Apps\\"q"\\quorvex-mcp.exe', args: [] } }
 const FOREIGN = {
   json: '{ // mine\n theme: "foreign", mcpServers: { other: {} }, }',
-  yaml: 'theme: foreign\nmcp_servers:\n  other: {}\n',
+  yaml: '# foreign\nmcp_servers:\n  other: {}\n',
   toml: '# foreign\n[mcp_servers.other]\nurl = "x"\n',
   patch: '- insert:\n    - id: foreign\n',
 }
@@ -67,6 +67,7 @@ test.each(MCP_WRITABLE_CLIENTS)(
 
 test.each<[AgentAppId, string]>([
   ['portable', '{ "mcpServers": { "quorvex": { "url": "URL", "old": 1 } } }'],
+  ['hermes', 'mcp_servers: { quorvex: { url: "URL", old: 1 } }'],
   ['codex', '[mcp_servers.quorvex]\nurl = "URL"\n[mcp_servers.quorvex.headers]\nold = 1\n'],
   ['deepseek-harness', '- insert:\n    - { id: quorvex-mcp, config: { url: "URL", old: 1 } }'],
 ])('%s: an earlier version’s entry goes only if it leads here', (client, text) => {

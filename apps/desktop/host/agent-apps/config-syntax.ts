@@ -21,12 +21,12 @@ export function withEntry(id: AgentAppId, text: string | undefined, connection: 
   if (app.syntax === 'toml')
     return mergeManagedTomlBlock(text ?? '', mcpClientConfigSnippet(id, connection), endpoint)
   if (app.syntax === 'patch') return mergeHarnessPatch(text ?? '', entry, endpoint)
+  if (app.syntax === 'yaml') return mergeYamlConfig(text ?? '', containerOf(app), entry, endpoint)
 
-  const config =
-    app.syntax === 'yaml'
-      ? (orRefuse(() => YAML.parse(text ?? ''), '配置文件不是可合并的 YAML；已保留原文件，请手动粘贴配置') ??
-        {})
-      : orRefuse(() => JSON5.parse(text ?? '{}'), '配置文件不是可合并的 JSON5；已保留原文件，请手动粘贴配置')
+  const config = orRefuse(
+    () => JSON5.parse(text ?? '{}'),
+    '配置文件不是可合并的 JSON5；已保留原文件，请手动粘贴配置',
+  )
   if (!isRecord(config)) throw failure(UNKNOWN_STRUCTURE)
   const servers = containerOf(app).reduce(
     (outer, key) => (outer[key] = isRecord(outer[key]) ? outer[key] : {}),
@@ -34,9 +34,7 @@ export function withEntry(id: AgentAppId, text: string | undefined, connection: 
   )
   if (leadsTo(servers[LEGACY_KEY], endpoint)) delete servers[LEGACY_KEY]
   servers[MCP_CANVAS_ID] = entry
-  return app.syntax === 'yaml'
-    ? YAML.stringify(config, { lineWidth: 0 })
-    : `${JSON.stringify(config, null, 2)}\n`
+  return `${JSON.stringify(config, null, 2)}\n`
 }
 
 /** This app's entry in an agent's file. Fails when that can't be parsed. */
@@ -74,6 +72,21 @@ function mergeManagedTomlBlock(text: string, table: string, endpoint: string) {
   const merged = [kept.join('\n').trimEnd(), `${opening}\n${table}${closing}\n`].filter(Boolean).join('\n\n')
   orRefuse(() => parseToml(merged), UNKNOWN_STRUCTURE)
   return merged
+}
+
+/** Edited as a document, so that the user's comments stay. */
+function mergeYamlConfig(text: string, container: string[], entry: JsonRecord, endpoint: string) {
+  const config: YAML.Document = YAML.parseDocument(text)
+  if (config.errors.length) throw failure('配置文件不是可合并的 YAML；已保留原文件，请手动粘贴配置')
+  const values: unknown = config.toJS() ?? {}
+  if (!isRecord(values)) throw failure(UNKNOWN_STRUCTURE)
+  if (!YAML.isMap(config.contents)) config.contents = config.createNode({})
+  const servers = valueAt(values, ...container)
+  if (!YAML.isMap(config.getIn(container)))
+    config.setIn(container, config.createNode(isRecord(servers) ? servers : {}))
+  if (leadsTo(valueAt(servers, LEGACY_KEY), endpoint)) config.deleteIn([...container, LEGACY_KEY])
+  config.setIn([...container, MCP_CANVAS_ID], config.createNode(entry))
+  return config.toString({ lineWidth: 0 })
 }
 
 /** Edited as a document: such a patch may hold tags that plain values would lose. */
