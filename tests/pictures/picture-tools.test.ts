@@ -154,6 +154,9 @@ test('marks are saved on a copy, tools close when the user turns away, and an el
   await input.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
   await input.send('Input.insertText', { text: '你好' })
   await page.keyboard.press('Enter')
+  await page.mouse.click(200, 800)
+  await page.mouse.wheel({ deltaY: 40 })
+  await desk.focus('scene')
   await desk.press('Clear marks')
   await page.locator('.node-toolbar [aria-label=Undo]').click()
   expect(await desk.call('scene', 'editImageMarks', { mode: 'mark', action: 'append' })).toMatchObject({

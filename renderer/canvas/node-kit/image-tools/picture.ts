@@ -9,7 +9,10 @@ import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { useNewMediaBlock } from '#renderer/canvas/editing/placing/use-new-media-block'
 import type { OutputChoice } from '#renderer/canvas/node-kit/generation/image-sizes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { useNodeSecondaryTools } from '#renderer/canvas/node-kit/tool-actions/secondary-tools'
+import {
+  useNodeSecondaryTools,
+  type ClosingReason,
+} from '#renderer/canvas/node-kit/tool-actions/secondary-tools'
 import { showNodeErrorNotice } from '#renderer/kit'
 import type { GenerationClient } from '#renderer/shell'
 import type { Marks, RegionKind } from './marks/marks.ts'
@@ -56,7 +59,7 @@ export type WorkOptions = {
 export type Picture = ReturnType<typeof usePicture>
 
 /** The user may need to see more of the canvas for these. */
-const STAY_ON_MOVE = ['image:crop', 'image:outpaint']
+const STAY_ON_MOVE = ['image:crop', 'image:outpaint', 'image:mark', 'image:inpaint']
 
 /** A node's picture as its tools see it: one of them is open at a time, and one piece of work runs. */
 export function usePicture({ node }: NodeContext, host: PictureHost) {
@@ -87,9 +90,11 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
   }
 
   const dismiss = () => void (tool.value = undefined)
-  /** One that is at work stays. */
-  function close(reason?: 'view') {
-    if (!busy.value && !(reason && STAY_ON_MOVE.includes(tool.value!.id))) dismiss()
+  /** One that is at work stays, and what has been drawn isn't lost by a press beside it. */
+  function close(reason?: ClosingReason) {
+    const stays =
+      reason === 'view' ? STAY_ON_MOVE.includes(tool.value!.id) : reason && tool.value!.marks?.hasMarks.value
+    if (!busy.value && !stays) dismiss()
   }
   const secondaryTools = useNodeSecondaryTools(node.id)
   secondaryTools.register({ open: () => tool.value !== undefined, close })

@@ -7,9 +7,12 @@ import { nodeElement } from '#renderer/canvas/editing/placing/show-nodes'
 /** A panel, dialog or editing mode that a node opens. */
 export type SecondaryTool = {
   open: () => boolean
-  /** One that is busy may stay. It is told when all that happened is that the view moves. */
-  close: (reason?: 'view') => void
+  /** One that is busy may stay, and so may one that would lose work though the user only did something beside it. */
+  close: (reason?: ClosingReason) => void
 }
+
+/** The view moves, or the user has pressed the canvas or drags a node. Without a reason the tool itself is meant. */
+export type ClosingReason = 'view' | 'canvas'
 
 export type SecondaryToolGroup = {
   /** The node's card. */
@@ -75,7 +78,7 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
 
   function onPress({ target }: PointerEvent) {
     if (!(target instanceof Element) || !active()) return
-    if (target.matches('.vue-flow__pane')) return closeTools(graph)
+    if (target.matches('.vue-flow__pane')) return closeTools(graph, undefined, 'canvas')
     const button = target.closest<HTMLElement>('.topSlot:not(.is-replaced) :is(button, [role=button])')
     const nodeId = button?.closest<HTMLElement>('.vue-flow__node')?.dataset.id
     if (!button || !nodeId) return
@@ -91,11 +94,11 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
   useEventListener(document, 'pointerdown', onPress, { capture: true })
   useEventListener(document, 'keydown', onKey, { capture: true })
   graph.onMoveStart(() => closeTools(graph, undefined, 'view'))
-  graph.onNodeDragStart(() => closeTools(graph))
+  graph.onNodeDragStart(() => closeTools(graph, undefined, 'canvas'))
   watch(active, now => now || closeTools(graph))
 }
 
 /** Those of one node, or of all. */
-function closeTools(graph: CanvasGraph, nodeId?: string, reason?: 'view') {
+function closeTools(graph: CanvasGraph, nodeId?: string, reason?: ClosingReason) {
   for (const [tool, owner] of [...toolsOf(graph).open]) if (owner === (nodeId ?? owner)) tool.close(reason)
 }
