@@ -21,7 +21,7 @@ import {
   type ImageMultiAngleSettings,
 } from '#renderer/canvas/node-kit/image-tools/angle/angle-settings'
 import { pointAt, radians } from '#renderer/canvas/node-kit/image-tools/variation/directions'
-import { BACK, BLANK, floorGrid, pictureSides, ring, screenPlace } from './stage-parts.ts'
+import { BACK, BLANK, floorGrid, pictureSides, ring, screenPlace, uncovered } from './stage-parts.ts'
 
 const GUIDE = '#94a3b8'
 const LENS = '#38bdf8'
@@ -86,7 +86,8 @@ export function createAngleScene() {
         { text: '原图左 · −90°', x: -outside, z: 0 },
         { text: '原图右 · 90°', x: outside, z: 0 },
       ].map(({ text, x, z }) => ({ text, place: screenPlace({ x, y: -0.3, z }, overview) }))
-      return { camera: overview, handle: screenPlace(lens.position, overview), labels }
+      const handle = screenPlace(lens.position, overview)
+      return { camera: overview, handle, labels: uncovered(labels, [handle]) }
     },
   }
 }

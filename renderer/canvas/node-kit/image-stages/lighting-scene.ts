@@ -31,7 +31,7 @@ import {
   type LightKind,
 } from '#renderer/canvas/node-kit/image-tools/lighting/lighting-settings'
 import { pointAt } from '#renderer/canvas/node-kit/image-tools/variation/directions'
-import { BACK, BLANK, floorGrid, pictureSides, ring, screenPlace } from './stage-parts.ts'
+import { BACK, BLANK, floorGrid, pictureSides, ring, screenPlace, uncovered } from './stage-parts.ts'
 
 /** All lights lie on a sphere of this radius around the picture. */
 const ORBIT = 1.75
@@ -90,10 +90,9 @@ export function createLightingScene() {
       face.emissive.set('#ffffff').lerp(new Color(rim.color), behind * 0.5)
       face.emissiveIntensity = GLOW + behind * 0.14
       frame.emissive.set(rim.color).multiplyScalar(behind * 0.3)
-      return {
-        handles,
-        labels: sides.map(({ text, x, z }) => ({ text, place: screenPlace({ x, y: -0.15, z }, camera) })),
-      }
+      const labels = sides.map(({ text, x, z }) => ({ text, place: screenPlace({ x, y: -0.15, z }, camera) }))
+      const places = handles.map(({ place }) => place)
+      return { handles, labels: uncovered(labels, places) }
     },
   }
 }

@@ -19,6 +19,15 @@ export function screenPlace(point: Point, camera: Camera): ScreenPlace {
   }
 }
 
+/** Those labels that no handle lies on. */
+export const uncovered = (labels: readonly StageLabel[], handles: readonly ScreenPlace[]) =>
+  labels.filter(({ place }) =>
+    handles.every(handle => {
+      const [across, down] = [handle.left, handle.top].map(parseFloat) as [number, number]
+      return Math.abs(across - parseFloat(place.left)) > 15 || Math.abs(down - parseFloat(place.top)) > 8
+    }),
+  )
+
 /** The sides of a picture whose longer one is that long. */
 export function pictureSides(texture: Texture<HTMLImageElement>, longer: number) {
   const aspect = texture.image.naturalWidth / texture.image.naturalHeight
