@@ -61,7 +61,7 @@ export function toolScene(graph: CanvasGraph, { computedPosition: at, dimensions
 /** Above the title. Without room there it goes below the card, and onto it only where nothing else is left. */
 export function placeNodeToolbar(scene: ToolScene) {
   const { card, zoom, view, toolbar: size = { width: 0, height: 0 }, panel } = scene
-  const { left, fromStart } = centred(scene, size, MARGIN)
+  const { left, fromStart } = centred(scene, size)
   if (isNarrow(view)) return { left, top: CANVASES.height, below: false }
   const highest = fromStart < CANVASES.width ? CANVASES.height : MARGIN
   // from afar and from close by, the title stays about as large
@@ -76,7 +76,7 @@ export function placeNodeToolbar(scene: ToolScene) {
 export function placeNodePanel(scene: ToolScene) {
   const { card, view, toolbar, panel } = scene
   const size = panel ?? { width: 0, height: 0 }
-  const { left, fromStart } = centred(scene, size, isNarrow(view) ? MARGIN : RAIL)
+  const { left, fromStart } = centred(scene, size)
   const lowest = view.height - size.height - (fromStart < CONTROLS.width ? CONTROLS.height : MARGIN)
   if (isNarrow(view)) return { left, top: Math.max(CANVASES.height, lowest) }
   const bar = toolbar && placeNodeToolbar(scene).below ? toolbar.height : 0
@@ -88,7 +88,8 @@ export function placeNodePanel(scene: ToolScene) {
 
 const lowerEdge = ({ card, zoom, panel }: ToolScene) => card.y + card.height + (panel?.offset ?? 0) * zoom
 
-function centred({ card, view, rtl, lane }: ToolScene, { width }: Size, margin: number) {
+function centred({ card, view, rtl, lane }: ToolScene, { width }: Size) {
+  const margin = isNarrow(view) ? MARGIN : RAIL
   const middle = isNarrow(view) ? view.width / 2 : card.x + card.width / 2
   const left = Math.max(
     margin,
