@@ -11,14 +11,16 @@ export const MEDIA_PREVIEW_VERSION = 2
 export type PreviewOptions = { video?: boolean; maxDimension?: number; signal?: AbortSignal }
 
 const TIMEOUT = 20_000
+/** A video's may be wider than high, which a browser doesn't see in a JPEG. */
+const SQUARE_PIXELS = ['scale=iw*sar:ih']
 
 /** A small JPEG of an image, turned upright, or of a video's first frame. */
 export async function createMediaPreview(
   path: string,
   { video = false, maxDimension = 320, signal }: PreviewOptions = {},
 ) {
-  const turns = video ? [] : orientationFilters(await imageOrientation(path).catch(() => 1))
-  const filter = [...turns, fitInto(maxDimension)].join(',')
+  const upright = video ? SQUARE_PIXELS : orientationFilters(await imageOrientation(path).catch(() => 1))
+  const filter = [...upright, fitInto(maxDimension)].join(',')
   const render = (piped: boolean) => {
     const args = [
       ...['-v', 'error', '-threads', '1', ...localMediaInputOptions('image')],
