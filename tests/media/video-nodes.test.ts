@@ -26,6 +26,8 @@ const select = (id: string) => app.call(id, 'focusNode')
 test('a film is played, captured, trimmed, cropped, retimed and separated by hand', async () => {
   const { page } = app
   await app.begin('by hand', 'video')
+  await page.locator('::-p-text(粘贴剪贴板里的视频)').click()
+  await app.says('请在画布上按 Ctrl + V 粘贴')
   await app.upload('上传本地视频', 'film.mp4')
   await app.says('320 × 180')
   const playback = () => app.call('video', 'controlPlayback', { action: 'status' })

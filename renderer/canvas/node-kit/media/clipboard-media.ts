@@ -1,3 +1,6 @@
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { formatShortcut, generalSettings, splitShortcutAlternatives } from '#renderer/shell'
 import { classifyMediaFile } from './media-kinds.ts'
 
 /** The pictures, clips and sounds that come with a paste. */
@@ -22,6 +25,15 @@ export async function readClipboardMediaFiles(): Promise<File[]> {
       files.push(new File([await item.getType(type)], `pasted-media-${files.length}.${extension}`, { type }))
     }
   return files
+}
+
+/** The keys for pasting bring what no button may read: copied files, and anything without the user's leave. */
+export function unreadableClipboard() {
+  const keys = generalSettings.value.canvasShortcuts.paste
+  const own = splitShortcutAlternatives(keys).some(key => /^(Ctrl|Meta)\+KeyV$/.test(key))
+  return own
+    ? failure(msg`无法读取剪贴板，请在画布上按 ${formatShortcut(keys)} 粘贴`, 403)
+    : failure('无法读取剪贴板，请允许浏览器访问剪贴板', 403)
 }
 
 const bytesOf = (base64: string) => Uint8Array.from(atob(base64), character => character.charCodeAt(0))

@@ -8,8 +8,8 @@ import type { MediaValue, TypedValue } from '#renderer/canvas/core/ports/typed-v
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { showErrorToast, pickFiles } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
-import { readClipboardMediaFiles } from './clipboard-media.ts'
+import { isDesktopApp, translateUi } from '#renderer/shell'
+import { readClipboardMediaFiles, unreadableClipboard } from './clipboard-media.ts'
 import { retainNodeMedia } from './library-files.ts'
 import { classifyMediaFile, type MediaKind } from './media-kinds.ts'
 import { useNodeChangeGuard } from './node-change-guard.ts'
@@ -101,8 +101,9 @@ export function useMediaNode(
   })
   const paste = telling(async () => {
     const file = (await readClipboardMediaFiles().catch(() => [])).find(fits)
-    if (file) take(file)
-    else ElMessage.warning(translateUi(rules.notOnClipboard))
+    if (file) return take(file)
+    if (kind !== 'image' && isDesktopApp()) throw unreadableClipboard() // the desktop hands out only pictures
+    ElMessage.warning(translateUi(rules.notOnClipboard))
   })
 
   nodeTools.register({

@@ -1,7 +1,5 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
-import { failure } from '#contracts/errors'
-import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
@@ -10,9 +8,9 @@ import { runAlone } from '#renderer/canvas/core/commands/run-alone'
 import { findCommand, runCommand } from './canvas-commands.ts'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { readPageClipboardText, showErrorToast } from '#renderer/kit'
-import { formatShortcut, generalSettings, splitShortcutAlternatives } from '#renderer/shell'
 import { isNodeMarker } from '#renderer/canvas/editing/copying/clipboard-record'
 import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
+import { unreadableClipboard } from '#renderer/canvas/node-kit/media/clipboard-media'
 
 export type NodeClipboardOptions = {
   canvas: OpenCanvas
@@ -69,12 +67,6 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
   return { paste, pasteOrTell }
 }
 
-/** The keys bring their own leave to read the clipboard; a menu needs the user's. */
 function explainRefusal(error: unknown): never {
-  if (!isRecord(error) || error.name !== 'NotAllowedError') throw error
-  const keys = generalSettings.value.canvasShortcuts.paste
-  const own = splitShortcutAlternatives(keys).some(key => /^(Ctrl|Meta)\+KeyV$/.test(key))
-  throw own
-    ? failure(msg`无法读取剪贴板，请在画布上按 ${formatShortcut(keys)} 粘贴`, 403)
-    : failure('无法读取剪贴板，请允许浏览器访问剪贴板', 403)
+  throw isRecord(error) && error.name === 'NotAllowedError' ? unreadableClipboard() : error
 }
