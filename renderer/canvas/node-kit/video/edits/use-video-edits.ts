@@ -158,12 +158,20 @@ function resultNode(
   const media = { url: target.path, mimeType: target.mimeType }
   if (kind === 'audio')
     return { id, kind, media, label: `${name} · ${translateUi('音轨')}`, size: { width: 320, height: 200 } }
-  const suffix = {
-    trim: msg`${`${start.toFixed(2)}–${end.toFixed(2)}`} 秒`,
-    crop: '画面裁剪',
-    speed: `${speed.toFixed(2)}×`,
-  }[action as string]
+  // whole, since the same words alone are the names of tools: "Crop video"
+  const label = {
+    trim: msg`${name} · ${`${start.toFixed(2)}–${end.toFixed(2)}`} 秒`,
+    crop: msg`${name} · 画面裁剪`,
+    speed: `${name} · ${speed.toFixed(2)}×`,
+    separate: msg`${name} · 静音视频`,
+  }[action as Exclude<VideoAction, 'extractAudio'>]
   const { width, height } = videoFrameSize(shown)
-  const label = `${name} · ${translateUi(suffix ?? '静音视频')}`
-  return { id, kind, media, label, size: { width, height: height + 64 }, data: { mediaPixels: shown } }
+  return {
+    id,
+    kind,
+    media,
+    label: translateUi(label),
+    size: { width, height: height + 64 },
+    data: { mediaPixels: shown },
+  }
 }
