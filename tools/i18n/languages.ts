@@ -25,8 +25,8 @@ export type LanguageRules = {
 
 const danda: [RegExp, string] = [/[।॥]/, 'ends its sentences with a full stop']
 const stops = (text: RegExp): [RegExp, string] => [text, 'ends its sentences with “।”']
-const latinStop = stops(/\p{L}\.(?:\s|$)/u)
-const joinedConsonants = /(?<=[\u094d\u09cd])\u200d/g
+const latinStop = stops(/[\p{L}\p{M}]\.(?:\s|$)/u)
+const joinedConsonants = /(?<=[\u094d\u09cd])\u200d|\u200d(?=\u09cd)/g
 
 export const LANGUAGE_RULES: Record<TranslatedLanguage, LanguageRules> = {
   ar: {

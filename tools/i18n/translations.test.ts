@@ -33,20 +33,23 @@ test.each<[TranslatedLanguage, string, string, string, RegExp | undefined]>([
   ['vi', '（未连接）', ' (not connected)', '(chưa kết nối)', /white space/],
   ['ar', '删除，重试？', 'Delete, try again?', 'حذف، إعادة المحاولة؟', undefined],
   ['ar', '删除，重试？', 'Delete, try again?', 'حذف, إعادة المحاولة?', /own marks/],
-  ['ar', '第 2 页', 'Page 2', 'الصفحة ٢', /digits/],
+  ['ar', '第一页', 'Page 1', 'الصفحة ١', /digits/],
   ['ar', '保存', 'Save', '\u200fحفظ', /invisible mark/],
   ['fa', '显示', 'Show', 'نمایش می‌دهد', undefined],
   ['fa', '显示', 'Show', 'يك', /ک, ی/],
   ['ta', '显示', 'Show', 'காட்\u200cடு', /joiner/],
   ['te', '文件', 'Files', 'ఫైల్\u200cలు', undefined],
   ['hi', '已停止。', 'Stopped.', 'रोक दिया गया।', undefined],
-  ['mr', '已停止。', 'Stopped.', 'थांबवले।', /full stop/],
+  ['mr', '已停止', 'Stopped', 'थांबवले।', /full stop/],
   ['th', '已停止。', 'Stopped.', 'หยุดแล้ว', undefined],
+  ['th', '已停止。', 'Stopped.', 'หยุดแล้ว.', /no sentence/],
+  ['hi', '已停止', 'Stopped', 'रोक दिया गया है.', /“।”/],
   ['ja', '保存', 'Save', '保存', undefined],
+  ['ja', '删除', 'Delete', '删除', /“删”/],
+  ['ja', '设置', 'Settings', 'Settings', /foreign letters/],
 ])('in %s “%s” (%s) may read “%s”: %s', (language, chinese, english, value, fault) => {
-  const found = faultsOfValue(message(chinese, english), value, language).join('; ')
-  if (fault) expect(found).toMatch(fault)
-  else expect(found).toBe('')
+  const found = faultsOfValue(message(chinese, english), value, language)
+  expect(found).toEqual(fault ? [expect.stringMatching(fault)] : [])
 })
 
 test.each<[string, RegExp | undefined]>([
@@ -56,9 +59,8 @@ test.each<[string, RegExp | undefined]>([
   ['Файлов: {n}', /counts with \{n, plural/],
 ])('the studio counts its files as “%s”: %s', (value, fault) => {
   const files = message('{n, plural, other {# 个文件}}', '{n, plural, one {# file} other {# files}}', 'id')
-  const found = faultsOfValue(files, value, 'ru').join('; ')
-  if (fault) expect(found).toMatch(fault)
-  else expect(found).toBe('')
+  const found = faultsOfValue(files, value, 'ru')
+  expect(found).toEqual(fault ? [expect.stringMatching(fault)] : [])
 })
 
 /** Longer texts in English, Indonesian and Malay, Hindi and Marathi. */

@@ -120,18 +120,17 @@ function keptFaults({ chinese, english }: AppText, value: string) {
 }
 
 function languageFaults(chinese: string, written: string, rules: LanguageRules) {
-  const last = written.trim().at(-1)
+  const bare = rules.joiners ? written.replaceAll(rules.joiners, '') : written
+  const stops = chinese.endsWith('。') && rules.stop !== ''
   const latinMarks = (text: string) => text.match(/(?<!\d)[,;?]|[,;?](?!\d)/g)?.length ?? 0
   return [
-    /[\u200c\u200d]/.test(rules.joiners ? written.replaceAll(rules.joiners, '') : written) &&
-      'has an invisible joiner where none may stand',
-    chinese.endsWith('。') &&
-      rules.stop &&
-      last !== rules.stop &&
-      `ends with “${rules.stop}” as the source does`,
-    rules.ownMarks && latinMarks(written) > latinMarks(chinese) && 'has its own marks: “،”, “؛” and “؟”',
+    /[\u200c\u200d]/.test(bare) && 'has an invisible joiner where none may stand',
+    stops && !written.trimEnd().endsWith(rules.stop) && `ends with “${rules.stop}” as the source does`,
+    rules.ownMarks === true &&
+      latinMarks(written) > latinMarks(chinese) &&
+      'has its own marks: “،”, “؛” and “؟”',
     ...(rules.never ?? []).map(([pattern, reason]) => pattern.test(written) && `this language ${reason}`),
-  ].filter(fault => typeof fault === 'string')
+  ].filter(fault => fault !== false)
 }
 
 const HAN = /\p{Script=Han}/u
@@ -144,9 +143,14 @@ function scriptFaults(
   language: TranslatedLanguage,
   latinWords: readonly string[],
 ) {
-  if (language === 'ja' || !HAN.test(chinese)) return []
-  if (HAN.test(written)) return ['holds Chinese characters']
-  if (CHINESE_MARKS.test(written)) return ['has Chinese punctuation']
+  if (!HAN.test(chinese)) return []
+  if (language === 'ja') {
+    const foreign = [...written].filter(letter => HAN.test(letter) && !japaneseCharacters().has(letter))
+    if (foreign.length) return [`has “${foreign.join('')}”, which Japanese doesn’t write`]
+  } else {
+    if (HAN.test(written)) return ['holds Chinese characters']
+    if (CHINESE_MARKS.test(written)) return ['has Chinese punctuation']
+  }
   const { script } = LANGUAGE_RULES[language]
   if (!script) return []
   const kept = new Set([...latinWords.flatMap(words), ...words(chinese)])
@@ -157,6 +161,15 @@ function scriptFaults(
   return foreign > own || (!own && !words(written).length && /\p{L}/u.test(written))
     ? ['is mostly in foreign letters']
     : []
+}
+
+let japanese: Set<string> | undefined
+
+/** The characters of the Japanese standard, which are those of its usual encoding: 94 rows of 94. */
+function japaneseCharacters() {
+  const places = Array.from({ length: 94 }, (_, place) => 0xa1 + place)
+  const bytes = places.flatMap(row => places.flatMap(column => [row, column]))
+  return (japanese ??= new Set(new TextDecoder('euc-jp').decode(Uint8Array.from(bytes))))
 }
 
 /** The words in Latin letters, without regard to capitals. */
