@@ -6,7 +6,8 @@ test.each([
   ['above', [400, 500, 600, 700], 300, [350, 136, 420]],
   ['to the right', [400, 200, 600, 600], 300, [612, 200, 768]],
   ['to the left', [700, 200, 900, 600], 300, [388, 200, 768]],
-  ['scrolling, and inside the window', [-100, 100, 100, 300], 900, [16, 312, 472]],
+  ['on the card, where only that leaves it whole', [300, 100, 700, 500], 400, [350, 384, 400]],
+  ['scrolling, where it is higher than the window', [-100, 100, 100, 300], 900, [16, 16, 768]],
 ] as const)('a panel stands %s', (_name, [left, top, right, bottom], height, wanted) => {
   const place = placeSecondaryPanel(
     { left, top, right, bottom },

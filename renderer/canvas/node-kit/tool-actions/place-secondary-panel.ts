@@ -6,9 +6,8 @@ const EDGE = 16
 const GAP = 12
 /** A node's title and toolbar. */
 const ABOVE = 64
-const LEAST_HEIGHT = 200
 
-/** Below a node's card, above or beside it, wherever the panel fits first; else it scrolls on the larger side. */
+/** Below a node's card, above or beside it, wherever the panel fits first; else on the larger side, and over the card. */
 export function placeSecondaryPanel(
   card: Sides | undefined,
   { width, height }: Size,
@@ -31,7 +30,6 @@ export function placeSecondaryPanel(
     const top = between(highest, card.top, view.height - height - EDGE)
     if (beside !== undefined) return { left: beside, top, maxHeight: all }
   }
-  const maxHeight = Math.max(LEAST_HEIGHT, below, above)
-  const top = below >= above ? Math.min(start, view.height - EDGE - maxHeight) : highest
-  return { left, top, maxHeight }
+  const top = below >= above ? between(highest, start, view.height - height - EDGE) : highest
+  return { left, top, maxHeight: view.height - top - EDGE }
 }
