@@ -229,6 +229,12 @@ test('a group of pictures becomes shots, and a screenplay the script of an empty
   await desk.page.locator('[aria-label="Storyboard content"]').fill('1. Dawn\n2. Dusk')
   await press('Turn into shots')
   await expect.poll(descriptions).toEqual(['Dawn', 'Dusk'])
+
+  await desk.page.locator(`[data-id="${board}"] .shot-row:nth-child(2 of .shot-row) .states`).click()
+  await typeInto('.sheet-panel [aria-label=Description]', 'for the second alone')
+  await call(board, 'updateShots', { operations: [{ op: 'delete', id: (await read()).shots[1].id }] })
+  await expect.poll(issue).toContain('has changed')
+  expect(await descriptions()).toEqual(['Dawn'])
 })
 
 test('videos are made by clip or from first frames, and those that are done go to the clip editor', async () => {
