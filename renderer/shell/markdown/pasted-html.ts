@@ -11,7 +11,7 @@ export function fitPastedHtml(html: string) {
   }
   for (const element of body.querySelectorAll<HTMLElement>(':is(b, strong, span)[style]')) {
     const { fontWeight, fontStyle } = element.style
-    if (!element.matches('span')) {
+    if (element.localName !== 'span') {
       if (/^(normal|[1-5]00)$/.test(fontWeight)) element.replaceWith(...element.childNodes)
       continue
     }
