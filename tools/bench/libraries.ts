@@ -14,8 +14,7 @@ export async function compareAssetLibrary(): Promise<Comparison[]> {
   await using browser = await openBrowser()
   async function measure(count: number) {
     await using served = await serveCanvas(browser, 0)
-    for (let number = 0; number < count; number++)
-      await served.store(`shots/${number}.txt`, 'text/plain', 'a')
+    await storeShots(served, count)
     const page = await openPage(browser, served.address, 0)
     const rounds = []
     for (let round = 0; round < 5; round++) rounds.push(await page.evaluate(openAndSearch))
@@ -28,6 +27,28 @@ export async function compareAssetLibrary(): Promise<Comparison[]> {
     { ...row, name: 'Asset library of 5,000 files against 500', ours: many.open, bare: few.open },
     { ...row, name: 'A letter in its search', ours: many.type, bare: few.type },
   ]
+}
+
+/** One file, and copies of it in portions: one by one they would take minutes. */
+async function storeShots({ store, ask }: Awaited<ReturnType<typeof serveCanvas>>, count: number) {
+  const path = 'shots/0.txt'
+  await store(path, 'text/plain', 'a')
+  const { body } = await ask('GET', '/api/imagine/workspace/files')
+  const { revision } = body.entries.find((entry: { path: string }) => entry.path === path)
+  const copies = Array.from({ length: count - 1 }, (_, index) => ({
+    path,
+    revision,
+    target: `shots/${index + 1}.txt`,
+  }))
+  while (copies.length) {
+    const portion = copies.splice(0, 100)
+    const { status } = await ask('POST', '/api/imagine/workspace/files', {
+      operation: 'copy',
+      ...portion[0],
+      copies: portion,
+    })
+    if (status !== 200) throw new Error(`The copies were answered by ${status}`)
+  }
 }
 
 async function openAndSearch() {
