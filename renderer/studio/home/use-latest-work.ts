@@ -1,20 +1,17 @@
 import { ref, shallowRef, watch } from 'vue'
 import type { GenerationJob } from '#contracts/generation/generation-records'
 import { historyPrompt } from '#contracts/generation/reference-history'
-import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
-import { isPlainWorkspacePath, msg, previewUrl, requestJson, translateMessage } from '#renderer/shell'
+import {
+  characterImageUrl,
+  fetchWorkspaceCharacters,
+  msg,
+  requestJson,
+  translateMessage,
+  type Character,
+} from '#renderer/shell'
 import type { Session } from '#renderer/studio/session/use-session'
 
-export type Character = {
-  id: string
-  name: string
-  projectId: string
-  projectName?: string
-  description?: string
-  createdAt?: string
-  updatedAt?: string
-  images?: { path?: string }[]
-}
+const LATEST_RESULTS = '/api/imagine/history?limit=14&page=1&view=list'
 
 type LatestResult = { id: string; picture: string; prompt: string; isVideo: boolean }
 
@@ -30,24 +27,18 @@ export function useLatestWork(session: Session) {
       characters.value = []
       results.value = []
       const [library, history] = await Promise.all([
-        readQuietly('/api/imagine/workspace/characters'),
-        session.signedIn ? readQuietly('/api/imagine/history?limit=14&page=1&view=list') : undefined,
+        fetchWorkspaceCharacters().catch(() => []),
+        session.signedIn ? requestJson(LATEST_RESULTS).catch(() => undefined) : undefined,
       ])
-      characters.value = newestFirst(items<Character>(library))
-      results.value = items<GenerationJob>(history).flatMap(latestResult)
+      characters.value = library
+      const jobs: GenerationJob[] = Array.isArray(history?.items) ? history.items : []
+      results.value = jobs.flatMap(latestResult)
     },
     { immediate: true },
   )
 
   return { characters, results, broken }
 }
-
-const readQuietly = (address: string) => requestJson(address).catch(() => undefined)
-
-const items = <Item>(body?: { items?: unknown }) => (Array.isArray(body?.items) ? (body.items as Item[]) : [])
-
-const changed = ({ updatedAt, createdAt }: Character) => Date.parse(updatedAt || createdAt || '') || 0
-const newestFirst = (all: Character[]) => all.toSorted((a, b) => changed(b) - changed(a))
 
 function latestResult(job: GenerationJob): LatestResult[] {
   const picture = job.video?.thumbnailUrl || job.images?.[0]?.thumbnailUrl
@@ -59,8 +50,7 @@ function latestResult(job: GenerationJob): LatestResult[] {
 }
 
 /** Small, for a round frame. */
-export function characterPicture({ projectId, images }: Character) {
-  const path = images?.find(image => image.path)?.path
-  if (!path || !isPlainWorkspacePath(path)) return path
-  return previewUrl(`${WORKSPACE_FILE_ROUTE}?${new URLSearchParams({ project: projectId, path })}`, 320)
+export function characterPicture(character: Character) {
+  const [image] = character.images
+  return image && characterImageUrl(character, image.path, 320)
 }
