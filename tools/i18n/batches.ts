@@ -102,7 +102,7 @@ function batchFault(language: TranslatedLanguage, lines: readonly Line[], others
   return fillingFaults(language, lines, others).join('\n')
 }
 
-export const otherLanguages = (root: string, language: TranslatedLanguage) =>
+const otherLanguages = (root: string, language: TranslatedLanguage) =>
   new Map(
     TRANSLATED_LANGUAGES.filter(other => other !== language).map(other => [other, readValues(root, other)]),
   )

@@ -48,8 +48,12 @@ const commands: Record<string, (root: string, ...args: string[]) => void> = {
     process.exitCode = 1
   },
 
-  /** Prints what each language lacks. */
-  status: root => printStates(checkTranslations(root)),
+  /** Prints what each language lacks; of a single one also what looks wrong. */
+  status(root, only) {
+    const languages = checkTranslations(root).filter(({ language }) => !only || language === only)
+    printStates(languages)
+    if (only) console.log(languages.flatMap(({ problems, strange }) => [...problems, ...strange]).join('\n'))
+  },
 
   /** Prints the next texts to translate into a language, or with --match those that hold a text. */
   batch: (root, language, option, match) =>
@@ -78,7 +82,7 @@ function known(language = ''): TranslatedLanguage {
 
 function printStates(languages: ReturnType<typeof checkTranslations>) {
   for (const { language, missing, gone, strange, problems } of languages) {
-    const counts = { missing, gone, 'strangely long or short': strange, wrong: problems.length }
+    const counts = { missing, gone, 'strangely long or short': strange.length, wrong: problems.length }
     const said = Object.entries(counts).flatMap(([what, count]) => (count ? [`${count} ${what}`] : []))
     if (said.length) console.log(`${language}: ${said.join(', ')}`)
   }

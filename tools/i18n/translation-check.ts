@@ -8,14 +8,15 @@ import { TRANSLATED_LANGUAGES, type TranslatedLanguage } from './languages.ts'
 import { strangeLengths } from './length-faults.ts'
 import { faultsOfValue } from './value-faults.ts'
 
-/** Of a hundred texts, as many may wait for their translation: what is missing shows in English. */
+/** Of a hundred texts, as many may wait for their translation; until then they show in English. */
 const MOST_MISSING = 100
 
 type State = {
   language: TranslatedLanguage
   missing: number
   gone: number
-  strange: number
+  /** Texts of a strange length, which a reader should look at. */
+  strange: string[]
   problems: string[]
 }
 
@@ -45,7 +46,7 @@ export function checkTranslations(root: string): State[] {
       language,
       missing,
       gone: [...values.keys()].filter(key => !texts.has(key)).length,
-      strange: strangeLengths(translations).length,
+      strange: strangeLengths(translations).map(({ text, value }) => `“${text.key}” reads “${value}”`),
       problems: problems.map(problem => `${language}: ${problem}`),
     }
   })

@@ -47,7 +47,7 @@ function readPieces({ chinese, kind }: AppText, value: string): Pieces | string 
       else if (type === PLURAL) {
         found.plurals.push({ name, branches: Object.keys(options!) })
         for (const branch of Object.values(options!)) read(branch.value)
-      } else if (options) return
+      }
     }
   }
   try {
