@@ -64,7 +64,7 @@ export function mergeBatch(root: string, language: TranslatedLanguage, file: str
   const refused: string[] = []
   for (const line of readFileSync(file, 'utf8').split(/\r?\n/)) {
     if (!line.trim() || line.startsWith('#')) continue
-    const [, number, written] = /^(\d+)\t(.*)$/.exec(line) ?? []
+    const [, number, written] = /^(\d+)\s+(.*)$/.exec(line) ?? []
     const text = texts.get(numbers.keyOf(Number(number)) ?? '')
     if (number === undefined || !text) {
       refused.push(`${line}\n    isn’t “number, tab, value” with a number of a batch`)
