@@ -1,4 +1,4 @@
-import { fillPlain, msg } from '#contracts/i18n/message'
+import { fillPlain, msg, type Message } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { CanvasNode, CanvasPoint } from './canvas-document.ts'
@@ -18,6 +18,8 @@ export type CanvasMediaPlacement = {
   items: readonly CanvasMediaItem[]
   /** Where the job saved its results; in the page, which knows its node, there is none. */
   directory?: string
+  /** Writes the names of new nodes in the user's language. Absent, they are Chinese. */
+  translate?: (name: Message) => string
 }
 
 /** `owned` is false when all results are on the canvas already. */
@@ -38,7 +40,7 @@ export function planCanvasMedia(
   nodes: readonly CanvasNode[],
   placement: CanvasMediaPlacement,
 ): CanvasMediaPlan | undefined {
-  const { nodeId, requestId, kind, items, directory } = placement
+  const { nodeId, requestId, kind, items, directory, translate = fillPlain } = placement
   const [first] = items
   if (!first || !requestId) return
   const node = nodes.find(({ id }) => id === nodeId)
@@ -65,7 +67,10 @@ export function planCanvasMedia(
       id,
       type: `remote-${kind}Node`,
       position: freePlace(base, [...nodes, ...additions]),
-      data: { label: resultLabel(data, kind, index), outputs: { [kind]: mediaOutput(kind, item) } },
+      data: {
+        label: resultLabel(data, kind, index, translate),
+        outputs: { [kind]: mediaOutput(kind, item) },
+      },
     })
     ids.add(id)
     shown.add(item.path)
@@ -154,9 +159,14 @@ function freeId(wanted: string, taken: ReadonlySet<string>) {
   return id
 }
 
-function resultLabel({ label, layerDecomposition }: JsonRecord, kind: CanvasMediaKind, index: number) {
-  if (kind === 'video') return '生成视频'
-  if (layerDecomposition && index > 0) return fillPlain(msg`图层 ${index}`)
+function resultLabel(
+  { label, layerDecomposition }: JsonRecord,
+  kind: CanvasMediaKind,
+  index: number,
+  translate: (name: Message) => string,
+) {
+  if (kind === 'video') return translate(msg`生成视频`)
+  if (layerDecomposition && index > 0) return translate(msg`图层 ${index}`)
   return `${(typeof label === 'string' && label.trim()) || '#'} · ${index + 1}`
 }
 

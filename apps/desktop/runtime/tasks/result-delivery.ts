@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import { assertDeliveryResults, type DeliveryResult } from '#contracts/generation/media-delivery'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import { patchCanvasMediaFiles } from '#creative-core/canvas-media-delivery'
+import { translate } from '#runtime-core/translation'
 import { canvasText } from './canvas-text.ts'
 import { SingleFlight } from './single-flight.ts'
 import { holdsItsBytes, isUntouched } from './task-media.ts'
@@ -46,7 +47,8 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
       write: (path: string, text: string) =>
         files.upsert(LOCAL_USER, path, 'application/json', Buffer.from(text), project_id),
     }
-    return patchCanvasMediaFiles(access, { nodeId, requestId: request_id, kind, items, directory })
+    const placement = { nodeId, requestId: request_id, kind, items, directory, translate }
+    return patchCanvasMediaFiles(access, placement)
   }
 
   const write = (requestId: string, record: DeliveryRecord) =>

@@ -10,7 +10,7 @@ import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canv
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import type { GenerationOutput } from '#renderer/shell'
+import { translateUi, type GenerationOutput } from '#renderer/shell'
 
 type BindOptions = {
   /** The job is another one than was ordered. */
@@ -83,7 +83,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
       downloadSource,
     }))
     const nodes = graph.nodes.value as unknown as CanvasNode[]
-    const plan = planCanvasMedia(nodes, { nodeId: node.id, requestId, kind, items })
+    const plan = planCanvasMedia(nodes, { nodeId: node.id, requestId, kind, items, translate: translateUi })
     if (!plan) throw failure('原任务已脱离当前节点，请从生成历史取回结果', 409)
     if (!plan.owned) return
     if (plan.output) node.data.outputs = { ...node.data.outputs, [kind]: plan.output as TypedValue }
