@@ -219,13 +219,14 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   })
   expect([(await node(id)).segmentRemakeHistory.length, await paid()]).toEqual([1, 19.8])
 
-  // stopped while the second part waits: going on orders only that one, at the price as it is by then
+  // stopped while the second part waits: going on orders only that one, with the words and at the price as they are by then
   await desk.call(id, 'setPrompt', { prompt: `${first}A fox\n${second}An owl\n!wait 3` })
   await desk.call(id, 'generateVideo')
   await soon(orders).toHaveLength(4)
   await desk.call(id, 'cancelGeneration')
   await soon(parts).toMatchObject([{ state: 'complete' }, { state: 'failed' }])
-  await soon(price).toBe('9.8')
+  await desk.call(id, 'setPrompt', { prompt: `${first}A fox\n${second}A wolf` })
+  expect((await desk.call(id, 'getConfig', { quote: true })).estimate.points).toBe(9.8)
   await desk.control('reprice')
   await desk.call(id, 'generateVideo')
   await soon(price).toBe('14.7')
@@ -234,4 +235,6 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   await confirm()
   await soon(() => status(id)).toBe('succeeded')
   expect([(await orders()).length, await paid()]).toEqual([5, 44.5])
+  expect((await orders()).at(-1)).toMatchObject({ prompt: 'A wolf' })
+  await soon(price).toBe('0')
 })

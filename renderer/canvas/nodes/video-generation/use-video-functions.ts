@@ -148,7 +148,7 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
   nodeTools.register({
     ...setPromptTool,
     execute({ prompt }) {
-      if (generation.deleting.value || remake?.locked.value) throw failure(REMAKING, 409)
+      if (generation.deleting.value || remake?.wordsLocked.value) throw failure(REMAKING, 409)
       const promptModel = promptModelFromText(prompt)
       if (remake) remake.setPrompt(promptModel)
       else Object.assign(data, { prompt, promptModel })

@@ -49,7 +49,11 @@ export async function generateParts(work: RemakeWork, start: RemakeStart) {
     await work.persist()
   } catch (error) {
     if (run()?.id === id && run().phase !== 'complete') run().phase = 'paused'
-    throw error
+    const told = error as GenerationFailure
+    // the service tells what became of one part's credits, but others are paid for
+    if (run()?.parts.some(({ output }) => output) && told.errorExplanation)
+      told.errorExplanation = { ...told.errorExplanation, billing: '' }
+    throw told
   }
 }
 

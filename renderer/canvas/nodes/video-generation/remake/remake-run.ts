@@ -119,6 +119,10 @@ export const hasAllOutputs = (run?: SegmentRemakeRun) =>
 export const isUnfinished = (run?: SegmentRemakeRun) =>
   run !== undefined && run.phase !== 'complete' && hasPaidWork(run)
 
+/** Words still matter: something is to be ordered, and nothing is under way. */
+export const takesWords = (run?: SegmentRemakeRun) =>
+  !isUnfinished(run) || (unsentParts(run!).length > 0 && !partInFlight(run))
+
 export const referenceCopies = ({ references }: SegmentRemakeRun) =>
   [...references.images, ...references.audios].map(({ url }) => url)
 

@@ -8,6 +8,7 @@ import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWorkOptions } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 import type { JobKeeper, NodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
 import type { NodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -23,6 +24,7 @@ import {
   hasAllOutputs,
   isUnfinished,
   partInFlight,
+  takesWords,
   type RemakeConfiguration,
 } from './remake-run.ts'
 import { RECONFIRM, type RemakeWork } from './remake-work.ts'
@@ -64,7 +66,9 @@ export function useSegmentRemake({
   const status = ref('')
   /** What the user is being asked to pay. */
   const question = shallowRef<{ count: number; points: number; answer: (agreed: boolean) => void }>()
-  const locked = computed(() => question.value !== undefined || running.value || isUnfinished(run()))
+  const isBusy = () => question.value !== undefined || running.value
+  const locked = computed(() => isBusy() || isUnfinished(run()))
+  const wordsLocked = computed(() => isBusy() || !takesWords(run()))
   let stop = new AbortController()
   onScopeDispose(() => question.value?.answer(false))
 
@@ -73,7 +77,8 @@ export function useSegmentRemake({
     const { parameters, generateAudio, images, inputs } = settings.setup.value
     const request = {
       model: data.model,
-      prompt: settings.prompt.value,
+      // connected texts stand before the first range, and so are meant for all of them
+      prompt: [promptWithTexts('', references.references.value), data.prompt].filter(Boolean).join('\n\n'),
       ratio: data.ratio || 'adaptive',
       resolution: data.resolution,
       parameters,
@@ -113,7 +118,7 @@ export function useSegmentRemake({
     if (admitting.value) throw failure('视频正在生成，请等待完成', 409)
     admitting.value = true
     try {
-      if (!locked.value) references.preparePrompt()
+      if (!wordsLocked.value) references.preparePrompt()
       await quotes.refresh()
       if (quotes.isDone.value) return { status: 'ready', started: false }
       const price = quotes.current()
@@ -196,6 +201,8 @@ export function useSegmentRemake({
     refresh: quotes.refresh,
     question,
     locked,
+    /** The words can be changed for longer than the rest. */
+    wordsLocked,
     generate,
     setPrompt,
     /** Fails where they can't be remade; none are fine. */
