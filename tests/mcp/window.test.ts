@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { auth, type OAuthClientProvider, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, afterEach, expect, onTestFinished, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 import { connectAgent, type OutsideAgent, overHttp } from '#tests/support/outside-agent'
@@ -14,6 +14,7 @@ let desk: TestDesk
 let app: TestApp
 let agent: OutsideAgent
 let allows = true
+let isIntact = false
 
 const start = async (args?: string[]) =>
   desk.start({ args, settings: { page: '/?lang=en' }, answers: { ask: async () => Number(allows) } })
@@ -58,10 +59,42 @@ async function waitingPlugin() {
   }
 }
 
-beforeAll(async () => void (desk = await openTestDesk()))
+const askForAccess = (method: string, body?: string) =>
+  app.page.evaluate(
+    async (method, body) => {
+      const headers = { 'x-quorvex-workspace': '1' }
+      return (await fetch('/api/imagine/mcp', { method, headers, body })).json()
+    },
+    method,
+    body,
+  )
+
+async function clearDesk() {
+  await desk?.[Symbol.asyncDispose]()
+  desk = await openTestDesk()
+}
+
+/** Each test goes on where the last one ended. After a failure, and so at a second try, it begins anew. */
+async function goOn() {
+  if (isIntact) return
+  await clearDesk()
+  app = await start()
+  await app.signIn()
+  const { token } = await askForAccess('PUT', '{"enabled":true}')
+  await app.page.evaluate(async token => {
+    const endpoint = `${location.origin}/mcp`
+    await window.quorDesktop!.applyMcpConfig({ client: 'claude-code', endpoint, token })
+  }, token)
+  await openCanvas()
+  agent = await connect(2026)
+  await canvasIsThere()
+}
+
+afterEach(({ task }) => void (isIntact = task.result?.state === 'pass'))
 afterAll(() => desk[Symbol.asyncDispose]())
 
 test('one click connects an agent, which then builds and generates on the canvas', async () => {
+  await clearDesk()
   const early = await waitingPlugin()
   app = await start([early.link])
   expect(await early.answer).toEqual({ error: 'sign-in' })
@@ -103,17 +136,22 @@ test('one click connects an agent, which then builds and generates on the canvas
 })
 
 test('the window follows to another project, and the edit before that is saved', async () => {
+  await goOn()
   const { id } = await agent.call('createProject', { name: 'Second' })
   const [{ canvasId }] = (await agent.call('getAppState')).connections
-  await app.page.locator('button[aria-label=Redo]:enabled').click()
-  expect(await nodeCount()).toBe(3)
+  await agent.call('addNode', note('Undone'))
+  const before = await nodeCount()
+  await app.page.locator('button[aria-label=Undo]:enabled').click()
+  await expect.poll(nodeCount).toBe(before - 1)
   expect(await agent.call('switchProject', { projectId: id })).toMatchObject({
     projectId: id,
     project: { name: 'Second' },
   })
   await agent.call('addNode', note('Elsewhere'))
   expect(await nodeCount()).toBe(1)
-  expect((await agent.call('readProjectCanvas', { projectId: 'default', canvasId })).nodeCount).toBe(3)
+  expect((await agent.call('readProjectCanvas', { projectId: 'default', canvasId })).nodeCount).toBe(
+    before - 1,
+  )
 
   const bound = await connectAgent(
     overHttp(`${written().url}?project=default`, written().headers.Authorization),
@@ -122,18 +160,21 @@ test('the window follows to another project, and the edit before that is saved',
 })
 
 test('after a reload in the middle of a call, the result awaits confirmation and the next call works', async () => {
+  await goOn()
+  const before = await nodeCount()
   await withholdAnswers()
   const lost = expect(agent.call('addNode', note('Lost'))).rejects.toThrow('结果待确认')
-  await expect.poll(nodeCount).toBe(2)
+  await expect.poll(nodeCount).toBe(before + 1)
   await app.page.evaluate(() => void window.quorDesktop!.reload())
   await lost
   await expect.poll(() => openCanvas().then(() => true)).toBe(true)
   await canvasIsThere()
   await agent.call('addNode', note('Next'))
-  expect(await nodeCount()).toBe(3)
+  expect(await nodeCount()).toBe(before + 2)
 })
 
 test('the three plug-in packages lead to the app', async () => {
+  await goOn()
   const access = { endpoint: written().url, token: written().headers.Authorization.slice('Bearer '.length) }
   for (const [client, count] of [
     ['codex', 6],
@@ -157,13 +198,8 @@ test('the three plug-in packages lead to the app', async () => {
 })
 
 test('a pairing link of a second start asks the user, and brings the open canvas in', async () => {
-  await app.page.evaluate(() =>
-    fetch('/api/imagine/mcp', {
-      method: 'PUT',
-      headers: { 'x-quorvex-workspace': '1' },
-      body: '{"enabled":false}',
-    }),
-  )
+  await goOn()
+  await askForAccess('PUT', '{"enabled":false}')
   const answers = []
   for (allows of [false, true]) {
     const plugin = await waitingPlugin()
@@ -179,6 +215,7 @@ test('a pairing link of a second start asks the user, and brings the open canvas
 })
 
 test('a client gets its own token through OAuth, with the consent of the window and of the browser', async () => {
+  await goOn()
   const serverUrl = written().url
   const redirectUrl = 'http://127.0.0.1:1/back'
   const kept: Record<string, never> = {}
@@ -251,14 +288,14 @@ test('a client gets its own token through OAuth, with the consent of the window 
   app = await start()
   await (await connect()).call('listProjects')
   await own.call('listProjects')
-  await app.page.evaluate(() =>
-    fetch('/api/imagine/mcp', { method: 'POST', headers: { 'x-quorvex-workspace': '1' } }),
-  )
+  await askForAccess('POST')
   await expect(own.call('listProjects')).rejects.toThrow()
 })
 
 test('a call that runs doesn’t keep the app from quitting', async () => {
+  await goOn()
   await openCanvas()
+  await askForAccess('POST')
   await app.page.evaluate(() =>
     dispatchEvent(new CustomEvent('quor-desktop-settings', { detail: { panel: 'mcp:claude-code' } })),
   )
