@@ -22,4 +22,7 @@ test('new nodes stand beside the one that they are joined to, in its group', asy
     ['left', 'a'],
   ])
   expect(canvas.graph.getSelectedNodes.value).toEqual([next])
+  left.dimensions = { width: 350, height: 160 }
+  const { position } = await canvas.createUpstream(source, 'remote-textNode')
+  expect(position).toEqual({ x: left.position.x, y: left.position.y + 200 })
 })

@@ -1,14 +1,17 @@
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import type { CanvasPoint } from '#creative-core/canvas-document'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import { canJoin, nextNumberedLabel } from './add-node.ts'
+import { placeBeside } from './placing/place-beside.ts'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/connection-rules'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { translateUi } from '#renderer/shell'
 
 const GAP = 120
+const boxInGroup = ({ position, dimensions }: GraphNode) => ({ ...position, ...dimensions })
 
 export type UpstreamNode = {
   data?: JsonRecord
@@ -23,9 +26,8 @@ export function useLinkedNodes() {
   const batch: CanvasHistory['batch'] = useCanvasService('batchCanvasHistory') ?? (async work => work())
 
   /** Beside a node and in its group, with the ports of its kind, so that wires can be drawn at once. */
-  function add(beside: GraphNode, type: string, x: number, id: string, data: JsonRecord) {
+  function add(beside: GraphNode, type: string, position: CanvasPoint, id: string, data: JsonRecord) {
     const handles = findNodeKind(type)?.ports
-    const position = { x, y: beside.position.y }
     graph.addNodes({ id, type, position, parentNode: beside.parentNode, data: { handles, ...data } })
     const node = graph.findNode(id)
     if (!node) throw failure('画布尚未就绪', 409)
@@ -43,19 +45,24 @@ export function useLinkedNodes() {
       batch(() => {
         const label = nextNumberedLabel(graph.nodes.value, translateUi(findNodeKind(type)?.name ?? '节点'))
         const x = source.position.x + (source.dimensions.width || 600) + GAP
-        const node = add(source, type, x, crypto.randomUUID(), { label, ...data })
+        const node = add(source, type, { x, y: source.position.y }, crypto.randomUUID(), { label, ...data })
         join(source, node)
         selectOnly(graph, [node])
         return node
       }),
-    /** To the left, giving to the node. */
+    /** To the left, giving to the node, and below what was put there before. */
     createUpstream: (
       target: GraphNode,
       type: string,
       { data = {}, width = 350, id = crypto.randomUUID() }: UpstreamNode = {},
     ) =>
       batch(() => {
-        const node = add(target, type, target.position.x - width - GAP, id, data)
+        const siblings = graph.nodes.value.filter(({ parentNode }) => parentNode === target.parentNode)
+        const position = placeBeside(boxInGroup(target), { width, height: 200 }, siblings.map(boxInGroup), {
+          side: 'left',
+          gap: GAP,
+        })
+        const node = add(target, type, position, id, data)
         join(node, target)
         return node
       }),
