@@ -158,7 +158,7 @@ test('marks are saved on a copy, tools close when the user turns away, and an el
   await page.mouse.wheel({ deltaY: 40 })
   await desk.focus('scene')
   await desk.press('Clear marks')
-  await page.locator('.node-toolbar [aria-label=Undo]').click()
+  await undo()
   expect(await desk.call('scene', 'editImageMarks', { mode: 'mark', action: 'append' })).toMatchObject({
     strokeCount: 5,
     historyLength: 6,

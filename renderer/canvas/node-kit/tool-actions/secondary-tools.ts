@@ -3,6 +3,7 @@ import { inject, provide, watch, type InjectionKey } from 'vue'
 import { useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { nodeElement } from '#renderer/canvas/editing/placing/show-nodes'
+import { isModalOpen } from '#renderer/kit'
 
 /** A panel, dialog or editing mode that a node opens. */
 export type SecondaryTool = {
@@ -11,7 +12,7 @@ export type SecondaryTool = {
   close: (reason?: ClosingReason) => void
 }
 
-/** The view moves, or the user has pressed the canvas or drags a node. Without a reason the tool itself is meant. */
+/** The view moves, or the user turns to the canvas or away from it. Without a reason the tool itself is meant. */
 export type ClosingReason = 'view' | 'canvas'
 
 export type SecondaryToolGroup = {
@@ -69,7 +70,7 @@ export const provideSecondaryToolAnchor = (anchor: SecondaryToolGroup['anchor'])
 
 export const useSecondaryToolAnchor = () => inject(groupKey, undefined)?.anchor
 
-/** A list or a text that is being written takes an Escape for itself. */
+/** A list or a text that is being written takes an Escape for itself, as a dialog does. */
 const OWN_ESCAPE = '.popup, .el-popper, [aria-expanded=true], [data-own-escape]'
 
 /** In a canvas view: the tools of its nodes close when the user turns to something else. */
@@ -87,15 +88,15 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
   }
 
   function onKey({ key, isComposing, target }: KeyboardEvent) {
-    if (key === 'Escape' && !isComposing && active() && !(target as Element).closest?.(OWN_ESCAPE))
-      closeTools(graph)
+    if (key !== 'Escape' || isComposing || isModalOpen() || !active()) return
+    if (!(target as Element).closest?.(OWN_ESCAPE)) closeTools(graph)
   }
 
   useEventListener(document, 'pointerdown', onPress, { capture: true })
   useEventListener(document, 'keydown', onKey, { capture: true })
   graph.onMoveStart(() => closeTools(graph, undefined, 'view'))
   graph.onNodeDragStart(() => closeTools(graph, undefined, 'canvas'))
-  watch(active, now => now || closeTools(graph))
+  watch(active, now => now || closeTools(graph, undefined, 'canvas'))
 }
 
 /** Those of one node, or of all. */
