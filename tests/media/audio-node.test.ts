@@ -22,13 +22,15 @@ const blocks = () =>
 test("a film's sound is cut by hand, with undo steps that are the editor's own", async () => {
   const { page } = app
   await app.begin('cutting', 'audio')
+  const before = await app.assets()
+  const added = async () => (await app.assets()).filter(path => !before.includes(path))
   await app.upload('上传本地音频', 'silent.mp4')
   await app.says('该视频没有音轨')
-  await expect.poll(app.assets).toEqual([])
+  await expect.poll(added).toEqual([])
   await app.upload('上传本地音频', 'film.mov')
   const { path } = await app.node('audio')
   expect(path).toMatch(/-audio\.m4a$/)
-  await expect.poll(app.assets).toEqual([path])
+  await expect.poll(added).toEqual([path])
 
   await app.call('audio', 'focusNode')
   await app.choose('格式', 'MP3 · 320 kbps')
