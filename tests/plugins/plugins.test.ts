@@ -174,6 +174,27 @@ test('a new version takes over what was typed, on all open canvases, unless a no
   await shows('[data-id=front]', 'three: typed front')
 })
 
+test('wires stay until a body has added its own ports, however late it comes', async () => {
+  await install(
+    'growing',
+    `quorvexNodes.growing = { handles: [], async setup() {
+      const { framework: { h, onMounted }, nodeSkeleton, useNodeContext } = quorvexNodeHost
+      const { handles, nodeProps } = useNodeContext()
+      onMounted(() => (handles.value = [{ id: 'text', type: 'source', dataType: 'STRING' }]))
+      await new Promise(go => (window.go = go))
+      return () => h(nodeSkeleton, nodeProps.value, () => handles.value.length + ' ports')
+    } }`,
+  )
+  await app.show('growing.json', {
+    nodes: [card('growing', 'growing'), text('a', 900, 0)],
+    edges: [wire('growing', 'a')],
+  })
+  await app.page.waitForFunction('window.go')
+  await app.page.evaluate('go()')
+  await shows('[data-id=growing]', '1 ports')
+  expect((await app.look()).at(-1)).toBe(1)
+})
+
 test('a plug-in that is broken, switched off or gone spoils nothing but its own cards', async () => {
   const { page } = app
   const scripts = {

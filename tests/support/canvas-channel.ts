@@ -31,10 +31,11 @@ export async function takeCanvasChannel(page: Page) {
     response.end('{}')
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
+  const port = String((server.address() as AddressInfo).port)
 
   const session = await page.createCDPSession()
   session.on('Fetch.requestPaused', ({ requestId, request }) => {
-    const url = Object.assign(new URL(request.url), { port: (server.address() as AddressInfo).port })
+    const url = Object.assign(new URL(request.url), { port })
     session.send('Fetch.continueRequest', { requestId, url: url.href }).catch(() => {}) // its page has gone
   })
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*/api/agent/control/*' }] })

@@ -1,6 +1,5 @@
 import { watch } from 'vue'
 import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { isPluginType } from '#renderer/canvas/core/kinds/plugin-kinds'
 import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
@@ -18,12 +17,11 @@ export function useDeclaredPorts(
   watch(
     () => JSON.stringify(declared().handles),
     (ports, before) => {
-      const stored = JSON.stringify(node.data.handles)
-      if (ports && stored !== ports) node.data.handles = JSON.parse(ports)
-      // the new version of a plug-in may have fewer ports than the one that was saved
-      const isRebuilt = isPluginType(node.type) && stored !== ports
-      if (!ports || !(before || isRebuilt)) return
-      graph.removeEdges(graph.edges.value.filter(edge => hasLostPort(node, edge)))
+      const differ = JSON.stringify(node.data.handles) !== ports
+      if (ports && differ) node.data.handles = JSON.parse(ports)
+      if (!ports || !(before || differ)) return
+      // a body that has just been built may yet add the ports that it had when the canvas was saved
+      if (before) graph.removeEdges(graph.edges.value.filter(edge => hasLostPort(node, edge)))
       updatePortPlaces(graph, node.id)
     },
     { immediate: true },

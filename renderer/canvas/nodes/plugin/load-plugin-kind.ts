@@ -2,8 +2,10 @@ import { markRaw, nextTick } from 'vue'
 import { failure } from '#contracts/errors'
 import { messageOf } from '#contracts/generation/media-error'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
-import { isPluginType, pluginKinds, pluginNameOf } from '#renderer/canvas/core/kinds/plugin-kinds'
+import { declaredPorts, isPluginType, pluginKinds } from '#renderer/canvas/core/kinds/plugin-kinds'
+import { pluginNameOf } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
 import { MOST_PASSES } from '#renderer/canvas/editing/saving/use-canvas-saving'
 import { workInScope } from '#renderer/shell'
 import { isPluginName, loadNodePluginScript } from './plugin-loader.ts'
@@ -48,8 +50,10 @@ async function askNodes(type: string) {
 function startLoad(type: string, force: boolean) {
   const { loads, bodies, errors } = pluginKinds // those of this project, also when the page has left it by the end
   async function load() {
+    const before = declaredPorts(type)
     try {
       bodies.set(type, markRaw(await loadNodePluginScript(pluginNameOf(type), force)))
+      dropLostWires(type, before)
     } catch (error) {
       errors.set(type, messageOf(error))
       throw error
@@ -61,4 +65,20 @@ function startLoad(type: string, force: boolean) {
   const running = load()
   loads.set(type, running)
   return running
+}
+
+/** Wires to ports that the new version no longer declares go. Those of ports that a body adds by itself stay. */
+function dropLostWires(type: string, before: readonly NodePort[]) {
+  const key = (port: Pick<NodePort, 'id' | 'type'>) => `${port.type} ${port.id}`
+  const lost = new Set(before.map(key)).difference(new Set(declaredPorts(type).map(key)))
+  for (const graph of lost.size ? openGraphs : []) {
+    const isLost = (end: NodePort['type'], nodeId: string, id?: string | null) =>
+      graph.findNode(nodeId)?.type === type && lost.has(key({ type: end, id: id ?? '' }))
+    graph.removeEdges(
+      graph.edges.value.filter(
+        ({ source, sourceHandle, target, targetHandle }) =>
+          isLost('source', source, sourceHandle) || isLost('target', target, targetHandle),
+      ),
+    )
+  }
 }
