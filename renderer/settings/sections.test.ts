@@ -11,6 +11,7 @@ test.each([
 test.each([
   [' 画布 ', ['canvas', 'shortcuts', 'nodes', 'mcp']],
   ['强调色', ['ui']],
+  ['插件', ['nodes', 'mcp']],
   ['ai', ['languageModel', 'mediaModel', 'personalization']],
   ['什么都没有', []],
 ])('“%s” finds %j', (search, ids) => {

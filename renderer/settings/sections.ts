@@ -6,6 +6,8 @@ export type SettingsSection = {
   id: string
   label: string
   description: string
+  /** What else is on its page that people search for. */
+  holds?: string
   icon: PageIconName
   /** Loads when it is first shown. */
   page: Component
@@ -66,6 +68,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'nodes',
         label: '节点类型',
         description: '决定「添加」菜单里有哪些节点',
+        holds: '安装插件',
         icon: 'nodes',
         page: lazyPanel(() => import('./pages/node-types-page.vue')),
       },
@@ -142,8 +145,8 @@ export function sectionOf(panel = '') {
 export function findSections(search: string, translate: (key: string) => string, locale?: string) {
   const wanted = search.trim().toLocaleLowerCase(locale)
   return settingsGroups.flatMap(group => {
-    const sections = group.sections.filter(({ label, description }) =>
-      [label, description, group.label]
+    const sections = group.sections.filter(({ label, description, holds = '' }) =>
+      [label, description, holds, group.label]
         .map(key => key && translate(key))
         .join(' ')
         .toLocaleLowerCase(locale)

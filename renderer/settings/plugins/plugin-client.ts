@@ -3,7 +3,7 @@ import type { JsonRecord } from '#contracts/json'
 import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
 import { nodeNameOfFile, type NodePluginEntry } from '#contracts/plugins/node-plugin'
 import { MAX_PLUGIN_BYTES, type PluginKind } from '#contracts/plugins/plugin-script'
-import { currentScopeProject, requestJson } from '#renderer/shell'
+import { currentScopeProject, requestJson, translateUi } from '#renderer/shell'
 import { extRow, nodeRow, type PluginRow } from './plugin-rows.ts'
 
 export type PluginSource = { kind: PluginKind; file?: File; url: string; force: boolean }
@@ -35,6 +35,13 @@ export const listNodePlugins = async () =>
 
 export const listFileViewers = async () =>
   ((await requestJson('/api/ext/list')).data as FileExtensionDescriptor[]).map(extRow)
+
+/** The project that all of this belongs to: the one that was open last, also while home is shown. */
+export async function openProjectName() {
+  const { projects } = await requestJson('/api/imagine/workspace/projects')
+  const open = (projects as { id: string; name?: string }[]).find(({ id }) => id === currentScopeProject())
+  return open?.name || translateUi('项目')
+}
 
 /** Gives the keys of the secret settings that the plug-in asked for, and didn't get. */
 export async function installPlugin({ kind, file, url, force }: PluginSource, signal: AbortSignal) {
