@@ -2,6 +2,7 @@
 {
   const { framework, widgetKit } = globalThis.quorvexExtHost
   const { h } = framework
+  const button = (name, onClick) => h(widgetKit.ElButton, { onClick }, () => name)
 
   /** Shows the lines of a file as a list. */
   const view = {
@@ -10,16 +11,10 @@
       const { numbered } = context.config
       const lines = context.text.split('\n').filter(Boolean)
       return h('div', { class: 'lines', style: 'padding: 1rem' }, [
-        h(
-          widgetKit.ElButton,
-          { onClick: () => context.saveConfig({ numbered: !numbered }) },
-          () => 'Numbers',
-        ),
-        h(
-          widgetKit.ElButton,
-          { onClick: () => context.updateText(lines.toSorted().join('\n')) },
-          () => 'Sort',
-        ),
+        h('div', { style: 'display: flex; gap: 0.5rem' }, [
+          button('Numbers', () => context.saveConfig({ numbered: !numbered })),
+          button('Sort', () => context.updateText(lines.toSorted().join('\n'))),
+        ]),
         h(
           numbered ? 'ol' : 'ul',
           lines.map(line => h('li', line)),
