@@ -24,6 +24,7 @@ test.each<[TranslatedLanguage, string, string, string, RegExp | undefined]>([
   ['ru', '删除“{0}”', 'Delete “{0}”', 'Удалить “{0}”', /« »/],
   ['ru', '保存', 'Save', 'Save', /foreign letters/],
   ['ru', '保存', 'Save', '保存', /Chinese characters/],
+  ['ru', '通义千问', 'Qwen', 'Qwen', undefined],
   ['ru', '保存Quorvex说明', 'Save instructions', 'Сохранить инструкции', /lacks “Quorvex”/],
   ['ru', '先用 listTags 查看', 'Use listTags first', 'Сначала вызовите список меток', /lacks “listTags”/],
   ['ru', '不能超过 4000 字', 'Up to 4,000 characters', 'Не более 4 000 символов', undefined],

@@ -135,6 +135,8 @@ function languageFaults(chinese: string, written: string, rules: LanguageRules) 
 
 const HAN = /\p{Script=Han}/u
 const CHINESE_MARKS = /[，。：；？！（）「」、]/
+/** Names that Chinese writes in its own characters, and the other languages in Latin letters. */
+const LATIN_NAMES = ['qwen', 'zhipu']
 
 /** An untranslated text is in the wrong script, or the same as its source. */
 function scriptFaults(
@@ -153,7 +155,7 @@ function scriptFaults(
   }
   const { script } = LANGUAGE_RULES[language]
   if (!script) return []
-  const kept = new Set([...latinWords.flatMap(words), ...words(chinese)])
+  const kept = new Set([...LATIN_NAMES, ...latinWords.flatMap(words), ...words(chinese)])
   const foreign = words(written)
     .filter(word => !kept.has(word))
     .join('').length
