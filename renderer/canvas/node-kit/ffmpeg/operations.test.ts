@@ -118,6 +118,11 @@ test.concurrent.for([
   },
 )
 
+test('a trim may end where a player takes the end to be', async () => {
+  const { end } = await operate('plain.mp4', { action: 'trim', start: 3, end: 4.05, fromPlayer: true })
+  expect(end).toBeCloseTo(4, 1)
+})
+
 test.concurrent.for([
   ['plain.mp4', 0.1],
   ['odd.webm', 1.5],

@@ -36,6 +36,8 @@ export type VideoOperation = {
   /** Seconds, for a trim. */
   start?: number
   end?: number
+  /** Such times may pass the end: a player reckons the length in its own way. */
+  fromPlayer?: boolean
   crop?: CropRect
   speed?: number
 }
@@ -149,9 +151,12 @@ const encodings: {
 } = { trim: trimming, crop: cropping, speed: retiming }
 
 /** Begins at the frame that is on the screen at the start, which in a recording that stands still is seconds old. */
-async function trimming(source: Source, { start = NaN, end = NaN }: VideoOperation): Promise<Encoding> {
+async function trimming(
+  source: Source,
+  { start = NaN, end = NaN, fromPlayer }: VideoOperation,
+): Promise<Encoding> {
   const { ffmpeg, path, probe, picture, duration, signal } = source
-  if (!(start >= 0 && start < end && end <= duration))
+  if (!(start >= 0 && start < Math.min(end, duration) && (fromPlayer || end <= duration)))
     throw failure('截取范围须满足 0 ≤ 开始时间 < 结束时间 ≤ 视频时长')
   const shown = start && Math.min(start, await shownFrameTime(ffmpeg, path, probe, start, signal))
   const rate = frameRateText(picture.r_frame_rate, picture.avg_frame_rate) ?? 30
