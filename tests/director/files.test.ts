@@ -3,19 +3,20 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { buildChair } from '#director-document/library/templates'
 import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument } from '#director-document/schema/document'
 import { makeMedia } from '#media-core/testing/media'
 import { openDirectorDesk, STAGE, type DirectorDesk } from '#tests/support/director-desk'
 
+// each has a desk of its own, so that a second try begins as the first did
 let app: DirectorDesk
-beforeAll(async () => {
+beforeEach(async () => {
   app = await openDirectorDesk()
   await app.page.setViewport({ width: 1000, height: 700 })
 })
-afterAll(() => app[Symbol.asyncDispose]())
+afterEach(() => app[Symbol.asyncDispose]())
 
 function chairAndPlan(duration: number) {
   const document = emptyDirectorDocument()

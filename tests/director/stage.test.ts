@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { newMannequinRecord } from '#director-document/edits/mannequins'
 import { objectColorPalette } from '#director-document/library/looks'
 import { buildChair } from '#director-document/library/templates'
@@ -8,13 +8,17 @@ import { emptyDirectorDocument, type DirectorDocument } from '#director-document
 import { expectAccessible } from '#tests/support/accessibility'
 import { openDirectorDesk, type DirectorDesk } from '#tests/support/director-desk'
 
+// each has a desk of its own, so that a second try begins as the first did
 let app: DirectorDesk
-beforeAll(async () => {
+beforeEach(async () => {
   app = await openDirectorDesk()
   await app.page.setViewport({ width: 1000, height: 700 })
 })
-afterEach(() => expect(app.errors.splice(0)).toEqual([]))
-afterAll(() => app[Symbol.asyncDispose]())
+afterEach(async () => {
+  const errors = [...app.errors]
+  await app[Symbol.asyncDispose]()
+  expect(errors).toEqual([])
+})
 
 const actor = ({ scene }: DirectorDocument) => scene.objectList[0]!
 const boxOf = async (selector: string) => (await (await app.page.waitForSelector(selector))!.boundingBox())!
