@@ -22,6 +22,8 @@ test('a node’s functions are found and called while its body is there', async 
     replaced()
     register(tool('stop', undefined))
     expect(() => register(tool('GetText', ''))).toThrow('小驼峰')
+    for (const wrong of [{ parameters: { limit: 9 } }, { execute: undefined }])
+      expect(() => register({ ...tool('untyped', ''), ...wrong } as never)).toThrow('对象参数')
   })
   const tools = canvasNodeTools(graph)
   expect([...tools.list(['a', 'a', 'gone'], ['node:getText'])]).toMatchObject([
