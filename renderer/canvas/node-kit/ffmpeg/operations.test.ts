@@ -36,6 +36,7 @@ let ffmpeg: FfmpegCommandFactory
 
 const clips: Record<string, ClipRecipe> = {
   'plain.mp4': {},
+  'plain.mpg': {},
   'ntsc.mp4': { rate: '30000/1001' },
   'silent.mp4': { sound: 0 },
   'long-sound.mp4': { seconds: 2, sound: 4 },
@@ -147,6 +148,7 @@ test.concurrent.for([
   ['turned.mov', 'audio.m4a', 'video.mov', 180],
   ['odd.webm', 'audio.weba', 'video.webm', 321],
   ['late.mkv', 'audio.wav', 'video.mkv', 320],
+  ['plain.mpg', 'audio.wav', 'video.mkv', 320],
 ] as const)('%s is separated into %s and %s', async ([source, sound, picture, width]) => {
   const { audio, video, shown } = await operate(source, { action: 'separate' })
   expect([basename(audio!.path), basename(video!.path), shown.width]).toEqual([sound, picture, width])

@@ -103,6 +103,8 @@ export async function runVideoOperation(
     throw failure('输出文件不能覆盖原视频')
 
   const command = ffmpeg(path)
+  // an MPEG file doesn't time every frame, and no other container takes one without a time
+  if (!encoding) command.inputOptions('-fflags', '+genpts')
   if (audio) {
     command.output(audio.path).noVideo().audioCodec(audio.codec).format(audio.format)
     command.outputOptions('-map', `0:${sound!.index}`, ...fastStart(audio))
