@@ -287,8 +287,11 @@ async function runCommand(
   return { stdout: String(Buffer.concat(output)), stderr }
 }
 
+/** How far it came, which ffmpeg still writes between the reason and its last words. */
+const STATISTICS = /^(frame|size|video) *[=:].*$/gm
+
 function failedRun(stderr: string) {
-  const reason = lastLines(stderr) || 'FFmpeg 执行失败'
+  const reason = lastLines(stderr.replace(STATISTICS, '')) || 'FFmpeg 执行失败'
   const fileMissing =
     /No such file or directory|Error opening input|Could not open|Impossible to open|Unable to find a suitable output format/
   if (!fileMissing.test(stderr)) return reason
