@@ -145,7 +145,7 @@ export async function openPictureDesk() {
         type: 'text/plain',
       })
     },
-    /** Opens a new canvas with these nodes. */
+    /** Opens a new canvas with these nodes, and gives its path. */
     async show(shown: object[], { edges = [] as object[], viewport = { x: 420, y: 160, zoom: 1 } } = {}) {
       const path = `pictures-${++canvases}.json`
       await put(
@@ -159,6 +159,7 @@ export async function openPictureDesk() {
       }, path)
       await reload()
       await app.page.waitForSelector('.picture')
+      return path
     },
     graph,
     nodes,

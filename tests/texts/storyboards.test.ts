@@ -43,10 +43,18 @@ async function typeInto(selector: string, words: string) {
   await desk.page.keyboard.type(words)
 }
 
+const fromFox = [{ ...wire('fox', 'script'), sourceHandle: 'image' }]
+/** A canvas and a board for one journey, so that a second try finds nothing of the first. */
+async function openBoard(edges: object[] = []) {
+  await desk.show([picture, text('script', 0, 0, TABLE)], { edges })
+  await desk.page.waitForSelector('[data-id=script] .text-body')
+  board = (await call('script', 'createStoryboard')).storyboardNodeId
+  await desk.page.waitForSelector('.shot-row')
+  await desk.focus(board)
+}
+
 test('a table in a text becomes a storyboard, which is edited in place', async () => {
-  await desk.show([picture, text('script', 0, 0, TABLE)], {
-    edges: [{ ...wire('fox', 'script'), sourceHandle: 'image' }],
-  })
+  await desk.show([picture, text('script', 0, 0, TABLE)], { edges: fromFox })
   await desk.focus('script')
   await press('Generate storyboard')
   await desk.page.waitForSelector('.shot-row')
@@ -116,8 +124,9 @@ test('a table in a text becomes a storyboard, which is edited in place', async (
 })
 
 test('its nodes follow the shots, unless their prompt was edited, and go back with undo', async () => {
+  await openBoard(fromFox)
   await desk.choose('Create nodes', 'Image nodes')
-  await expect.poll(prompts).toEqual(['Wide: A fox | "wakes"', 'Wide: It stretches.', 'Close-up: It runs.'])
+  await expect.poll(prompts).toEqual(['Wide: A fox wakes.', 'Wide: It stretches.', 'Close-up: It leaves.'])
   const [first, second, third] = (await bound()).map(({ id }) => id)
   const ids = (await read()).shots.map((shot: any) => shot.id)
   const describe = (description: string) =>
@@ -133,9 +142,9 @@ test('its nodes follow the shots, unless their prompt was edited, and go back wi
     true,
     false,
   ])
-  expect(await prompts()).toEqual(['Wide: Snow.', 'my own', 'Close-up: It runs.'])
+  expect(await prompts()).toEqual(['Wide: Snow.', 'my own', 'Close-up: It leaves.'])
   await undo()
-  await expect.poll(prompts).toEqual(['Wide: A fox | "wakes"', 'my own', 'Close-up: It runs.'])
+  await expect.poll(prompts).toEqual(['Wide: A fox wakes.', 'my own', 'Close-up: It leaves.'])
 
   await desk.focus(board)
   await desk.page.locator('.shot-row:nth-child(2 of .shot-row) .states').click()
@@ -243,6 +252,7 @@ test('videos are made by clip or from first frames, and those that are done go t
     { description: 'Noon', segment: 'A', durationSeconds: 2.5 },
     { description: 'Dusk' },
   ]
+  await openBoard()
   await call(board, 'setShots', { shots })
   await desk.choose('Create nodes', 'Video node')
   const own = async () => (await bound()).filter(node => node.storyboardBinding.owner === board)

@@ -1,18 +1,27 @@
 import type { KeyInput } from 'puppeteer-core'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
-import { text, wire } from '#tests/support/canvas-desk'
+import * as sample from '#tests/support/canvas-desk'
 import { drawPicture, openPictureDesk, pictureNode } from '#tests/support/picture-desk'
 
 const desk = await openPictureDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
-const { call, nodes, press } = desk
+const { nodes, press } = desk
 const read = async (path: string) => String(await desk.read(path))
 await desk.put('fox.png', drawPicture('testsrc2=s=320x320'))
 const picture = pictureNode('fox', -420, 0, 'fox.png')
 
-const fileOf = (id: string) => read(`assets/${id}/content.md`).catch(() => undefined)
-const body = (id: string) => `.canvas:not([inert]) [data-id="${id}"] .text-body`
+let tries = 0
+beforeEach(() => void tries++)
+/** The files of texts outlast a failed try, so the next one has nodes of its own. Ids of the app's making stay. */
+const own = (id: string) => (id !== 'fox' && /^[a-z]+$/.test(id) ? id + tries : id)
+const text = (id: string, x: number, y: number, value?: string) => sample.text(own(id), x, y, value)
+const wire = (source: string, target: string) => sample.wire(own(source), own(target))
+const call = (id: string, name: string, args?: object) => desk.call(own(id), name, args)
+const focus = (id: string) => desk.focus(own(id))
+const pathOf = (id: string) => `assets/${own(id)}/content.md`
+const fileOf = (id: string) => read(pathOf(id)).catch(() => undefined)
+const body = (id: string) => `.canvas:not([inert]) [data-id="${own(id)}"] .text-body`
 const shown = (id: string) => desk.page.$eval(body(id), element => (element as HTMLElement).innerText.trim())
 const status = async (id: string) => (await call(id, 'getGenerationStatus')).status
 
@@ -28,7 +37,7 @@ async function edit(id: string) {
 test('what is written in a node is in its file, with all that the editor only keeps', async () => {
   const kept =
     '---\ntitle: Fox\n---\n\n<!-- draft -->\n\nINT. DEN[^1]\nA List<T> of foxes\n\n[^1]: at dusk\n\nEnd'
-  await desk.show([picture, text('a', 0, 0, kept), text('new', 420, 0, '')])
+  const canvas = await desk.show([picture, text('a', 0, 0, kept), text('new', 420, 0, '')])
   await expect.poll(() => fileOf('a')).toBe(kept)
   await edit('a')
   await desk.page.keyboard.type('ss')
@@ -61,9 +70,7 @@ test('what is written in a node is in its file, with all that the editor only ke
   await expect.poll(() => fileOf('new')).toBe('typed and killed')
   await desk.crash()
   await expect.poll(() => shown('new')).toBe('typed and killed')
-  await expect
-    .poll(async () => JSON.stringify(JSON.parse(await read('pictures-1.json'))))
-    .not.toMatch(/DEN|Fox|killed/)
+  await expect.poll(async () => JSON.stringify(JSON.parse(await read(canvas)))).not.toMatch(/DEN|Fox|killed/)
 })
 
 test('texts that have no body move into files too, and come along in every copy', async () => {
@@ -78,13 +85,13 @@ test('texts that have no body move into files too, and come along in every copy'
     ...text('c', 450, 50),
     data: { label: 'c', textSnapshot: '![](fox.png)', textSnapshotPath: 'note.md' },
   }
-  const members = [text('b', 50, 50, 'see [c](../c/content.md)'), imported].map(node => ({
+  const members = [text('b', 50, 50, `see [c](../${own('c')}/content.md)`), imported].map(node => ({
     ...node,
     parentNode: 'g',
   }))
-  await desk.show([picture, group, ...members])
+  const canvas = await desk.show([picture, group, ...members])
   await expect.poll(() => fileOf('c')).toBe('![](../../fox.png)')
-  await expect.poll(() => read('pictures-2.json')).not.toMatch(/textSnapshot|see /)
+  await expect.poll(() => read(canvas)).not.toMatch(/textSnapshot|see /)
   await desk.reload()
 
   await desk.page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
@@ -94,7 +101,7 @@ test('texts that have no body move into files too, and come along in every copy'
     const { nodes } = JSON.parse(await read(`${name}.json`)) as {
       nodes: { id: string; data: { textPath?: string } }[]
     }
-    return nodes.filter(({ id, data }) => data.textPath && id.length > 1).map(({ id }) => id)
+    return nodes.filter(({ id, data }) => data.textPath && id.length > 9).map(({ id }) => id)
   }
   await expect.poll(copies).toHaveLength(2)
   const [b, c] = (await copies()) as [string, string]
@@ -102,16 +109,16 @@ test('texts that have no body move into files too, and come along in every copy'
 })
 
 test('a second writer is told of, and reading again heals; a text without its file can be deleted', async () => {
-  const lost = { ...text('lost', 420, 0), data: { label: 'lost', textPath: 'assets/lost/content.md' } }
+  const lost = { ...text('lost', 420, 0), data: { label: 'lost', textPath: pathOf('lost') } }
   await desk.show([picture, text('d', 0, 0, 'mine'), lost])
   await desk.page.waitForSelector(`${body('lost')} [role=alert]`)
-  await desk.focus('lost')
+  await focus('lost')
   await press('Remove node')
   await expect.poll(nodes).toHaveLength(2)
 
-  await desk.focus('d')
+  await focus('d')
   await expect(call('d', 'setText', { text: 'x', expectedText: 'other' })).rejects.toThrow('文档内容已变化')
-  await desk.overwrite('assets/d/content.md', 'theirs')
+  await desk.overwrite(pathOf('d'), 'theirs')
   await edit('d')
   await desk.page.keyboard.type('!')
   await desk.page.waitForSelector(`${body('d')} [role=alert]`)
@@ -127,7 +134,7 @@ test('a second writer is told of, and reading again heals; a text without its fi
     nextOffset: 3,
     totalLength: 4,
   })
-  await desk.overwrite('assets/d/content.md', 'again')
+  await desk.overwrite(pathOf('d'), 'again')
   expect(await call('d', 'reloadText', { expectedText: 'ours' })).toEqual({ text: 'again' })
   expect(await call('d', 'setTextStyle', { background: '#22c55e' })).toEqual({ background: '#22c55e' })
   expect(await call('d', 'setTextEditor', { open: true })).toMatchObject({ open: true, readOnly: false })
@@ -135,7 +142,12 @@ test('a second writer is told of, and reading again heals; a text without its fi
 })
 
 test('a model writes from references, and what it has written stays when it stops; presets feed other nodes', async () => {
-  const maker = { id: 'maker', type: 'remote-imageGenerationNode', position: { x: 1000, y: 0 }, data: {} }
+  const maker = {
+    id: own('maker'),
+    type: 'remote-imageGenerationNode',
+    position: { x: 1000, y: 0 },
+    data: {},
+  }
   const edges = [wire('idea', 'e'), { ...wire('fox', 'e'), sourceHandle: 'image' }]
   await desk.show([picture, text('idea', -420, 420, 'a fox'), text('e', 0, 0, ''), maker], { edges })
   await press('Let AI write it')
@@ -146,7 +158,7 @@ test('a model writes from references, and what it has written stays when it stop
   await expect.poll(() => status('e')).toBe('succeeded')
 
   await press('Save as prompt preset')
-  await desk.focus('maker')
+  await focus('maker')
   await press('Prompt presets')
   await expectAccessible(desk.page)
   await press('My prompts')
@@ -158,7 +170,7 @@ test('a model writes from references, and what it has written stays when it stop
 
   // the picture comes by a merge of the canvas, whose file has no texts
   await call('maker', 'generateImage')
-  await desk.focus('idea')
+  await focus('idea')
   await edit('idea')
   await desk.page.keyboard.type(' at')
   await expect.poll(() => status('maker')).toBe('succeeded')
@@ -180,7 +192,7 @@ test('a model writes from references, and what it has written stays when it stop
   await call('e', 'cancelGeneration')
   await expect.poll(() => call('e', 'getGenerationStatus')).toMatchObject({ cancelled: true })
   await write('!slow 60\n!say never')
-  await desk.focus('e')
+  await focus('e')
   await press('Remove node')
-  await expect.poll(async () => (await nodes()).map(({ id }) => id)).not.toContain('e')
+  await expect.poll(async () => (await nodes()).map(({ id }) => id)).not.toContain(own('e'))
 })
