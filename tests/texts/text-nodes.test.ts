@@ -94,8 +94,13 @@ test('texts that have no body move into files too, and come along in every copy'
   await expect.poll(() => read(canvas)).not.toMatch(/textSnapshot|see /)
   await desk.reload()
 
-  await desk.page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
-  await desk.page.locator('::-p-aria([role="menuitem"][name="Duplicate canvas"])').click()
+  const duplicate = '::-p-aria([role="menuitem"][name="Duplicate canvas"])'
+  async function openTabMenu() {
+    await desk.page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
+    return desk.page.$(duplicate)
+  }
+  await expect.poll(openTabMenu).toBeTruthy() // the tabs may still be scrolling, which closes it
+  await desk.page.locator(duplicate).click()
   const copies = async () => {
     const name = await desk.page.$eval('[role=tab][aria-selected=true]', tab => tab.textContent.trim())
     const { nodes } = JSON.parse(await read(`${name}.json`)) as {
