@@ -1,24 +1,23 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { frameNumbers, hearBeeps, makeNumberedClip } from '#tests/support/numbered-clips'
 import { drawPicture, openPictureDesk, pictureNode, type PictureDesk } from '#tests/support/picture-desk'
 
 const folder = mkdtempSync(join(tmpdir(), 'quor-videos-'))
 let desk: PictureDesk
-beforeAll(async () => {
+vi.setConfig({ testTimeout: 240_000 }) // the last one makes five clips and merges three times
+beforeAll(() => void makeNumberedClip(join(folder, 'film.mp4'), { rate: '15', seconds: 15 }))
+afterAll(() => rmSync(folder, { recursive: true }))
+beforeEach(async () => {
   desk = await openPictureDesk()
   await desk.put('red.png', drawPicture('color=red:s=640x360'))
   await desk.put('blue.png', drawPicture('color=blue:s=640x360'))
-  const film = makeNumberedClip(join(folder, 'film.mp4'), { rate: '15', seconds: 15 })
-  await desk.put('film.mp4', readFileSync(film), 'video/mp4')
+  await desk.put('film.mp4', readFileSync(join(folder, 'film.mp4')), 'video/mp4')
 })
-afterAll(async () => {
-  await desk[Symbol.asyncDispose]()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => desk[Symbol.asyncDispose]())
 
 const MAKER = 'remote-videoGenerationNode'
 const newest = { providerId: 'quorvex', modelId: 'seedance-2.5' }
