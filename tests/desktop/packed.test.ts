@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -55,4 +56,14 @@ test('the app as a package holds it runs without its sources: its page, its text
       (await ask<{ data: ConversationView }>(`agent/get?sessionFile=${sessionFile}`)).data.messages,
     )
   await expect.poll(said).toContain('note.txt:1: a white fox')
+})
+
+test.each(['darwin', 'win32'])('in Electron on %s, its window finds the first script of its page', system => {
+  const script = `
+    import { PRELOADS } from '#host/electron-preloads'
+    import { pageBridge } from '#host/page-bridge'
+    import { findPreloadFile } from '#shell/electron/preload-files'
+    console.log(findPreloadFile(PRELOADS, pageBridge({ platform: '${system}', systemTitleBar: false })))`
+  const found = execFileSync(process.execPath, ['--input-type=module', '-e', script], { cwd: packed })
+  expect(String(found)).toMatch(/^dist\/preload\/\w+\.js\n$/)
 })

@@ -5,6 +5,7 @@ import { createRequire } from 'node:module'
 import { join, resolve } from 'node:path'
 import electron from 'electron'
 import { createElectronShell } from '#shell/electron/index'
+import { PRELOADS } from './electron-preloads.ts'
 import { engineSwitches } from './engine-switches.ts'
 import { createSessionFetch, type OpenRequest } from './session-fetch.ts'
 import { readHostSettings } from './settings.ts'
@@ -21,6 +22,7 @@ const ownFolder = packaged ? undefined : process.env.QUOR_DESKTOP_USER_DATA_DIR
 const shell = createElectronShell(electron, {
   name: packaged ? manifest.productName : `${manifest.name}-dev`,
   resources: packaged ? process.resourcesPath : join(root, 'resources'),
+  preloads: join(root, PRELOADS),
   userData: ownFolder && resolve(ownFolder),
   userAgent: `quorvex-desktop${packaged ? '' : '-dev'}/${manifest.version}`,
   switches: engineSwitches(process.platform),

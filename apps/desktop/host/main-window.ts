@@ -1,5 +1,4 @@
 import { TOKEN_COOKIE } from '#contracts/desktop/boot-page'
-import { bridgeChannels } from '#contracts/desktop/bridge'
 import type { DesktopRuntime } from '#runtime/index'
 import { msg } from '#contracts/i18n/message'
 import { translate } from '#runtime-core/translation'
@@ -52,11 +51,7 @@ export async function openMainWindow({
     minimum: { width: 900, height: 600 },
     title: translate('Quorvex'),
     background,
-    bridge: pageBridge({
-      channels: bridgeChannels,
-      platform: shell.platform,
-      systemTitleBar: shell.systemTitleBar,
-    }),
+    bridge: pageBridge(shell),
     permissions: ['pointerLock', 'fullscreen'],
     onLeave({ url, kind }) {
       if (kind === 'window' && URL.parse(url)?.origin === access.origin)

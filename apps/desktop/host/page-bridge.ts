@@ -1,18 +1,27 @@
-import type { BridgePushes, QuorDesktop, UpdateStatus, bridgeChannels } from '#contracts/desktop/bridge'
-import type { PageTransport } from '#shell/shell'
-
-export type PageBridgeSetup = {
-  channels: typeof bridgeChannels
-  platform: NodeJS.Platform
-  systemTitleBar: boolean
-}
+import {
+  type BridgePushes,
+  bridgeChannels,
+  type QuorDesktop,
+  type UpdateStatus,
+} from '#contracts/desktop/bridge'
+import type { PageTransport, Shell } from '#shell/shell'
 
 /** The script that gives the page its `quorDesktop`, before the page's own code runs. */
-export function pageBridge(setup: PageBridgeSetup): (transport: PageTransport) => void {
+export function pageBridge({
+  platform,
+  systemTitleBar,
+}: Pick<Shell, 'platform' | 'systemTitleBar'>): (transport: PageTransport) => void {
   // a shell carries the function over as text, so its settings have to be part of that text
+  const setup: PageBridgeSetup = { channels: bridgeChannels, platform, systemTitleBar }
   return new Function('transport', `(${installBridge})(transport, ${JSON.stringify(setup)})`) as ReturnType<
     typeof pageBridge
   >
+}
+
+type PageBridgeSetup = {
+  channels: typeof bridgeChannels
+  platform: NodeJS.Platform
+  systemTitleBar: boolean
 }
 
 /** Runs in the page: it can use nothing but its arguments and the page's globals. */

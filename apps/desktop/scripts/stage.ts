@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path'
 import type { AppManifest } from '#host/updates/app-manifest'
 import { translateModules } from './modules.ts'
+import { run } from './node-programs.ts'
 
 export type StageOptions = {
   /** The folder to write the app into; what it holds is deleted. */
@@ -54,6 +55,7 @@ export function stageApp(root: string, { folder, page, manifest, packages = true
   }
   writeFileSync(join(folder, 'package.json'), JSON.stringify(staged, null, 2))
   if (packages) installPackages(root, folder)
+  run(process.execPath, [join(folder, 'apps/desktop/host/electron-preloads.js')])
 }
 
 /** The versions are those of the repository's lock file. */

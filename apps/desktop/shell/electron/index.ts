@@ -9,7 +9,7 @@ import { createDialogs } from './dialogs.ts'
 import { menuTemplate } from './menus.ts'
 import type { createPage } from './page.ts'
 import { openPanel } from './panel.ts'
-import { createPreloadFiles } from './preload-files.ts'
+import { findPreloadFile } from './preload-files.ts'
 import { catchDownloads, guardSession, sendCookie } from './web-session.ts'
 import { createWindow, nativeOptions } from './window.ts'
 
@@ -18,6 +18,8 @@ export type ElectronShellOptions = {
   name: string
   /** The folder of the app's own resources. */
   resources: string
+  /** The folder of the pages' first scripts. */
+  preloads: string
   /** In place of the folder that the system and `name` give. */
   userData?: string
   /** What the app adds to the browser's own user agent. */
@@ -49,7 +51,6 @@ export function createElectronShell(electron: typeof Electron, options: Electron
   const activated = createSignal<[url: string | null]>()
   const downloaded = createSignal<[Download], Promise<void>>()
   const windows = new Map<Electron.BaseWindow, { window: ShellWindow; options: WindowOptions }>()
-  let preloadFile: ReturnType<typeof createPreloadFiles>
   const webSession = () => session.fromPartition('persist:quor-desktop')
 
   const holdQuit = (event: { preventDefault(): void }) => {
@@ -87,7 +88,6 @@ export function createElectronShell(electron: typeof Electron, options: Electron
     },
     async start() {
       await app.whenReady()
-      preloadFile = createPreloadFiles(join(userData, 'preload'))
       guardSession(webSession(), options.userAgent, contents => {
         const native = contents && BrowserWindow.fromWebContents(contents)
         return native ? windows.get(native)?.options : undefined
@@ -115,7 +115,7 @@ export function createElectronShell(electron: typeof Electron, options: Electron
       sendCookie(webSession(), given)
       const web = {
         session: webSession(),
-        ...(given.bridge && { preload: preloadFile(given.bridge) }),
+        ...(given.bridge && { preload: findPreloadFile(options.preloads, given.bridge) }),
         devTools: !app.isPackaged,
       }
       const native = new BrowserWindow(nativeOptions(given, web))
@@ -129,7 +129,7 @@ export function createElectronShell(electron: typeof Electron, options: Electron
       native.on('query-session-end', holdQuit)
       return window
     },
-    openPanel: async panel => openPanel(electron, panel, preloadFile(panel.bridge)),
+    openPanel: async panel => openPanel(electron, panel, findPreloadFile(options.preloads, panel.bridge)),
     onDownload: downloaded.on,
     clearWebCache: () => webSession().clearCache(),
 

@@ -1,18 +1,28 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WindowOptions } from '#shell/shell'
 import { preloadSource } from './preload.ts'
 
-/** Electron takes a page's first script only as a file. Each start writes its own. */
-export function createPreloadFiles(folder: string) {
-  rmSync(folder, { recursive: true, force: true })
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  return (bridge: NonNullable<WindowOptions['bridge']>) => {
+type Bridge = NonNullable<WindowOptions['bridge']>
+
+// Electron takes a page's first script only as a file. All of them are written when the app is staged, so that the
+// signature of a package covers them, and are found by the hash of their text.
+
+export function writePreloadFiles(folder: string, bridges: Bridge[]) {
+  mkdirSync(folder, { recursive: true })
+  for (const bridge of bridges) {
     const source = preloadSource(bridge)
-    const name = createHash('sha256').update(source).digest('hex').slice(0, 16)
-    const file = join(folder, `${name}.js`)
-    writeFileSync(file, source, { mode: 0o600 })
-    return file
+    writeFileSync(placeOf(folder, source), source)
   }
 }
+
+export function findPreloadFile(folder: string, bridge: Bridge) {
+  const file = placeOf(folder, preloadSource(bridge))
+  // Electron would show the page without its bridge, and so without saving it before it closes
+  if (!existsSync(file)) throw new Error(`${file} is missing: the app has to be staged anew.`)
+  return file
+}
+
+const placeOf = (folder: string, source: string) =>
+  join(folder, `${createHash('sha256').update(source).digest('hex').slice(0, 16)}.js`)
