@@ -61,6 +61,8 @@ export function createWindow(
   webContents.on('before-mouse-event', holdInput)
   function setEnabled(enabled: boolean) {
     ignoring = !enabled
+    // it saves now, maybe while it is hidden, and such a page's timers would let it wait for up to a minute
+    webContents.setBackgroundThrottling(enabled)
     // macOS would lay a grey sheet over the window; on Windows this holds touch and pen as well
     if (process.platform === 'win32') native.setEnabled(enabled)
   }
