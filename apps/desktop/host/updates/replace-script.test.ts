@@ -29,6 +29,7 @@ test.each([
   ],
   ['a damaged archive', 'Quorvex.app', working.subarray(0, 200), 'old', 'unzip failed'],
   ['an archive without an app', 'Quorvex.app', empty, 'old', 'no .app inside archive'],
+  ['an old version that the user opens again', 'Quorvex.app', working, 'old', 'the app was opened again'],
 ])('with %s, an app that works is there and open', async (_case, name, archive, opened, lastWord) => {
   const env = { ...process.env, PATH: macPrograms(folder) }
   const bundle = join(folder, 'My Apps', name)
@@ -46,6 +47,7 @@ test.each([
   const replaced = once(spawn('/bin/sh', [script], { env, stdio: 'ignore' }), 'exit')
   await exited
   expect(existsSync(place('opened'))).toBe(false)
+  if (lastWord === 'the app was opened again') spawn(join(bundle, 'Contents/MacOS/Quorvex'))
   expect(await replaced).toEqual([lastWord === 'done' ? 0 : 1, null])
 
   expect(readFileSync(place('opened'), 'utf8').trim()).toBe(opened)

@@ -39,8 +39,7 @@ give_up() {
 
 roll_back() {
   say 'rolling back to the previous app'
-  rm -rf "$target"
-  if ! mv "$backup" "$target"; then
+  if ! { rm -rf "$target" && mv "$backup" "$target"; }; then
     say "rollback failed, previous app kept at $backup"
     exit 1
   fi
@@ -68,11 +67,12 @@ for folder in "$work"/*.app; do
 done
 [ -n "$new" ] || give_up 'no .app inside archive'
 
-rm -rf "$staged"
-mv "$new" "$staged" || give_up 'cannot stage the new app'
+# a folder that can't be removed would take the app in, not its place
+rm -rf "$staged" && mv "$new" "$staged" || give_up 'cannot stage the new app'
 xattr -cr "$staged"
-rm -rf "$backup"
-mv "$target" "$backup" || give_up 'cannot move the current app aside'
+# unpacking takes a while, in which the user may have opened the old version, or another user has it open
+if runs; then give_up 'the app was opened again'; fi
+rm -rf "$backup" && mv "$target" "$backup" || give_up 'cannot move the current app aside'
 if ! mv "$staged" "$target"; then
   say 'cannot put the new app in place'
   rm -rf "$staged"
