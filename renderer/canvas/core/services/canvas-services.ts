@@ -42,6 +42,7 @@ type EditingServices = {
   pasteCanvasClipboard: (at: CanvasPoint, text?: string) => Promise<boolean>
   /** The connection that is being drawn from all selected nodes at once. */
   selectionConnection: Ref<SelectionConnection | undefined>
+  /** Who is drawing it. Until they let go, ports show also where connections are hidden. */
   selectionConnectors: Set<unknown>
   canvasToolActions: CanvasToolActionRegistry
   canvasVideoActions: VideoActionRegistry
