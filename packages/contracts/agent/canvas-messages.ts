@@ -42,10 +42,6 @@ export type CanvasStatePost = {
   state: CanvasPageState
 }
 
-export type CanvasResultPost = CanvasStatePost & {
-  callId: string
-  canvasId?: string | null
-} & CanvasCallOutcome
 export type CanvasCallOutcome = { result: unknown } | { error: string }
 
 export function isCanvasPageState(state: unknown): state is CanvasPageState {

@@ -195,10 +195,6 @@ const PANEL_TOOL_NAMES = [
 export type CanvasReadToolName = (typeof READ_TOOLS)[number]
 export type PanelToolName = (typeof PANEL_TOOL_NAMES)[number]
 
-export function isCanvasToolName(name: string): name is CanvasToolName {
-  return Object.hasOwn(canvasSchemas, name)
-}
-
 /** These change nothing, and so answer also while the user is at work. */
 export function isCanvasReadTool(name: string): name is CanvasReadToolName {
   return READ_TOOLS.some(tool => tool === name)

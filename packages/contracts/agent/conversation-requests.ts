@@ -41,8 +41,6 @@ export type InputReceipt =
 export type SubmitReceipt = InputReceipt & { submissionId: number; file: string }
 export type CompactionReceipt = { taskId: number; file: string }
 
-export type InputAction = InputMode | 'withdraw'
-
 /**
  * The answer of `POST /api/agent/native/input`. The input has ended with `aborted` and `unanswered`, and was
  * delivered with `applied`, `placed`, `already_placed` and `done`.

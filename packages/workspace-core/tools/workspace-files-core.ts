@@ -4,8 +4,6 @@ import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { readWorkspaceRange } from '#workspace-core/workspace-read'
 import { assertToolMayRead, toolWorkspaceFiles } from './tool-workspace-files.ts'
 
-export type WorkspaceFilesCore = ReturnType<typeof createWorkspaceFilesCore>
-
 const MOST_BYTES = 200_000
 
 /** Listing, reading and writing as the file tools of all agents do it, in portions that fit a model's context. */

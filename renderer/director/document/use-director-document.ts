@@ -24,8 +24,6 @@ import type { CommitOptions, DirectorDocumentOptions, DirectorSnapshot, Mutator 
 import { createModelFile, statusOf } from './model-file.ts'
 import { stableJson } from './stable-json.ts'
 
-export type DirectorDocumentStore = ReturnType<typeof useDirectorDocument>
-
 const HISTORY_STEPS = 30
 const UNREADABLE = '导演台文件读取失败，请重新打开；如仍失败，请从备份恢复，原文件已保留'
 const NO_ANCHORS: CameraAnchor[] = []

@@ -19,8 +19,6 @@ export type HeldQuoteOptions = {
   estimate: (signal: AbortSignal, fresh: boolean) => Promise<GenerationEstimate>
 }
 
-export type HeldQuote = ReturnType<typeof useHeldQuote>
-
 /** What it takes to show a price. */
 export type ShownQuote = {
   held: Readonly<Ref<Pick<Price, 'points' | 'source'> | undefined>>
