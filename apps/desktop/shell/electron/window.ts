@@ -54,6 +54,8 @@ export function createWindow(
   }
   webContents.on('will-navigate', holdNavigation)
   webContents.on('will-redirect', holdNavigation)
+  // the app has saved by then, and a plug-in's page could otherwise keep it from ending, without its server
+  webContents.on('will-prevent-unload', event => event.preventDefault())
 
   let ignoring = false
   const holdInput = (event: Electron.Event) => ignoring && event.preventDefault()
