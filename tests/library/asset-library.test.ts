@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
@@ -10,6 +10,8 @@ import { openMediaDesk, type MediaDesk } from '#tests/support/media-desk'
 
 let app: MediaDesk
 let hands: ReturnType<typeof libraryHands>
+/** Each test has one of its own, so that a second try begins as the first did. */
+let project = ''
 beforeAll(async () => {
   app = await openMediaDesk('?canvas&lang=en')
   hands = libraryHands(app.page)
@@ -17,10 +19,10 @@ beforeAll(async () => {
   await app.page.evaluate(() => localStorage.clear()) // of the canvas that was open before
   await app.open()
   makeMedia(app.at('a.png'), 'testsrc2=s=320x240', ['-frames:v', '1'])
+  for (const copy of ['b.png', 'hero.png']) copyFileSync(app.at('a.png'), app.at(copy))
   makeMedia(app.at('film.mp4'), 'smptebars=s=320x180:d=1', ['-pix_fmt', 'yuv420p'])
   makeMedia(app.at('sound.mp3'), 'sine=d=1')
   writeFileSync(app.at('notes.txt'), 'A fox')
-  await app.show('main.json', { nodes: [text('Notes', 900, 0, 'A fox')] })
 })
 afterAll(async () => {
   await app[Symbol.asyncDispose]()
@@ -31,10 +33,38 @@ const entry = (path: string) => `.asset-entry[data-path="${path}"]`
 const shown = () =>
   app.page.$$eval('.asset-entry', all => all.map(one => one.getAttribute('data-path')).sort())
 const nodes = () => hands.count('.canvas:not([inert]) .vue-flow__node')
-const stored = async (project = 'default') =>
-  (await app.ask<{ entries: { path: string }[] }>('GET', `files?project=${project}`)).entries.map(
-    ({ path }) => path,
-  )
+const ask = <Reply>(method: string, query = '', body?: object) =>
+  app.ask<Reply>(method, `files?project=${project}${query}`, body)
+const listed = async () => (await ask<{ entries: { path: string; revision: string }[] }>('GET')).entries
+const stored = async () => (await listed()).map(({ path }) => path)
+
+async function newProject() {
+  const made = await app.ask<{ project: { id: string } }>('POST', 'projects', { name: crypto.randomUUID() })
+  project = made.project.id
+}
+
+/** A canvas with a text, and beside it the library with these files. */
+async function begin(...names: string[]) {
+  await newProject()
+  await app.show('main.json', { nodes: [text('Notes', 900, 0, 'A fox')] }, project)
+  await hands.press('Asset library', 'Create')
+  await app.upload('Upload assets', ...names)
+  await app.page.waitForSelector(entry(names.at(-1)!))
+}
+
+async function makeFolder(name: string) {
+  await hands.press('Create')
+  await hands.pick('New folder')
+  await hands.enter(name)
+  await app.page.waitForSelector(entry(name))
+}
+
+async function dragOut(path: string, to: [number, number]) {
+  const before = await nodes()
+  const { x, y } = (await (await app.page.$(entry(path)))!.boundingBox())!
+  await app.drag([x + 40, y + 55], to)
+  await expect.poll(nodes, { message: path }).toBe(before + 1)
+}
 
 async function menu(path: string, ...items: string[]) {
   await app.page.locator(entry(path)).click({ button: 'right' })
@@ -48,9 +78,7 @@ async function tick(...names: string[]) {
 
 test('files are uploaded, found, tagged, previewed and dragged onto the canvas', async () => {
   const { page } = app
-  await hands.press('Asset library', 'Create')
-  await app.upload('Upload assets', 'a.png', 'a.png', 'film.mp4', 'sound.mp3', 'notes.txt')
-  await page.waitForSelector(entry('notes.txt'))
+  await begin('a.png', 'a.png', 'film.mp4', 'sound.mp3', 'notes.txt')
   expect(await shown()).toEqual(expect.arrayContaining(['a (2).png', 'a.png', 'film.mp4', 'sound.mp3']))
   expect(await shown()).not.toContain('main.json')
 
@@ -88,19 +116,14 @@ test('files are uploaded, found, tagged, previewed and dragged onto the canvas',
   }
   await expectAccessible(page, '.canvas-sidebar')
 
-  for (const [index, path] of ['a.png', 'film.mp4', 'sound.mp3', 'notes.txt'].entries()) {
-    const { x, y } = (await (await page.$(entry(path)))!.boundingBox())!
-    await app.drag([x + 40, y + 55], [480 + 400 * (index % 2), 380 + 230 * (index >> 1)])
-    await expect.poll(nodes, { message: path }).toBe(index + 2)
-  }
+  for (const [index, path] of ['a.png', 'film.mp4', 'sound.mp3', 'notes.txt'].entries())
+    await dragOut(path, [480 + 400 * (index % 2), 380 + 230 * (index >> 1)])
 })
 
 test('files are sorted singly and together, and what is in use or has changed stays', async () => {
   const { page } = app
-  await hands.press('Create')
-  await hands.pick('New folder')
-  await hands.enter('Shots')
-  await page.waitForSelector(entry('Shots'))
+  await begin('a.png', 'a.png', 'film.mp4', 'sound.mp3')
+  await makeFolder('Shots')
   await menu('a (2).png', 'Rename')
   await hands.enter('A')
   await hands.named('button', 'A.png', '.asset-list').wait()
@@ -126,10 +149,9 @@ test('files are sorted singly and together, and what is in use or has changed st
   await hands.gone('.asset-batch-bar')
   expect((await stored()).filter(path => path.startsWith('Shots'))).toEqual(['Shots'])
 
-  const { entries } = await app.ask<{ entries: { path: string; revision: string }[] }>('GET', 'files')
-  const { revision } = entries.find(({ path }) => path === 'film.mp4')!
-  await app.ask('POST', 'files', { operation: 'remove', path: 'film.mp4', revision })
-  await app.ask('PUT', 'files?exclusive=1&path=film.mp4', { another: 'film' })
+  const { revision } = (await listed()).find(({ path }) => path === 'film.mp4')!
+  await ask('POST', '', { operation: 'remove', path: 'film.mp4', revision })
+  await ask('PUT', '&exclusive=1&path=film.mp4', { another: 'film' })
   await menu('film.mp4', 'Move to', 'Shots')
   await page.waitForSelector('.el-message--error')
   expect(await stored()).toContain('film.mp4')
@@ -144,7 +166,9 @@ test('a folder is renamed around an open canvas, whose undo keeps its files in p
     position: { x: 700, y: 0 },
     data: { outputs: { image } },
   }
-  await app.show('Shots/inner.json', { nodes: [picture, text('kept', 700, 700)] })
+  await begin('a.png')
+  await makeFolder('Shots')
+  await app.show('Shots/inner.json', { nodes: [picture, text('kept', 700, 700)] }, project)
   await hands.press('Asset library')
   await menu('Shots', 'Delete')
   await hands.named('button', 'Delete', '.fx-confirm').click()
@@ -156,7 +180,7 @@ test('a folder is renamed around an open canvas, whose undo keeps its files in p
   await menu('Shots', 'Rename')
   await hands.enter('Scenes')
   await page.waitForSelector(entry('Scenes'))
-  const saved = async () => (await app.ask<{ nodes: unknown[] }>('GET', 'files?path=Scenes/inner.json')).nodes
+  const saved = async () => (await ask<{ nodes: unknown[] }>('GET', '&path=Scenes/inner.json')).nodes
   expect(await saved()).toHaveLength(1)
 
   await menu('a.png', 'Move to', 'Scenes')
@@ -169,7 +193,12 @@ test('a folder is renamed around an open canvas, whose undo keeps its files in p
 
 test("a node's picture and text are saved while the sidebar is closed, never over another file", async () => {
   const { page } = app
-  await app.open('default', 'main.json')
+  await begin('a.png', 'film.mp4')
+  await makeFolder('Scenes')
+  await dragOut('a.png', [480, 380])
+  await dragOut('film.mp4', [880, 380])
+  await hands.press('Asset library')
+  await hands.gone('.canvas-sidebar')
   await page.click('[data-id=Notes] .node-head', { button: 'right' })
   await hands.pick('Save to library')
   await hands.named('button', 'Scenes').click()
@@ -199,8 +228,10 @@ test("a node's picture and text are saved while the sidebar is closed, never ove
 
 test('a character made in one project is used in another, one undo step each time', async () => {
   const { page } = app
+  await begin('a.png', 'b.png', 'hero.png')
+  const home = project
   await hands.press('My characters', 'Import · Asset library')
-  for (const name of ['a.png', 'A.png', 'hero.png'])
+  for (const name of ['a.png', 'b.png', 'hero.png'])
     await hands.named('button', name, '.character-import').click()
   await hands.named('button', 'Save as character', '[aria-label="Import · Asset library"]').click()
   await hands.enter('Mia')
@@ -208,12 +239,12 @@ test('a character made in one project is used in another, one undo step each tim
   await hands.gone('.character-import')
   await expectAccessible(page, '[aria-label="My characters"]')
 
-  const { project } = await app.ask<{ project: { id: string } }>('POST', 'projects', { name: 'Other' })
+  await newProject()
   const maker = { id: 'maker', type: 'remote-imageGenerationNode', position: { x: 1400, y: -100 }, data: {} }
-  await app.show('other.json', { nodes: [maker] }, project.id)
+  await app.show('other.json', { nodes: [maker] }, project)
   await hands.press('My characters', 'Add to canvas')
   await expect.poll(app.labels).toEqual(expect.arrayContaining(['Mia 1.png', 'Mia 2.png', 'Mia 3.png']))
-  await app.settled(() => stored(project.id))
+  await app.settled(stored)
   await app.press('Control', 'z')
   await expect.poll(nodes).toBe(1)
 
@@ -228,13 +259,16 @@ test('a character made in one project is used in another, one undo step each tim
     await hands.gone('.character-choices')
     await expect.poll(() => hands.count('.vue-flow__edge')).toBe(wires)
   }
-  await app.settled(() => stored(project.id))
+  await app.settled(stored)
   await page.mouse.click(1300, 850)
   await app.press('Control', 'z')
   await expect.poll(nodes).toBe(7)
 
   await hands.press('My characters', 'Delete')
+  const characters = () => hands.count('.character-cards > li')
+  const before = await characters()
   await hands.named('button', 'Delete', '.fx-confirm').click()
-  await hands.gone('.character-cards')
+  await expect.poll(characters).toBe(before - 1)
+  project = home
   expect(await stored()).toContain('hero.png')
 })
