@@ -74,7 +74,7 @@ export type CanvasMenu = {
   turned?: boolean
   /** On the screen. */
   at: CanvasPoint
-  /** On the canvas, where a new node goes; under the menu if absent. */
+  /** On the canvas, where a new node goes, or as near as it is free; under the menu if absent. */
   place?: CanvasPoint
   /** The port from which a wire was drawn into the void: a new node joins it. */
   wire?: { nodeId: string; port: NodePort }

@@ -1,4 +1,5 @@
 import { computed } from 'vue'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
 import type { PageIconName } from '#renderer/kit'
 import { nodeTypeSettings } from '#renderer/shell'
@@ -17,6 +18,8 @@ export type NodeKind = {
   makes?: string
   /** Its code is large: a canvas opens without it, and shows a placeholder until it is there. */
   lazy?: true
+  /** Of a new one, as it is drawn. */
+  size: Size
   /** Known before any body has loaded, so that menus can tell what fits a wire. */
   ports: NodePort[]
 }
@@ -28,6 +31,7 @@ const builtInKinds: readonly NodeKind[] = [
     label: '文本',
     name: '文本节点',
     icon: 'nodeText',
+    size: { width: 350, height: 308 },
     ports: [
       { id: 'in', type: 'target', dataType: ['VIDEO', 'IMAGE', 'STRING'], label: '视频、图片、文本输入' },
       { id: 'text', type: 'source', dataType: 'STRING', label: '文本输出' },
@@ -38,6 +42,7 @@ const builtInKinds: readonly NodeKind[] = [
     label: '分镜',
     name: '分镜',
     icon: 'nodeStoryboard',
+    size: { width: 1040, height: 398 },
     ports: [
       { id: 'script', type: 'target', dataType: 'STRING', label: '剧本' },
       { id: 'refs', type: 'target', dataType: ['IMAGE', 'VIDEO', 'AUDIO'], label: '引用素材' },
@@ -48,6 +53,7 @@ const builtInKinds: readonly NodeKind[] = [
     label: '图片',
     name: '图片节点',
     icon: 'nodeImage',
+    size: { width: 350, height: 350 },
     ports: [
       { id: 'in', type: 'target', dataType: 'IMAGE', label: '来源图片' },
       { id: 'image', type: 'source', dataType: 'IMAGE', label: '图片输出' },
@@ -59,6 +65,7 @@ const builtInKinds: readonly NodeKind[] = [
     name: '图片节点',
     makes: 'remote-imageNode',
     icon: 'nodeImageGeneration',
+    size: { width: 352, height: 352 },
     ports: [
       { id: 'in', type: 'target', dataType: ['IMAGE', 'STRING'], label: '图片、文本输入' },
       { id: 'image', type: 'source', dataType: 'IMAGE', label: '图片输出' },
@@ -69,6 +76,7 @@ const builtInKinds: readonly NodeKind[] = [
     label: '视频',
     name: '视频节点',
     icon: 'nodeVideo',
+    size: { width: 622, height: 350 },
     ports: [{ id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' }],
   },
   {
@@ -77,6 +85,7 @@ const builtInKinds: readonly NodeKind[] = [
     name: '视频节点',
     makes: 'remote-videoNode',
     icon: 'nodeVideoGeneration',
+    size: { width: 624, height: 352 },
     ports: [
       {
         id: 'in',
@@ -93,6 +102,7 @@ const builtInKinds: readonly NodeKind[] = [
     name: '导演台',
     icon: 'nodeDirector',
     lazy: true,
+    size: { width: 320, height: 181 },
     ports: [
       { id: 'in', type: 'target', dataType: ['STRING', 'IMAGE', 'VIDEO'], label: '文本、图片、视频输入' },
     ],
@@ -102,6 +112,7 @@ const builtInKinds: readonly NodeKind[] = [
     label: '剪辑',
     name: '剪辑',
     icon: 'nodeClipEdit',
+    size: { width: 480, height: 239 },
     ports: [
       { id: 'in', type: 'target', dataType: ['VIDEO'], label: '视频输入' },
       { id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' },
@@ -112,6 +123,7 @@ const builtInKinds: readonly NodeKind[] = [
     label: '音频',
     name: '音频节点',
     icon: 'nodeAudio',
+    size: { width: 320, height: 235 },
     ports: [{ id: 'audio', type: 'source', dataType: 'AUDIO', label: '音频输出' }],
   },
 ]
@@ -124,6 +136,7 @@ export const nodeKinds = computed((): readonly NodeKind[] => [
     label,
     name: label,
     icon: 'plugin' as const,
+    size: { width: 350, height: 300 },
     ports: declaredPorts(type),
   })),
 ])

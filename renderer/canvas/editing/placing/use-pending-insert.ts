@@ -2,9 +2,12 @@ import { nextTick, watch, type ComputedRef } from 'vue'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { selectOnly } from '#renderer/canvas/core/graph/canvas-graph'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
+import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { showErrorToast } from '#renderer/kit'
 import { translateUi, type PendingCanvasInsert } from '#renderer/shell'
+import { freePlace } from './free-place.ts'
+import { occupiedBoxes } from './place-beside.ts'
 
 type InsertOptions = {
   canvas: OpenCanvas
@@ -28,7 +31,9 @@ export function usePendingInsert({ canvas, element, active, save }: InsertOption
       if (!placed()) {
         await history.batch(() => {
           const id = crypto.randomUUID()
-          graph.addNodes({ id, position: upperMiddle(), ...nodeFor(insert) })
+          const node = nodeFor(insert)
+          const position = freePlace(upperMiddle(), findNodeKind(node.type)!.size, occupiedBoxes(graph))
+          graph.addNodes({ id, position, ...node })
           selectOnly(graph, [graph.findNode(id)!])
         })
       }
@@ -39,17 +44,13 @@ export function usePendingInsert({ canvas, element, active, save }: InsertOption
     }
   }
 
-  /** Of what is seen, left by half a node; and a little aside from what came the same way before. */
+  /** Of what is seen, left by half a node. */
   function upperMiddle() {
     const { left, top, width, height } = element.value!.getBoundingClientRect()
-    let at = canvas.graph.screenToFlowCoordinate({
+    return canvas.graph.screenToFlowCoordinate({
       x: left + width / 2 - 160,
       y: top + Math.min(height / 2, 280),
     })
-    const isTaken = () =>
-      canvas.graph.nodes.value.some(({ position }) => Math.hypot(position.x - at.x, position.y - at.y) < 8)
-    while (isTaken()) at = { x: at.x + 48, y: at.y + 48 }
-    return at
   }
 
   watch([() => pending?.value, active], ([insert, ready]) => insert && ready && void place(insert), {

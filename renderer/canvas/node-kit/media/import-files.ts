@@ -7,7 +7,8 @@ import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import type { Size } from '#renderer/canvas/core/graph/box'
-import { nodeBox, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
+import { placeInRows } from '#renderer/canvas/editing/placing/free-place'
+import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { showErrorToast } from '#renderer/kit'
 import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from './media-kinds.ts'
@@ -19,13 +20,10 @@ export type ReferenceType = 'IMAGE' | 'VIDEO' | 'AUDIO'
 export type ImportedNode = { id: string; kind: MediaKind }
 
 type Checked = { file: File; kind: MediaKind; mimeType: string }
-type Placing = (picked: Checked & { index: number; pixels?: Size }) => CanvasPoint
+type Placing = (picked: Checked & { pixels?: Size }) => CanvasPoint
 
 /** Below nodes that generate, where their prompt opens. */
 const PROMPT_HEIGHT = 300
-
-/** So far each node of one import lies from the one before it, to the right and down. */
-export const CASCADE = 32
 
 /**
  * Makes a node of each file from the user's computer. The nodes are there at once and store their files by
@@ -33,7 +31,8 @@ export const CASCADE = 32
  * others still come.
  */
 export async function importFilesAsNodes(canvas: OpenCanvas, files: readonly File[], at: CanvasPoint) {
-  const place: Placing = ({ index }) => ({ x: at.x + CASCADE * index, y: at.y + CASCADE * index })
+  const next = placeInRows(at, files.length, occupiedBoxes(canvas.graph))
+  const place: Placing = ({ kind, pixels }) => next(plannedSize(kind, pixels))
   const made = await importEach(canvas, files, place)
   const ids = made.map(({ id }) => id)
   if (ids.length) await selectNodes(canvas.graph, ids)
@@ -73,7 +72,7 @@ async function importEach(canvas: OpenCanvas, files: readonly File[], place: Pla
   const sizes = files.map(file => (classifyMediaFile(file).kind === 'image' ? pictureSize(file) : undefined))
   for (const [index, file] of files.entries()) {
     try {
-      const picked = { ...check(file), index, pixels: await sizes[index] }
+      const picked = { ...check(file), pixels: await sizes[index] }
       const type = nodeTypeOf(picked.kind)
       const data: NodeData = { label: file.name, handles: findNodeKind(type)?.ports }
       if (picked.kind === 'text') data.textSnapshot = await file.text()
@@ -105,7 +104,7 @@ function check(file: File): Checked {
 }
 
 /** How much room a new node will take. */
-function plannedSize(kind: MediaKind, pixels?: Size): Size {
+export function plannedSize(kind: MediaKind, pixels?: Size): Size {
   if (kind === 'audio') return { width: 360, height: 160 }
   if (!pixels) return { width: 640, height: 400 }
   return { width: Math.min(1600, Math.max(200, (360 * pixels.width) / pixels.height)), height: 400 }

@@ -4,8 +4,10 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
+import { placeInRows } from '#renderer/canvas/editing/placing/free-place'
+import { occupiedBoxes } from '#renderer/canvas/editing/placing/place-beside'
 import type { WorkspaceFileClient } from '#renderer/shell'
-import { CASCADE, nodeTypeOf } from './import-files.ts'
+import { nodeTypeOf, plannedSize } from './import-files.ts'
 import { copyIntoNode, retainedPath, statCanvasAsset, type CanvasAsset } from './library-files.ts'
 
 /** Makes a node of each of the project's own files: all of them, or none when one can't be taken. */
@@ -26,11 +28,12 @@ export async function importWorkspaceFilesAsNodes(
   else if (copies.length) await files.copyBatch(copies, signal)
   signal.throwIfAborted()
 
+  const place = placeInRows(at, plans.length, occupiedBoxes(graph))
   graph.addNodes(
-    plans.map(({ id, asset: { kind }, data }, index) => ({
+    plans.map(({ id, asset: { kind }, data }) => ({
       id,
       type: nodeTypeOf(kind),
-      position: { x: at.x + CASCADE * index, y: at.y + CASCADE * index },
+      position: place(plannedSize(kind)),
       data,
     })),
   )

@@ -5,6 +5,8 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
+import { freePlace } from '#renderer/canvas/editing/placing/free-place'
+import { occupiedBoxes } from '#renderer/canvas/editing/placing/place-beside'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { showErrorToast, pickFiles } from '#renderer/kit'
@@ -15,6 +17,7 @@ import {
   connectReferences,
   importFilesAsNodes,
   importReferenceFiles,
+  plannedSize,
   type ImportedNode,
   type ReferenceType,
 } from './import-files.ts'
@@ -101,7 +104,8 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
     const view = canvas.graph.vueFlowRef.value!
     const [{ left, top, height }, lane] = [view.getBoundingClientRect(), freeHorizontalLanes(view)]
     const middle = { x: left + lane.left + lane.width / 2 - 160, y: top + height / 2 - 120 }
-    if (path) void importAsset(path, canvas.graph.screenToFlowCoordinate(middle))
+    const at = canvas.graph.screenToFlowCoordinate(middle)
+    if (path) void importAsset(path, freePlace(at, plannedSize('video'), occupiedBoxes(canvas.graph)))
   })
   on('quor-canvas-add-reference', ({ nodeId, accept }) => {
     const taken = inputTypes(canvas, nodeId).filter(type => !accept?.length || accept.includes(type))
