@@ -18,9 +18,12 @@ export function installHoverTips() {
 
   /** A button that does something else now isn't what the tip speaks of. */
   const renamed = new MutationObserver(() => hide())
+  /** What is taken away under a resting pointer sends no event of its own. */
+  const vanished = new ResizeObserver(() => target?.getClientRects().length || hide())
 
   const hide = () => {
     renamed.disconnect()
+    vanished.disconnect()
     clearTimeout(timer)
     target = undefined
     tip.hidden = true
@@ -38,6 +41,7 @@ export function installHoverTips() {
     tip.classList.toggle('is-multiline', text.length > LONGEST_LINE)
     tip.hidden = false
     renamed.observe(target!, { attributeFilter: ['title'] })
+    vanished.observe(target!)
     const { width, height } = tip.getBoundingClientRect()
     const left = place.left + (place.width - width) / 2
     const above = place.top - height - MARGIN

@@ -28,8 +28,10 @@ export function useCardPreview({ surroundings, store, look, editorOpen, report }
   watch(
     [wanted, editorOpen, store.scene, store.selectedPlan, look],
     async ([isWanted, open, scene, plan, shown], _, onCleanup) => {
-      if (!isWanted) preview.value = ''
-      if (!isWanted || open) return
+      // nobody recognises an empty stage by its picture, which is all but black
+      const isEmpty = !scene.objectList.length && !shown.settings?.panoramaUrl
+      if (!isWanted || isEmpty) preview.value = ''
+      if (!isWanted || isEmpty || open) return
       const overtaken = new AbortController()
       onCleanup(() => overtaken.abort())
       try {

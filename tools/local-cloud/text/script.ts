@@ -101,7 +101,8 @@ const countReplies = (turns: Turn[]) =>
 function smallTalk(request: string, since: Turn[]) {
   const result = since.findLast(({ who }) => who === 'tool')
   const chinese = /\p{Script=Han}/u.test(request)
-  const quoted = shorten(result?.text ?? request)
+  // the app adds a line on its references to the user's words
+  const quoted = shorten(result?.text ?? request.replace(/\nreferenceManifest=.*$/, ''))
   if (result) return chinese ? `好了，工具返回：${quoted}` : `Done. The tool answered: ${quoted}`
   return chinese ? `好的，收到：${quoted}` : `Sure, you said: ${quoted}`
 }

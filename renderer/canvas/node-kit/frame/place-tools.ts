@@ -64,26 +64,28 @@ export function placeNodeToolbar(scene: ToolScene) {
   const { left, fromStart } = centred(scene, size)
   if (isNarrow(view)) return { left, top: CANVASES.height, below: false }
   const highest = fromStart < CANVASES.width ? CANVASES.height : MARGIN
-  // from afar and from close by, the title stays about as large
-  const above = card.y - 36 * Math.max(0.85, Math.min(zoom, 1.5)) - size.height
+  const above = card.y - titleHeight(zoom) - size.height
   const under = lowerEdge(scene) + GAP / 2
   const fits = under + size.height + (panel ? GAP + panel.height : 0) <= view.height - CONTROLS.height
   const below = highest + size.height > card.y && fits
   return { left, top: below ? Math.max(highest, under) : Math.max(highest, above), below }
 }
 
-/** Below the node, and over it as far as it takes to stay in the view. */
+/** From afar and from close by, the title stays about as large. */
+const titleHeight = (zoom: number) => 36 * Math.max(0.85, Math.min(zoom, 1.5))
+
+/** Below the node, and over it as far as it takes to stay in the view. Near the view's lower edge it goes above. */
 export function placeNodePanel(scene: ToolScene) {
-  const { card, view, toolbar, panel } = scene
+  const { card, zoom, view, toolbar, panel } = scene
   const size = panel ?? { width: 0, height: 0 }
   const { left, fromStart } = centred(scene, size)
   const lowest = view.height - size.height - (fromStart < CONTROLS.width ? CONTROLS.height : MARGIN)
   if (isNarrow(view)) return { left, top: Math.max(CANVASES.height, lowest) }
-  const bar = toolbar && placeNodeToolbar(scene).below ? toolbar.height : 0
-  return {
-    left,
-    top: Math.max(panel?.whole ? CANVASES.height : card.y, Math.min(lowerEdge(scene) + GAP + bar, lowest)),
-  }
+  const bar = toolbar && placeNodeToolbar(scene)
+  const below = Math.min(lowerEdge(scene) + GAP + (bar?.below ? toolbar!.height : 0), lowest)
+  if (below >= card.y && !panel?.whole) return { left, top: below }
+  const above = (bar?.top ?? card.y - titleHeight(zoom)) - GAP - size.height
+  return { left, top: Math.max(CANVASES.height, panel?.whole ? below : above) }
 }
 
 const lowerEdge = ({ card, zoom, panel }: ToolScene) => card.y + card.height + (panel?.offset ?? 0) * zoom
