@@ -6,8 +6,8 @@ import { preloadSource } from './preload.ts'
 
 type Bridge = NonNullable<WindowOptions['bridge']>
 
-// Electron takes a page's first script only as a file. All of them are written when the app is staged, so that the
-// signature of a package covers them, and are found by the hash of their text.
+// Electron takes a page's first script only as a file. All of them are written when the app is staged, so that they lie
+// inside a package, which a Mac's signature covers, and are found by the hash of their text.
 
 export function writePreloadFiles(folder: string, bridges: Bridge[]) {
   mkdirSync(folder, { recursive: true })
