@@ -123,6 +123,12 @@ test('media are also there as a picture, a copy to play and levels to draw', asy
   expect((await ask('GET', at('a.mp4', '&silence=1&thresholdDb=loud'))).status).toBe(422)
 })
 
+test('a drawing that was stored without its type is served as one', async () => {
+  await put('a.svg', '<svg xmlns="http://www.w3.org/2000/svg"/>', '&exclusive=1', { 'content-type': '' })
+  for (const more of ['', '&preview=1'])
+    expect((await runtime.request(at('a.svg', more))).headers.get('content-type')).toBe('image/svg+xml')
+})
+
 const hostile = ['../x', 'a/../../x', '/etc/passwd', 'a//b', './a', 'a\\b', 'a\0b', '_blobs/x', '.ssh/id', '']
 test.each(hostile)('the path %j reaches nothing', async path => {
   expect((await ask('GET', at(path))).status).toBe(422)

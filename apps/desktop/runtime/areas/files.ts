@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { DesktopListSnapshot } from '#adapters/workspace/workspace-files'
 import { failure } from '#contracts/errors'
+import { knownMimeType } from '#contracts/media/file-extensions'
 import type { MediaCopy, MediaFile, MediaRequest, SilenceAnalysis } from '#media-core/media-files'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
 import { withRequestSignal } from '#runtime-core/request-signal'
@@ -23,6 +24,8 @@ const CAPABILITIES = {
 
 /** A canvas comes with the one it was made from, and a file's bytes in Base64. */
 const MUTATION_BYTES = 2 * WORKSPACE_FILE_MAX_BYTES
+
+const UNTYPED = 'application/octet-stream'
 
 type Derived = MediaCopy | SilenceAnalysis | { peaks: number[] }
 type Derive = (file: MediaFile, request: MediaRequest, query: URLSearchParams) => Promise<Derived | undefined>
@@ -73,7 +76,7 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
 
   async function readOnce(call: RouteCall, path: string) {
     const { request, response, context, url } = call
-    const file = await files.locate(context.userId, path)
+    const file = typed(await files.locate(context.userId, path))
     const wanted = Object.keys(derived).find(key => url.searchParams.get(key) === '1')
     const made = wanted && (await derive(call, file, derived[wanted]!))
     if (made && !('diskPath' in made)) return made
@@ -104,7 +107,7 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
       'GET /api/imagine/workspace/files': read,
       'HEAD /api/imagine/workspace/files': async ({ response, context, url }) => {
         const path = url.searchParams.get('path') ?? ''
-        const file = await files.stat(context.userId, path)
+        const file = typed(await files.stat(context.userId, path))
         response
           .writeHead(200, {
             'content-type': file.mime,
@@ -133,6 +136,10 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
     }),
   }
 }
+
+/** What was stored without its type gets it from its name: no page shows a drawing that comes as plain bytes. */
+const typed = <File extends { path: string; mime: string }>(file: File) =>
+  file.mime === UNTYPED ? { ...file, mime: knownMimeType(file.path) ?? UNTYPED } : file
 
 function nameIn({ headers }: IncomingMessage, header: string) {
   try {
