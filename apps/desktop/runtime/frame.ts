@@ -90,11 +90,21 @@ function serveBootPage(response: ServerResponse) {
     .end('<!doctype html><title>Quorvex</title>')
 }
 
+/** Another program holds a database, and did so for as long as a store waits. */
+const SQLITE_BUSY = 5
+
+/** SQLite's own words help nobody. */
+function worded(error: unknown) {
+  if (isDiskFull(error)) return failure(DISK_FULL, 507, { cause: error })
+  const code = Number((error as { errcode?: number } | undefined)?.errcode) & 0xff
+  return code === SQLITE_BUSY ? failure('请求失败，请稍后重试', 503, { cause: error }) : error
+}
+
 /** What reading from or writing to a client fails with once it has left. */
 const LEFT = ['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE', 'ERR_STREAM_UNABLE_TO_PIPE']
 
 function replyWithError(request: IncomingMessage, response: ServerResponse, thrown: unknown) {
-  const error = isDiskFull(thrown) ? failure(DISK_FULL, 507, { cause: thrown }) : thrown
+  const error = worded(thrown)
   const { status, message, errorExplanation, activeRequestId, name, code } = (error ?? {}) as Record<
     string,
     unknown

@@ -212,6 +212,9 @@ test('a failure becomes one JSON reply, and a broken stream never looks complete
     '/api/full': () => {
       throw Object.assign(new Error('database or disk is full'), { errcode: 13 })
     },
+    '/api/busy': () => {
+      throw Object.assign(new Error('database is locked'), { errcode: 261 })
+    },
     '/api/cut': (_request, response) => {
       response.write('half')
       throw Object.assign(new Error('保存失败'), { status: 500 })
@@ -223,6 +226,8 @@ test('a failure becomes one JSON reply, and a broken stream never looks complete
     { error: '保存失败', errorExplanation: { version: 1 } },
   ])
   expect((await runtime.request('/api/full')).status).toBe(507)
+  const busy = await runtime.request('/api/busy')
+  expect([busy.status, await busy.json()]).toEqual([503, { error: '请求失败，请稍后重试' }])
   await expect(runtime.request('/api/cut').then(cut => cut.text())).rejects.toThrow()
   expect((await runtime.request('/api/unknown')).status).toBe(404)
 })
