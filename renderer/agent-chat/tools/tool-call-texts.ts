@@ -58,6 +58,7 @@ const stageAssetLabel = ({ action }: JsonRecord) =>
 
 const labelsByArguments = new Map(
   Object.entries<(args: JsonRecord) => string | undefined>({
+    subagent: ({ action }) => among({ wait: '等待子任务' }, action),
     updateStageAsset: stageAssetLabel,
     addStageAsset: ({ kind }) => among({ actor: '添加人偶', set: '搭建场景' }, kind) ?? '添加道具',
     readDocument: ({ section }) =>

@@ -46,7 +46,7 @@ export const toolLabels = new Map(
     subAgent: 'Agent',
     subagent: 'Agent',
     messageSubAgent: '发送消息',
-    waitSubAgents: 'Agent',
+    waitSubAgents: '等待子任务',
     stopSubAgent: '停止',
     getSubAgents: 'Agent',
     delegate: '委派团队成员',

@@ -27,6 +27,7 @@ test.each([
     '修改动画草稿',
     '',
   ],
+  [call('subagent', { action: 'wait' }), 'action', '等待子任务', ''],
   [call('toString'), 'action', '操作工具', ''],
 ])('step %#', (tool, ...told) =>
   expect([toolCallKind(tool), toolActivityLabel(tool), toolCallTarget(tool)]).toEqual(told),
