@@ -69,6 +69,8 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
   const locked = computed(
     () => disabled() || deletingMessageId.value !== '' || restoring.value || stopping.value,
   )
+  /** Why the last turn failed. */
+  const turnFailure = computed(() => (busy.value ? undefined : view.value?.lastFailure?.message))
   const asks = computed(() => view.value?.messages.some(hasOpenQuestion) ?? false)
   const needsAttention = computed(
     () => asks.value || (view.value?.subAgents ?? []).some(({ status }) => status === 'inputRequired'),
@@ -193,7 +195,7 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
     retrying: computed(() => durableView.value?.retrying),
     reconnecting: stream.reconnecting,
     ...{ file, view, history, draft, choice, sending, writing, inputs },
-    ...{ busy, locked, compacting, stopping, deletingMessageId, historyLoading, needsAttention },
+    ...{ busy, locked, compacting, turnFailure, stopping, deletingMessageId, historyLoading, needsAttention },
     ...{ stopConversation, forkFromMessage, deleteMessage, loadEarlierMessages, open: tab.open },
   }
 }
