@@ -237,6 +237,10 @@ test('a question keeps what was typed, calls from the closed window, and can be 
   await expect.poll(chat.rows).toContainEqual(expect.stringContaining('Style Answered Which? Oil'))
   await chat.idle()
 
+  await chat.send(call('askUser', { title: ' ', question: 'Which?' }), '!fail 500')
+  await expect.poll(lastRow).toBe('Ask a question Failed')
+  await expect.poll(() => chat.texts('#agentPanel [role=alert]')).toHaveLength(1)
+
   await chat.send('!slow 1', style)
   await chat.press('Close chat')
   await chat.press('Waiting for your answer')

@@ -1,6 +1,7 @@
 import type { InjectionKey } from 'vue'
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { ConversationView } from '#contracts/agent/conversation-view'
+import { validateAskUserQuestion } from '#contracts/agent/question'
 import { readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
 
 /** What the user has entered into a question, and what has become of it. Cards leave the page when scrolled away. */
@@ -32,6 +33,17 @@ export const agentQuestionReply: InjectionKey<
 /** It has ended without an answer, which can still be sent as a message. */
 export const wentUnanswered = (tool: AgentToolCall) =>
   tool.status === 'success' ? readToolCall(tool).result.unanswered === true : tool.status !== 'running'
+
+/** Nobody was ever asked: the question itself was unusable. */
+export function wasRefused(tool: AgentToolCall) {
+  if (tool.name !== 'askUser' || tool.status !== 'error') return false
+  try {
+    validateAskUserQuestion(readToolCall(tool).args)
+    return false
+  } catch {
+    return true
+  }
+}
 
 export function dropFinishedQuestionDraft(drafts: QuestionDrafts, tool: AgentToolCall) {
   if (tool.name === 'askUser' && tool.status !== 'running' && !wentUnanswered(tool)) drafts.delete(tool.id)
