@@ -22,5 +22,9 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     modulePreload: { polyfill: false },
+    // the kit's door leads to the brands' marks, too, which few screens show
+    rolldownOptions: {
+      treeshake: { moduleSideEffects: [{ test: /\/renderer\/kit\/logos\//, sideEffects: false }] },
+    },
   },
 })

@@ -44,7 +44,8 @@ async function openPage(browser: Browser, webRoot?: string) {
   const scripts: Promise<number>[] = []
   page.on('response', response => {
     if (response.request().resourceType() !== 'script') return
-    scripts.push(response.buffer().then(script => gzipSync(script).length))
+    const size = response.buffer().then(script => gzipSync(script).length)
+    scripts.push(size.catch(() => 0)) // one that isn't waited for below can be cut off by the page's end
   })
   const start = performance.now()
   await page.goto(runtime.address, { waitUntil: 'domcontentloaded' })

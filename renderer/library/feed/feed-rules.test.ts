@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fetchJson } from './fetch-json.ts'
-import { gallerySessionId, mergeSession, readGallerySession } from './gallery-session.ts'
+import { gallerySessionId } from './gallery-session-id.ts'
+import { mergeSession, readGallerySession } from './gallery-session.ts'
 import { offeredTools } from './offered-tools.ts'
 
 const ID = '3f2b8c1e-5d47-4a9b-8e61-7c0d9a4b2f15'

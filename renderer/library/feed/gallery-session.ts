@@ -1,14 +1,9 @@
 import { z } from 'zod'
 import { isRecord } from '#contracts/json'
+import { gallerySessionId } from './gallery-session-id.ts'
 
 /** Works that an agent has put together for one idea. */
 export type GallerySession = ReturnType<typeof readGallerySession>
-
-/** The id in its one spelling; empty for what is no version-4 UUID. */
-export function gallerySessionId(value: unknown) {
-  const id = text.parse(value).toLowerCase()
-  return z.uuidv4().safeParse(id).success ? id : ''
-}
 
 export function readGallerySession(file: unknown, id: string) {
   if (!isRecord(file)) throw new Error('Gallery session is not a JSON object')

@@ -5,7 +5,8 @@ import { useContentLanguage } from '#renderer/library/library-page'
 import { userErrorText } from '#renderer/shell'
 import type { FeedItem, FeedMedia, FeedSource, ItemsPage, LibraryCatalog } from './feed-records.ts'
 import { fetchJson } from './fetch-json.ts'
-import { gallerySessionId, mergeSession, readGallerySession, type GallerySession } from './gallery-session.ts'
+import type { GallerySession } from './gallery-session.ts'
+import { gallerySessionId } from './gallery-session-id.ts'
 import { offeredTools } from './offered-tools.ts'
 
 export type LibraryFeed = ReturnType<typeof useLibraryFeed>
@@ -152,6 +153,7 @@ export function useLibraryFeed(media: FeedMedia, source: () => FeedSource) {
 async function loadSession(id: string, signal: AbortSignal): Promise<Loaded> {
   const reply = await fetch(`/_kvt/sessions/${id}.json`, { cache: 'no-store', signal })
   if (!reply.ok) throw new Error(`Gallery session request failed with status ${reply.status}`)
+  const { mergeSession, readGallerySession } = await import('./gallery-session.ts')
   const session = readGallerySession(await reply.json(), id)
   const ids = session.references.map(({ tweet_id }) => tweet_id)
   const asked = new URLSearchParams({ limit: `${ids.length}`, ids: ids.join() })

@@ -24,7 +24,7 @@ test('a view follows the language by itself', () => {
   effect(() => void seen.push(`${translateUi('请先登录')} / ${t('desktop.nav.settings')}`))
   setMessageLanguage('ja')
   setMessageLanguage('zh_TW')
-  expect(seen).toEqual(['请先登录 / 设置', '先にログインしてください / Settings', '請先登入 / 設定'])
+  expect(seen).toEqual(['请先登录 / 设置', '先にログインしてください / 設定', '請先登入 / 設定'])
 })
 
 test('texts carry values', () => {

@@ -28,14 +28,18 @@ export function setMessageLanguage(tag: string) {
   void loadMessageCatalog(language.value)
 }
 
+/** Until then the first screen has come, which should have the line for itself. */
+const LATER_MS = 1000
+
 /**
  * Settles when texts can be shown in a language, as far as they can be had. The English table comes with every
- * language: it fills gaps, and tells which error texts are the app's own.
+ * language: it fills gaps, and tells which error texts are the app's own. Chinese has no gaps, and lets it come later.
  */
 export async function loadMessageCatalog(code: string) {
-  const english = catalogs.load('en')
-  await catalogs.load(code)
-  if (!isChineseLanguage(code)) await english
+  const own = catalogs.load(code)
+  if (isChineseLanguage(code)) setTimeout(catalogs.load, LATER_MS, 'en')
+  else await catalogs.load('en')
+  await own
 }
 
 /** The text of a key or `msg` record. Views that call it follow the language by themselves. */
