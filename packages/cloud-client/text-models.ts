@@ -3,7 +3,7 @@ import { msg } from '#contracts/i18n/message'
 import { TEXT_MODEL_FAILURES, textModelFailureCopy } from '#contracts/models/text-model-errors'
 import { customTextModel, hasUnknownOutputLimit } from '#contracts/models/text-model-registry'
 import { OFFICIAL_PROVIDER_ID, type ProviderModel, type TextProvider } from '#contracts/models/text-models'
-import { type AgentModelOptions, createAgentModel } from './agent-model.ts'
+import type { AgentModelOptions } from './agent-model.ts'
 import type { CloudGateway } from './cloud-gateway.ts'
 import { completeWithGoogle } from './google-completion.ts'
 import { providerRequestBaseUrl } from './provider-address.ts'
@@ -131,6 +131,7 @@ async function complete(
   caller: AbortSignal,
   maxTokens?: number,
 ) {
+  const { createAgentModel } = await import('./agent-model.ts') // with its library, which the start needn't wait for
   const { runtime, model, registered } = createAgentModel(settings)
   const { maxOutputTokens } = registered
   if (maxTokens && maxTokens > maxOutputTokens && !hasUnknownOutputLimit(registered))

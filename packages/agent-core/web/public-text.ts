@@ -2,7 +2,6 @@ import { hash } from 'node:crypto'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { runWorker } from '#runtime-core/run-worker'
-import { decodeWebText } from './decode-web-text.ts'
 import type { WebPage } from './extract-web-page.ts'
 import {
   discardBody,
@@ -75,6 +74,7 @@ async function readPage(
       ? failure('网页工具只读取文本、HTML、JSON 或 XML；媒体请使用工作区工具', 415)
       : failure(msg`网页读取失败（HTTP ${response.status}），可尝试用浏览器打开`, 502)
   }
+  const { decodeWebText } = await import('./decode-web-text.ts')
   const text = decodeWebText(await readResponseBytes(response, MAX_BYTES), contentType)
   if (!HTML_TYPES.includes(essence)) return { text }
   // a large page takes over a second in one piece

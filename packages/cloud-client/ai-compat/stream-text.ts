@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import { type AgentModelOptions, createAgentModel } from '#cloud-client/agent-model'
+import type { AgentModelOptions } from '#cloud-client/agent-model'
 import type { TextModelChoice } from '#cloud-client/text-models'
 import { failure, StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
@@ -67,6 +67,7 @@ export async function streamAnswer<Session extends AiSession>(
     settings = await providers.settings(choice)
   }
 
+  const { createAgentModel } = await import('#cloud-client/agent-model')
   const { runtime, model } = createAgentModel({ ...settings, parallelToolCalls })
   const { signal } = operation
   if (!meter) await operation.dispatch(events.open)

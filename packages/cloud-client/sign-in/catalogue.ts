@@ -1,9 +1,10 @@
-import { type Api, getSupportedThinkingLevels, type Model, type Provider } from '@earendil-works/pi-ai'
+import type { Api, Model, Provider } from '@earendil-works/pi-ai'
 import {
   type OAuthProviderId,
   type ProviderModel,
   type ProviderProtocol,
   type TextProvider,
+  type ThinkingLevel,
   THINKING_LEVELS,
 } from '#contracts/models/text-models'
 import { publicModel } from '#cloud-client/provider-record'
@@ -51,10 +52,19 @@ export function publicOAuthModel(model: CatalogueModel): ProviderModel {
     available: true,
     reasoning,
     input,
-    reasoningEfforts: getSupportedThinkingLevels(model),
+    reasoningEfforts: catalogueLevels(model),
     ...(thinkingLevelMap && { thinkingLevelMap }),
     ...(compat && { compat: compat as ProviderModel['compat'] }),
   })
+}
+
+/** The library has the same rule, but would have to be loaded for it as the app starts. */
+function catalogueLevels({ reasoning, thinkingLevelMap: names = {} }: CatalogueModel) {
+  if (!reasoning) return ['off' as const]
+  const isNamed = (level: ThinkingLevel) => names[level] !== undefined
+  return THINKING_LEVELS.filter(
+    level => names[level] !== null && (isNamed(level) || (level !== 'xhigh' && level !== 'max')),
+  )
 }
 
 /** A model's thinking levels, from the efforts that its vendor offers; "none" is their word for off. */

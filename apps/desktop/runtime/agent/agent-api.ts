@@ -19,7 +19,6 @@ import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
 import type { ProjectHolder, RuntimeServices } from '#runtime/services'
 import { mediaRoot } from '#workspace-core/media-root'
 import { createAgentModels } from './agent-models.ts'
-import { durableOptions } from './durable-options.ts'
 import { answerMentionQuery } from './mention-source.ts'
 import type { Personalization } from './personalization.ts'
 import { createTurnTools, mediaSource } from './turn-tools.ts'
@@ -41,8 +40,9 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   // its library takes a while to load, and the first page doesn't need it
   let loaded: Promise<DurableAgentApi> | undefined
   const durable = () =>
-    (loaded ??= import('#agent-core/routes/durable-api').then(({ createDurableAgentApi }) =>
-      createDurableAgentApi(durableOptions(services, { legacy, canvasControl, models, personalization })),
+    (loaded ??= Promise.all([import('#agent-core/routes/durable-api'), import('./durable-options.ts')]).then(
+      ([{ createDurableAgentApi }, { durableOptions }]) =>
+        createDurableAgentApi(durableOptions(services, { legacy, canvasControl, models, personalization })),
     ))
 
   const signedOut = async () => Promise.reject(failure('请先登录', 401))

@@ -1,5 +1,4 @@
 import type { ModelChoice, ResolvedModel } from '#agent-core/agent-services'
-import { createAgentModel } from '#cloud-client/agent-model'
 import { failure } from '#contracts/errors'
 import { OWN_TEXT_MODELS } from '#contracts/models/own-text-models'
 import { ownTextModelById } from '#contracts/models/text-model-registry'
@@ -33,6 +32,7 @@ export function createAgentModels({ cloud, textModels, textProviders }: RuntimeS
     const wanted = resolveTextThinking(entry, thinkingLevel)
     const reasoningEffort = (shared ? resolveTextThinking(entry, 'off') : wanted) ?? entry.reasoningEffort
     const settings = { ...found, reasoningEffort }
+    const { createAgentModel } = await import('#cloud-client/agent-model')
     return { settings, open: options => createAgentModel({ ...settings, ...options }) }
   }
 
