@@ -45,17 +45,21 @@ export function useObserveStream({ client, file, wanted, durable, onView }: Obse
       observer = known.promise
       observer.catch(() => undefined) // it only concerns who waits for it
       try {
-        await withStreamSlot(async () => {
-          const id = crypto.randomUUID()
-          const body = await client.observe(file(), id, signal)
-          known.resolve(id)
-          for await (const view of readViews(body, signal)) {
-            signal.throwIfAborted()
-            onView(view)
-            reconnecting.value = false
-            delay = FIRST_DELAY
-          }
-        }, signal)
+        await withStreamSlot(
+          async () => {
+            const id = crypto.randomUUID()
+            const body = await client.observe(file(), id, signal)
+            known.resolve(id)
+            for await (const view of readViews(body, signal)) {
+              signal.throwIfAborted()
+              onView(view)
+              reconnecting.value = false
+              delay = FIRST_DELAY
+            }
+          },
+          signal,
+          'listening',
+        )
       } catch (error) {
         const signedOut = statusOf(error) === 401
         known.reject(signedOut ? error : disconnected())

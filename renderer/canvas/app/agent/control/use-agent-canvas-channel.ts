@@ -103,7 +103,7 @@ export function useAgentCanvasChannel() {
     for (; !stopped.signal.aborted; await promiseTimeout(RECONNECT_MS)) {
       const ended = new AbortController()
       stopped.signal.addEventListener('abort', () => ended.abort(), { signal: ended.signal })
-      await withStreamSlot(() => listen(ended), ended.signal).catch(error => {
+      await withStreamSlot(() => listen(ended), ended.signal, 'listening').catch(error => {
         if (!ended.signal.aborted) console.warn('Agent 画布连接正在恢复', error)
       })
       ended.abort()

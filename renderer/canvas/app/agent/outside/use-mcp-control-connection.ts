@@ -129,7 +129,7 @@ export function useMcpControlConnection(projects?: WorkspaceProjectControl) {
       const ended = new AbortController()
       const end = () => ended.abort(failure('MCP 连接已关闭', 409))
       stopped.addEventListener('abort', end, { signal: ended.signal })
-      await withStreamSlot(() => listen(ended), ended.signal).catch(error => {
+      await withStreamSlot(() => listen(ended), ended.signal, 'listening').catch(error => {
         if (!ended.signal.aborted) console.warn('MCP 控制连接已中断', error)
       })
       end()
