@@ -2,7 +2,7 @@ import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { AskUserField, QuestionContent } from '#contracts/agent/question'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { asText, failureWords, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
-import { translateUi } from '#renderer/shell'
+import { listText, translateUi } from '#renderer/shell'
 import type { QuestionDraft } from './question-drafts.ts'
 
 type Entered = Pick<QuestionDraft, 'selected' | 'text' | 'values'>
@@ -69,5 +69,5 @@ function formatValues(fields: AskUserField[], values: JsonRecord) {
 
 function valueText(value: unknown) {
   if (typeof value === 'boolean') return translateUi(value ? '是' : '否')
-  return Array.isArray(value) ? value.join('、') : String(value ?? '')
+  return Array.isArray(value) ? listText(value.map(String)) : String(value ?? '')
 }

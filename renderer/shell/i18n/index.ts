@@ -1,5 +1,6 @@
 export { hasInternalErrorDetails } from '#contracts/error-copy/internal-details'
 export { msg, type Message, type MessageValues } from '#contracts/i18n/message'
+export { listText } from './list-text.ts'
 export {
   currentMessageLanguage,
   loadMessageCatalog,

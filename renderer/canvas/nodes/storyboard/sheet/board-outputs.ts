@@ -10,7 +10,7 @@ import type { StoryboardDocument, StoryboardReference } from '#creative-core/sto
 import { buildStoryboardPrompt } from '#creative-core/storyboard/storyboard-prompts'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
-import { translateUi } from '#renderer/shell'
+import { listText, translateUi } from '#renderer/shell'
 
 /** "waiting" is for the first frame, "pending" for the user to fetch a result. */
 export type OutputState =
@@ -84,4 +84,4 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
 }
 
 export const missingAssetsText = (names: readonly string[]) =>
-  [translateUi('待补充素材'), names.join('、')].filter(Boolean).join(' · ')
+  [translateUi('待补充素材'), listText(names)].filter(Boolean).join(' · ')
