@@ -136,7 +136,7 @@ test('a prompt, a cover and videos each arrive on the canvas once', async () => 
     await hands.says('Reference image added')
     expect(await nodes()).toBe(first + more)
   }
-  expect((await imported()).filter(ending => ending === 'jpg')).toHaveLength(1)
+  expect((await imported()).filter((ending: string) => ending === 'jpg')).toHaveLength(1)
 
   await go('library')
   await hands.named('tab', 'Video').click()
