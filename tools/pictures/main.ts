@@ -3,8 +3,10 @@ import { mkdirSync, statSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { openTestDesk } from '#tests/support/app'
 import { call, chatHands } from '#tests/support/chat-hands'
+import { directorScripts } from '#tools/local-cloud/text/director'
 
-// The README's pictures: a canvas in the real window, with pictures that were made there, and the chat beside it.
+// The README's pictures: a canvas in the real window, with pictures that were made there, the chat beside it, and a
+// stage that the director's assistant has built.
 
 execFileSync(process.execPath, ['tools/setup/run.mjs', 'build'], { stdio: 'inherit' })
 await using desk = await openTestDesk()
@@ -88,6 +90,25 @@ await chat.send(
 )
 await page.waitForSelector('.turnFiles')
 await takePicture('docs/chat.webp')
+
+await page.evaluate(() => (localStorage['quorvex.director3dTour'] = 'true'))
+await press('Add node')
+await press('Director stage', 'menuitem')
+await page.locator('[data-id].selected .card').click()
+await page.waitForSelector('.directorDialog[aria-busy=false]')
+await page.locator('.chatFooter [contenteditable=true]').click()
+const inDaylight = directorScripts.scene.filter(line => !/^!say|lightingPreset/.test(line))
+for (const line of [
+  'Two people talk at a bar',
+  ...inDaylight,
+  '!say They stand at the bar, seen over a shoulder.',
+]) {
+  await page.keyboard.sendCharacter(line)
+  await chat.keys('Shift', 'Enter')
+}
+await press('Generate scene')
+await page.waitForSelector('.run.is-succeeded', { timeout: 60_000 })
+await takePicture('docs/stage.webp')
 
 async function takePicture(path: `${string}.webp`) {
   await page.mouse.move(720, 800)
