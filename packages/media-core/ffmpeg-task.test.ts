@@ -240,7 +240,9 @@ test('files that options name are read and written in the project, and a missing
   const filters = call('videoFilters', 'subtitles=words/a.srt,signalstats,metadata=print:file=stats.txt')
   await run([call('input', 'a.mp4'), call('noAudio', 'words/a.srt'), filters], call('save', 'b.mp4'))
   expect(await project.text('stats.txt')).toContain('YAVG')
-  await expect(run([call('input', 'a.mp4'), filters], call('save', 'c.mp4'))).rejects.toThrow('沙箱只会放入')
+  await expect(run([call('input', 'a.mp4'), filters], call('save', 'c.mp4'))).rejects.toThrow(
+    /No such file.*沙箱只会放入/s,
+  )
 })
 
 test('an output without its option is a file of the project, not an address', async () => {

@@ -287,8 +287,8 @@ async function runCommand(
   return { stdout: String(Buffer.concat(output)), stderr }
 }
 
-/** How far it came, which ffmpeg still writes between the reason and its last words. */
-const STATISTICS = /^(frame|size|video) *[=:].*$/gm
+/** How far it and its encoders came, which ffmpeg still writes between the reason and its last words. */
+const STATISTICS = /^(\[\w+ @ \w+\] )?((frame|size|video|Qavg) *[=:]|\d+ frames left in the queue).*$/gm
 
 function failedRun(stderr: string) {
   const reason = lastLines(stderr.replace(STATISTICS, '')) || 'FFmpeg 执行失败'
