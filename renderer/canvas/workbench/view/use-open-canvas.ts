@@ -27,7 +27,7 @@ export function useOpenCanvas(path: string, { graph, files, lastViewport, loaded
   const isOpen = ref(false)
   const operations = new AbortController()
   const { signal } = operations
-  onScopeDispose(() => operations.abort(new Error('画布已关闭')))
+  onScopeDispose(() => operations.abort(new DOMException('画布已关闭', 'AbortError')))
 
   async function open() {
     const limit = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_READ_MS)])
