@@ -22,9 +22,13 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     modulePreload: { polyfill: false },
-    // the kit's door leads to the brands' marks, too, which few screens show
+    // what an area's door leads to, and few who come through it need: brands' marks, names of the agent's tools
     rolldownOptions: {
-      treeshake: { moduleSideEffects: [{ test: /\/renderer\/kit\/logos\//, sideEffects: false }] },
+      treeshake: {
+        moduleSideEffects: [
+          { test: /\/renderer\/(kit\/logos\/|agent-chat\/tools\/.*\.ts$)/, sideEffects: false },
+        ],
+      },
     },
   },
 })
