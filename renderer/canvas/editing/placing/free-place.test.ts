@@ -14,6 +14,10 @@ test.each<[string, Box[], [number, number]]>([
   expect(freePlace({ x: 0, y: 0 }, size, obstacles)).toEqual({ x, y })
 })
 
+test('a new node that is wired stays on its side of the other', () => {
+  expect(freePlace({ x: 0, y: 0 }, size, [box(20, 50)], ['y'])).toEqual({ x: 0, y: -210 })
+})
+
 test('several files form a block that begins where they were dropped, and leave out what is there', () => {
   const place = placeInRows({ x: 0, y: 0 }, 4, [box(0, 300)])
   const places = [size, size, size, size].map(place).map(({ x, y }) => [x, y])

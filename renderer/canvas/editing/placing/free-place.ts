@@ -4,12 +4,18 @@ import type { Box, Size } from '#renderer/canvas/core/graph/box'
 /** Between new nodes and others: room for a title. */
 const GAP = 60
 
-/** Where a new node goes that nobody has pointed a place out for: there, or straight to the nearest side that is free. */
-export function freePlace(wanted: CanvasPoint, size: Size, obstacles: readonly Box[]): CanvasPoint {
+/**
+ * Where a new node goes that nobody has pointed a place out for: there, or straight to the nearest side that is free.
+ * One that leads into another, or follows from it, only goes up or down: wires run from left to right.
+ */
+export function freePlace(
+  wanted: CanvasPoint,
+  size: Size,
+  obstacles: readonly Box[],
+  axes: readonly ('x' | 'y')[] = ['x', 'y'],
+): CanvasPoint {
   const box = { ...wanted, ...size }
-  const ways = (['x', 'y'] as const).flatMap(axis =>
-    [true, false].map(forwards => slide(box, obstacles, axis, forwards)),
-  )
+  const ways = axes.flatMap(axis => [true, false].map(forwards => slide(box, obstacles, axis, forwards)))
   // rather beside than below, where a selected node's panel opens
   const distance = ({ x, y }: CanvasPoint) => Math.abs(x - wanted.x) + 2 * Math.abs(y - wanted.y)
   const { x, y } = ways.reduce((best, way) => (distance(way) < distance(best) ? way : best))
