@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openTestDesk } from '#tests/support/app'
@@ -78,7 +78,8 @@ test('a film, from an idea in the library to its file', async () => {
   const { nodeId: cut } = await use(board, 'sendStoryboardToClipEdit')
   await hands.press('Export video')
   await app.page.locator(`[data-id="${cut}"] ::-p-aria(Download)`).click()
-  const saved = () => readdirSync(desk.downloads).map(name => join(desk.downloads, name))
+  // the browser gives it its name once it is whole
+  const saved = () => globSync('*.mp4', { cwd: desk.downloads }).map(name => join(desk.downloads, name))
   await expect.poll(saved).toHaveLength(1)
   const facts = ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0']
   expect(Number(execFileSync('ffprobe', [...facts, ...saved()]))).toBeCloseTo(10, 0)
