@@ -146,7 +146,7 @@ test('a second writer is told of, and reading again heals; a text without its fi
   await desk.page.waitForSelector('[role=dialog] .textNodeMarkdown')
 })
 
-test('a model writes from references, and what it has written stays when it stops; presets feed other nodes', async () => {
+test('a model writes from references, and what it has written stays when it stops, until it is undone; presets feed other nodes', async () => {
   const maker = {
     id: own('maker'),
     type: 'remote-imageGenerationNode',
@@ -189,6 +189,8 @@ test('a model writes from references, and what it has written stays when it stop
   await write('!fail 422')
   await expect.poll(() => status('e')).toBe('failed')
   expect(await fileOf('e')).toBe('Once upon a time')
+  await write('!say The end')
+  await expect.poll(() => status('e')).toBe('succeeded')
   await write('!cut\n!long 60')
   await expect.poll(() => status('e'), { timeout: 60_000 }).toBe('failed')
   expect(await fileOf('e')).toBe((await call('e', 'getText', { limit: 16_000 })).text)
@@ -196,6 +198,13 @@ test('a model writes from references, and what it has written stays when it stop
   await write('!slow 60\n!say never')
   await call('e', 'cancelGeneration')
   await expect.poll(() => call('e', 'getGenerationStatus')).toMatchObject({ cancelled: true })
+  await focus('e')
+  await edit('e')
+  for (const former of ['The end', 'Once upon a time']) {
+    await keys('Control', 'KeyZ')
+    await expect.poll(() => fileOf('e')).toBe(former)
+  }
+  await keys('Escape')
   await write('!slow 60\n!say never')
   await focus('e')
   await press('Remove node')

@@ -1,4 +1,5 @@
 import { Editor, type ChainedCommands } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { documentEditorExtensions, type EditorDocumentContext } from './editor-extensions.ts'
 import { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
@@ -11,6 +12,8 @@ export type MarkdownEditorOptions = EditorDocumentContext & {
   /** What the editor is put into. */
   element: HTMLElement
   markdown: string
+  /** Earlier texts, oldest first: undo brings them back one by one. */
+  replaced?: readonly string[]
   label: string
   editable: boolean
   onChange: (markdown: string) => void
@@ -24,18 +27,19 @@ export type MarkdownEditor = ReturnType<typeof createMarkdownEditor>
 export function createMarkdownEditor({
   element,
   markdown,
+  replaced = [],
   label,
   editable,
   onChange,
   onBlock,
   ...context
 }: MarkdownEditorOptions) {
-  let seen = markdown
+  let seen = replaced[0] ?? markdown
   const editor: Editor = new Editor({
     element,
     editable,
     extensions: documentEditorExtensions(context),
-    content: markdownToEditorHtml(markdown),
+    content: markdownToEditorHtml(seen),
     editorProps: {
       attributes: {
         class: 'textNodeMarkdown',
@@ -53,16 +57,19 @@ export function createMarkdownEditor({
     },
   })
   startInText(editor)
+  for (const text of [...replaced, markdown]) show(text)
+
+  function show(changed: string) {
+    if (changed === seen) return
+    editor.commands.setContent(markdownToEditorHtml(changed), { emitUpdate: false })
+    startInText(editor)
+    seen = changed
+  }
 
   return {
     editor,
     /** For changes that were made elsewhere. What the editor has told itself leaves the caret alone. */
-    show(changed: string) {
-      if (changed === seen) return
-      editor.commands.setContent(markdownToEditorHtml(changed), { emitUpdate: false })
-      startInText(editor)
-      seen = changed
-    },
+    show,
     command: (name: FormatCommand) => void commands[name](editor.chain().focus(), editor).run(),
     focus() {
       editor.commands.focus('end')
@@ -75,10 +82,10 @@ export function createMarkdownEditor({
 
 /**
  * Nobody chose a front matter or comment at the top; selected, it would give way to the first key or picture. Nor has
- * anybody anything to undo yet, though the editor may add an empty line.
+ * anybody anything to undo yet, though the editor may add an empty line. What is typed next is a step of its own.
  */
 function startInText({ state, view }: Editor) {
-  const start = state.tr.setMeta('addToHistory', false)
+  const start = closeHistory(state.tr).setMeta('addToHistory', false)
   const text = state.selection instanceof NodeSelection && Selection.findFrom(state.doc.resolve(0), 1, true)
   view.dispatch(text ? start.setSelection(text) : start)
 }

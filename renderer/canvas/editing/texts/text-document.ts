@@ -1,4 +1,4 @@
-import { computed, reactive, readonly, ref, watch } from 'vue'
+import { computed, reactive, readonly, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
@@ -9,6 +9,8 @@ import { carriedText, createTextFile, type StoredText, type TextFiles } from './
 export type TextNodeDocument = ReturnType<typeof createTextDocument>
 
 const BINDING = ['textPath', 'textSnapshot', 'textSnapshotPath', 'textSnapshotPaths']
+/** An editor that opens reads them all. */
+const MOST_REPLACED = 10
 const CHANGED = '文档内容已变化，请重新读取后编辑'
 
 /**
@@ -27,6 +29,7 @@ export function createTextDocument(node: GraphNode, files: () => TextFiles) {
   const outputs = reactive<NodeOutputs>({})
   const text = computed(() => String(outputs.text?.value ?? ''))
   const dirty = computed(() => stored.value !== undefined && text.value !== stored.value.text)
+  const replaced = shallowRef<readonly string[]>([])
   const show = (value: string) => void (outputs.text = { dataType: 'STRING', value })
 
   const isInCanvas = computed(() => !stored.value && data.textSnapshot === undefined)
@@ -158,9 +161,15 @@ export function createTextDocument(node: GraphNode, files: () => TextFiles) {
     loaded: readonly(loaded),
     loading: readonly(loading),
     error: readonly(error),
+    /** Texts that a model has written over, oldest first: undo in an editor brings them back. */
+    replaced: computed(() => replaced.value),
     ready,
     /** Changes the text without writing it: for one that is still arriving. */
     show,
+    /** The text has taken the place of this one. */
+    keepReplaced(former: string) {
+      if (former && former !== text.value) replaced.value = [...replaced.value, former].slice(-MOST_REPLACED)
+    },
     save,
     flush,
     /** An edit: it is written at once, and the user is told if that fails. */

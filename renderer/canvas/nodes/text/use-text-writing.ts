@@ -79,6 +79,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     current = new AbortController()
     const work = beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal: current.signal })
     let arrived = ''
+    const former = text.value
     const show = () => arrived.trim() && arrived !== text.value && document.show(arrived)
     const showing = setInterval(show, SHOW_EVERY_MS)
     try {
@@ -98,6 +99,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     } finally {
       clearInterval(showing)
       show()
+      document.keepReplaced(former)
       if (document.dirty.value) await document.save().catch(failSave)
     }
   }
