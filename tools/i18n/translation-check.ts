@@ -9,7 +9,7 @@ import { strangeLengths } from './length-faults.ts'
 import { faultsOfValue } from './value-faults.ts'
 
 /** Of a hundred texts, as many may wait for their translation; until then they show in English. */
-const MOST_MISSING = 100
+const MOST_MISSING = 2
 
 type State = {
   language: TranslatedLanguage
