@@ -194,6 +194,7 @@ test('a model writes from references, and what it has written stays when it stop
   await write('!cut\n!long 60')
   await expect.poll(() => status('e'), { timeout: 60_000 }).toBe('failed')
   expect(await fileOf('e')).toBe((await call('e', 'getText', { limit: 16_000 })).text)
+  expect((await fileOf('e'))!.match(/word1\b/g)).toHaveLength(1) // of four attempts, the last
 
   await write('!slow 60\n!say never')
   await call('e', 'cancelGeneration')

@@ -89,6 +89,9 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
         onEvent(event) {
           work.check()
           if (event.type === 'text') arrived += event.delta
+          if (event.type !== 'retry') return
+          show() // it stays until the next attempt says something
+          arrived = event.text
         },
       })
       if (!answer.text.trim()) throw failure('生成失败')

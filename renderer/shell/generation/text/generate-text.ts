@@ -21,6 +21,8 @@ export type NodeTextTool = NodeTurnTool & { execute(args: JsonRecord, signal: Ab
 export type NodeTextEvent =
   | { type: 'status'; message: string }
   | { type: 'text' | 'reasoning'; delta: string }
+  /** The reply broke off and is said again from its start: of the text so far, only `text` holds. */
+  | { type: 'retry'; text: string }
   | { type: 'toolStart'; id: string; name: string; args?: JsonRecord }
   | { type: 'toolEnd'; id: string; name: string; result?: string; isError: boolean }
 
@@ -97,6 +99,7 @@ function createFollower({ tools, onEvent = () => {} }: NodeTextRequest) {
   /** The reply that is being said; one that has called a tool is whole. */
   let lastReply: string | undefined
   const tell = (message: string) => onEvent({ type: 'status', message: translateUi(message) })
+  const text = () => [...blocks.values()].join('\n')
 
   function take(event: AgentTurnEvent) {
     switch (event.type) {
@@ -107,8 +110,8 @@ function createFollower({ tools, onEvent = () => {} }: NodeTextRequest) {
       case 'compaction':
         return tell(event.active ? words.compacting : words.goingOn)
       case 'retry':
-        // the attempt that broke off is said again from its start
-        if (event.active && event.source === 'model') dropLastReply(blocks, lastReply)
+        if (event.active && event.source === 'model' && dropReply(blocks, lastReply))
+          onEvent({ type: 'retry', text: text() })
         return
       case 'text':
       case 'thinking': {
@@ -128,14 +131,17 @@ function createFollower({ tools, onEvent = () => {} }: NodeTextRequest) {
     }
   }
 
-  return { take, text: () => [...blocks.values()].join('\n') }
+  return { take, text }
 }
 
 /** A block's id begins with the number of its reply. */
 const replyOf = (blockId: string) => blockId.split(':')[0]
 
-function dropLastReply(blocks: Map<string, string>, reply?: string) {
-  for (const blockId of blocks.keys()) if (replyOf(blockId) === reply) blocks.delete(blockId)
+/** Whether it had said anything. */
+function dropReply(blocks: Map<string, string>, reply?: string) {
+  const said = [...blocks.keys()].filter(blockId => replyOf(blockId) === reply)
+  for (const blockId of said) blocks.delete(blockId)
+  return said.length > 0
 }
 
 function createToolRunner(tools: NodeTextTool[], work: Work, signal: AbortSignal) {
