@@ -14,20 +14,17 @@ const systemTools: SystemTool[] = [
   {
     name: 'a font with Chinese characters',
     debianPackage: 'fonts-noto-cjk',
-    present: () => hasFont(':lang=zh'),
+    present: () => hasFont('zh-cn'),
   },
   {
     name: 'Noto’s fonts for the other scripts',
     debianPackage: 'fonts-noto-core',
-    present: () =>
-      [':family=Noto Sans', ...['ar', 'bn', 'hi', 'pa', 'ta', 'te', 'th'].map(code => `:lang=${code}`)].every(
-        hasFont,
-      ),
+    present: () => ['Noto Sans', 'ar', 'bn', 'hi', 'pa', 'ta', 'te', 'th'].every(hasFont),
   },
   {
     name: 'a font with emoji',
     debianPackage: 'fonts-noto-color-emoji',
-    present: () => hasFont(':lang=und-zsye'),
+    present: () => hasFont('und-zsye'),
   },
   { name: 'zenity (for dialogs)', debianPackage: 'zenity', present: () => hasProgram('zenity') },
   { name: 'gio (for the trash)', debianPackage: 'libglib2.0-bin', present: () => hasProgram('gio') },
@@ -72,6 +69,11 @@ function hasChromium() {
 
 const hasProgram = (program: string) => Boolean(findProgram([program]))
 
-function hasFont(pattern: string) {
-  return Boolean(spawnSync('fc-list', [pattern, 'family'], { encoding: 'utf8' }).stdout?.trim())
+let fonts: Set<string> | undefined
+
+/** By its name or by a language it can write. All are listed at once: each question takes as long as the list. */
+function hasFont(trait: string) {
+  const list = () => spawnSync('fc-list', ['--format', '%{family}|%{lang}|'], { encoding: 'utf8' })
+  fonts ??= new Set(list().stdout?.split('|'))
+  return fonts.has(trait)
 }
