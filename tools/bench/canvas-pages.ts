@@ -86,7 +86,7 @@ export async function serveBareGraph(count: number) {
   }
 }
 
-/** Opens a canvas, and waits until all of it is there and has its size. */
+/** Opens a canvas, and waits until all of it, `count` nodes and one more, is there and has its size. */
 export async function openPage(browser: Browser, address: string, count: number): Promise<Page> {
   const page = await browser.newPage()
   await page.evaluateOnNewDocument(() => {
@@ -104,7 +104,7 @@ export async function openPage(browser: Browser, address: string, count: number)
       return nodes.length === expected && nodes.every(({ style }) => style.visibility === 'visible')
     },
     { timeout: 120_000 },
-    count + 1, // and the storyboard
+    count + 1, // a storyboard, or whatever the nodes lead to
   )
   return page
 }

@@ -36,7 +36,25 @@ export async function compareFirstPage(): Promise<Comparison> {
   }
 }
 
-async function openPage(browser: Browser, webRoot?: string) {
+/** The same in Tamil, whose texts are the longest, against English. */
+export async function compareFirstPageInTamil(): Promise<Comparison> {
+  await using browser = await launchBrowser()
+  const times = { ta: [] as number[], en: [] as number[] }
+  for (let round = 0; round < 7; round++) {
+    for (const language of ['ta', 'en'] as const) {
+      times[language].push((await openPage(browser, builtPage(), `/?lang=${language}`)).milliseconds)
+    }
+  }
+  return {
+    name: 'First page in Tamil',
+    unit: 'ms',
+    ours: Math.min(...times.ta),
+    bare: Math.min(...times.en),
+    goal: 'under 1.3',
+  }
+}
+
+async function openPage(browser: Browser, webRoot?: string, path = '/') {
   const runtime = await startTestRuntime(webRoot ? { webRoot } : {})
   const profile = await browser.createBrowserContext()
   await profile.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
@@ -48,7 +66,7 @@ async function openPage(browser: Browser, webRoot?: string) {
     scripts.push(size.catch(() => 0)) // one that isn't waited for below can be cut off by the page's end
   })
   const start = performance.now()
-  await page.goto(runtime.address, { waitUntil: 'domcontentloaded' })
+  await page.goto(runtime.address + path, { waitUntil: 'domcontentloaded' })
   if (webRoot) await page.waitForSelector('#root button')
   const milliseconds = performance.now() - start
   const scriptBytes = (await Promise.all(scripts)).reduce((sum, bytes) => sum + bytes, 0)

@@ -8,7 +8,7 @@ import { compareDirectorAssistant } from './director-assistant.ts'
 import { compareStageCommits, compareStageFrames, compareStageModelMemory } from './director-stage.ts'
 import { compareDocumentQuickOpen, compareDocumentTree } from './documents.ts'
 import { compareDownload } from './download.ts'
-import { compareFirstPage, compareFirstScript } from './first-page.ts'
+import { compareFirstPage, compareFirstPageInTamil, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
 import { comparePictureTools } from './picture-tools.ts'
 import { compareClipJoin, compareFilmProbe } from './media-nodes.ts'
@@ -37,6 +37,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareProviderList,
   compareFirstScript,
   compareFirstPage,
+  compareFirstPageInTamil,
   compareWarmStart,
   comparePackedStart,
   compareTrim,

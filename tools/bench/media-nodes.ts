@@ -33,7 +33,7 @@ export function compareClipJoin() {
     await using served = await serveCanvas(browser, 0, [])
     for (const path of paths) await served.store(path, 'video/mp4', readFileSync(clip))
     await served.store('bench.json', 'application/json', JSON.stringify(clipCanvas(paths)))
-    const page = await openPage(browser, served.address, paths.length + 1)
+    const page = await openPage(browser, served.address, paths.length)
     await page.evaluate(() => {
       const send = fetch
       window.fetch = (address, init) => {
