@@ -18,7 +18,7 @@ export async function compareDirectorAssistant(): Promise<Comparison[]> {
       selectedPlanId: 'plan',
     })
     const args = { interval: 0.1, requirements: { subjectObjectIds: [scene.objectList[0]!.halvixId] } }
-    return leastOfThree(() =>
+    return leastTime(() =>
       desk.conversation()('nodeTools', { nodeId, name: 'node:inspectDirectorTrajectory', args }),
     )
   }
@@ -57,12 +57,13 @@ function patchTime(objects: number) {
   }))
   plan.tracks = scene.objectList.map(({ halvixId }) => ({ objectId: halvixId, frames }))
   const draft = createDocumentDraft({ scene, plan })
-  return leastOfThree(() => draft.edit([{ section: 'plan', op: 'replace', path: ['name'], value: 'New' }]))
+  const rename = () => draft.edit([{ section: 'plan', op: 'replace', path: ['name'], value: 'New' }])
+  return leastTime(rename, 50) // the first ones run before the engine has compiled them
 }
 
-async function leastOfThree(work: () => unknown) {
+async function leastTime(work: () => unknown, rounds = 3) {
   const times = []
-  while (times.length < 3) {
+  while (times.length < rounds) {
     const start = performance.now()
     await work()
     times.push(performance.now() - start)
