@@ -26,3 +26,27 @@ export function attempt(run: () => unknown, onFailure: (error: unknown) => void)
     onFailure(error)
   }
 }
+
+/** A body that yields whatever it may have to wait for, and gets what became of it. */
+export type Steps<T> = Generator<unknown, T, unknown>
+
+/** Runs it like an async function, except that it has gone as far as it can without waiting when this returns. */
+export function runSteps<T>(steps: Steps<T>): T | Promise<T> {
+  const untilPending = (step: IteratorResult<unknown, T>) => {
+    while (!step.done && !isPending(step.value)) step = steps.next(step.value)
+    return step
+  }
+  const first = untilPending(steps.next())
+  return first.done ? first.value : goOn(first)
+
+  async function goOn(step: IteratorResult<unknown, T>) {
+    while (!step.done) {
+      const resume = await Promise.resolve(step.value).then(
+        value => () => steps.next(value),
+        error => () => steps.throw(error),
+      )
+      step = untilPending(resume())
+    }
+    return step.value
+  }
+}

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import { attempt } from '#renderer/scene-engine/basics/pending'
 import { kindKey, listOf, recordOf, recordsOf, trimmed } from '#renderer/scene-engine/basics/values'
 import type { Scene } from 'three'
 import { getDomainDescriptor, isQualifiedDomainId } from './domain-registry.ts'
@@ -22,14 +23,13 @@ export async function bindDomainSceneEvents(scene: Scene, options: BindOptions =
 }
 
 /** Gives what the domain's handler gives; a failing one costs only its own event. */
-export async function executeDomainBoundEvent(context: JsonRecord) {
+export function executeDomainBoundEvent(context: JsonRecord) {
   const domainKey = trimmed(context.domainKey)
   const domain = getDomainDescriptor(domainKey)
-  try {
-    return await domain?.executeBoundEvent?.({ ...context, domainKey, domain })
-  } catch (error) {
-    sceneLogger.warn('[eventMechanism] executeBoundEvent failed', { domainKey, error })
-  }
+  return attempt(
+    () => domain?.executeBoundEvent?.({ ...context, domainKey, domain }),
+    error => sceneLogger.warn('[eventMechanism] executeBoundEvent failed', { domainKey, error }),
+  )
 }
 
 function domainsInvolvedIn({ objType, type, domain }: JsonRecord) {

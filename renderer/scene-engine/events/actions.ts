@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import type { Steps } from '#renderer/scene-engine/basics/pending'
 import { trimmed } from '#renderer/scene-engine/basics/values'
 import { actionsOf } from '#renderer/scene-engine/document/event-entries'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
@@ -17,6 +18,7 @@ export type ActionContext = EventContext & {
   ref(reference: unknown): Object3D | null
 }
 export type ActionHandler = (action: JsonRecord, context: ActionContext) => unknown
+type ActionResult = { ok: true; result: unknown } | { ok: false; skipped: true }
 
 const handlers = new Map<string, ActionHandler>()
 
@@ -26,7 +28,7 @@ export function registerActionHandler(type: string, handler: ActionHandler) {
 }
 
 /** One after another. One that fails ends the rest, unless it says `continueOnError`. */
-export async function runBindingActions(binding: EventBinding, context: EventContext) {
+export function* runBindingActions(binding: EventBinding, context: EventContext): Steps<ActionResult[]> {
   const actions = binding.payload?.eventConfig
     ? actionsOf(binding.payload.eventConfig)
     : (binding.payload?.actions ?? [])
@@ -40,7 +42,7 @@ export async function runBindingActions(binding: EventBinding, context: EventCon
     object3D: object,
     ref: reference => resolveScriptRef(reference, context),
   }
-  const results = []
+  const results: ActionResult[] = []
   for (const action of actions) {
     const type = trimmed(action.type)
     const handler = handlers.get(type)
@@ -50,7 +52,7 @@ export async function runBindingActions(binding: EventBinding, context: EventCon
       continue
     }
     try {
-      results.push({ ok: true, result: await handler(action, actionContext) })
+      results.push({ ok: true, result: yield handler(action, actionContext) })
     } catch (error) {
       if (action.continueOnError !== true) throw error
       sceneLogger.warn('[eventMechanism] action failed; continuing', { type, halvixId, eventName, error })

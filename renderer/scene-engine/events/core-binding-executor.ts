@@ -18,11 +18,11 @@ export type ExecutorOptions = {
 
 /** Runs the handler or the script of one binding. */
 export function createCoreBindingExecutor(options: ExecutorOptions = {}): EventHandler {
-  return async function execute(context: EventContext) {
+  return function execute(context: EventContext) {
     const { binding, sceneRuntime } = context
-    if (!binding) return
+    if (!binding) return undefined
     const { handler, eventConfig } = binding.payload ?? {}
-    if (typeof handler === 'function') return void (await handler(context))
+    if (typeof handler === 'function') return handler(context)
     const { halvixId, eventName, id: bindingId } = binding
     const text = getBindingScriptText(binding)
     if (text === null)
@@ -51,6 +51,6 @@ export function createCoreBindingExecutor(options: ExecutorOptions = {}): EventH
       sceneConfig,
     }
     const run = isPageScript ? runPageScript : runDslScript
-    await run(text, scriptContext, { sceneConfig, timerScheduler, mutationOptions })
+    return run(text, scriptContext, { sceneConfig, timerScheduler, mutationOptions })
   }
 }

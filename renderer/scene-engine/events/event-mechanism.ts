@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import { runSteps, type Steps } from '#renderer/scene-engine/basics/pending'
 import { trimmed } from '#renderer/scene-engine/basics/values'
 import { isCoreEventName } from '#renderer/scene-engine/document/event-entries'
 import { idOf } from '#renderer/scene-engine/document/identities'
@@ -122,7 +123,7 @@ export function createEventMechanism(options: MechanismOptions = {}): EventListe
     const eventName = trimmed(name)
     const runtimeContext = getRuntimeContext(runtimeScope)
     const ids = halvixId === null ? getHalvixIdsWithBindingsForEvent(eventName, runtimeScope) : [halvixId]
-    // all are taken now: what happens before their turn may be the end of the scene
+    // All are taken now, and run without a wait of ours between them: this may be the scene's end.
     const runs = ids
       .map(id => ({ id: trimmed(id), bindings: getBindings(id, eventName, runtimeScope) }))
       .filter(({ bindings }) => bindings.length > 0)
@@ -130,10 +131,14 @@ export function createEventMechanism(options: MechanismOptions = {}): EventListe
         bindings,
         context: { ...context, runtimeContext, object: resolveTarget(id, context), halvixId: id, eventName },
       }))
-    for (const listener of [...(globalListeners.get(eventName) ?? [])])
-      await listener({ ...context, eventName })
-    for (const run of runs) await runBindings(run.bindings, run.context)
+    await runSteps(tellAll())
     return runs.length > 0
+
+    function* tellAll(): Steps<void> {
+      for (const listener of [...(globalListeners.get(eventName) ?? [])])
+        yield listener({ ...context, eventName })
+      for (const run of runs) yield* runBindings(run.bindings, run.context)
+    }
   }
 
   function resolveTarget(id: string, context: EventContext): Object3D | null {
@@ -146,16 +151,16 @@ export function createEventMechanism(options: MechanismOptions = {}): EventListe
     return listed.find(carriesId) ?? context.object ?? null
   }
 
-  async function runBindings(bindings: EventBinding[], context: EventContext) {
+  function* runBindings(bindings: EventBinding[], context: EventContext): Steps<void> {
     const groups = partitionEventBindings(bindings)
     const execute = coreBindingExecutor ?? createCoreBindingExecutor({ sceneConfig: context.sceneConfig })
     for (const binding of groups.domainBindings) {
       const { domainKey, payload } = binding
-      await executeDomainBoundEvent({ ...context, binding, domainKey, payload })
+      yield executeDomainBoundEvent({ ...context, binding, domainKey, payload })
     }
-    for (const binding of groups.actionBindings) await runBindingActions(binding, { ...context, binding })
-    for (const binding of groups.scriptBindings) await execute({ ...context, binding })
+    for (const binding of groups.actionBindings) yield* runBindingActions(binding, { ...context, binding })
+    for (const binding of groups.scriptBindings) yield execute({ ...context, binding })
     for (const binding of groups.handlerBindings)
-      await (binding.payload?.handler ?? execute)({ ...context, binding })
+      yield (binding.payload?.handler ?? execute)({ ...context, binding })
   }
 }

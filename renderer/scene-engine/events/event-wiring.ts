@@ -24,6 +24,7 @@ declare module '#renderer/scene-engine/load/load-options' {
 /** Binds a scene's events once it has loaded, and tells it before it goes. */
 export function wireEventMechanism(bus: LifecycleBus, options: LoadOptions) {
   let bound: SceneEventRuntime | null = null
+  const gone = Promise.withResolvers<void>()
 
   bus.on(LOAD_EVENTS.onSceneReady, {
     name: 'eventMechanism:bind',
@@ -38,7 +39,7 @@ export function wireEventMechanism(bus: LifecycleBus, options: LoadOptions) {
         options.eventHostFactory?.(event) ??
         createPointerEventDispatcher({ canvas, camera, scene, sceneRuntime: runtime })
       const document = event.sceneJson ?? event.sourceSceneJson
-      bound = runtime.eventMechanism = await bindSceneEventRuntime(scene, {
+      const binding = bindSceneEventRuntime(scene, {
         ...{ scene, camera, renderer, controls, sceneRuntime: runtime, host },
         sceneConfig: event.sceneConfig,
         sceneJsonRoot: document,
@@ -52,8 +53,13 @@ export function wireEventMechanism(bus: LifecycleBus, options: LoadOptions) {
         enablePageScripts: options.enablePageScripts,
         options: event.options,
       })
-      // the scene may have been disposed while its scripts were on their way
-      if (runtime.runtimeContext.disposed) release()
+      const keep = (made: SceneEventRuntime) => {
+        bound = runtime.eventMechanism = made
+        // the scene may have been disposed while its scripts were on their way
+        if (runtime.runtimeContext.disposed) release()
+      }
+      // a script that waited as its scene went never ends, but the load must
+      await Promise.race([binding.then(keep), gone.promise])
     },
   })
 
@@ -62,10 +68,11 @@ export function wireEventMechanism(bus: LifecycleBus, options: LoadOptions) {
     priority: 10,
     handler(event) {
       const runtime = event.runtime
+      gone.resolve()
       if (!bound) return
       const { scene, camera, renderer, controls } = runtime ?? {}
       const context: JsonRecord = { ...event, scene, camera, renderer, controls, sceneRuntime: runtime }
-      // takes its bindings at once, and what they do is not waited for
+      // they run before the scene goes; what they wait for never comes
       bound.manager
         .dispatchPlatformEvent(null, 'scene.dispose', { ...context, sceneToken: bound.sceneToken })
         .catch(error =>

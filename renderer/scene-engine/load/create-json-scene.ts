@@ -48,7 +48,7 @@ export async function createJsonScene<Options extends LoadOptions>(
   const { _lifecycleBus: bus, _runtimeContext: context } = options
   const event = buildLoadEventPayload(LOAD_EVENTS.beforeNormalize, { options, payload: document })
   // a scene that was disposed on the way has nothing more to announce
-  const announce = (eventName: string) => context.disposed || bus.emit(eventName, { ...event })
+  const announce = (eventName: string) => bus.emit(eventName, { ...event }, () => context.disposed)
   const restoreAssetBase = installAssetBaseOverride(document, options)
   try {
     await announce(TEARDOWN_EVENTS.beforeCancel)

@@ -20,8 +20,8 @@ export type LifecycleBus = {
   /** Handlers run by rising priority, 100 unless given. */
   on<Name extends string>(eventName: Name, registration: Registration<EventOf<Name>>): void
   has(eventName: string): boolean
-  /** Waits for each handler in turn. */
-  emit(eventName: string, event?: LoadEvent): Promise<void>
+  /** Waits for each handler in turn, until nobody needs to hear of it any more. */
+  emit(eventName: string, event?: LoadEvent, isOver?: () => boolean): Promise<void>
   emitLoadSync(eventName: string, event?: LoadEvent, label?: string): void
   emitSync(eventName: string, event?: FrameEvent): void
 }
@@ -45,9 +45,9 @@ export function createLifecycleBus(loadOptions: LoadOptions = {}) {
       )
     },
     has: eventName => table.has(eventName),
-    async emit(eventName, event = buildLoadEventPayload(eventName)) {
+    async emit(eventName, event = buildLoadEventPayload(eventName), isOver = () => false) {
       event.phase = eventName
-      for (const handler of handlersOf(eventName)) await handler(event)
+      for (const handler of handlersOf(eventName)) if (!isOver()) await handler(event)
     },
     emitLoadSync(eventName, event = buildLoadEventPayload(eventName), label = 'createJsonSceneSimple') {
       event.phase = eventName

@@ -1,6 +1,11 @@
 import { box, catchWarnings } from '#renderer/scene-engine/basics/test-scenes'
-import { createJsonScene, createJsonSceneSimple, getObjectByHalvixId } from '#renderer/scene-engine/complete'
-import { expect, test } from 'vitest'
+import {
+  createJsonScene,
+  createJsonSceneSimple,
+  getObjectByHalvixId,
+  type LoadedScene,
+} from '#renderer/scene-engine/complete'
+import { expect, test, vi } from 'vitest'
 import { runDslScript } from './run-script.ts'
 import { parseEventScriptText } from './script-text.ts'
 
@@ -108,23 +113,48 @@ test('a script sets only what is its own, and runs only the commands that its sc
   expect(warnings).toHaveLength(3)
 })
 
-test('what a scene does as it goes never reaches another one with the same ids', async () => {
-  const say = { 'scene.dispose': { script: 'ref("a").hide()\nself.hide()' } }
-  const objectList = [box('a', { events: say }), box('b', { events: say })]
+test('a scene still finds all its objects as it goes, and none of another one with the same ids', async () => {
+  const say = (script: string) => ({ events: { 'scene.dispose': { script } } })
+  const objectList = [box('a', say('ref("b").moveBy(1)')), box('b', say('ref("a").moveBy(2)'))]
   const [gone, stays] = [await createJsonScene({ objectList }), await createJsonScene({ objectList })]
+  const [going, staying] = [gone, stays].map(({ scene }) =>
+    ['a', 'b'].map(id => getObjectByHalvixId(id, scene)!),
+  )
   const warnings = catchWarnings()
   gone.dispose()
-  await expect.poll(() => warnings).toEqual([expect.stringContaining('scene.dispose dispatch failed')])
-  expect(['a', 'b'].map(id => getObjectByHalvixId(id, stays.scene)?.visible)).toEqual([true, true])
+  expect(going!.map(({ position }) => position.x)).toEqual([2, 1])
+  expect(staying!.map(({ position }) => position.x)).toEqual([0, 0])
+  expect(warnings).toEqual([])
+})
+
+test('a script that its scene lets run for ever holds up nobody', async () => {
+  const runtime = createJsonSceneSimple({ objectList: [box('self')] })
+  const sceneConfig = { eventScript: { maxSteps: 1e15 } }
+  void runDslScript('while (true) { }', { ...runtime }, { sceneConfig })
+  await new Promise(resolve => setTimeout(resolve, 1))
+  runtime.dispose()
+})
+
+test('a load ends when its scene is disposed while a script waits', async () => {
+  const events = { 'scene.ready': { script: 'self.hide()\nawait wait(200)\nself.moveBy(1)' } }
+  let runtime: LoadedScene | undefined
+  const onSceneReady = vi.fn()
+  const loading = createJsonScene(
+    { objectList: [box('self', { events })] },
+    { onSceneReady, onRuntimeReady: event => void (runtime = event.runtime as LoadedScene) },
+  )
+  await expect.poll(() => getObjectByHalvixId('self', runtime?.scene)?.visible).toBe(false)
+  runtime!.dispose()
+  await loading
+  expect(onSceneReady).not.toHaveBeenCalled()
 })
 
 test('a script that waits while its scene is disposed never goes on', async () => {
   const runtime = createJsonSceneSimple({ objectList: [box('self')] })
   const object = getObjectByHalvixId('self', runtime.scene)!
   let ended = false
-  const running = runDslScript('await wait(1)\nself.moveBy(5)', { ...runtime, object }).then(
-    () => (ended = true),
-  )
+  const script = runDslScript('await wait(1)\nself.moveBy(5)', { ...runtime, object })
+  const running = Promise.resolve(script).then(() => (ended = true))
   runtime.dispose()
   await Promise.race([running, new Promise(resolve => setTimeout(resolve, 20))])
   expect([ended, object.position.x]).toEqual([false, 0])

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import { runSteps, type Steps } from '#renderer/scene-engine/basics/pending'
 import { kindKey, recordOf } from '#renderer/scene-engine/basics/values'
 import type { MutationOptions } from '#renderer/scene-engine/editing/patch-object'
 import type { EventContext } from '#renderer/scene-engine/events/event-context'
@@ -29,12 +30,14 @@ export type ScriptOptions = {
 /** Passed up from a `break` or `continue` to its loop. */
 type Signal = 'break' | 'continue' | undefined
 
-/** Runs a parsed script to its end, its first failure or its last step. */
-export async function runEventScript(
-  program: Program,
-  context: ScriptContext = {},
-  options: ScriptOptions = {},
-) {
+/** So long may a script keep the page from drawing and answering. How many steps it takes is for its scene to say. */
+const MOST_AT_ONCE_MS = 8
+
+/** Runs a parsed script to its end, its first failure or its last step. Without waits, all of it happens at once. */
+export const runEventScript = (program: Program, context?: ScriptContext, options?: ScriptOptions) =>
+  runSteps(interpret(program, context, options))
+
+function* interpret(program: Program, context: ScriptContext = {}, options: ScriptOptions = {}): Steps<void> {
   const { dispatchCtx = {}, mutationOptions } = context
   const sceneConfig = options.sceneConfig ?? dispatchCtx.sceneConfig
   const limit = options.stepLimit ?? eventScriptMaxSteps(sceneConfig)
@@ -47,8 +50,9 @@ export async function runEventScript(
     ['payload', plainPayload(context.payload ?? null)],
   ])
   let steps = 0
+  let resumedAt = performance.now()
   try {
-    await runList(program.body)
+    yield* runList(program.body)
   } finally {
     if (!options.timerScheduler && options.disposeTimer !== false) timers.clearAll()
   }
@@ -57,65 +61,69 @@ export async function runEventScript(
     if (++steps > limit) throw new Error(`EventScript exceeded maxSteps (${limit})`)
   }
 
-  async function runList(statements: Statement[]): Promise<Signal> {
+  function* runList(statements: Statement[]): Steps<Signal> {
     for (const statement of statements) {
-      const signal = await run(statement)
+      const signal = yield* run(statement)
       if (signal) return signal
     }
   }
 
-  async function run(statement: Statement): Promise<Signal> {
+  function* run(statement: Statement): Steps<Signal> {
     step()
     switch (statement.type) {
       case 'BlockStatement':
-        return runList(statement.body)
+        return yield* runList(statement.body)
       case 'BreakStatement':
         return 'break'
       case 'ContinueStatement':
         return 'continue'
       case 'ExpressionStatement':
-        return void (await evaluate(statement.expression))
+        return void (yield* evaluate(statement.expression))
       case 'VarDeclaration':
-        return void variables.set(statement.name, ofKind(await evaluate(statement.init), statement))
-      case 'AwaitWait':
-        return pause(async () => timers.wait(await evaluate(statement.ms)))
+        return void variables.set(statement.name, ofKind(yield* evaluate(statement.init), statement))
+      case 'AwaitWait': {
+        const milliseconds = yield* evaluate(statement.ms)
+        return yield* pause(() => timers.wait(milliseconds))
+      }
       case 'Run':
       case 'AwaitRun':
-        return pause(() => runEventScriptCommand(statement.commandText, dispatchCtx, { sceneConfig }))
+        return yield* pause(() => runEventScriptCommand(statement.commandText, dispatchCtx, { sceneConfig }))
       case 'IfStatement': {
-        const branch = (await evaluate(statement.test)) ? statement.consequent : statement.alternate
-        return branch ? run(branch) : undefined
+        const branch = (yield* evaluate(statement.test)) ? statement.consequent : statement.alternate
+        return branch ? yield* run(branch) : undefined
       }
       case 'WhileStatement':
-        return loop(statement.body, () => evaluate(statement.test))
+        while (yield* evaluate(statement.test)) if (yield* isLastRound(statement.body)) break
+        return undefined
       case 'RepeatStatement': {
-        let left = Math.floor(toNumber(await evaluate(statement.count)))
-        return loop(statement.body, () => left-- > 0)
+        const count = Math.floor(toNumber(yield* evaluate(statement.count)))
+        for (let round = 0; round < count; round++) if (yield* isLastRound(statement.body)) break
+        return undefined
       }
       case 'ForStatement': {
         const { init, test, update, body } = statement
-        if (init) await run(init)
-        return loop(
-          body,
-          () => !test || evaluate(test),
-          () => update && evaluate(update),
-        )
+        if (init) yield* run(init)
+        while (!test || (yield* evaluate(test))) {
+          if (yield* isLastRound(body)) break
+          if (update) yield* evaluate(update)
+        }
+        return undefined
       }
     }
   }
 
-  /** A script that waits while its scene is disposed never goes on. */
-  async function pause(wait: () => Promise<unknown>): Promise<undefined> {
-    if (!runtimeScope.disposed) await wait()
-    if (runtimeScope.disposed) await new Promise(() => {})
+  /** Runs a loop's body once. */
+  function* isLastRound(body: Statement): Steps<boolean> {
+    step()
+    if (performance.now() - resumedAt > MOST_AT_ONCE_MS) yield* pause(() => timers.wait(0))
+    return (yield* run(body)) === 'break'
   }
 
-  async function loop(body: Statement, goesOn: () => unknown, update?: () => unknown): Promise<Signal> {
-    while (await goesOn()) {
-      step()
-      if ((await run(body)) === 'break') return undefined
-      await update?.()
-    }
+  /** A script that waits while its scene is disposed never goes on. */
+  function* pause(wait: () => Promise<unknown>): Steps<undefined> {
+    if (!runtimeScope.disposed) yield wait()
+    if (runtimeScope.disposed) yield new Promise(() => {})
+    resumedAt = performance.now()
   }
 
   /** A variable declared as a kind of object holds such an object, or null. */
@@ -129,7 +137,7 @@ export async function runEventScript(
     return null
   }
 
-  async function evaluate(expression: Expression): Promise<unknown> {
+  function* evaluate(expression: Expression): Steps<unknown> {
     step()
     switch (expression.type) {
       case 'Literal':
@@ -137,29 +145,29 @@ export async function runEventScript(
       case 'Identifier':
         return lookUp(expression.name)
       case 'MemberExpression':
-        return readMember(await evaluate(expression.object), expression.property)
+        return readMember(yield* evaluate(expression.object), expression.property)
       case 'ResolveExpression': {
-        const reference = String((await evaluate(expression.token)) ?? '')
+        const reference = String((yield* evaluate(expression.token)) ?? '')
         return asHandle(resolveScriptRefHandle(reference, { mutationOptions, runtimeScope }))
       }
       case 'CallExpression':
-        return call(expression.callee, expression.args)
+        return yield* call(expression.callee, expression.args)
       case 'AssignmentExpression': {
         const { left, right } = expression
-        const value = await evaluate(right)
+        const value = yield* evaluate(right)
         if (left.type === 'Identifier') variables.set(left.name, value)
         else if (left.type === 'MemberExpression')
-          writeMember(await evaluate(left.object), left.property, value)
+          writeMember(yield* evaluate(left.object), left.property, value)
         else throw new Error('Invalid assignment target')
         return value
       }
       case 'UnaryExpression': {
-        const value = await evaluate(expression.argument)
+        const value = yield* evaluate(expression.argument)
         return expression.operator === '!' ? !value : -(toNumber(value) || 0)
       }
       case 'BinaryExpression': {
-        const left = await evaluate(expression.left)
-        return OPERATORS[expression.operator]?.(left, await evaluate(expression.right))
+        const left = yield* evaluate(expression.left)
+        return OPERATORS[expression.operator]?.(left, yield* evaluate(expression.right))
       }
     }
   }
@@ -175,11 +183,11 @@ export async function runEventScript(
     throw new Error(`Unknown identifier "${name}"`)
   }
 
-  async function call(callee: Expression, written: Expression[]) {
+  function* call(callee: Expression, written: Expression[]): Steps<unknown> {
     const values: unknown[] = []
-    for (const argument of written) values.push(await evaluate(argument))
-    const apply = await evaluate(callee)
-    if (typeof apply === 'function') return apply(...values)
+    for (const argument of written) values.push(yield* evaluate(argument))
+    const apply = yield* evaluate(callee)
+    if (typeof apply === 'function') return yield apply(...values)
     throw new Error(
       callee.type === 'MemberExpression'
         ? `Attempted to call missing method "${callee.property}"`

@@ -15,11 +15,11 @@ type PageScript = { run(...values: unknown[]): Promise<unknown> }
 const payloadOf = (context: EventContext) => context.nativeEvent ?? context.payload ?? null
 
 /** In the engine's own language, which reaches nothing but the scene. */
-export async function runDslScript(text: string, context: EventContext, options: RunOptions = {}) {
+export function runDslScript(text: string, context: EventContext, options: RunOptions = {}) {
   const { mutationOptions, ...scriptOptions } = options
   const self = createObjectHandle(context.object, { mutationOptions, runtimeScope: context })
   const { eventName } = context
-  await runEventScript(
+  return runEventScript(
     parseEventScriptText(text),
     { self, eventName, payload: payloadOf(context), mutationOptions, dispatchCtx: context },
     scriptOptions,
