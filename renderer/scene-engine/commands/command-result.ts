@@ -29,6 +29,7 @@ export type CommandContext = {
   renderer: WebGLRenderer | null
   controls: SceneControls | null
   document: SceneDocument | null
+  /** The host's own: `selectionId` for "camera.fit", and `enablePageScripts` for "scene.load". */
   options: JsonRecord
 }
 

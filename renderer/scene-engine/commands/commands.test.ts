@@ -162,6 +162,16 @@ test('documents are patched and checked without a scene, where the rest is refus
   expect((await run('scene.list', 'runtime')).data?.count).toBe(7)
 })
 
+test('a command never lets a document run code of the page', async () => {
+  const warnings = catchWarnings()
+  const events = { 'scene.ready': { mode: 'javascript', script: 'globalThis.hacked = 1' } }
+  const json = JSON.stringify({ objectList: [box('a', { events })] })
+  const context = createCommandContext()
+  const line = `scene.load options={"enablePageScripts":true} json=${json}`
+  expect(await executeSceneCommand(context, line)).toMatchObject({ ok: true })
+  expect(warnings).toEqual([expect.stringContaining('page scripts are switched off')])
+})
+
 test('a host adds commands of its own', async () => {
   const { run } = openScene()
   const registry = sharedCommandRegistry()

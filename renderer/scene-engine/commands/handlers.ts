@@ -61,7 +61,12 @@ export const SCENE_COMMAND_HANDLERS: Record<string, CommandHandler> = {
   async 'scene.load'(context, args) {
     const document = documentFor('scene.load', context, args)
     const load = args.sync === true ? createJsonSceneSimple : createJsonScene
-    const loaded = await load(document, recordOf(args.options))
+    const options = {
+      ...recordOf(args.options),
+      // whether a document may run code of the page is for the host to say, not for whoever wrote the command
+      enablePageScripts: context.options.enablePageScripts === true,
+    }
+    const loaded = await load(document, options)
     context.scene = loaded.scene
     context.camera = loaded.camera ?? context.camera
     context.renderer = loaded.renderer ?? context.renderer
