@@ -75,7 +75,13 @@ import {
 } from './shapes/shape-objects.ts'
 import { createSprite, placeSprite } from './shapes/sprites.ts'
 import { createTube } from './shapes/tubes.ts'
-import { createAudioSession, deploySceneAudio, removeEngineSounds, stopSound } from './sound/scene-audio.ts'
+import {
+  applySoundRecord,
+  createAudioSession,
+  deploySceneAudio,
+  removeEngineSounds,
+  stopSound,
+} from './sound/scene-audio.ts'
 import { deployText, preloadTextFonts } from './text/text-labels.ts'
 import { applyTextTransform } from './text/texture-label.ts'
 import { createRuntimeEntityRegistry } from './services/entity-registry.ts'
@@ -140,8 +146,9 @@ Object.assign(manySolids, { instance: buildInstancedBox, merge: buildMergedBox }
 
 addRecordAppliers({
   infoPanel: { place: placeInfoPanel, isDrawn: true },
-  css3dPanel: { place: placeCss3dPanel },
-  text: { place: applyTextTransform },
+  css3dPanel: { place: placeCss3dPanel, isDrawn: true },
+  text: { place: applyTextTransform, isDrawn: true },
+  audio: { place: applySoundRecord },
   sprite: { place: placeSprite },
   box: { place: placeSolid },
   instanced: { place: placeSolid },

@@ -1,5 +1,5 @@
 import { normalizeAssetUrl } from '#renderer/scene-engine/assets/asset-urls'
-import { finite, numeric, overlay, recordOf, trimmed } from '#renderer/scene-engine/basics/values'
+import { finite, kindKey, numeric, overlay, recordOf, trimmed } from '#renderer/scene-engine/basics/values'
 import { readPosition, readRotation, readScale } from '#renderer/scene-engine/basics/vectors'
 import { addRecordObject, applyRecordVisibility } from '#renderer/scene-engine/builders/placement'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
@@ -23,6 +23,7 @@ export const createCss3dPanelSlot = () => ({
   },
 })
 
+export const PANEL_CLASS = 'halvix-css3d-panel'
 const TEXT_COLOR = '#e8eaed'
 const DEFAULT_SIZE = { width: 400, height: 300 }
 const UNITS_PER_PIXEL = 0.05
@@ -69,7 +70,7 @@ function createPanelElement(record: ObjectRecord) {
   const { width, height } = panelSize(record)
   const css = (value: unknown, fallback: string) => trimmed(value) || fallback
   const element = document.createElement('div')
-  element.className = 'halvix-css3d-panel'
+  element.className = PANEL_CLASS
   Object.assign(element.style, {
     ...{ display: 'block', boxSizing: 'border-box', overflow: 'hidden' },
     ...{ width: `${width}px`, height: `${height}px` },
@@ -80,7 +81,7 @@ function createPanelElement(record: ObjectRecord) {
     font: css(record.font, '14px Microsoft YaHei, Arial, sans-serif'),
   })
   const { type, src, sandbox, html } = overlay(record.content)
-  if (type !== 'url') element.append(createMarkupElement(html))
+  if (kindKey(type) !== 'url') element.append(createMarkupElement(html))
   else if (!trimmed(src)) element.textContent = '[css3dPanel] missing content.src'
   else element.append(createFrame(normalizeAssetUrl(src), sandbox, record))
   return element

@@ -92,11 +92,15 @@ function prepareRebuild(scene: Scene, recordOrId: ObjectRecord | string) {
     if (kindOf(record) === 'default') return createBoxObject(record, parent)
     if (isFilledList(record.boxModelList) || isFilledList(record.subGroup))
       return createGroupObject(record, parent)
-    const runtimeContext = getRuntimeContext(scene)
-    const sceneJsonRoot = runtimeContext.compat.get()?.sceneJsonRoot
-    return deploy(parent, record, { ...runtimeContext.view, runtimeContext, scene, sceneJsonRoot })
+    return deploy(parent, record, rebuildContextOf(scene))
   }
   return { id, parent, build }
+}
+
+export function rebuildContextOf(scene: Scene): DeployContext {
+  const runtimeContext = getRuntimeContext(scene)
+  const sceneJsonRoot = runtimeContext.compat.get()?.sceneJsonRoot
+  return { ...runtimeContext.view, runtimeContext, scene, sceneJsonRoot }
 }
 
 function isWithin(scene: Scene, object: Object3D) {

@@ -5,12 +5,19 @@ import { kindOf } from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import type { Object3D } from 'three'
 import { applyMaterialPatch } from './material-patch.ts'
+import { STRUCTURAL_KEYS } from './patch-paths.ts'
 
 type Applier = {
   place(object: Object3D, record: ObjectRecord): void
-  /** What the object shows is drawn, and its record's material is not what it is made of. */
+  /** What the object shows was drawn from its record, and shows a change of it only when it is drawn anew. */
   isDrawn?: boolean
 }
+
+/** These are applied to the live object, whatever it is. */
+const LIVE_KEYS = new Set(
+  `halvixId refName name position rotation scale visible castShadow receiveShadow events animations
+  animationMode userData`.split(/\s+/),
+)
 
 const appliers = new Map<string, Applier>()
 
@@ -19,6 +26,12 @@ export function addRecordAppliers(rows: Record<string, Applier>) {
   for (const [objType, applier] of Object.entries(rows)) appliers.set(kindKey(objType), applier)
 }
 
+export const isDrawn = (record: ObjectRecord) => appliers.get(kindOf(record))?.isDrawn === true
+
+/** Whether a change to this field of the record shows only when the object is built anew. */
+export const needsRebuild = (record: ObjectRecord, key: string) =>
+  isDrawn(record) ? !LIVE_KEYS.has(key) : STRUCTURAL_KEYS.has(key)
+
 /** Brings a live object in line with its whole record. `pending` is a picture on its way. */
 export function applyRecordToObject(
   object: Object3D,
@@ -26,7 +39,7 @@ export function applyRecordToObject(
   options: { awaitTextures?: boolean } = {},
 ) {
   const { name, castShadow, receiveShadow, material, materials } = record
-  const { place, isDrawn } = appliers.get(kindOf(record)) ?? { place: applyRecordTransform }
+  const { place } = appliers.get(kindOf(record)) ?? { place: applyRecordTransform }
   place(object, record)
   applyRecordVisibility(object, record)
   if (typeof name === 'string') object.name = name
@@ -34,7 +47,7 @@ export function applyRecordToObject(
   if (typeof receiveShadow === 'boolean') object.receiveShadow = receiveShadow
   // a material for each face: one record can't speak for them
   if (listOf(materials).length === 6) return { pending: undefined, skipMaterialPatch: true }
-  return isRecord(material) && !isDrawn
+  return isRecord(material) && !isDrawn(record)
     ? applyMaterialPatch(object, material, options)
     : { pending: undefined }
 }

@@ -1,18 +1,21 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
+import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { isPlainRecord, ownField, safeEntries, trimmed } from '#renderer/scene-engine/basics/values'
 import {
   redeployObjectFromRecord,
   redeployObjectFromRecordAsync,
 } from '#renderer/scene-engine/deploy/deploy-object'
+import { redrawObject } from '#renderer/scene-engine/deploy/redraw-object'
+import { idOf } from '#renderer/scene-engine/document/identities'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { attachedRecordOf, attachRecordToObject } from '#renderer/scene-engine/scope/attached-record'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
 import { markRecordJsonDirty } from '#renderer/scene-engine/scope/record-sync'
 import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type { Object3D, Scene } from 'three'
-import { applyRecordToObject } from './apply-record.ts'
-import { setRecordPathValue } from './json-pointer.ts'
-import { classifyPatchPath, STRUCTURAL_KEYS, type PatchPathKind } from './patch-paths.ts'
+import { applyRecordToObject, isDrawn, needsRebuild } from './apply-record.ts'
+import { parseJsonPointer, pathToJsonPointer, setRecordPathValue } from './json-pointer.ts'
+import { classifyPatchPath, type PatchPathKind } from './patch-paths.ts'
 
 export type MutationOptions = {
   markBindingDirty?: boolean
@@ -55,12 +58,10 @@ export async function patchObjectAsync(halvixId: unknown, partial: unknown, opti
   if (!isRecord(partial)) return failed('partial must be an object.', target)
   const needsRedeploy = merge(target, partial, options)
   await applyRecordToObject(target.object3D, target.descriptor, { awaitTextures: true }).pending
-  const { scene } = options
-  const rebuilt =
-    needsRedeploy && scene && options.autoRedeploy === true
-      ? await redeployObjectFromRecordAsync(scene, target.descriptor)
-      : null
-  return done(target, needsRedeploy, rebuilt)
+  const { scene, autoRedeploy } = options
+  if (!needsRedeploy || !scene || autoRedeploy !== true) return done(target, needsRedeploy)
+  const rebuild = isDrawn(target.descriptor) ? redrawObject : redeployObjectFromRecordAsync
+  return done(target, needsRedeploy, await rebuild(scene, target.descriptor))
 }
 
 /** The path is dotted or a JSON Pointer. */
@@ -82,7 +83,8 @@ export function setObjectPath(
   }
   markDirty(target, options)
   const kind = classifyPatchPath(path)
-  const needsRedeploy = kind === 'structural'
+  const [key = ''] = parseJsonPointer(pathToJsonPointer(path))
+  const needsRedeploy = needsRebuild(target.descriptor, key)
   applyRecordToObject(target.object3D, target.descriptor)
   return {
     ...done(target, needsRedeploy, rebuild(target, needsRedeploy, options)),
@@ -118,7 +120,7 @@ const done = (target: Found, needsRedeploy: boolean, rebuilt?: Object3D | null):
 function merge(target: Found, partial: JsonRecord, options: MutationOptions) {
   mergeRecord(target.descriptor, copyOf(partial))
   markDirty(target, options)
-  return Object.keys(partial).some(key => STRUCTURAL_KEYS.has(key))
+  return Object.keys(partial).some(key => needsRebuild(target.descriptor, key))
 }
 
 /** Records merge at every level; lists and nulls replace. */
@@ -142,5 +144,10 @@ function markDirty(target: Found, options: MutationOptions) {
 }
 
 function rebuild({ descriptor }: Found, needsRedeploy: boolean, { scene, autoRedeploy }: MutationOptions) {
-  return needsRedeploy && scene && autoRedeploy === true ? redeployObjectFromRecord(scene, descriptor) : null
+  if (!needsRedeploy || !scene || autoRedeploy !== true) return null
+  if (!isDrawn(descriptor)) return redeployObjectFromRecord(scene, descriptor)
+  redrawObject(scene, descriptor).catch(error =>
+    sceneLogger.warn('[patchObject] the object stays as it was:', idOf(descriptor), error),
+  )
+  return null
 }

@@ -6,7 +6,7 @@ import { drawCanvasText } from '#renderer/scene-engine/text/canvas-text'
 import { applyUiTextureSampling } from '#renderer/scene-engine/textures/sampling'
 import { CanvasTexture, TextureLoader, type Texture } from 'three'
 import { captureHtmlPanel } from './html-picture.ts'
-import { syncPanelGeometry, textureSizeOf, withOpacity, type PanelRecord } from './panel-record.ts'
+import { textureSizeOf, withOpacity, type PanelRecord } from './panel-record.ts'
 import { resolvePanelTextStyle } from './text-style.ts'
 
 /** What a panel shows. A picture or HTML may also change the panel's size in the record. */
@@ -41,7 +41,6 @@ function finish(texture: Texture, record: PanelRecord, scope: Scope) {
   const both = scale(record.contentScale, 1)
   record.panelWidth *= scale(record.contentScaleX, both)
   record.panelHeight *= scale(record.contentScaleY, both)
-  syncPanelGeometry(record)
   return applyUiTextureSampling(trackDisposable(texture), record, { runtimeScope: scope })
 }
 

@@ -55,10 +55,8 @@ export async function deployInfoPanel(parent: Object3D, record: ObjectRecord, op
   return panel
 }
 
-/** Its record's placement is kept in `panel` too, where a document is read. A sprite's scale is its size. */
+/** A sprite's scale is its size. */
 export function placeInfoPanel(object: Object3D, record: ObjectRecord) {
-  const { position, rotation, scale } = record
-  Object.assign(record.panel as object, { position, rotation, scale })
   const size = object.scale.clone()
   applyRecordTransform(object, record)
   if (object instanceof Sprite) object.scale.copy(size)

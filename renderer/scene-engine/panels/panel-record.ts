@@ -85,32 +85,35 @@ export function normalizeInfoPanelRecord(record: ObjectRecord) {
     borderRadius: clamp(numeric(record.borderRadius) ?? 0, 0, 512),
   }
   Object.assign(record, filled, { boxType: filled.panelBoxType })
-  record.panel = {
+  // only the panel's own placement counts; here it is found by whoever moves the object
+  Object.assign(record, {
     position: readPosition(panel.position ?? defaults.panel.position),
     rotation: readRotation(panel.rotation),
     scale: readScale(panel.scale),
-    geometry: {},
-    material: withoutUndefined({
-      color: filled.backColor,
-      transparent: filled.transparent,
-      opacity: filled.opacity,
-      side: kindKey(material.side) || undefined,
-      metalness: finite(material.metalness),
-      roughness: finite(material.roughness),
-    }),
-  }
-  syncPanelGeometry(record as PanelRecord)
-  // only the panel's own placement counts; here it is found by whoever moves the object
-  const { position, rotation, scale } = recordOf(record.panel)
-  Object.assign(record, { position, rotation, scale })
+    geometry: mirror(record, { width: 'panelWidth', height: 'panelHeight', depth: 'panelDepth' }),
+    material: Object.assign(
+      mirror(record, { color: 'backColor', transparent: 'transparent', opacity: 'opacity' }),
+      withoutUndefined({
+        side: kindKey(material.side) || undefined,
+        metalness: finite(material.metalness),
+        roughness: finite(material.roughness),
+      }),
+    ),
+  })
+  record.panel = mirror(
+    record,
+    Object.fromEntries(['position', 'rotation', 'scale', 'geometry', 'material'].map(key => [key, key])),
+  )
   return record as PanelRecord
 }
 
-/** Content may change a panel's size. */
-export function syncPanelGeometry(record: PanelRecord) {
-  const { panel, panelWidth: width, panelHeight: height, panelDepth: depth } = record
-  panel.geometry = { width, height, depth }
-  Object.assign(record, { geometry: panel.geometry, material: panel.material })
+/** Says the same as fields of the record, under names of its own, whichever of the two is changed. */
+function mirror(record: ObjectRecord, names: Record<string, string>): JsonRecord {
+  const fields = Object.entries(names).map(([name, key]) => [
+    name,
+    { enumerable: true, get: () => record[key], set: (value: unknown) => void (record[key] = value) },
+  ])
+  return Object.defineProperties({}, Object.fromEntries(fields))
 }
 
 export function textureSizeOf({ textureWidth, textureHeight, panelWidth, panelHeight }: PanelRecord) {

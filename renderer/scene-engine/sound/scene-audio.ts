@@ -67,14 +67,9 @@ export async function deploySceneAudio(
   if (audioSession.sessionId !== session || (wasShown && !isInScene(parent))) return undefined
 
   const isAmbient = AMBIENT_MODES.includes(kindKey(record.mode))
-  const sound = isAmbient ? new Audio(listener) : positional(listener, record)
+  const sound = isAmbient ? new Audio(listener) : new PositionalAudio(listener)
   sound.setBuffer(buffer)
-  if (typeof record.loop === 'boolean') sound.setLoop(record.loop)
-  const volume = finite(record.volume) ?? finite(record.gain)
-  if (volume !== undefined) sound.setVolume(volume)
-  const rate = finite(record.playbackRate) ?? 0
-  if (rate > 0) sound.setPlaybackRate(rate)
-  sound.position.copy(readPosition(record.position))
+  applySoundRecord(sound, record)
   if (name) sound.name = name
   attachRecordToObject(sound, { ...record, objType: 'audio', mode: isAmbient ? 'ambient' : 'positional' })
   sound.userData.halvixSceneAudio = true
@@ -83,8 +78,23 @@ export async function deploySceneAudio(
 
   const { paused, masterVolume } = { ...audioSession.policy }
   listener.setMasterVolume(masterVolume)
-  if (!paused && record.autoplay === true) startWhenAllowed(sound)
+  if (!paused && record.autoplay === true) {
+    sound.play()
+    unlockSound(listener.context)
+  }
   return sound
+}
+
+/** Where a sound is and how it is heard. */
+export function applySoundRecord(sound: Object3D, record: ObjectRecord) {
+  sound.position.copy(readPosition(record.position))
+  if (!(sound instanceof Audio)) return
+  if (typeof record.loop === 'boolean') sound.setLoop(record.loop)
+  const volume = finite(record.volume) ?? finite(record.gain)
+  if (volume !== undefined) sound.setVolume(volume)
+  const rate = finite(record.playbackRate) ?? 0
+  if (rate > 0) sound.setPlaybackRate(rate)
+  if (sound instanceof PositionalAudio) applyDistance(sound, record)
 }
 
 export function isEngineSound(object: Object3D): object is Audio<GainNode | PannerNode> {
@@ -130,8 +140,7 @@ function isInScene(object: Object3D | null) {
   return isScene(root)
 }
 
-function positional(listener: AudioListener, record: ObjectRecord) {
-  const sound = new PositionalAudio(listener)
+function applyDistance(sound: PositionalAudio, record: ObjectRecord) {
   const { refDistance, rolloffFactor, maxDistance, coneInnerAngle, coneOuterAngle, coneOuterGain } = record
   if (isFiniteNumber(refDistance)) sound.setRefDistance(refDistance)
   if (isFiniteNumber(rolloffFactor)) sound.setRolloffFactor(rolloffFactor)
@@ -141,14 +150,14 @@ function positional(listener: AudioListener, record: ObjectRecord) {
   const [inner, outer, gain] = [coneInnerAngle, coneOuterAngle, coneOuterGain].map(numeric)
   if (inner !== undefined && outer !== undefined && gain !== undefined)
     sound.setDirectionalCone(inner, outer, gain)
-  return sound
 }
 
-/** Before the user's first gesture, the page may refuse. */
-function startWhenAllowed(sound: Audio<GainNode | PannerNode>) {
-  try {
-    sound.play()
-  } catch {
-    // it can be started later
-  }
+/** A page is silent until the user's first click or key. With it, the sounds that have been started begin. */
+function unlockSound(context: BaseAudioContext & Partial<Pick<AudioContext, 'resume'>>) {
+  if (context.state !== 'suspended') return
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  // a finger counts when it is lifted
+  for (const type of ['pointerdown', 'pointerup', 'keydown'])
+    window.addEventListener(type, () => context.resume?.().then(() => listening.abort()), options)
 }
