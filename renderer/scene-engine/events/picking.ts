@@ -2,7 +2,7 @@ import { kindKey, trimmed } from '#renderer/scene-engine/basics/values'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
-import { Raycaster, Vector2, type Camera, type Object3D, type Scene } from 'three'
+import { Line, Points, Raycaster, Vector2, type Camera, type Object3D, type Scene } from 'three'
 import { getBindings } from './event-bindings.ts'
 
 export type IdResolver = (object: Object3D | null, eventName: string, scope: Scope) => string | null
@@ -29,10 +29,14 @@ export function pickObjectAtPointer(
     .sort((a, b) => a.distance - b.distance)
     .map(({ object }) => object)
   if (!eventName) return hits[0] ?? null
-  return choosePickedObject(hits, object => {
+  const listens = (object: Object3D) => {
     const id = resolveFromObject(object, eventName, scene)
     return id !== null && getBindings(id, eventName, scene).length > 0
-  })
+  }
+  return choosePickedObject(
+    hits.filter(hit => !isHitFromAfar(hit) || listens(hit)),
+    listens,
+  )
 }
 
 /** Objects marked `pickThroughRaycast` are transparent; inside one, whoever listens wins over what is nearer. */
@@ -75,6 +79,9 @@ export const resolveHalvixIdFromObject: IdResolver = (object, eventName, scope) 
 function visibleObjects(root: Object3D): Object3D[] {
   return root.children.filter(({ visible }) => visible).flatMap(child => [child, ...visibleObjects(child)])
 }
+
+/** Lines and points are hit up to a unit away: a grid or falling snow would take each click from what is near it. */
+const isHitFromAfar = (object: Object3D) => object instanceof Line || object instanceof Points
 
 const letsPicksThrough = (object: Object3D) => attachedRecordOf(object)?.pickThroughRaycast === true
 

@@ -1,4 +1,5 @@
 import { trimmed } from '#renderer/scene-engine/basics/values'
+import { PANEL_CLASS } from '#renderer/scene-engine/css3d/css3d-panel'
 import type { SceneCamera } from '#renderer/scene-engine/runtime/cameras'
 import type { SceneRuntime } from '#renderer/scene-engine/runtime/scene-runtime'
 import type { EventListenerManager } from '#renderer/scene-engine/services/event-manager-slot'
@@ -53,6 +54,8 @@ export function createPointerEventDispatcher(settings: HostSettings): EventHost 
     isForAll: isKeyPress,
     isCanvasPickEvent(event) {
       if (isKeyPress(event)) return !isTyped(event)
+      // page content that stands before the scene has taken it
+      if (event.target instanceof Element && event.target.closest(`.${PANEL_CLASS}`)) return false
       const { left, right, top, bottom } = canvas.getBoundingClientRect()
       const { clientX, clientY } = event as PointerEvent
       return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom

@@ -20,24 +20,29 @@ const ALIGNMENTS = ['left', 'center', 'right', 'start', 'end', 'justify']
 export async function showSceneIntro(
   { sceneConfig }: Pick<NormalizedScene, 'sceneConfig'>,
   options: IntroOptions,
-  isOver = () => false,
+  gone = new AbortController().signal,
 ) {
   const { intro } = sceneConfig
   if (!isIntroEnabled(intro) || !globalThis.document) return
   const root = resolveIntroRoot(options)
   if (!(root instanceof HTMLElement))
     return sceneLogger.warn('[sceneIntro] postLoad intro skipped: no canvas parent or options.introRoot')
-  const run = playSlides(intro, root, isOver)
+  const run = playSlides(intro, root, gone)
   if (!introExcludedFromLoadWait(intro)) return run
   run.catch(error => sceneLogger.warn('[sceneIntro] detached intro failed:', (error as Error).message))
 }
 
-async function playSlides(intro: IntroConfig, root: HTMLElement, isOver: () => boolean) {
+async function playSlides(intro: IntroConfig, root: HTMLElement, gone: AbortSignal) {
   const { slides, fadeInMs, fadeOutMs, skipOnClick, blockInteraction } = intro.postLoad
   // or the overlay would cover whatever is positioned further out
   if (getComputedStyle(root).position === 'static') root.style.position = 'relative'
   const { overlay, column } = createOverlay(intro)
   const skipped = new Promise<void>(skip => {
+    // the scene that it introduces may be disposed under it
+    gone.addEventListener('abort', () => {
+      overlay.remove()
+      skip()
+    })
     if (!skipOnClick) return
     const area = blockInteraction ? overlay : column
     area.addEventListener('click', event => {
@@ -52,7 +57,7 @@ async function playSlides(intro: IntroConfig, root: HTMLElement, isOver: () => b
   try {
     await fade(overlay, 1, fadeInMs)
     for (const slide of slides) {
-      if (isSkipped || isOver()) break
+      if (isSkipped) break
       column.replaceChildren()
       try {
         column.append(await createSlide(slide))
@@ -62,7 +67,7 @@ async function playSlides(intro: IntroConfig, root: HTMLElement, isOver: () => b
       }
       await Promise.race([pause(slide.durationMs), skipped])
     }
-    if (!isOver()) await fade(overlay, 0, fadeOutMs)
+    if (!gone.aborted) await fade(overlay, 0, fadeOutMs)
   } finally {
     overlay.remove()
   }

@@ -224,6 +224,44 @@ test('panels go by click, double click or Escape, and the next click reaches wha
   expect(Math.min(...picture)).toBeGreaterThan(150)
 })
 
+test('a patched panel, label or page shows what it now says; one whose picture is missing stays', async () => {
+  const board = (halvixId: string, x: number, fields: object) => ({
+    ...{ objType: 'infoPanel', halvixId, panelBoxType: 'plane', panelWidth: 2, panelHeight: 2, opacity: 1 },
+    ...{ panel: { position: { x, y: 0, z: 0 } }, ...fields },
+  })
+  await show([
+    board('board', -4, { backColor: '#ff0000', text: '.' }),
+    board('picture', 0, { type: 'img', text: '/red.png', backColor: '#ffffff' }),
+    {
+      ...{ objType: 'text', halvixId: 'label', mode: 'texture', content: '.', position: { x: 4 } },
+      texture: { planeWidth: 2, backgroundColor: '#ff0000' },
+    },
+    { objType: 'css3dPanel', halvixId: 'page', content: { html: 'before' }, position: { y: 4 } },
+  ])
+  const isRed = [expect.toSatisfy(value => value > 150), 0, 0]
+  for (const x of [-4, 0, 4]) expect(await colorAt(x, 0.1)).toEqual(isRed)
+  const answers = await page.evaluate(async () => {
+    const { engine, runtime } = window.sample
+    const context = engine.createCommandContext(runtime)
+    const patch = async (line: string) =>
+      (await engine.executeSceneCommand(context, `object.patch ${line}`)).ok
+    return [
+      await patch('id=board partial={"backColor":"#0000ff","panel":{"position":{"x":-3}}}'),
+      await patch('id=label partial={"texture":{"backgroundColor":"#0000ff"}}'),
+      await patch('id=page path=content.html value=after'),
+      await patch('id=picture partial={"text":"/missing.png"}'),
+    ]
+  })
+  expect(answers).toEqual([true, true, true, false])
+  const isBlue = [0, 0, expect.toSatisfy(value => value > 150)]
+  for (const x of [-2.1, 4]) expect(await colorAt(x, 0.1)).toEqual(isBlue)
+  expect(await colorAt(0, 0.1)).toEqual(isRed)
+  const pages = await page.$$eval('.halvix-css3d-panel', panels =>
+    panels.map(panel => panel.firstElementChild!.shadowRoot!.textContent),
+  )
+  expect(pages).toEqual(['after'])
+})
+
 test("a document's markup runs nothing and restyles nothing", async () => {
   const html = `<style>body, canvas { display: none } :host { position: fixed !important; inset: 0 }</style>
     <img src="x" onerror="hacked = 1"><script>hacked = 2</script><iframe src="/"></iframe>
@@ -262,7 +300,7 @@ test.each([
   ['orbit', true],
   ['panel', false],
   ['auto', false],
-])('under the policy "%s", dragging a CSS3D panel turns the camera: %s', async (pointerPolicy, turns) => {
+])('under the policy "%s", a pointer goes through a CSS3D panel: %s', async (pointerPolicy, goesThrough) => {
   const panel = {
     objType: 'css3dPanel',
     width: 200,
@@ -270,7 +308,14 @@ test.each([
     panelWidth: 4,
     content: { html: '<button>press</button>' },
   }
-  await show([panel], { controls: { enableDamping: false }, extensions: { css3d: { pointerPolicy } } })
+  const behind = { objType: 'box', halvixId: 'behind', events: { click: { script: 'self.hide()' } } }
+  const controls = { enableDamping: false }
+  await show([panel, behind], { controls, extensions: { css3d: { pointerPolicy } } })
+  const frames = () => scene.frames(2)
+  await frames() // the panel takes its place with the first
+  await click(0, 0.2)
+  await frames()
+  expect(await stateOf('behind')).toEqual([!goesThrough, 0, 0, 0])
   const eye = () => page.evaluate(() => window.sample.runtime.camera.position.x)
   const drag = async (y: number) => {
     const before = await eye()
@@ -278,10 +323,10 @@ test.each([
     await page.mouse.down()
     await page.mouse.move(...place(1, y))
     await page.mouse.up()
-    await page.evaluate(() => new Promise(requestAnimationFrame))
+    await frames()
     return (await eye()) !== before
   }
-  expect([await drag(0), await drag(4)]).toEqual([turns, true])
+  expect([await drag(0), await drag(4)]).toEqual([goesThrough, true])
   const { inside, after } = await page.evaluate(() => {
     const count = () => document.querySelectorAll('.halvix-css3d-panel').length
     return { inside: count(), after: (window.sample.runtime.dispose(), count()) }
@@ -304,13 +349,31 @@ test('the intro covers the canvas until its last slide, or until a click', async
   ])
 })
 
-test('music and sounds are heard until their scene goes', async () => {
-  await click(0, 0) // the page may only play after a gesture
+test('an intro goes with its scene', async () => {
+  const intro = { postLoad: { slides: [{ type: 'text', content: 'Hello', durationMs: 60_000 }] } }
+  const left = await page.evaluate(async intro => {
+    const { createJsonScene } = window.sample.engine
+    const canvas = document.querySelector('canvas')!
+    let dispose = () => {}
+    const loading = createJsonScene(
+      { sceneConfig: { intro } },
+      { canvas, onRuntimeReady: ({ runtime }) => void ({ dispose } = runtime) },
+    )
+    while (!document.querySelector('[role=dialog]')?.textContent) await new Promise(requestAnimationFrame)
+    dispose()
+    await loading
+    return document.querySelector('[role=dialog]')
+  }, intro)
+  expect(left).toBeNull()
+})
+
+test("music and sounds begin with the user's first click, and are heard until their scene goes", async () => {
   const sound = { objType: 'audio', url: '/tone.wav', autoplay: true, loop: true }
   await show([
     { ...sound, mode: 'BGM', halvixId: 'music', volume: 0.5 },
     { ...sound, halvixId: 'buoy', position: { x: 3 } },
   ])
+  await click(0, 0)
   const heard = await page.evaluate(async () => {
     const { engine, runtime } = window.sample
     const listener = runtime.camera.userData.halvixAudioListener
@@ -364,6 +427,13 @@ test('what arrives later is added once, and the answer waits for it', async () =
   })
   expect(added.ids.filter(id => ids.includes(id))).toEqual(ids)
   expect(scene.takeComplaints()).toEqual([expect.stringContaining('load failed: /missing.wav')])
+})
+
+test('a grid takes no click from what stands on it', async () => {
+  const box = { objType: 'box', halvixId: 'box', events: { click: { script: 'self.moveBy(0, 3)' } } }
+  await show([box], { helpers: { grid: { size: 10 } } })
+  await click(0, 0.1)
+  await expect.poll(() => stateOf('box')).toEqual([true, 0, 3, 0])
 })
 
 test('a click runs a script that moves, waits and adds; hovering and keys are heard; an endless one ends', async () => {
