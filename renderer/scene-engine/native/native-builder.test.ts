@@ -1,5 +1,10 @@
 import { box, catchWarnings, outline } from '#renderer/scene-engine/basics/test-scenes'
-import { createJsonScene, exportSceneNativeJson, getObjectByHalvixId } from '#renderer/scene-engine/complete'
+import {
+  createJsonScene,
+  exportSceneNativeJson,
+  getObjectByHalvixId,
+  sceneToStandardJson,
+} from '#renderer/scene-engine/complete'
 import type { InstancedMesh, Mesh } from 'three'
 import { expect, test, vi } from 'vitest'
 
@@ -77,4 +82,7 @@ test("a live scene, written as the library's JSON, loads again inside a document
   expect(getObjectByHalvixId('a', again)?.position.x).toBe(3)
   expect(again.scene.getObjectsByProperty('isLight', true)).toHaveLength(3)
   expect(again.runtimeContext.bucketIndex.getSystemBucketTagsForHalvixId('a')).toEqual(['native-scene'])
+  // a document that also has the records shows each object once, beside what a light shines at
+  const document = sceneToStandardJson(scene, {}, { embedNative: true })
+  expect(outline((await createJsonScene(document)).scene)).toBe('__halvix_native_scene__ Object3D g(a)')
 })

@@ -12,7 +12,6 @@ import { registerObject } from '#renderer/scene-engine/scope/live-objects'
 import { disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
 import { getRuntimeContext, type RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
 import { ObjectLoader, Scene, type LoadingManager, type Object3D } from 'three'
-import { clone as cloneTree } from 'three/addons/utils/SkeletonUtils.js'
 
 type LoaderOptions = { loadingManager?: LoadingManager }
 type ExportOptions = {
@@ -89,23 +88,22 @@ export function exportSceneNativeJson(
   { shouldSkipObject, sanitizeUserData, space }: ExportOptions = {},
 ) {
   const plainData = (object: Object3D) => recordOf(toPlainJson(object.userData))
-  const copy = Object.assign(new Scene(), { name: scene.name || 'scene_export', userData: plainData(scene) })
-  const children = scene.children.filter(child => !shouldSkipObject?.(child))
+  const root = Object.assign(new Scene(), { name: scene.name || 'scene_export', userData: plainData(scene) })
+  // lent, as sounds and other objects with live parts can't be copied
+  root.children = scene.children.filter(child => !shouldSkipObject?.(child))
+  scene.updateMatrixWorld() // only matrices are written
   const originals = new Map<Object3D, Object3D['userData']>()
   try {
-    // cloning serialises userData, so what can't be serialised must be out of it before, not after
     if (sanitizeUserData !== false)
       scene.traverse(object => {
         originals.set(object, object.userData)
         object.userData = plainData(object)
       })
-    for (const child of children) copy.add(cloneTree(child))
+    const jsonObj = root.toJSON()
+    return { jsonObj, jsonString: JSON.stringify(jsonObj, null, finite(space) ?? 2) }
   } finally {
     for (const [object, userData] of originals) object.userData = userData
   }
-  copy.updateMatrixWorld() // only matrices are written
-  const jsonObj = copy.toJSON()
-  return { jsonObj, jsonString: JSON.stringify(jsonObj, null, finite(space) ?? 2) }
 }
 
 export const setUpObjectLoader = <T extends ObjectLoader>(

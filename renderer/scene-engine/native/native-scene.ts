@@ -1,6 +1,9 @@
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import { idOf } from '#renderer/scene-engine/document/identities'
+import { flattenRecords } from '#renderer/scene-engine/document/sub-scenes'
 import type { SceneDeploy } from '#renderer/scene-engine/load/deploy-scene'
 import { disposeDescendants, removeNativeEmbeds } from '#renderer/scene-engine/load/scene-reset'
+import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { isScene } from '#renderer/scene-engine/scope/context-binding'
 import { registerObject } from '#renderer/scene-engine/scope/live-objects'
 import { detachAndUnregister } from '#renderer/scene-engine/scope/object-trees'
@@ -31,6 +34,9 @@ async function embed(json: unknown, { scene, normalized, runtimeContext }: Scene
   register()
   const parsed = await parseNativeJsonAndAdd(json, wrapper)
   if (runtimeContext.disposed) return
+  // what the document also has a record of is built from that
+  const listed = new Set(flattenRecords(normalized.objectList).map(idOf).filter(Boolean))
+  disposeDescendants(wrapper, object => listed.has(idOf(attachedRecordOf(object))))
   if (normalized.hasExplicitLights) disposeDescendants(wrapper, object => object instanceof Light)
   if (isScene(parsed)) {
     for (const child of [...parsed.children]) wrapper.add(child)
