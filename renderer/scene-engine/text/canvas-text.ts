@@ -74,6 +74,13 @@ export function drawCanvasText(options: CanvasTextOptions, runtimeScope?: Scope)
   }
 }
 
+/** Of the longest line. */
+export function measureWidth(lines: string[], font: string) {
+  const context = document.createElement('canvas').getContext('2d')!
+  context.font = font
+  return Math.ceil(Math.max(...lines.map(line => context.measureText(line).width)))
+}
+
 const isAtEnd = (align: string) => align === 'right' || align === 'end'
 
 function fillBackground(

@@ -17,7 +17,7 @@ import {
   SpriteMaterial,
   type Object3D,
 } from 'three'
-import { drawCanvasText } from './canvas-text.ts'
+import { drawCanvasText, measureWidth } from './canvas-text.ts'
 import { normalizeTextLabelOptions, type LabelOptions } from './label-options.ts'
 
 /** Draws the text on a plane, or on a sprite that faces the camera. The other modes fall back to it. */
@@ -96,12 +96,15 @@ function layOut({ texture, content, fontSize, fontFamily, lineHeight }: LabelOpt
   const fixedHeight = finite(texture.canvasHeight) ?? 0
   const isFixed = fixedWidth > 0 && fixedHeight > 0
   const perCharacter = style.autoFit === true ? 0.62 : 0.65
+  const font = `${pixels}px ${trimmed(style.fontFamily) || fontFamily}`
+  // Chinese is wider than the estimate for Latin, and would be cut
+  const widest = Math.max(longest * pixels * perCharacter, measureWidth(lines, font) + 1)
   const fitting = (length: number, floor: number, ceiling: number) =>
     Math.round(clamp(length + 2 * padding, floor, ceiling))
   return {
-    width: isFixed ? Math.round(fixedWidth) : fitting(longest * pixels * perCharacter, 64, 2048),
+    width: isFixed ? Math.round(fixedWidth) : fitting(widest, 64, 2048),
     height: isFixed ? Math.round(fixedHeight) : fitting(lines.length * pixels * 1.3, 32, 1024),
-    font: `${pixels}px ${trimmed(style.fontFamily) || fontFamily}`,
+    font,
     padding,
     lineHeight:
       lineHeight === undefined
