@@ -1,5 +1,6 @@
 import { fillPlaces } from '#contracts/i18n/message'
 import { numericMessageValues } from '#contracts/i18n/templates'
+import { canonicalCustomerKey } from '#contracts/i18n/wording'
 import { channelReplacement } from './internal-details.ts'
 
 /**
@@ -12,8 +13,8 @@ export function normalizeUserErrorCopy(text: string, lookUp?: (key: string) => s
 }
 
 function recognise(text: string, lookUp: (key: string) => string) {
-  for (const [legacy, current] of Object.entries(LEGACY_COPY)) {
-    const known = lookUp(legacy)
+  for (const { key, current } of LEGACY_MESSAGES) {
+    const known = lookUp(key)
     if (known === text) return current
     const values = numericMessageValues(known, text)
     if (values) return fillPlaces(current, values)
@@ -79,3 +80,9 @@ const LEGACY_COPY: Readonly<Record<string, string>> = {
   'Grok 视频通道暂无可用账号，请稍后重试或联系Quorvex团队': '当前模型暂时不可用，请稍后再试或选择其他模型',
   '本次已扣 {0} 积分；如需核对请联系Quorvex团队。': '本次已扣 {0} 积分。',
 }
+
+/** The same by the keys under which catalogs have them. */
+const LEGACY_MESSAGES = Object.entries(LEGACY_COPY).map(([text, current]) => ({
+  key: canonicalCustomerKey(text),
+  current,
+}))

@@ -1,6 +1,5 @@
 import { lookUp, type LocaleCatalog, type Message } from '#contracts/i18n/message'
 import { ownMessage } from '#contracts/i18n/own-messages'
-import { canonicalCustomerKey } from '#contracts/i18n/wording'
 import { hasInternalErrorDetails } from './internal-details.ts'
 import { normalizeUserErrorCopy } from './legacy-copy.ts'
 import { FAILED } from './user-facing-error.ts'
@@ -14,7 +13,7 @@ export function readErrorText(
   language: string,
   catalogOf: (language: string) => LocaleCatalog | undefined,
 ): { message: Message; foreign?: true } {
-  const lookUpIn = (code: string) => (key: string) => lookUp(canonicalCustomerKey(key), code, catalogOf)
+  const lookUpIn = (code: string) => (key: string) => lookUp(key, code, catalogOf)
   const current = normalizeUserErrorCopy(normalizeUserErrorCopy(text, lookUpIn(language)), lookUpIn('en'))
   const own = ownMessage(current)
   if (own) return { message: own }
