@@ -3,7 +3,10 @@ const MARGIN = 8
 const NO_TARGETS =
   'input, textarea, select, [contenteditable]:not([contenteditable=false]), iframe, svg, svg *'
 
-/** Gives every element with a `title` our own tip in place of the browser's: sooner, and with its shortcut as a key. */
+/**
+ * Gives every element with a `title` our own tip in place of the browser's: sooner, and with its shortcut as a key.
+ * A text that is cut off shows whole in one, as no layout has room for every language.
+ */
 export function installHoverTips() {
   const tip = document.createElement('div')
   tip.className = 'hover-tip'
@@ -33,12 +36,12 @@ export function installHoverTips() {
     if (target) takeTitle(target) // it may have got another while the tip was waiting
     const place = target?.isConnected && target.getBoundingClientRect()
     if (!place || !place.width || !place.height) return
-    const text = target!.dataset.tip!
+    const text = target!.dataset.tip ?? cutText(target!)
+    if (!text) return
     const parts = splitTip(text)
     label.textContent = parts.label
     key.textContent = parts.key
     key.hidden = !parts.key
-    tip.classList.toggle('is-multiline', text.length > LONGEST_LINE)
     tip.hidden = false
     renamed.observe(target!, { attributeFilter: ['title'] })
     vanished.observe(target!)
@@ -54,7 +57,6 @@ export function installHoverTips() {
     if (!found || found === target) return
     hide()
     takeTitle(found)
-    if (!found.dataset.tip) return
     target = found
     timer = setTimeout(show, SHOW_AFTER_MS)
   }
@@ -71,9 +73,14 @@ export function installHoverTips() {
 }
 
 function tipTarget(element: Element) {
-  const found = element.closest<HTMLElement>('[title], [data-tip]')
-  return found && !found.matches(NO_TARGETS) ? found : undefined
+  const found = element.closest<HTMLElement>('[title], [data-tip]') ?? (element as HTMLElement)
+  return found.matches(NO_TARGETS) ? undefined : found
 }
+
+const cutText = (element: HTMLElement) =>
+  element.scrollWidth > element.clientWidth && getComputedStyle(element).textOverflow === 'ellipsis'
+    ? element.innerText
+    : ''
 
 /** The browser would show the title as well, so it moves. Whoever had no other name keeps it as one, also later. */
 function takeTitle(element: HTMLElement) {
