@@ -65,7 +65,7 @@ function messageFinder(entriesOf: () => Entry[]): Finder {
     filled: text =>
       text.length > LONGEST
         ? []
-        : templates().flatMap(({ id, template, landmark, matcher }) => {
+        : templates().flatMap(({ id, landmark, matcher }) => {
             const values = text.includes(landmark) ? readValues(matcher(), text) : undefined
             return values && Object.entries(values).every(value => isShowable(id, value))
               ? [{ id, values }]
@@ -84,7 +84,6 @@ function templatesOf(entries: Entry[]) {
       const pieces = template.replaceAll("'", '{}').split(PLACE)
       return {
         id,
-        template,
         weight,
         landmark: pieces.reduce((longest, piece) => (piece.length > longest.length ? piece : longest)),
         matcher: once(() => compileTemplate(template, isTelling ? () => '.{1,200}?' : numericPlace)),
