@@ -61,6 +61,8 @@ const FIXED_SWITCHES: Record<string, string | true> = {
   'disable-sync': true,
   // cookies otherwise know no ports, and the window's would go to every server of this device
   'enable-features': 'EnablePortBoundCookies',
+  // draws a stage without a graphics card, too; what is unsafe about it are strangers' pages, and here are none
+  'enable-unsafe-swiftshader': true,
   'gaia-url': NOWHERE,
   'hide-crash-restore-bubble': true,
   'no-default-browser-check': true,
