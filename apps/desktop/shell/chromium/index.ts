@@ -19,6 +19,7 @@ import { claimProfile } from './profile.ts'
 import { createSecretStorage, fileKeeper, ringKeeper } from './secrets.ts'
 import { takeInstanceLock } from './single-instance.ts'
 import { systemCalls } from './system-calls.ts'
+import { systemLanguages } from './system-languages.ts'
 import { userFolders } from './user-folders.ts'
 
 export type ChromiumShellOptions = {
@@ -47,6 +48,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const ended = new AbortController()
   // the app sets folders of its own for everything else that it runs
   const env = { ...process.env, ...readableFileNames(process.env) }
+  const languages = systemLanguages(process.env)
 
   const quitRequested = createSignal<[], boolean>()
   const allWindowsClosed = createSignal()
@@ -94,7 +96,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
         executable: findChromium(),
         profile: await claimProfile(paths.userData),
         headless,
-        switches: options.switches ?? {},
+        switches: { ...(languages && { 'accept-lang': languages }), ...options.switches },
         background,
         env,
       })
