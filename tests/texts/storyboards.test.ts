@@ -125,7 +125,7 @@ test('a table in a text becomes a storyboard, which is edited in place', async (
 
 test('its nodes follow the shots, unless their prompt was edited, and go back with undo', async () => {
   await openBoard(fromFox)
-  await desk.choose('Create nodes', 'Image nodes')
+  await desk.choose('Create nodes', 'Image node')
   await expect.poll(prompts).toEqual(['Wide: A fox wakes.', 'Wide: It stretches.', 'Close-up: It leaves.'])
   const [first, second, third] = (await bound()).map(({ id }) => id)
   const ids = (await read()).shots.map((shot: any) => shot.id)
