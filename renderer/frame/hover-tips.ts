@@ -73,14 +73,27 @@ export function installHoverTips() {
 }
 
 function tipTarget(element: Element) {
-  const found = element.closest<HTMLElement>('[title], [data-tip]') ?? (element as HTMLElement)
-  return found.matches(NO_TARGETS) ? undefined : found
+  const found = element.closest<HTMLElement>('[title], [data-tip]') ?? element.closest<HTMLElement>('button')
+  const target = found ?? (element as HTMLElement)
+  return target.matches(NO_TARGETS) ? undefined : target
 }
 
-const cutText = (element: HTMLElement) =>
-  element.scrollWidth > element.clientWidth && getComputedStyle(element).textOverflow === 'ellipsis'
-    ? element.innerText
-    : ''
+function cutText(target: HTMLElement) {
+  const pieces = target.matches('button')
+    ? [target, ...target.querySelectorAll<HTMLElement>('span')]
+    : [target]
+  return pieces
+    .filter(isCut)
+    .map(piece => piece.innerText)
+    .join('\n')
+}
+
+function isCut(element: HTMLElement) {
+  if (getComputedStyle(element).textOverflow !== 'ellipsis') return false
+  const whole = document.createRange()
+  whole.selectNodeContents(element)
+  return whole.getBoundingClientRect().width > element.getBoundingClientRect().width + 1
+}
 
 /** The browser would show the title as well, so it moves. Whoever had no other name keeps it as one, also later. */
 function takeTitle(element: HTMLElement) {

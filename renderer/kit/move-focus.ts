@@ -1,7 +1,9 @@
 /** Moves the focus through a list by arrow keys, Home and End. Tells whether the key was one of those. */
 export function moveFocus(event: KeyboardEvent, items: HTMLElement[], along: 'column' | 'row' = 'column') {
   const current = items.indexOf(document.activeElement as HTMLElement)
-  const sideways = document.dir === 'rtl' ? ['ArrowRight', 'ArrowLeft'] : ['ArrowLeft', 'ArrowRight']
+  const sideways = (event.target as Element).matches(':dir(rtl)')
+    ? ['ArrowRight', 'ArrowLeft']
+    : ['ArrowLeft', 'ArrowRight']
   const [back, onward] = along === 'row' ? sideways : ['ArrowUp', 'ArrowDown']
   const target = {
     [onward!]: (current + 1) % items.length,
