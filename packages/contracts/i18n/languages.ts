@@ -72,10 +72,11 @@ export function resolveLanguageSetting(setting: unknown): LanguageCode | '' {
   return value.toLowerCase() === 'system' ? systemLanguage() : (normalizeLanguage(value) ?? 'en')
 }
 
-/** The locale for numbers and dates. */
+/** The locale for numbers and dates. Their digits are those of our texts, also where a language has its own. */
 export function intlLocale(language: unknown) {
   const code = normalizeLanguage(language)
-  return !code || code === 'en' ? 'en-US' : code
+  if (!code || code === 'en') return 'en-US'
+  return ['bn', 'fa', 'mr'].includes(code) ? `${code}-u-nu-latn` : code
 }
 
 export const isRtlLanguage = (code: string) => ['ar', 'fa', 'ur'].includes(code)

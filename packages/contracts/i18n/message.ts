@@ -68,7 +68,8 @@ export function formatMessagePattern(pattern: string, values: MessageValues, lan
   const cacheKey = `${language}\0${pattern}`
   let formatter = formatters.get(cacheKey)
   if (!formatter) {
-    formatter = new IntlMessageFormat(pattern, language, undefined, { ignoreTag: true })
+    // with the digits of our texts, also where a language has its own
+    formatter = new IntlMessageFormat(pattern, `${language}-u-nu-latn`, undefined, { ignoreTag: true })
     if (formatters.size >= MOST_FORMATTERS) formatters.delete(formatters.keys().next().value!)
     formatters.set(cacheKey, formatter)
   }

@@ -139,7 +139,7 @@ function filesIn(below: Entry[], folder: string): MentionAssetItem[] {
   })
 }
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
+const clock = new Intl.DateTimeFormat('en', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
 
 const timeLabel = (time: string) =>
   Number.isNaN(Date.parse(time)) ? translate('时间未知') : clock.format(new Date(time))
