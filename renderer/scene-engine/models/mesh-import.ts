@@ -10,6 +10,7 @@ import {
   type LoadingManager,
   type Object3D,
 } from 'three'
+import { createPictureWatch } from './model-pictures.ts'
 
 type ImportOptions = { resourcePath?: string; fileName?: string; loadingManager?: LoadingManager }
 type Parse = (data: ArrayBuffer, options: ImportOptions) => Promise<unknown>
@@ -37,7 +38,8 @@ const PARSERS = {
   },
   async fbx(data, { loadingManager, resourcePath = '', fileName }) {
     const { FBXLoader } = await import('three/addons/loaders/FBXLoader.js')
-    return new FBXLoader(loadingManager).setResourcePath(resourcePath).parse(data, fileName || resourcePath)
+    const { manager, watch } = createPictureWatch(loadingManager)
+    return watch(new FBXLoader(manager).setResourcePath(resourcePath).parse(data, fileName || resourcePath))
   },
 } satisfies Record<string, Parse>
 

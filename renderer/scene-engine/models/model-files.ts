@@ -31,7 +31,7 @@ export function extensionOf(path: unknown) {
 /** The address of a path that stands in a file at `base`. */
 export function resolveAssetUrl(base: string, path: unknown) {
   const written = trimmed(path)
-  if (!written || /^(data:|blob:|(https?:)?\/\/)/i.test(written)) return written
+  if (!written || /^(data:|blob:|(https?:|lib:)?\/\/)/i.test(written)) return written
   const mapped = normalizeAssetUrl(written)
   if (mapped !== written) return mapped
   try {

@@ -1,5 +1,4 @@
 import type { JsonRecord } from '#contracts/json'
-import { sharedLoadingManager } from '#renderer/scene-engine/assets/loading-status'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import {
   finite,
@@ -24,6 +23,7 @@ import {
   type Object3D,
 } from 'three'
 import { loadText, resolveAssetUrl, urlFolder } from './model-files.ts'
+import { createPictureWatch } from './model-pictures.ts'
 import { placeExternalModel } from './place-model.ts'
 import { loadTextureSlot, planTextureSlots, type TextureSlotPlans } from './texture-slots.ts'
 
@@ -54,20 +54,19 @@ export const mtlLibraryOf = (text: string) => /^[ \t]*mtllib\s+(.*\S)/im.exec(te
 
 async function parse(text: string, mtlUrl: string): Promise<Group> {
   const { OBJLoader } = await import('three/addons/loaders/OBJLoader.js')
-  const loader = new OBJLoader(sharedLoadingManager)
+  const { manager, watch } = createPictureWatch()
+  const loader = new OBJLoader(manager)
   if (mtlUrl) {
     const { MTLLoader } = await import('three/addons/loaders/MTLLoader.js')
     try {
-      const library = await new MTLLoader(sharedLoadingManager)
-        .setResourcePath(urlFolder(mtlUrl))
-        .loadAsync(mtlUrl)
+      const library = await new MTLLoader(manager).setResourcePath(urlFolder(mtlUrl)).loadAsync(mtlUrl)
       library.preload()
       loader.setMaterials(library)
     } catch (error) {
       sceneLogger.error('MTL material load failed, continuing OBJ load without MTL:', mtlUrl, error)
     }
   }
-  return loader.parse(text)
+  return watch(loader.parse(text))
 }
 
 function prepareMaterials(model: Object3D, fields: JsonRecord, { slotPlans }: TextureSlotPlans) {

@@ -1,5 +1,6 @@
 // Which pictures an OBJ model's materials get, and where to look for each.
 import { isRecord, type JsonRecord } from '#contracts/json'
+import { withEndSlash } from '#renderer/scene-engine/assets/asset-urls'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import {
   finite,
@@ -14,9 +15,19 @@ import {
 } from '#renderer/scene-engine/basics/values'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import type { RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
-import { createRecordTexture, whenTextureLoads } from '#renderer/scene-engine/textures/record-textures'
+import {
+  createRecordTexture,
+  whenTextureLoads,
+  type TextureOptions,
+} from '#renderer/scene-engine/textures/record-textures'
 import { isUrlLike } from '#renderer/scene-engine/textures/stored-materials'
-import { LinearSRGBColorSpace, NoColorSpace, SRGBColorSpace, type Texture } from 'three'
+import {
+  DefaultLoadingManager,
+  LinearSRGBColorSpace,
+  NoColorSpace,
+  SRGBColorSpace,
+  type Texture,
+} from 'three'
 import { resolveAssetUrl, uniqueUrls, urlFolder } from './model-files.ts'
 
 /** The names under which a picture for each slot is looked for. */
@@ -64,11 +75,15 @@ export async function loadTextureSlot(
   { slotName, candidates, options }: TextureSlotPlan,
   context: RuntimeContext,
 ) {
+  const settings: TextureOptions = {
+    runtimeScope: context,
+    wrapRepeat: options.wrapRepeat !== false,
+    complaint: false,
+    // the page shouldn't tell of guesses as of files that are missing
+    loadingManager: candidates.length > 1 ? DefaultLoadingManager : undefined,
+  }
   for (const textureUrl of candidates) {
-    const texture = createRecordTexture(
-      { ...options, textureUrl },
-      { runtimeScope: context, wrapRepeat: options.wrapRepeat !== false, complaint: false },
-    )
+    const texture = createRecordTexture({ ...options, textureUrl }, settings)
     if (!texture) continue
     applyTextureOptions(texture, slotName, options)
     try {
@@ -100,7 +115,8 @@ export function applyTextureOptions(texture: Texture, slotName: TextureSlotName,
 function plansOfTable(record: ObjectRecord, modelFolder: string) {
   const material = recordOf(record.material)
   const table = [record.maps, material.maps].find(isFilledRecord)
-  const folder = resolveAssetUrl(modelFolder, record.mapsBasePath ?? material.mapsBasePath) || modelFolder
+  const base = resolveAssetUrl(modelFolder, record.mapsBasePath ?? material.mapsBasePath)
+  const folder = withEndSlash(base) || modelFolder
   return textureSlotNames.flatMap((slotName): TextureSlotPlan[] => {
     const source = ownField(table, slotName)
     const { url, path, textureUrl, urls, repeat, ...options } = recordOf(source)

@@ -83,9 +83,12 @@ test('what can’t be read is logged, and the load ends', async () => {
   ])
 })
 
-test('an OBJ model finds its pictures beside it', async () => {
-  for (const name of ['cube.obj', 'cube.mtl'])
-    write(`painted/${name}`, readFileSync(join(scene.site.webRoot, name)))
+test('an OBJ model finds its pictures beside it, and keeps its colour where they are lost', async () => {
+  const cube = readFileSync(join(scene.site.webRoot, 'cube.obj'))
+  write('painted/cube.obj', cube)
+  write('faded/cube.obj', cube)
+  write('painted/cube.mtl', readFileSync(join(scene.site.webRoot, 'cube.mtl')))
+  write('faded/cube.mtl', strToU8('newmtl skin\nKd 1 0 0\nmap_Kd gone.png\n'))
   write('painted/maps/albedo.png', drawPicture('color=yellow:s=8x8'))
   write('painted/skin.png', drawPicture('color=cyan:s=8x8'))
   const looks = { color: '#ffffff', metalness: 0 }
@@ -93,10 +96,12 @@ test('an OBJ model finds its pictures beside it', async () => {
   await show({
     sceneConfig: view,
     objectList: [
+      model('faded/cube.obj', 0),
       model('painted/cube.obj', -2, { material: looks, mapsFolderFallback: 'Map' }),
       model('painted/cube.obj', 2, { halvixId: 'table', material: looks, maps }),
     ],
   })
+  await expect.poll(() => hueAt(0)).toBe('100')
   await expect.poll(() => hueAt(-2)).toBe('110')
   await expect.poll(() => hueAt(2)).toBe('011')
 })
