@@ -4,6 +4,7 @@ import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import {
   clamp,
   finite,
+  isPlainRecord,
   numeric,
   overlay,
   recordOf,
@@ -21,7 +22,6 @@ import {
   Color,
   Points,
   ShaderMaterial,
-  Vector3,
   type Object3D,
   type WebGLRenderer,
 } from 'three'
@@ -48,8 +48,10 @@ const STEP = `
   void main() {
     vec4 particle = texture2D(texturePosition, gl_FragCoord.xy / resolution.xy);
     if (particle.w >= 0.5) {
-      vec3 moved = particle.xyz + velocity * delta;
-      particle.xyz = mix(mix(moved, boundMax, lessThan(moved, boundMin)), boundMin, greaterThan(moved, boundMax));
+      vec3 moved = particle.xyz + velocity * delta, extent = boundMax - boundMin;
+      // whoever leaves keeps its lead, or all that leave in one frame would go on in one row
+      moved = mix(mix(moved, moved + extent, lessThan(moved, boundMin)), moved - extent, greaterThan(moved, boundMax));
+      particle.xyz = clamp(moved, boundMin, boundMax);
     }
     gl_FragColor = particle;
   }`
@@ -137,8 +139,8 @@ export function createGpuParticleEmitter(
 
 function startCompute(record: ObjectRecord, count: number, side: number, renderer: WebGLRenderer) {
   const { fragmentShader, uniforms } = recordOf(record.compute)
+  const runner = trackDisposable(new GPUComputationRenderer(side, side, renderer))
   try {
-    const runner = trackDisposable(new GPUComputationRenderer(side, side, renderer))
     const start = runner.createTexture()
     const place = placeInBox(record)
     const texels = scatter(count, (into, at) => (place(into, at), void (into[at + 3] = 1)), 4)
@@ -153,21 +155,35 @@ function startCompute(record: ObjectRecord, count: number, side: number, rendere
     }
     for (const [name, value] of Object.entries({ ...Object.fromEntries(safeEntries(uniforms)), ...own }))
       variable.material.uniforms[name] = { value: uniformOf(value) }
-    const problem = runner.init()
+    const problem = runner.init() ?? tryStep(runner, renderer)
     if (!problem) return { runner, variable }
     sceneLogger.warn('[particleEmitter] gpuCompute init failed:', problem)
-    runner.dispose()
   } catch (error) {
     sceneLogger.warn('[particleEmitter] gpuCompute could not be created:', error)
   }
+  runner.dispose()
 }
 
-/** A document can write a vector only as a record. */
-function uniformOf(value: unknown) {
-  if (!isRecord(value) || value instanceof Vector3) return value
-  const { x, y, z } = value
-  return new Vector3(numeric(x) ?? 0, numeric(y) ?? 0, numeric(z) ?? 0)
+/** No time passes. A shader or a value that the card refuses shows only now, and would then spoil every frame. */
+function tryStep(runner: GPUComputationRenderer, renderer: WebGLRenderer) {
+  const { debug, shadowMap, xr } = renderer
+  const before = [debug.onShaderError, shadowMap.autoUpdate, xr.enabled, renderer.getRenderTarget()] as const
+  let problem = ''
+  debug.onShaderError = (gl, program, _vertex, fragment) =>
+    void (problem = gl.getShaderInfoLog(fragment) || gl.getProgramInfoLog(program) || 'shader error')
+  try {
+    runner.compute()
+    return problem
+  } finally {
+    // where a step fails halfway, the library leaves these as they are
+    ;[debug.onShaderError, shadowMap.autoUpdate, xr.enabled] = before
+    renderer.setRenderTarget(before[3])
+  }
 }
+
+/** A document writes a vector as a record, maybe without the axes that are 0. */
+const uniformOf = (value: unknown) =>
+  isPlainRecord(value) && !('r' in value) ? { x: 0, y: 0, z: 0, w: 0, ...value } : value
 
 function materialOf(
   { color, opacity, size, transparent, depthWrite, sizeAttenuation, blending }: JsonRecord,
