@@ -1,3 +1,5 @@
+import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import { isPending } from '#renderer/scene-engine/basics/pending'
 import type { DeployContext } from '#renderer/scene-engine/deploy/deploy-context'
 import {
   buildPhasedDeployJobs,
@@ -8,9 +10,14 @@ import {
 import { deployCanonicalRecord, recordDeployPhase } from '#renderer/scene-engine/deploy/dispatch'
 import { resolveObjectLifecycle } from '#renderer/scene-engine/deploy/object-lifecycle'
 import { isDeployedLater } from '#renderer/scene-engine/document/compat-payload'
+import { idOf } from '#renderer/scene-engine/document/identities'
+import { kindOf } from '#renderer/scene-engine/document/record-kinds'
+import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { createDeployProgressEmitter } from './bus-bridges.ts'
 import type { SceneDeploy } from './deploy-scene.ts'
 import { LOAD_EVENTS } from './lifecycle-events.ts'
+
+const PICTURE_KINDS = new Set(['plane', 'irregularplane'])
 
 export async function deployAllRecords(deploy: SceneDeploy) {
   const { runtimeContext, normalized } = deploy
@@ -19,10 +26,13 @@ export async function deployAllRecords(deploy: SceneDeploy) {
     event && bus?.has(LOAD_EVENTS.onDeployProgress) ? createDeployProgressEmitter(bus, event) : undefined
   const options = { onProgress: progress?.report }
   const config = resolveDeploySchedulerConfig(normalized.sceneConfig)
+  const pictures: Promise<unknown>[] = []
+  const jobs = jobsOf(deploy, pictures)
   try {
     if (config.mode === 'scheduled' && runtimeContext.deployScheduler)
-      await runtimeContext.deployScheduler.runDeployJobsScheduled(jobsOf(deploy), config, options)
-    else await runDeployJobsInOrder(jobsOf(deploy), options)
+      await runtimeContext.deployScheduler.runDeployJobsScheduled(jobs, config, options)
+    else await runDeployJobsInOrder(jobs, options)
+    await Promise.all(pictures)
     // the last report comes before the load's next event, and leaves no frame request behind
     if (!runtimeContext.disposed) progress?.flush()
   } finally {
@@ -53,14 +63,17 @@ export function buildRecordDeployContext(deploy: SceneDeploy): DeployContext {
   }
 }
 
-function jobsOf(deploy: SceneDeploy) {
+/** A plane is built when its picture has arrived. With `pictures`, no other record waits for that. */
+function jobsOf(deploy: SceneDeploy, pictures?: Promise<unknown>[]) {
   const { objectList, sceneConfig } = deploy.normalized
   const context = buildRecordDeployContext(deploy)
   const records = objectList.filter(record => !isDeployedLater(record))
-  return buildPhasedDeployJobs(
-    records,
-    record => deployCanonicalRecord(deploy.scene, record, context),
-    recordDeployPhase,
-    sceneConfig,
-  )
+  const build = (record: ObjectRecord) => {
+    const built = deployCanonicalRecord(deploy.scene, record, context)
+    if (!pictures || !isPending(built) || !PICTURE_KINDS.has(kindOf(record))) return built
+    pictures.push(
+      built.catch(error => sceneLogger.warn('[deployScheduler] job failed:', idOf(record), error)),
+    )
+  }
+  return buildPhasedDeployJobs(records, build, recordDeployPhase, sceneConfig)
 }

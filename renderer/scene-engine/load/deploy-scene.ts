@@ -121,7 +121,8 @@ function beginDeploy(
   const target = resolveDeployTarget(given)
   const runtimeContext = getRuntimeContext(target)
   runtimeContext.compat.set(revisionContextOf(normalized))
-  runtimeContext.view = { camera: target.camera, renderer: target.renderer }
+  const { camera, renderer, invalidate } = target
+  runtimeContext.view = { camera, renderer, invalidate }
   const reset = options.resetScene !== false
   return {
     target,

@@ -19,8 +19,13 @@ export interface RuntimeContext extends ContextSlots {
   readonly __isHalvixRuntimeContext: true
   /** What arrives after this is freed, not added. */
   disposed: boolean
-  /** What shows the scene, for records that are added to it later. */
-  view?: { camera?: Camera | null; renderer?: WebGLRenderer | null }
+  /** What shows the scene, for what is added to it later. */
+  view?: {
+    camera?: Camera | null
+    renderer?: WebGLRenderer | null
+    /** For a scene that is drawn only when something has changed. */
+    invalidate?: (() => unknown) | null
+  }
   dispose(): void
 }
 

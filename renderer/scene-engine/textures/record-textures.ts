@@ -34,13 +34,18 @@ export function createRecordTexture(material: JsonRecord | null | undefined, opt
 
   const { textureUrlCache } = context
   const canonical = textureUrlCache.getCanonicalTexture(written)
-  const texture = trackDisposable(canonical ? canonical.clone() : new Texture())
+  const texture = trackDisposable(new Texture())
+  // only the picture is shared: where the first texture has been moved to is its own affair
+  if (canonical) texture.source = canonical.source
   texture.userData.halvixResolvedUrl = canonical?.userData.halvixResolvedUrl ?? url
   applyTextureRepeat(texture, material, options)
   applyTextureSampling(texture, 'imageMap', material, { runtimeScope: context })
   const arrival = canonical ? shareImage(canonical, texture) : loadFirst(texture, candidates, options)
   arrivals.set(texture, arrival)
-  arrival.catch(() => {}) // it is logged, and the object stands without its picture
+  arrival.then(
+    () => context.view?.invalidate?.(),
+    () => {}, // it is logged, and the object stands without its picture
+  )
   if (!canonical) textureUrlCache.rememberCanonicalTexture(written, texture)
   return texture
 }

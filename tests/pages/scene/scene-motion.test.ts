@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { HTTPRequest } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { drawPicture } from '#tests/support/picture-desk'
 import { useScenePage } from './scene-page.ts'
@@ -32,8 +33,22 @@ const seen = () =>
     return { pixels: rows.length, lowest: Math.min(...rows), highest: Math.max(...rows) }
   })
 
+/** Reads what the document gives it as the built-in step reads its own. */
+const OWN_STEP = `
+  uniform float delta;
+  uniform vec3 pull;
+  void main() {
+    vec4 particle = texture2D(texturePosition, gl_FragCoord.xy / resolution.xy);
+    particle.y = particle.y < -2.0 ? 2.0 : particle.y + pull.y * delta;
+    gl_FragColor = particle;
+  }`
+
 test.each([
   ['the graphics card', { simulation: ' GpuCompute ' }],
+  [
+    'a shader of its own',
+    { simulation: 'gpuCompute', compute: { fragmentShader: OWN_STEP, uniforms: { pull: { y: -1 } } } },
+  ],
   ['the processor', {}],
 ])('particles that %s moves fall, and come back at the top of their box', async (_who, fields) => {
   const bounds = { width: 4, height: 4, depth: 0 }
@@ -80,23 +95,62 @@ test('without a renderer, particles fall back to points', async () => {
   ])
 })
 
+test.each([
+  ['a shader that isn’t one', { fragmentShader: 'void main() { fall }' }],
+  ['a value that its shader can’t take', { fragmentShader: OWN_STEP, uniforms: { pull: 7 } }],
+])('with %s, particles fall back to points, and the scene goes on', async (_what, compute) => {
+  const emitter = { objType: 'particleEmitter', halvixId: 'rain', simulation: 'gpuCompute', compute }
+  await show({
+    sceneConfig: view,
+    objectList: [emitter, { objType: 'box', geometry: { width: 9, height: 9, depth: 9 } }],
+  })
+  await advance(0.1)
+  expect(await colorAt()).toEqual([255, 255, 255])
+  expect(takeComplaints()).toEqual([
+    expect.stringMatching(/^\[particleEmitter\] gpuCompute (init failed|could not be created):/),
+    '[particleEmitter] gpuCompute init failed, fell back to cpu',
+  ])
+})
+
+test('no picture waits for another', async () => {
+  writeFileSync(join(scene.site.webRoot, 'red.png'), drawPicture('color=red:s=8x8'))
+  const held: HTTPRequest[] = []
+  await scene.page.setRequestInterception(true)
+  scene.page.on('request', request => {
+    if (held.push(request) === 2) void held[0]!.continue()
+    if (held.length > 1) void request.continue()
+  })
+  const plane = (x: number) => ({
+    ...{ objType: 'plane', position: { x }, geometry: { width: 4, height: 4 } },
+    material: { textureUrl: `/red.png?${x}` },
+  })
+  await show({ sceneConfig: view, objectList: [plane(-4), plane(4)] })
+  for (const x of [0.25, 0.75]) expect((await colorAt(x))[0]).toBeGreaterThan(200)
+})
+
 test('a picture slides over its plane, and rests on a sprite', async () => {
   const picture = drawPicture('color=red:s=8x8,drawbox=w=4:color=lime:t=fill')
   writeFileSync(join(scene.site.webRoot, 'halves.png'), picture)
   const material = { textureUrl: '/halves.png', magFilter: 'nearest', generateMipmaps: false }
   const size = { width: 4, height: 4 }
+  const sprite = { objType: 'sprite', size: 4, position: { x: 4 }, material }
   await show({
-    sceneConfig: view,
+    // both have one picture
+    sceneConfig: { ...view, extensions: { assetLibrary: { textureUrlCache: true } } },
     objectList: [
       { objType: 'plane', geometry: size, position: { x: -4 }, material, motion: ' Scroll_UV ', speed: -5 },
-      { objType: 'sprite', size: 4, position: { x: 4 }, material },
     ],
   })
   const sides = () =>
     Promise.all([-5, -3, 3, 5].map(async x => ((await colorAt(0.5 + x / 16))[0]! > 200 ? 'red' : 'lime')))
-  await expect.poll(sides).toEqual(['lime', 'red', 'lime', 'red'])
   await advance(1)
-  expect(await sides()).toEqual(['red', 'lime', 'lime', 'red'])
+  await scene.page.evaluate(async sprite => {
+    const { engine, runtime } = window.sample
+    await engine.addObjectFromDescriptorAsync(runtime.scene, sprite)
+  }, sprite)
+  await expect.poll(sides).toEqual(['red', 'lime', 'lime', 'red'])
+  await advance(1)
+  expect(await sides()).toEqual(['lime', 'red', 'lime', 'red'])
 })
 
 test('a thousand boxes are drawn at once; passes outline what they name', async () => {
