@@ -19,6 +19,8 @@ export function readContour(contour: unknown) {
     .filter(([x, y]) => x != null && y != null)
     .map(([x, y]) => new Vector2(Number(x), Number(y)))
     .filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y))
+  // an outline closes by itself, yet many repeat its first point at the end
+  if (points.length > 1 && points.at(-1)!.equals(points[0]!)) points.pop()
   return points.length < 3 ? [] : points
 }
 

@@ -5,6 +5,12 @@ import { catchWarnings } from '#renderer/scene-engine/basics/test-scenes'
 import { createBufferMesh, createShapeExtrude, createShapePlane } from './shape-objects.ts'
 
 const SQUARE = [[0, 0], [4, 0], { x: 4, y: 4 }, { x: 0, y: 4 }]
+const SMALL = [
+  [1, 1],
+  [2, 1],
+  [2, 2],
+  [1, 2],
+]
 const BOW_TIE = [
   [0, 0],
   [1, 1],
@@ -25,13 +31,8 @@ const areaOf = ({ geometry }: Mesh) => {
 }
 
 test('a hole is cut out of a shape, which lies flat on the ground', () => {
-  const hole = [
-    [1, 1],
-    [2, 1],
-    [2, 2],
-    [1, 2],
-  ]
-  const plate = createShapePlane({ contour: SQUARE, holes: [hole, [[1, 1]]], parallelTo: 'XZ' }, new Group())!
+  const holes = [SMALL, [[1, 1]]]
+  const plate = createShapePlane({ contour: SQUARE, holes, parallelTo: 'XZ' }, new Group())!
   expect([areaOf(plate), plate.rotation.x]).toEqual([15, -Math.PI / 2])
   const solid = createShapeExtrude({ shape: { contour: SQUARE, extrude: { depth: 3 } } }, new Group())!
   solid.geometry.computeBoundingBox()
@@ -48,6 +49,7 @@ test.each([
   [{ contour: BOW_TIE, shapeValidation: { selfIntersect: ' OFF ' } }, true, []],
   [{ contour: SQUARE, holes: [BOW_TIE] }, false, ['E_SHAPE_CONTOUR_SELF_INTERSECT']],
   [{ contour: [...SQUARE, [2, 0]] }, false, ['E_SHAPE_CONTOUR_SELF_INTERSECT']],
+  [{ contour: [...SQUARE, [0, 0]], holes: [[...SMALL, [1, 1]]] }, true, []],
   [
     {
       contour: [
