@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import '#renderer/scene-engine/complete'
 import { catchWarnings } from '#renderer/scene-engine/basics/test-scenes'
 import { bindRuntimeContext } from '#renderer/scene-engine/scope/context-binding'
+import { disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
 import { createRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
 import { registerGltfAnimationMixers } from './model-mixers.ts'
 
@@ -16,10 +17,10 @@ function animatedModel(record: Record<string, unknown>) {
   context.objectRegistry.registerObject(root, { halvixId: 'model', ...record })
   const clip = (name: string, axis: string) =>
     new AnimationClip(name, 1, [new NumberKeyframeTrack(`.position[${axis}]`, [0, 1], [0, 10])])
-  registerGltfAnimationMixers(root, { animations: [clip('walk', 'x'), clip(' jump ', 'y')] })
+  const mixer = registerGltfAnimationMixers(root, { animations: [clip('walk', 'x'), clip(' jump ', 'y')] })!
   const { animationStateMachine: machines, animationMixer } = context
   return {
-    ...{ root, scene, machines },
+    ...{ root, scene, machines, mixer },
     state: () => machines.getAnimationStateMachine('model')?.state,
     step(seconds: number) {
       machines.updateAnimationStateMachines(seconds)
@@ -69,4 +70,6 @@ test('without a graph every clip plays, unless the record says otherwise', () =>
   const still = animatedModel({ animationMode: ' Basic ' })
   for (const { step } of [playing, still]) step(0.5)
   expect([...playing.root.position, ...still.root.position]).toEqual([5, 5, 0, 0, 0, 0])
+  disposeObjectTree(playing.root)
+  expect(playing.mixer.stats.actions.inUse).toBe(0)
 })

@@ -1,6 +1,7 @@
 import { kindKey, listOf } from '#renderer/scene-engine/basics/values'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
+import { objectDisposers } from '#renderer/scene-engine/scope/object-trees'
 import { getRuntimeContext, type RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
 import { AnimationMixer, type Object3D } from 'three'
 import { animationGraphOf } from './animation-graph.ts'
@@ -11,6 +12,14 @@ declare module '#renderer/scene-engine/scope/runtime-context' {
     animationMixer: ReturnType<typeof createGltfMixerManager>
   }
 }
+
+/** How each model that is played for ever is let go. */
+const releases = new WeakMap<Object3D, () => void>()
+
+objectDisposers.push(object => {
+  releases.get(object)?.()
+  return false
+})
 
 /** Plays every clip of a model for ever, unless its record has a graph for them. */
 export function createGltfMixerManager(context: RuntimeContext) {
@@ -32,6 +41,7 @@ export function createGltfMixerManager(context: RuntimeContext) {
       const mixer = new AnimationMixer(root)
       for (const clip of clips) mixer.clipAction(clip).play()
       mixers.set(root, mixer)
+      releases.set(root, () => unregisterAnimationMixerForRoot(root))
       return mixer
     },
     updateRegisteredAnimationMixers(deltaSeconds: number) {
