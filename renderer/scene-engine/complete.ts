@@ -145,18 +145,22 @@ addRecordBuilders({
 Object.assign(manySolids, { instance: buildInstancedBox, merge: buildMergedBox })
 
 addRecordAppliers({
-  infoPanel: { place: placeInfoPanel, isDrawn: true },
-  css3dPanel: { place: placeCss3dPanel, isDrawn: true },
-  text: { place: applyTextTransform, isDrawn: true },
-  audio: { place: applySoundRecord },
-  sprite: { place: placeSprite },
-  box: { place: placeSolid },
-  instanced: { place: placeSolid },
-  shapePlane: { place: placeOutline },
-  shapeExtrude: { place: placeOutline },
-  bufferMesh: { place: placeOutline },
-  externalModel: { place: placeModel },
-  skinned: { place: placeModel },
+  infoPanel: { place: placeInfoPanel, madeFrom: true },
+  css3dPanel: { place: placeCss3dPanel, madeFrom: true },
+  text: { place: applyTextTransform, madeFrom: true },
+  audio: { place: applySoundRecord, madeFrom: ['audioUrl', 'url', 'mode'] },
+  heatMap: { madeFrom: true },
+  line: { madeFrom: true },
+  tube: { madeFrom: true },
+  sprite: { place: placeSprite, madeFrom: true },
+  points: { madeFrom: true },
+  box: { place: placeSolid, madeFrom: ['transforms', 'geometryArr', 'materialArr', 'combineArr'] },
+  instanced: { place: placeSolid, madeFrom: true },
+  shapePlane: { place: placeOutline, madeFrom: true },
+  shapeExtrude: { place: placeOutline, madeFrom: true },
+  bufferMesh: { place: placeOutline, madeFrom: true },
+  externalModel: { place: placeModel, madeFrom: ['modelPath', 'mtlPath'] },
+  skinned: { place: placeModel, madeFrom: ['modelPath'] },
 })
 
 solidSteps.add({ textures: textureSolid, csg: combineSolid, growIn })

@@ -109,6 +109,8 @@ test.each([
   ['object.remove id=sky', 'protected runtime object'],
   ['object.patch id=nobody partial={}', 'Object not found for halvixId "nobody".'],
   ['object.patch id=a', 'object.patch requires args.partial or args.path.'],
+  ['object.patch id=a partial={"halvixId":"b"}', 'halvixId cannot be changed.'],
+  ['object.patch id=a path=halvixId value=b', 'halvixId cannot be changed.'],
   ['object.patch id=a path=no.where value=1', 'JSON Pointer segment "no" missing on path "/no/where".'],
   ['object.patch id=a path=constructor.prototype.hacked value=1', '"constructor" is not allowed.'],
   ['object.get id=nobody', 'Object not found for halvixId "nobody".'],
@@ -160,6 +162,40 @@ test('documents are patched and checked without a scene, where the rest is refus
   expect((await run('scene.list', 'runtime')).error).toContain('scene.list requires ctx.scene.')
   expect((await run('scene.load', 'document')).data).toMatchObject({ hasScene: true })
   expect((await run('scene.list', 'runtime')).data?.count).toBe(7)
+})
+
+test.each([
+  [{ objType: 'line', points: [{ x: 0 }, { x: 1 }] }, { material: { color: 'red' } }, 'material.color.r', 1],
+  [
+    { objType: 'tube', path: { points: [{ x: 0 }, { x: 1 }] } },
+    { radius: 3 },
+    'geometry.parameters.radius',
+    3,
+  ],
+  [
+    { objType: 'instanced', transforms: [{ position: { x: 1 } }] },
+    { transforms: [{ position: { x: 1 } }, { position: { x: 3 } }] },
+    'count',
+    2,
+  ],
+])('a change of %j shows', async (record, partial, path, expected) => {
+  catchWarnings()
+  const { run, find } = openScene()
+  await run({ op: 'object.add', args: { descriptor: { ...record, halvixId: 'b' } } })
+  expect(await run({ op: 'object.patch', args: { id: 'b', partial } })).toMatchObject({ ok: true })
+  expect(find('b')).toHaveProperty(path, expected)
+})
+
+test('an object stays as it was where nothing can be built from its changed record', async () => {
+  catchWarnings()
+  const { run, find } = openScene()
+  const before = find('a')
+  for (const line of ['partial={"objType":"bxo","name":"b"}', 'path=objType value=null'])
+    expect((await run(`object.patch id=a ${line}`)).error).toContain('stays as it was')
+  expect(find('a')).toBe(before)
+  expect((await run('object.get id=a')).data?.value).toEqual(box('a'))
+  expect(await run('object.patch id=a partial={"objType":"sphere"}')).toMatchObject({ ok: true })
+  expect(find('a')).toMatchObject({ geometry: { type: 'SphereGeometry' } })
 })
 
 test('a command never lets a document run code of the page', async () => {

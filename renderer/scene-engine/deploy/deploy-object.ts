@@ -68,39 +68,32 @@ export function buildDetachedObject(record: ObjectRecord, scope?: Scope) {
 
 /** Replaces a record's live object, children included, by one built afresh. */
 export function redeployObjectFromRecord(scene: Scene, recordOrId: ObjectRecord | string) {
-  const { parent, build } = prepareRebuild(scene, recordOrId)
-  return firstAddedTo(parent, () => build(deployObjectRecord)) ?? null
-}
-
-/** Waits for one that arrives later. */
-export async function redeployObjectFromRecordAsync(scene: Scene, recordOrId: ObjectRecord | string) {
-  const { id, build } = prepareRebuild(scene, recordOrId)
-  await build(deployObjectRecordAsync)
-  return getObjectByHalvixId(id, scene)
-}
-
-function prepareRebuild(scene: Scene, recordOrId: ObjectRecord | string) {
-  const id = trimmed(recordOrId) || idOf(recordOrId)
-  const old = getObjectByHalvixId(id, scene)
+  const old = getObjectByHalvixId(trimmed(recordOrId) || idOf(recordOrId), scene)
   const record = isRecord(recordOrId) ? recordOrId : old && attachedRecordOf(old)
+  if (!record) return null
   const holder = old?.parent
-  if (record && holder) disposeObjectTree(old)
+  if (holder) disposeObjectTree(old)
   // what held nothing but the old object has left with it
   const parent = holder && isWithin(scene, holder) ? holder : scene
-  const build = (deploy: typeof deployObjectRecord) => {
-    if (!record) return null
-    if (kindOf(record) === 'default') return createBoxObject(record, parent)
-    if (isFilledList(record.boxModelList) || isFilledList(record.subGroup))
-      return createGroupObject(record, parent)
-    return deploy(parent, record, rebuildContextOf(scene))
-  }
-  return { id, parent, build }
+  return firstAddedTo(parent, () => buildAgain(scene, parent, record)) ?? null
 }
 
-export function rebuildContextOf(scene: Scene): DeployContext {
+/** Adds a record's object once more. Pending where it arrives later. */
+export function buildAgain(
+  scene: Scene,
+  parent: Object3D,
+  record: ObjectRecord,
+  context?: Partial<DeployContext>,
+) {
+  if (kindOf(record) === 'default') return createBoxObject(record, parent)
+  if (isFilledList(record.boxModelList) || isFilledList(record.subGroup))
+    return createGroupObject(record, parent)
   const runtimeContext = getRuntimeContext(scene)
   const sceneJsonRoot = runtimeContext.compat.get()?.sceneJsonRoot
-  return { ...runtimeContext.view, runtimeContext, scene, sceneJsonRoot }
+  return deployObjectRecord(parent, record, {
+    ...{ ...runtimeContext.view, runtimeContext, scene, sceneJsonRoot },
+    ...context,
+  })
 }
 
 function isWithin(scene: Scene, object: Object3D) {

@@ -156,6 +156,7 @@ const deployOptions = (scene: Scene, { context, ...options }: AddOptions): Objec
 
 function markChanged(halvixId: string, scene: Scene, { markBindingDirty }: AddOptions) {
   if (markBindingDirty !== false) markRecordJsonDirty(halvixId, scene)
+  getRuntimeContext(scene).view?.invalidate?.()
 }
 
 function isProtected(halvixId: string, record: ObjectRecord | undefined, scene: Scene) {

@@ -8,9 +8,9 @@ import { applyMaterialPatch } from './material-patch.ts'
 import { STRUCTURAL_KEYS } from './patch-paths.ts'
 
 type Applier = {
-  place(object: Object3D, record: ObjectRecord): void
-  /** What the object shows was drawn from its record, and shows a change of it only when it is drawn anew. */
-  isDrawn?: boolean
+  place?(object: Object3D, record: ObjectRecord): void
+  /** Fields whose change shows only when the object is built anew; true for all that aren't applied to any object. */
+  madeFrom?: true | string[]
 }
 
 /** These are applied to the live object, whatever it is. */
@@ -21,16 +21,20 @@ const LIVE_KEYS = new Set(
 
 const appliers = new Map<string, Applier>()
 
-/** For kinds whose transform is more than the record's position, rotation and scale. */
+/** For kinds that must be built anew, or whose transform is more than the record's position, rotation and scale. */
 export function addRecordAppliers(rows: Record<string, Applier>) {
   for (const [objType, applier] of Object.entries(rows)) appliers.set(kindKey(objType), applier)
 }
 
-export const isDrawn = (record: ObjectRecord) => appliers.get(kindOf(record))?.isDrawn === true
+const applierOf = (record: ObjectRecord): Applier => appliers.get(kindOf(record)) ?? {}
 
 /** Whether a change to this field of the record shows only when the object is built anew. */
-export const needsRebuild = (record: ObjectRecord, key: string) =>
-  isDrawn(record) ? !LIVE_KEYS.has(key) : STRUCTURAL_KEYS.has(key)
+export function needsRebuild(record: ObjectRecord, key: string) {
+  const { madeFrom } = applierOf(record)
+  return (
+    STRUCTURAL_KEYS.has(key) || (madeFrom === true ? !LIVE_KEYS.has(key) : madeFrom?.includes(key) === true)
+  )
+}
 
 /** Brings a live object in line with its whole record. `pending` is a picture on its way. */
 export function applyRecordToObject(
@@ -39,7 +43,7 @@ export function applyRecordToObject(
   options: { awaitTextures?: boolean } = {},
 ) {
   const { name, castShadow, receiveShadow, material, materials } = record
-  const { place } = appliers.get(kindOf(record)) ?? { place: applyRecordTransform }
+  const { place = applyRecordTransform, madeFrom } = applierOf(record)
   place(object, record)
   applyRecordVisibility(object, record)
   if (typeof name === 'string') object.name = name
@@ -47,7 +51,7 @@ export function applyRecordToObject(
   if (typeof receiveShadow === 'boolean') object.receiveShadow = receiveShadow
   // a material for each face: one record can't speak for them
   if (listOf(materials).length === 6) return { pending: undefined, skipMaterialPatch: true }
-  return isRecord(material) && !isDrawn(record)
+  return isRecord(material) && madeFrom !== true
     ? applyMaterialPatch(object, material, options)
     : { pending: undefined }
 }

@@ -1,19 +1,17 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
+import { isPending, runSteps, type Steps } from '#renderer/scene-engine/basics/pending'
 import { isPlainRecord, ownField, safeEntries, trimmed } from '#renderer/scene-engine/basics/values'
-import {
-  redeployObjectFromRecord,
-  redeployObjectFromRecordAsync,
-} from '#renderer/scene-engine/deploy/deploy-object'
-import { redrawObject } from '#renderer/scene-engine/deploy/redraw-object'
+import { rebuildObject } from '#renderer/scene-engine/deploy/rebuild-object'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { attachedRecordOf, attachRecordToObject } from '#renderer/scene-engine/scope/attached-record'
+import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
 import { markRecordJsonDirty } from '#renderer/scene-engine/scope/record-sync'
-import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type { Object3D, Scene } from 'three'
-import { applyRecordToObject, isDrawn, needsRebuild } from './apply-record.ts'
+import { applyRecordToObject, needsRebuild } from './apply-record.ts'
 import { parseJsonPointer, pathToJsonPointer, setRecordPathValue } from './json-pointer.ts'
 import { classifyPatchPath, type PatchPathKind } from './patch-paths.ts'
 
@@ -39,16 +37,20 @@ export type MutationResult = {
   kind?: PatchPathKind
 }
 
+const ID_STAYS = 'halvixId cannot be changed.'
+
 type Found = { halvixId: string; object3D: Object3D; descriptor: ObjectRecord }
 
-/** Changes an object's record and brings the object in line. Pictures arrive later. */
+/** Changes an object's record and brings the object in line. Pictures arrive later, and so may the object. */
 export function patchObject(halvixId: unknown, partial: unknown, options: MutationOptions = {}) {
   const target = findTarget(halvixId, options)
   if (!isFound(target)) return target
   if (!isRecord(partial)) return failed('partial must be an object.', target)
-  const needsRedeploy = merge(target, partial, options)
-  applyRecordToObject(target.object3D, target.descriptor)
-  return done(target, needsRedeploy, rebuild(target, needsRedeploy, options))
+  if (changesId(target, partial)) return failed(ID_STAYS, target)
+  const keys = Object.keys(partial)
+  const restore = keep(target, keys)
+  mergeRecord(target.descriptor, copyOf(partial))
+  return applyNow(target, keys, restore, options)
 }
 
 /** Waits for pictures and for an object that arrives later. Fails when a picture does. */
@@ -56,12 +58,11 @@ export async function patchObjectAsync(halvixId: unknown, partial: unknown, opti
   const target = findTarget(halvixId, options)
   if (!isFound(target)) return target
   if (!isRecord(partial)) return failed('partial must be an object.', target)
-  const needsRedeploy = merge(target, partial, options)
-  await applyRecordToObject(target.object3D, target.descriptor, { awaitTextures: true }).pending
-  const { scene, autoRedeploy } = options
-  if (!needsRedeploy || !scene || autoRedeploy !== true) return done(target, needsRedeploy)
-  const rebuild = isDrawn(target.descriptor) ? redrawObject : redeployObjectFromRecordAsync
-  return done(target, needsRedeploy, await rebuild(scene, target.descriptor))
+  if (changesId(target, partial)) return failed(ID_STAYS, target)
+  const keys = Object.keys(partial)
+  const restore = keep(target, keys)
+  mergeRecord(target.descriptor, copyOf(partial))
+  return runSteps(apply(target, keys, restore, options, true))
 }
 
 /** The path is dotted or a JSON Pointer. */
@@ -74,6 +75,9 @@ export function setObjectPath(
   const target = findTarget(halvixId, options)
   if (!isFound(target)) return target
   if (!trimmed(path)) return failed('path is required.', target)
+  const [key = ''] = parseJsonPointer(pathToJsonPointer(path))
+  if (changesId(target, { [key]: value })) return failed(ID_STAYS, target)
+  const restore = keep(target, [key])
   try {
     setRecordPathValue(target.descriptor, path, copyOf(value), {
       createMissing: options.createMissing === true,
@@ -81,16 +85,7 @@ export function setObjectPath(
   } catch (error) {
     return failed((error as Error).message, target)
   }
-  markDirty(target, options)
-  const kind = classifyPatchPath(path)
-  const [key = ''] = parseJsonPointer(pathToJsonPointer(path))
-  const needsRedeploy = needsRebuild(target.descriptor, key)
-  applyRecordToObject(target.object3D, target.descriptor)
-  return {
-    ...done(target, needsRedeploy, rebuild(target, needsRedeploy, options)),
-    path: trimmed(path),
-    kind,
-  }
+  return { ...applyNow(target, [key], restore, options), path: trimmed(path), kind: classifyPatchPath(path) }
 }
 
 const scopeOf = ({ runtimeScope, scene }: MutationOptions) => runtimeScope ?? scene
@@ -106,21 +101,63 @@ function findTarget(id: unknown, options: MutationOptions): Found | MutationResu
   return { halvixId, object3D, descriptor: attachedRecordOf(object3D)! }
 }
 
+/** By it the object is found, with its events and whatever refers to it. */
+const changesId = ({ halvixId }: Found, partial: JsonRecord) =>
+  'halvixId' in partial && idOf(partial) !== halvixId
+
 const failed = (error: string, target?: Found): MutationResult => ({
   ...{ ok: false, error, halvixId: '', object3D: null, descriptor: null, needsRedeploy: false },
   ...target,
 })
 
-const done = (target: Found, needsRedeploy: boolean, rebuilt?: Object3D | null): MutationResult => ({
-  ...{ ok: true, error: null, ...target, needsRedeploy },
-  object3D: rebuilt ?? target.object3D,
-})
+function done(target: Found, needsRedeploy: boolean, rebuilt?: Object3D | null): MutationResult {
+  const object3D = rebuilt ?? target.object3D
+  getRuntimeContext(object3D).view?.invalidate?.()
+  return { ok: true, error: null, ...target, needsRedeploy, object3D }
+}
 
-/** True when the object must be built anew. */
-function merge(target: Found, partial: JsonRecord, options: MutationOptions) {
-  mergeRecord(target.descriptor, copyOf(partial))
-  markDirty(target, options)
-  return Object.keys(partial).some(key => needsRebuild(target.descriptor, key))
+/** Brings the object in line with the changed record, or the record back where the object can't follow. */
+function* apply(
+  target: Found,
+  keys: string[],
+  restore: () => void,
+  { scene, autoRedeploy, ...options }: MutationOptions,
+  awaitTextures: boolean,
+): Steps<MutationResult> {
+  const { halvixId, object3D, descriptor } = target
+  if (options.markBindingDirty !== false) markRecordJsonDirty(halvixId, options.runtimeScope ?? scene)
+  const needsRedeploy = keys.some(key => needsRebuild(descriptor, key))
+  try {
+    const { pending } = applyRecordToObject(object3D, descriptor, { awaitTextures })
+    if (awaitTextures) yield pending
+    if (!needsRedeploy || !scene || autoRedeploy !== true) return done(target, needsRedeploy)
+    const rebuilt = yield rebuildObject(scene, descriptor)
+    if (isObject3D(rebuilt)) return done(target, true, rebuilt)
+  } catch (error) {
+    restore()
+    throw error
+  }
+  restore()
+  return failed('nothing can be built from the changed record; the object stays as it was.', target)
+}
+
+/** For callers that can't wait: what comes to nothing later is logged. */
+function applyNow(target: Found, keys: string[], restore: () => void, options: MutationOptions) {
+  const result = runSteps(apply(target, keys, restore, options, false))
+  if (!isPending(result)) return result
+  const warn = (error: unknown) => sceneLogger.warn('[patchObject]', target.halvixId, error)
+  result.then(({ ok, error }) => ok || warn(error), warn)
+  return done(target, true)
+}
+
+/** Gives the function that undoes what is then done to these fields of the record. */
+function keep({ object3D, descriptor }: Found, keys: string[]) {
+  const before = copyOf(Object.fromEntries(Object.entries(descriptor).filter(([key]) => keys.includes(key))))
+  return () => {
+    for (const key of keys) delete descriptor[key]
+    Object.assign(descriptor, before)
+    applyRecordToObject(object3D, descriptor)
+  }
 }
 
 /** Records merge at every level; lists and nulls replace. */
@@ -137,17 +174,4 @@ function copyOf<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copyOf) as T
   if (!isPlainRecord(value)) return value
   return Object.fromEntries(safeEntries(value).map(([key, field]) => [key, copyOf(field)])) as T
-}
-
-function markDirty(target: Found, options: MutationOptions) {
-  if (options.markBindingDirty !== false) markRecordJsonDirty(target.halvixId, scopeOf(options))
-}
-
-function rebuild({ descriptor }: Found, needsRedeploy: boolean, { scene, autoRedeploy }: MutationOptions) {
-  if (!needsRedeploy || !scene || autoRedeploy !== true) return null
-  if (!isDrawn(descriptor)) return redeployObjectFromRecord(scene, descriptor)
-  redrawObject(scene, descriptor).catch(error =>
-    sceneLogger.warn('[patchObject] the object stays as it was:', idOf(descriptor), error),
-  )
-  return null
 }
