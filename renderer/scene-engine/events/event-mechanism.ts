@@ -132,6 +132,7 @@ export function createEventMechanism(options: MechanismOptions = {}): EventListe
         context: { ...context, runtimeContext, object: resolveTarget(id, context), halvixId: id, eventName },
       }))
     await runSteps(tellAll())
+    runtimeContext.view?.invalidate?.()
     return runs.length > 0
 
     function* tellAll(): Steps<void> {

@@ -30,7 +30,7 @@ export type ScriptOptions = {
 /** Passed up from a `break` or `continue` to its loop. */
 type Signal = 'break' | 'continue' | undefined
 
-/** So long may a script keep the page from drawing and answering. How many steps it takes is for its scene to say. */
+/** After so long, a script leaves the page as much time to draw and answer. Its steps are for its scene to limit. */
 const MOST_AT_ONCE_MS = 8
 
 /** Runs a parsed script to its end, its first failure or its last step. Without waits, all of it happens at once. */
@@ -115,7 +115,7 @@ function* interpret(program: Program, context: ScriptContext = {}, options: Scri
   /** Runs a loop's body once. */
   function* isLastRound(body: Statement): Steps<boolean> {
     step()
-    if (performance.now() - resumedAt > MOST_AT_ONCE_MS) yield* pause(() => timers.wait(0))
+    if (performance.now() - resumedAt > MOST_AT_ONCE_MS) yield* pause(() => timers.wait(MOST_AT_ONCE_MS))
     return (yield* run(body)) === 'break'
   }
 

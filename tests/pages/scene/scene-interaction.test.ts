@@ -481,6 +481,27 @@ test('a click runs a script that moves, waits and adds; hovering and keys are he
   expect(await page.title()).toBe('Scene')
 })
 
+test('a scene that is drawn on demand shows what a click, a script or a command has changed', async () => {
+  const script = 'self.moveBy(0, 2)\nawait wait(100)\nself.moveBy(0, 1)'
+  const objectList = [{ objType: 'box', halvixId: 'box', events: { click: { script } } }]
+  await show(objectList, { renderLoop: { scheduleMode: 'demand' }, renderer: { scheduleMode: 'demand' } })
+  const drawn = () => page.evaluate(() => window.sample.runtime.renderer.info.render.frame)
+  await scene.frames(5)
+  const before = await drawn()
+  await scene.frames(5)
+  expect(await drawn()).toBe(before)
+  await click(0, 0)
+  await expect.poll(() => stateOf('box')).toEqual([true, 0, 3, 0])
+  await expect.poll(drawn).toBeGreaterThan(before + 1)
+  const after = await drawn()
+  await page.evaluate(async () => {
+    const { engine, runtime } = window.sample
+    const context = engine.createCommandContext(runtime)
+    await engine.executeSceneCommand(context, 'object.add descriptor={"objType":"sphere"}')
+  })
+  await expect.poll(drawn).toBeGreaterThan(after)
+})
+
 test('a host that trusts its documents lets them run code of the page', async () => {
   const script =
     'await wait(1); self.moveBy(1); ctx.scene.name = event; await runCommand("object.patch id=a partial={\\"name\\":\\"b\\"}")'
