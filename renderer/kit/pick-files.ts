@@ -1,8 +1,14 @@
+/** Held here, or an input is collected as garbage while its dialog is open, and the answer is lost. */
+const open = new Set<HTMLInputElement>()
+
 /** Lets the user choose files; none when they cancel. `accept` is as file inputs have it. */
-export function pickFiles({ accept = '', multiple = true } = {}) {
+export async function pickFiles({ accept = '', multiple = true } = {}) {
   const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple })
-  const { promise, resolve } = Promise.withResolvers<File[]>()
-  input.onchange = input.oncancel = () => resolve([...(input.files ?? [])])
+  const { promise, resolve } = Promise.withResolvers<void>()
+  input.onchange = input.oncancel = () => resolve()
+  open.add(input)
   input.click()
-  return promise
+  await promise
+  open.delete(input)
+  return [...(input.files ?? [])]
 }
