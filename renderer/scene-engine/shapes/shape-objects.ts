@@ -119,6 +119,7 @@ function place(mesh: Mesh<BufferGeometry>, record: ObjectRecord, parent: Object3
   placeOutline(mesh, record)
   applyRecordVisibility(mesh, record)
   if (trimmed(record.name)) mesh.name = String(record.name)
+  mesh.castShadow = record.castShadow !== false
   return addRecordObject(mesh, record, parent)
 }
 

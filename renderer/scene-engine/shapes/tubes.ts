@@ -26,6 +26,7 @@ export function createTube(record: ObjectRecord, parent: Object3D) {
   const looks = { color: '#67c23a', side: DoubleSide, unknownSide: DoubleSide }
   const mesh = new Mesh(trackDisposable(geometry), buildSurfaceMaterial(record.material, looks))
   mesh.name = String(record.name || 'newTube')
+  mesh.castShadow = record.castShadow !== false
   record.objType = 'tube'
   return addRecordObject(applyRecordPlacement(mesh, record), record, parent)
 }
