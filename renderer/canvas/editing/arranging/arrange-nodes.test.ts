@@ -45,6 +45,14 @@ test('a canvas is laid out along its edges, and its parts fill rows', () => {
   expect(Object.fromEntries(wide)).toEqual({ ...row, x: { x: 800, y: 0 }, y: { x: 1160, y: 0 } })
 })
 
+test('the shots of a film stay in their order', () => {
+  const shots = ['1', '2', '3']
+  const edges = [...shots.map(target => ({ source: 'hero', target })), { source: 'still', target: '2' }]
+  const places = layeredLayout(['hero', 'still', ...shots].map(sized), edges, 1)
+  expect(shots.toSorted((one, other) => places.get(one)!.y - places.get(other)!.y)).toEqual(shots)
+  expect(places.get('hero')!.y).toBeLessThan(places.get('still')!.y)
+})
+
 test('400 nodes of all sizes find places without touching each other', () => {
   const nodes = Array.from({ length: 400 }, (_, index) => ({
     id: String(index),

@@ -62,7 +62,7 @@ function layoutPart(
   graph.setDefaultEdgeLabel(() => ({}))
   for (const { id, width, height } of nodes) graph.setNode(id, { width, height })
   for (const { source, target } of edges) if (graph.hasNode(source)) graph.setEdge(source, target)
-  layout(graph)
+  layout(graph, { constraints: siblingOrder(nodes, edges) })
   const { width = 0, height = 0 } = graph.graph()
   return {
     width,
@@ -72,6 +72,21 @@ function layoutPart(
       return { id: node.id, at: { x: x - node.width / 2, y: y - node.height / 2 } }
     }),
   }
+}
+
+/**
+ * What comes from the same node stays in its order, as the shots of a film do, and so does what comes from none. Left
+ * to itself the library turns them around.
+ */
+function siblingOrder(nodes: readonly LayoutNode[], edges: readonly LayoutEdge[]) {
+  const families = new Map<string | undefined, Set<string>>()
+  const sources = Map.groupBy(edges, ({ target }) => target)
+  for (const { id } of nodes)
+    for (const { source } of sources.get(id) ?? [{ source: undefined }])
+      families.set(source, (families.get(source) ?? new Set()).add(id))
+  return [...families.values()].flatMap(family =>
+    [...family].flatMap((right, index, all) => (index ? [{ left: all[index - 1]!, right }] : [])),
+  )
 }
 
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)
