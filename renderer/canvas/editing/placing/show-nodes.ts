@@ -6,10 +6,12 @@ import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
 
-/** What stays free around nodes, in pixels: for the canvas's own bars, and above them for their tools as well. */
-const BESIDE = 80
+/** What stays free around nodes for the canvas's own bars, in pixels. */
+const BESIDE = 88
 const ABOVE = 64
 const BELOW = 80
+/** The toolbar above a single node. It may open only later, once there is something to work on. */
+const TOOLBAR = 44
 /** A node's title, in its own units. */
 const TITLE = 36
 
@@ -48,11 +50,12 @@ export async function showNodes(
   const panel = graph.vueFlowRef.value!.querySelector('.node-panel')?.getBoundingClientRect().height ?? 0
   const view = graph.dimensions.value
   const lane = freeHorizontalLanes(graph.vueFlowRef.value!, BESIDE)
+  const above = ABOVE + (nodeIds.length === 1 ? TOOLBAR : 0)
   const room = {
     x: lane.left,
     width: Math.max(100, lane.width),
-    y: ABOVE,
-    height: Math.max(view.height / 3, view.height - ABOVE - BELOW - Math.max(panel, panelHeight)),
+    y: above,
+    height: Math.max(view.height / 3, view.height - above - BELOW - Math.max(panel, panelHeight)),
   }
   const box = { x, y: y - TITLE, width, height: height + TITLE }
   const target = viewOn(box, room, graph.viewport.value, { gently, minZoom: graph.minZoom.value })

@@ -27,7 +27,7 @@ const MARGIN = 12
 const GAP = 16
 /** What the list of canvases, the rail and the controls take at the edges, with the margin around them. */
 const CANVASES = { width: 400, height: 64 }
-const RAIL = 80
+const RAIL = 88
 const CONTROLS = { width: 440, height: 64 }
 
 /** In so narrow a view the toolbar stands at its top and the panel at its bottom, wherever the node is. */
