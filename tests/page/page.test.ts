@@ -1,7 +1,11 @@
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page, Target } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { SUPPORTED_LANGUAGES } from '#contracts/i18n/languages'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
+import { builtPage } from '#tools/setup/page-build'
 
 let desk: TestDesk
 beforeAll(async () => {
@@ -131,4 +135,39 @@ test('the page shows the account that the window signs in to, and the window goe
   await choose(app.page, 'button', 'Dark')
   expect(await scheme(app.page)).toBe('dark')
   expect(await app.quit()).toBe(0)
+})
+
+test('a page in Tamil waits for all of its texts, and fetches no others but the English', async () => {
+  const { page, quit } = await desk.start({ settings: { page: '/?lang=ta' } })
+  const tables = globSync('assets/ta-*.js', { cwd: builtPage() })
+  const studioTexts = tables.find(file =>
+    readFileSync(join(builtPage(), file), 'utf8').includes('desktop.nav'),
+  )!
+  await page.setCacheEnabled(false)
+  await page.setRequestInterception(true)
+  page.on('request', async request => {
+    if (request.url().endsWith(studioTexts)) await sleep(500) // a slow disk
+    await request.continue()
+  })
+  await page.evaluateOnNewDocument(() => {
+    const files = () => performance.getEntriesByType('resource').map(({ name }) => name)
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector('#root > :not(.opening)')) return
+      observer.disconnect()
+      Object.assign(window, { files, filesAtFirst: files() })
+    })
+    observer.observe(document, { childList: true, subtree: true })
+  })
+  await page.evaluate(() => void window.quorDesktop!.reload())
+  await page.waitForNavigation()
+  await page.locator('.edge-rail ::-p-text(முகப்பு)').wait()
+  const { first, all } = await page.evaluate(() => {
+    const { files, filesAtFirst } = window as unknown as { files: () => string[]; filesAtFirst: string[] }
+    return { first: filesAtFirst, all: files() }
+  })
+  expect(first).toContainEqual(expect.stringContaining(studioTexts))
+  const languages = all.flatMap(file => /\/assets\/([a-zA-Z-]+)-[\w-]{8}\.js$/.exec(file)?.[1] ?? [])
+  const codes = ['zhTw', ...SUPPORTED_LANGUAGES.map(({ code }) => code as string)]
+  expect(new Set(languages.filter(name => codes.includes(name)))).toEqual(new Set(['en', 'ta']))
+  expect(await quit()).toBe(0)
 })
