@@ -206,6 +206,13 @@ test('a model writes from references, and what it has written stays when it stop
     await expect.poll(() => fileOf('e')).toBe(former)
   }
   await keys('Escape')
+
+  // nobody can undo what a text became in the middle, once the page has gone
+  await write('!long 5000')
+  await expect.poll(() => shown('e')).toContain('word3')
+  await desk.reload()
+  await expect.poll(() => shown('e')).toBe('Once upon a time')
+  expect(await fileOf('e')).toBe('Once upon a time')
   await write('!slow 60\n!say never')
   await focus('e')
   await press('Remove node')

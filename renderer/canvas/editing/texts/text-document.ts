@@ -30,6 +30,8 @@ export function createTextDocument(node: GraphNode, files: () => TextFiles) {
   const text = computed(() => String(outputs.text?.value ?? ''))
   const dirty = computed(() => stored.value !== undefined && text.value !== stored.value.text)
   const replaced = shallowRef<readonly string[]>([])
+  /** What a model is writing over. The file keeps it until then: whoever leaves in the middle finds it again. */
+  let former = ''
   const show = (value: string) => void (outputs.text = { dataType: 'STRING', value })
 
   const isInCanvas = computed(() => !stored.value && data.textSnapshot === undefined)
@@ -138,12 +140,12 @@ export function createTextDocument(node: GraphNode, files: () => TextFiles) {
     }
   }
 
-  /** Waits for a load that has begun, and for the file to hold the text. */
+  /** Waits for a load that has begun, and for the file to hold the text, or the one that it is to replace. */
   async function flush() {
     while (loading.value) await latestLoad
     for (let seen; loaded.value && seen !== tail;) {
       await (seen = tail).catch(() => (seen = save()))
-      if (seen === tail && dirty.value) await (seen = save())
+      if (seen === tail && dirty.value && !former.trim()) await (seen = save())
     }
   }
 
@@ -166,9 +168,12 @@ export function createTextDocument(node: GraphNode, files: () => TextFiles) {
     ready,
     /** Changes the text without writing it: for one that is still arriving. */
     show,
-    /** The text has taken the place of this one. */
-    keepReplaced(former: string) {
+    beginReplacing: () => void (former = text.value),
+    /** Of an unfinished text that nobody is there to undo, nothing stays, unless it is all that there is. */
+    endReplacing({ abandoned }: { abandoned: boolean }) {
+      if (abandoned && former.trim()) show(former)
       if (former && former !== text.value) replaced.value = [...replaced.value, former].slice(-MOST_REPLACED)
+      former = ''
     },
     save,
     flush,

@@ -76,15 +76,16 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   }
 
   async function write() {
-    current = new AbortController()
-    const work = beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal: current.signal })
+    const { signal: stopped } = (current = new AbortController())
+    const work = beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal: stopped })
     let arrived = ''
-    const former = text.value
     const show = () => arrived.trim() && arrived !== text.value && document.show(arrived)
     const showing = setInterval(show, SHOW_EVERY_MS)
     try {
+      const request = await prepare(work)
+      document.beginReplacing()
       const answer = await client.generate({
-        ...(await prepare(work)),
+        ...request,
         signal: work.signal,
         onEvent(event) {
           work.check()
@@ -102,7 +103,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     } finally {
       clearInterval(showing)
       show()
-      document.keepReplaced(former)
+      document.endReplacing({ abandoned: work.signal.aborted && !stopped.aborted })
       if (document.dirty.value) await document.save().catch(failSave)
     }
   }
