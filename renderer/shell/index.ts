@@ -18,7 +18,7 @@ export {
   loadDocumentEpoch,
 } from './scope/request-headers.ts'
 export { createSharedRead } from './scope/shared-read.ts'
-export { withStreamSlot } from './scope/stream-budget.ts'
+export { fetchStream, withStreamSlot } from './scope/stream-budget.ts'
 export {
   assertWorkspaceScope,
   currentScopeProject,

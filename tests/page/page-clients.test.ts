@@ -109,6 +109,33 @@ test('an upload stays in its project when the page turns to another', async () =
   await page.emulateNetworkConditions(null)
 })
 
+test('beside all streams and a playing film, the page still gets its answers', async () => {
+  const answered = await page.evaluate(async () => {
+    const { createWorkspaceFileClient, fetchStream, withStreamSlot } = (window as unknown as { shell: Shell })
+      .shell
+    await createWorkspaceFileClient('quorvex:user:local').write(
+      'long.mov',
+      new File([new Uint8Array(40_000_000)], 'long.mov'),
+      true,
+    )
+    const ended = new AbortController()
+    const init = { cache: 'no-store', signal: ended.signal } as const
+    // a long reply that nobody reads keeps its connection
+    const open = (send: typeof fetchStream) => send('/api/imagine/workspace/files?path=long.mov', init)
+    const stream = (sort: 'work' | 'listening') =>
+      new Promise(begun => {
+        const hold = () => open(fetchStream).then(reply => new Promise<void>(() => begun(reply)))
+        void withStreamSlot(hold, undefined, sort)
+      })
+    await Promise.all((['work', 'listening'] as const).flatMap(sort => [1, 2, 3].map(() => stream(sort))))
+    await open(fetch)
+    const { ok } = await fetch('/api/imagine/session', { signal: AbortSignal.timeout(20_000) })
+    ended.abort()
+    return ok
+  })
+  expect(answered).toBe(true)
+})
+
 test('a picture follows its file', async () => {
   const widths = await page.evaluate(async () => {
     const { createWorkspaceFileClient, loadImage } = (window as unknown as { shell: Shell }).shell

@@ -68,7 +68,10 @@ export function createFrame(options: FrameOptions): RequestListener {
 
   function assertToken({ headers }: IncomingMessage) {
     const cookies = headers.cookie?.split('; ') ?? []
-    if (!cookies.includes(`${TOKEN_COOKIE}=${token}`)) throw refused(401)
+    // the page's streams come without the cookie, to have connections of their own
+    const known =
+      cookies.includes(`${TOKEN_COOKIE}=${token}`) || renderer.shows(headers['x-quorvex-document'])
+    if (!known) throw refused(401)
   }
 
   async function dispatch(request: IncomingMessage, response: ServerResponse, url: URL) {

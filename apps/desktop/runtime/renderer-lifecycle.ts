@@ -91,10 +91,13 @@ export function createRendererLifecycle({ detached, drained }: RendererLifecycle
     return current.id
   }
 
+  /** Whether the window's page has this id, which nobody else gets to know. */
+  const shows = (id: unknown) => current !== undefined && id === current.id
+
   /** For work that outlives its request, but not the page that is in the window now. */
   const signal = () => current?.gone.signal
 
-  return { committed, retire, run, epoch, signal, wait: () => retired }
+  return { committed, retire, run, epoch, shows, signal, wait: () => retired }
 }
 
 const pageChanged = () => failure('工作区页面已更新，本次旧页面请求未执行，请重新读取', 409)

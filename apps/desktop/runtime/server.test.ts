@@ -72,6 +72,20 @@ test.each(['//x/api/save', '/x/../api/save', '/%2e/api/save'])(
   },
 )
 
+test("the page's streams are admitted by its id, for as long as the window shows it", async () => {
+  const runtime = await start({ '/api/stream': saved })
+  runtime.renderer.committed()
+  const headers = { 'x-quorvex-document': runtime.renderer.epoch() }
+  const ask = async () => {
+    const reply = await send(`${runtime.address}/api/stream`, { method: 'POST', headers })
+    await reply.body.dump()
+    return reply.statusCode
+  }
+  expect(await ask()).toBe(200)
+  runtime.renderer.committed()
+  expect(await ask()).toBe(401)
+})
+
 test('callers with credentials of their own need no cookie and no page, but the right host', async () => {
   const runtime = await start(
     { '/mcp': saved, '/other': saved },

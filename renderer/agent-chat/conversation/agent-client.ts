@@ -10,7 +10,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { assertWorkspaceScope, requestJson, workInScope } from '#renderer/shell'
+import { assertWorkspaceScope, fetchStream, requestJson, workInScope } from '#renderer/shell'
 
 export type AgentClient = ReturnType<typeof createAgentClient>
 
@@ -97,7 +97,7 @@ export function createAgentClient(directory: string) {
       assertWorkspaceScope(work.scope)
       const headers = workspaceRequestHeaders()
       const response = await work.step(
-        fetch(address('observe', { sessionFile, observerId }), { headers, signal }),
+        fetchStream(address('observe', { sessionFile, observerId }), { headers, signal }),
       )
       if (!response.ok || !response.body)
         throw failure(msg`读取任务失败（${response.status}）`, response.status)

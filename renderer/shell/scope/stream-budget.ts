@@ -1,11 +1,15 @@
 /**
- * A browser opens six connections to one server, and a seventh request waits until one of them ends. Long-lived
- * streams therefore share four; the others remain for everything else. Some streams only listen, for as long as a
- * canvas or a chat is open: should they take three, a fifth lets two pieces of work go on side by side.
+ * A browser opens six connections to one server for requests with cookies, and a seventh waits until one of them ends.
+ * It has six others for requests without, and streams take those: a film that plays, a save or an upload never waits
+ * for one of them to end. Half are for streams that only listen, for as long as a canvas or a chat is open.
  */
-const MOST_STREAMS = 4
+const MOST_OF_A_SORT = 3
 
 export type StreamSort = 'work' | 'listening'
+
+/** For a reply that stays open, within `withStreamSlot`. In place of the cookie, the document's id admits the window. */
+export const fetchStream = (address: string, init: RequestInit) =>
+  fetch(address, { ...init, credentials: window.quorDesktop ? 'omit' : 'same-origin' })
 
 const open: Record<StreamSort, number> = { work: 0, listening: 0 }
 const waiting: { sort: StreamSort; start: () => void }[] = []
@@ -23,14 +27,11 @@ export async function withStreamSlot<T>(
     return await work()
   } finally {
     open[sort]--
-    for (const next of [...waiting]) if (hasRoom(next.sort)) next.start()
+    waiting.find(next => next.sort === sort)?.start()
   }
 }
 
-function hasRoom(sort: StreamSort) {
-  const all = open.work + open.listening
-  return all < MOST_STREAMS || (all === MOST_STREAMS && (sort === 'listening' || open.work < 2))
-}
+const hasRoom = (sort: StreamSort) => open[sort] < MOST_OF_A_SORT
 
 function slotGiven(sort: StreamSort, signal?: AbortSignal) {
   return new Promise<void>((resolve, reject) => {

@@ -3,7 +3,7 @@ import pLimit from 'p-limit'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { isLastEvent, type FfmpegExecuteRequest, type FfmpegStreamEvent } from '#contracts/media/ffmpeg'
-import { withStreamSlot } from '#renderer/shell'
+import { fetchStream, withStreamSlot } from '#renderer/shell'
 
 /** The server runs three tasks at once and refuses a fourth; here it waits its turn. */
 const places = pLimit(3)
@@ -47,7 +47,7 @@ async function follow(
   let cancelled: Promise<void> | undefined
   const cancel = () => (cancelled = cancelRun(request).then(() => transport.abort(signal.reason)))
   try {
-    const { body, headers } = await postFfmpegExecute(request, transport.signal)
+    const { body, headers } = await postFfmpegExecute(request, transport.signal, fetchStream)
     // only now does the server know the run that a cancel would name
     if (signal.aborted) void cancel()
     else signal.addEventListener('abort', cancel)
@@ -84,8 +84,12 @@ const control = (method: string, directory: string, requestId: string): FfmpegEx
   operation: { method, args: [] },
 })
 
-async function postFfmpegExecute(request: FfmpegExecuteRequest, signal?: AbortSignal) {
-  const reply = await fetch('/api/ffmpeg/execute', {
+async function postFfmpegExecute(
+  request: FfmpegExecuteRequest,
+  signal?: AbortSignal,
+  send: typeof fetchStream = fetch,
+) {
+  const reply = await send('/api/ffmpeg/execute', {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', 'x-quorvex-workspace': '1' },
     body: JSON.stringify(request),

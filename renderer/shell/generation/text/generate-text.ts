@@ -10,7 +10,7 @@ import type { JsonRecord } from '#contracts/json'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { translateUi } from '#renderer/shell/i18n/message-runtime'
 import { requestJson } from '#renderer/shell/scope/request-json'
-import { withStreamSlot } from '#renderer/shell/scope/stream-budget'
+import { fetchStream, withStreamSlot } from '#renderer/shell/scope/stream-budget'
 import { assertWorkspaceScope, scopeSignal, type workInScope } from '#renderer/shell/scope/workspace-scope'
 import { readNdjsonStream } from './ndjson-stream.ts'
 import { promptWithTexts, TEXT_ASSISTANT_PROMPT } from './text-prompts.ts'
@@ -49,7 +49,7 @@ export async function generateText(request: NodeTextRequest, work: Work) {
   try {
     return await withStreamSlot(async () => {
       const headers = { 'content-type': 'application/json', ...workspaceRequestHeaders() }
-      const reply = await fetch('/api/agent', {
+      const reply = await fetchStream('/api/agent', {
         method: 'POST',
         headers,
         body: JSON.stringify(turnOf(request)),

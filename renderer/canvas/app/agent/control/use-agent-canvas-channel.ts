@@ -10,6 +10,7 @@ import { msg } from '#contracts/i18n/message'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import {
   assertWorkspaceScope,
+  fetchStream,
   getWorkspaceScope,
   readJsonLines,
   withStreamSlot,
@@ -77,7 +78,7 @@ export function useAgentCanvasChannel() {
     const ids = { connectionId: crypto.randomUUID(), viewId }
     assertWorkspaceScope(scope)
     const address = `/api/agent/control/events?${new URLSearchParams(ids)}`
-    const reply = await fetch(address, { headers: workspaceRequestHeaders(), signal })
+    const reply = await fetchStream(address, { headers: workspaceRequestHeaders(), signal })
     // this device has no agent, and signing in builds the project anew
     if (reply.status === 401 && scope.owner === THIS_DEVICE) return stopped.abort()
     if (!reply.ok || !reply.body) throw failure(msg`画布连接失败（${reply.status}）`, reply.status)

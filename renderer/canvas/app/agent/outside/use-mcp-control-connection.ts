@@ -10,6 +10,7 @@ import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
 import {
   assertWorkspaceScope,
+  fetchStream,
   getWorkspaceScope,
   mcpConnectionRevision,
   mcpSettings,
@@ -53,10 +54,10 @@ export function useMcpControlConnection(projects?: WorkspaceProjectControl) {
     if (mcpSettings.value.enabled === before) setEnabled(status.enabled)
   }
 
-  async function ask(path: string, init: RequestInit) {
+  async function ask(path: string, init: RequestInit, send: typeof fetchStream = fetch) {
     assertWorkspaceScope(scope)
     const headers = { ...workspaceRequestHeaders(), 'content-type': 'application/json' }
-    const reply = await fetch(`/api/mcp/control/${path}`, { ...init, headers })
+    const reply = await send(`/api/mcp/control/${path}`, { ...init, headers })
     if (reply.status === 401 || reply.status === 403) await refreshEnabled()
     return reply
   }
@@ -101,7 +102,8 @@ export function useMcpControlConnection(projects?: WorkspaceProjectControl) {
       calls.delete(callId)
     }
 
-    const reply = await ask(`events?${new URLSearchParams({ connectionId, viewId })}`, { signal })
+    const address = `events?${new URLSearchParams({ connectionId, viewId })}`
+    const reply = await ask(address, { signal }, fetchStream)
     if (!reply.ok || !reply.body) throw failure(msg`MCP 连接失败（${reply.status}）`, reply.status)
     const events = createParser({
       onEvent({ data }) {
