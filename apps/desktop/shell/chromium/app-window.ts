@@ -103,7 +103,14 @@ export async function createAppWindow(
 
   async function place({ x: left, y: top, width, height }: WindowBounds) {
     // a window that was maximised comes up so again, and only a normal one takes bounds
-    if ((await bounds()).windowState === 'normal') await setBounds({ left, top, width, height })
+    if ((await bounds()).windowState !== 'normal') return
+    await setBounds({ left, top, width, height })
+    if (hooks.headless) return
+    const [most, highest] = await readScreenSize(session)
+    if (width <= most && height <= highest) return
+    // what a frame takes is unknown here, so a window that is too large for its screen fills it
+    await setBounds({ width: Math.min(width, most), height: Math.min(height, highest) })
+    await setBounds({ windowState: 'maximized' })
   }
   await Promise.all([
     place(options.bounds),
@@ -129,6 +136,13 @@ export async function createAppWindow(
       }),
   ])
   return window
+}
+
+/** Width and height that the system's bars leave. */
+async function readScreenSize(session: CDPSession): Promise<[number, number]> {
+  const expression = '[screen.availWidth, screen.availHeight]'
+  const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true })
+  return result.value
 }
 
 /** "#0b0b0c" as the browser's protocol wants it. */
