@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -74,8 +75,8 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     if (ended.signal.aborted) return
     ended.abort()
     for (const window of windows) window.destroy()
-    // closed in order, the browser still writes the pages' storage; what is left after that ends with this process
-    await Promise.race([running?.puppeteer.close(), sleep(3000)])
+    // what is left after that ends with this process
+    if (running) await Promise.race([endBrowser(running), sleep(5000)])
     process.exit(code)
   }
 
@@ -172,6 +173,17 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     secrets: createSecretStorage([ringKeeper(options.name), fileKeeper(paths.userData)]),
   }
   return shell
+}
+
+/**
+ * Ends in order, so that the browser writes what its pages have stored. It may be ending already, after its last
+ * window; its library's own `close` would kill it then.
+ */
+async function endBrowser({ puppeteer, root }: ChromiumBrowser) {
+  const program = puppeteer.process()
+  if (!program || program.exitCode !== null || program.signalCode) return
+  root.send('Browser.close').catch(() => undefined)
+  await once(program, 'exit')
 }
 
 /** Without a UTF-8 locale, Chromium calls every download "download" whose name isn't plain ASCII. */
