@@ -254,6 +254,16 @@ test('a viewer borrows a node from the canvas, and gives it back', async () => {
   await click('[role=radiogroup] [value=ext-node]')
   await button('打开')
   await poll(() => texts(`${VIEW} .documentNode .textNodeMarkdown`)).toEqual(['Once'])
+  await menuOf(`${VIEW} .documentNode .textNodeMarkdown`)
+  expect(await texts('[role=menu] > button > span')).toEqual([
+    '保存到素材库',
+    '复制节点',
+    '创建副本',
+    '删除',
+    '复制到剪贴板',
+  ])
+  await choose('保存到素材库')
+  await button('取消', '.save-asset')
   await button('关闭 Story')
   await showPanel('canvas')
   await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once'])

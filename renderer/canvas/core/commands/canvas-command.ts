@@ -69,7 +69,7 @@ export type SavedAsset = { name: string; outputs: readonly SavableOutput[] } | P
 
 /** The open menu: what can be done here, to one node or to all that are selected, or which node to add. */
 export type CanvasMenu = {
-  page: 'actions' | 'node' | 'selection' | 'nodes'
+  page: 'actions' | 'node' | 'selection' | 'arrange' | 'nodes'
   /** The user has come to this page from another. */
   turned?: boolean
   /** On the screen. */

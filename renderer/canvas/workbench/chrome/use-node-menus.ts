@@ -4,6 +4,7 @@ import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { isGroup } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { nodeElement, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { isNarrow } from '#renderer/canvas/node-kit/frame/place-tools'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -24,8 +25,9 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
   const active = useCanvasService('canvasUiActive')!
 
   function open(node: GraphNode | undefined, at: CanvasPoint) {
-    leave() // what the menu shows as keys shall work after it
-    if (node && !node.selected) selectOnly(graph, [node])
+    const elsewhere = node && inDocumentView(graph, node)
+    if (!elsewhere) leave() // what the menu shows as keys shall work after it
+    if (node && (elsewhere || !node.selected)) selectOnly(graph, [node])
     const selected = graph.getSelectedNodes.value
     const page = !node ? 'actions' : selected.length > 1 || isGroup(node) ? 'selection' : 'node'
     settings.menu = { page, at }
