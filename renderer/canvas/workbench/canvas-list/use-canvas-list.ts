@@ -218,8 +218,8 @@ export function useCanvasList(
     busy,
     renamed,
     loadError,
-    /** Finds canvases that others have made. */
-    refresh: () => busy.value || refresh().catch(() => undefined),
+    /** Finds canvases that others have made, but never moves the one whose name is being typed. */
+    refresh: () => busy.value || renamed.value || refresh().catch(() => undefined),
     /** Before the user is asked about a canvas. Nothing where it can't be read, which is told. */
     see: (canvas: CanvasListEntry): Promise<SeenCanvas | undefined> =>
       storedRevision(canvas.id).then(
