@@ -1,6 +1,6 @@
 // i18n-ignore-file: these are words of another script
 
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { Converter } from 'opencc-js/cn2t'
 import { applyTextRules } from '#contracts/i18n/wording'
@@ -89,6 +89,8 @@ export function writeTraditionalChinese(root: string) {
     texts.flatMap(({ kind, entry }) => (kind === other ? [] : [entry]))
   writeCatalog(join(root, files.messages), entries('id'))
   writeCatalog(join(root, files.shell), entries('message'))
+  // also where nothing has changed, or the next look would convert it all again
+  for (const file of Object.values(files)) utimesSync(join(root, file), new Date(), new Date())
 }
 
 export function traditionalConverter() {

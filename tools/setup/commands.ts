@@ -1,6 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { joinCatalogs } from '#tools/i18n/join-catalogs'
 import { buildPage } from './page-build.ts'
 import { startApp } from './start-app.ts'
 import { installSystemTools } from './system-tools.ts'
@@ -9,7 +8,6 @@ import { installSystemTools } from './system-tools.ts'
 type Step = string[] | ((args: string[]) => void | Promise<void>)
 
 const [name = '', ...rest] = process.argv.slice(2)
-const joinTexts = () => joinCatalogs(process.cwd())
 const checks: Step[] = [
   ['node', 'tools/i18n/run.ts', 'check'],
   () =>
@@ -25,13 +23,13 @@ const checks: Step[] = [
  * last one gets the arguments of the command line.
  */
 const commands: Record<string, Step[]> = {
-  start: [installSystemTools, joinTexts, buildPage, startApp],
-  build: [joinTexts, buildPage],
-  package: [joinTexts, buildPage, ['node', 'apps/desktop/scripts/main.ts']],
-  bench: [installSystemTools, joinTexts, buildPage, ['node', 'tools/bench/main.ts']],
+  start: [installSystemTools, buildPage, startApp],
+  build: [buildPage],
+  package: [buildPage, ['node', 'apps/desktop/scripts/main.ts']],
+  bench: [installSystemTools, buildPage, ['node', 'tools/bench/main.ts']],
   check: checks,
   // whoever names files wants their result soon, and may share the tree with others' unfinished work
-  test: [installSystemTools, ...(rest.length ? [joinTexts] : checks), buildPage, ['vitest', 'run']],
+  test: [installSystemTools, ...(rest.length ? [] : checks), buildPage, ['vitest', 'run']],
 }
 
 const steps = commands[name]

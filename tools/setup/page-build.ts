@@ -1,14 +1,28 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, globSync, renameSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs'
-import { resolve } from 'node:path'
+import {
+  existsSync,
+  globSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs'
+import { join, normalize, resolve } from 'node:path'
 
-/** Everything that the built page is made from. */
-const SOURCES = [
-  '{renderer,packages/contracts,packages/creative-core,packages/director-document,resources/locales}/**/*.*',
-  'vite.config.ts',
-  'package-lock.json',
-]
+/** What the built page is made from: all of these folders, and the texts that stand beside the code everywhere. */
+const PAGE_FOLDERS = [
+  'renderer/',
+  'packages/contracts/',
+  'packages/creative-core/',
+  'packages/director-document/',
+  'resources/locales/',
+].map(normalize)
+const TEXTS = 'messages.en.json'
+const SINGLE_FILES = ['tools/i18n/traditional-chinese.ts', 'vite.config.ts', 'package-lock.json']
+const ROOMS = ['apps', 'packages', 'renderer', 'resources/locales', 'tools']
 /** A link to the newest build. */
 const PAGE = 'dist/page'
 const BUILDS = 'dist/pages'
@@ -16,11 +30,16 @@ const BUILDS = 'dist/pages'
 const KEEP_MILLISECONDS = 40 * 60_000
 
 /**
- * Builds the page unless it was built from these very sources. Each build has a folder of its own, so that a test
- * keeps the page that it began with while somebody else builds the next.
+ * Joins the texts and builds the page, unless that was done with these very sources. Each build has a folder of its
+ * own, so that a test keeps the page that it began with while somebody else builds the next.
  */
-export function buildPage() {
-  const folder = resolve(BUILDS, fingerprint())
+export async function buildPage() {
+  let folder = resolve(BUILDS, fingerprint())
+  if (!existsSync(folder)) {
+    const { joinCatalogs } = await import('#tools/i18n/join-catalogs')
+    joinCatalogs(process.cwd())
+    folder = resolve(BUILDS, fingerprint()) // the joined texts are sources, too
+  }
   if (!existsSync(folder)) build(folder)
   utimesSync(folder, new Date(), new Date())
   link(folder)
@@ -53,9 +72,15 @@ function link(folder: string) {
 
 function fingerprint() {
   const hash = createHash('sha256').update(process.env.VITE_WEBSITE_ORIGIN ?? '')
-  for (const file of globSync(SOURCES, { exclude: ['**/*.test.ts'] }).sort()) {
+  for (const file of [...ROOMS.flatMap(sourcesIn), ...SINGLE_FILES].sort()) {
     const { size, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}
     hash.update(`${file}\0${size}\0${mtimeMs}\n`)
   }
   return hash.digest('hex').slice(0, 16)
 }
+
+const sourcesIn = (room: string) =>
+  readdirSync(room, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile() && !entry.name.endsWith('.test.ts'))
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter(file => file.endsWith(TEXTS) || PAGE_FOLDERS.some(folder => file.startsWith(folder)))
