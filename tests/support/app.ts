@@ -8,7 +8,7 @@ import { connect, type ConnectionTransport, type Page } from 'puppeteer-core'
 import type { HostSettings } from '#host/settings'
 import type { Shell } from '#shell/shell'
 import { startCloud } from '#tools/local-cloud/cloud'
-import { searchAddress } from '#tools/local-cloud/search/routes'
+import { searchAddress } from '#tools/local-cloud/search/address'
 import { builtPage } from '#tools/setup/page-build'
 
 /**

@@ -1,23 +1,20 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
 import { readInput, type Route } from '#tools/local-cloud/frame/route'
+import { SEARCH_PATH } from './address.ts'
 
 const TOOL = 'web_search_advanced_exa'
-const PATH = '/search/mcp'
 
 const search = z.object({ query: z.string(), numResults: z.int().min(1).max(100).default(5) })
 const message = z.looseObject({
   params: z.looseObject({ arguments: z.looseObject({ query: z.string().optional() }).optional() }).optional(),
 })
 
-/** What the app is given as `QUOR_WEB_SEARCH_URL`. */
-export const searchAddress = (origin: string) => origin + PATH
-
 /** A web search over MCP that finds only what it has made up. A word such as `!busy` in the query steers it. */
 export function searchRoutes(): Route[] {
   return [
     {
-      at: `POST ${PATH}`,
+      at: `POST ${SEARCH_PATH}`,
       open: true,
       async answer({ request, response }) {
         const body = await readInput(request, message)
@@ -25,7 +22,7 @@ export function searchRoutes(): Route[] {
         if (word === 'silent') return
         if (word === 'busy' || word === 'denied')
           throw failure('服务暂时不可用，请稍后重试', word === 'busy' ? 429 : 401)
-        if (word === 'moved') return void response.writeHead(307, { location: PATH }).end()
+        if (word === 'moved') return void response.writeHead(307, { location: SEARCH_PATH }).end()
 
         const { McpServer } = await import('@modelcontextprotocol/server')
         const { NodeStreamableHTTPServerTransport } = await import('@modelcontextprotocol/node')

@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import { createWebSearch } from '#agent-core/web/web-search'
 import { startTestCloud } from '#tools/local-cloud/testing'
-import { searchAddress } from './routes.ts'
+import { searchAddress } from './address.ts'
 
 const cloud = await startTestCloud()
 afterAll(() => cloud.stop())
