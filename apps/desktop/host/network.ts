@@ -1,4 +1,4 @@
-import { Agent, fetch as undiciFetch, type RequestInit as UndiciInit } from 'undici'
+import type { RequestInit as UndiciInit } from 'undici'
 import { failure } from '#contracts/errors'
 
 /**
@@ -6,9 +6,10 @@ import { failure } from '#contracts/errors'
  * own. A model may think for longer than a client usually waits, so only the caller's signal ends a request.
  */
 export function createDesktopFetch(): typeof fetch {
-  const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 })
+  let client: ReturnType<typeof loadClient> | undefined
   return async (input, init) => {
     const { url, headers, body, ...request } = readRequest(input, init)
+    const { undiciFetch, dispatcher } = await (client ??= loadClient())
     const response = await undiciFetch(url, {
       ...request,
       headers: [...headers],
@@ -19,6 +20,12 @@ export function createDesktopFetch(): typeof fetch {
     })
     return response as unknown as Response
   }
+}
+
+/** The library loads with the first request: the window opens the sooner. */
+async function loadClient() {
+  const { Agent, fetch: undiciFetch } = await import('undici')
+  return { undiciFetch, dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }) }
 }
 
 /** What a fetch of the app's own is asked for, whichever network it sends over. */

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises'
 import { StatusError } from '#contracts/errors'
 import { type DesktopRuntime, setRuntimeEnvironment, startDesktopRuntime } from '#runtime/index'
 import { DISK_FULL, isDiskFull } from '#runtime-core/disk-full'
@@ -60,6 +60,7 @@ export async function startDesktop(
     clearRetiredPlatformLogins(shell.paths.userData, console.log)
     // takes as long as the server, so they start together
     desktop = shell.start(readWindowBackground(shell.paths.userData))
+    await nextTurn() // the server's modules load in one go, and the browser has to be on its way before
     shell.onChildGone(child => console.error(`应用子进程退出：${JSON.stringify(child)}`))
 
     const directory = openDataDirectory(shell, settings)
