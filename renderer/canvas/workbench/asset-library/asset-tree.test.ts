@@ -45,6 +45,13 @@ test("the tree shows assets only, and nodes' folders by name", () => {
   expect(ownFolders(root).map(({ path }) => path)).toEqual(['', 'empty', 'shots', 'shots/day'])
 })
 
+test('files that were uploaded under one name are told apart', () => {
+  const files = ['a.png', 'a (2).png'].map(path => entry(path, { originalName: 'a.png' }))
+  const renamed = entry('a (3).png', { originalName: 'a.png', displayName: 'Fox.png' })
+  const tree = buildAssetTree([...files, renamed], { hidden: new Set(), nodeLabel: () => undefined })
+  expect(tree.children.map(({ name }) => name)).toEqual(['a.png', 'a (2).png', 'Fox.png'])
+})
+
 test('what passes a filter keeps the folders above it', () => {
   expect(lines('', ['t', 'u'])).toEqual(['shots', ' day', '  b.png'])
   expect(lines(' HERO/C ')).toEqual(['素材', ' Hero', '  c.pdf'])

@@ -64,7 +64,8 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
     const kind = assetPreviewKind(entry)
     const nameless = !entry.displayName && !entry.originalName && isOpaqueAssetName(path)
     const word = nameless ? `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}` : ''
-    const name = assetDisplayName(entry, word)
+    const given = assetDisplayName(entry, word)
+    const name = !entry.displayName && isNumbered(path, given) ? lastSegment(path) : given
     folderAt(folderOf(path)).children.push({
       ...entry,
       type: 'file',
@@ -109,6 +110,10 @@ const kinds = Object.keys(endings) as PreviewKind[]
 
 const assetPreviewKind = ({ mime, path }: WorkspaceFileEntry) =>
   kinds.find(kind => mime.startsWith(`${kind}/`)) ?? kinds.find(kind => endings[kind].test(path))
+
+/** A second upload of the same name got a number in its path, and only that tells the two apart. */
+const isNumbered = (path: string, name: string) =>
+  lastSegment(path) !== name && lastSegment(path).replace(/ \(\d+\)(?=(\.[\da-z]+)?$)/i, '') === name
 
 const searchText = (name: string, path: string) => `${name} ${path}`.toLowerCase()
 
