@@ -39,6 +39,7 @@ const TECHNICAL = [
   /https?:\/\/|\/(?:app|opt|Users|home|tmp|var|root)\/|[a-z]:\\|\\\\\w/i,
   /\b(?:\d{1,3}\.){3}\d{1,3}\b|\blocalhost\b|\[[\da-f:]*::[\da-f:]*\]/i,
   /api.?key|\bbearer\s+\S|\bsk-[\w-]{8}/i,
+  /\bdatabase (?:table )?is locked\b|\bSQLITE_/,
   /stack trace|Traceback|Exception|\.(?:[cm]?jsx?|tsx?)\b/i,
   /\b(?:E(?:CONN|HOST|NET|ADDR|AI_)[A-Z]+|E(?:TIMEDOUT|NOTFOUND|NOENT|ACCES|PERM|PIPE|EXIST|NOSPC|MFILE|BUSY)|ERR_[A-Z_]+)\b/,
 ]

@@ -54,6 +54,7 @@ describe('what comes from outside shows no address, path, key or upstream word',
     '令牌 sk-abcd1234efgh5678 已失效',
     '保存图片失败：connect ECONNREFUSED 10.0.0.3:8443',
     '保存图片失败：上游返回 500',
+    '保存图片失败：database is locked',
     '供应商“https://relay.example”已停用',
     mediaErrorDiagnostic({ error: { code: 'E9', message: 'worker at 10.1.2.3 died' } }, '', 500).diagnostic,
   ]
