@@ -157,7 +157,7 @@ export class LocalStore extends SqliteDatabase {
   /** A name to show for any project, also for one that is gone. */
   async projectLabel(id: string) {
     const row = await this.get<ProjectRow>(`${PROJECTS} AND id = ?`, id)
-    return row ? recordOf(row).name : ['项目', id.slice(0, 8)].join('-')
+    return row ? inReadersLanguage(recordOf(row)).name : [translate(FIRST_NAME), id.slice(0, 8)].join('-')
   }
 
   /** What an early version kept for a project. Canvases have always been files on the desktop. */
