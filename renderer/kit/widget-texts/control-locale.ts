@@ -1,9 +1,10 @@
 import type { Language } from 'element-plus/es/locale'
 import english from 'element-plus/es/locale/lang/en'
 import simplifiedChinese from 'element-plus/es/locale/lang/zh-cn'
-import { shallowRef, watch } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import type { LanguageCode } from '#contracts/i18n/languages'
 import { currentMessageLanguage } from '#renderer/shell'
+import { withSpokenWords } from './spoken-words.ts'
 
 /** What the widget kit's own texts are taken from until another language has loaded. */
 export const defaultControlLocale: Language = simplifiedChinese
@@ -47,5 +48,5 @@ export function useControlLocale() {
     if (language === currentMessageLanguage()) locale.value = loaded
   }
   watch(currentMessageLanguage, follow, { immediate: true })
-  return locale
+  return computed(() => withSpokenWords(locale.value))
 }

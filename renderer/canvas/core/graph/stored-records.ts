@@ -19,7 +19,7 @@ const viewState = {
     ),
   ),
   edge: new Set(
-    'data selected sourceNode targetNode sourceX sourceY targetX targetY events initialized interactionWidth'.split(
+    'data selected sourceNode targetNode sourceX sourceY targetX targetY events initialized interactionWidth domAttributes'.split(
       ' ',
     ),
   ),
