@@ -21,7 +21,7 @@ export type CanvasViewHandle = {
   notice: string
   /** Something waits for its file to keep still. */
   saveBusy: boolean
-  flushSave: (whilePaused?: () => unknown) => Promise<void>
+  flushSave: CanvasSaving['flushSave']
   cancelSave: () => void
   latestRevision: (seen: string) => string
   createCanvasCopy: CanvasSaving['createCanvasCopy']

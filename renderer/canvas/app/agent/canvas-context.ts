@@ -11,6 +11,8 @@ import { canAddNode, nodeKinds } from '#renderer/canvas/core/kinds/node-kinds'
 import { pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { AgentCanvasContext, CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
+import type { CanvasSaving } from '#renderer/canvas/editing/saving/use-canvas-saving'
+import { isUploading } from '#renderer/canvas/node-kit/media/upload-entries'
 import { folderOf } from '#renderer/canvas/workbench/canvas-list/canvas-names'
 import type { CanvasList } from '#renderer/canvas/workbench/canvas-list/use-canvas-list'
 import { createScopedWorkspaceFileClient, getWorkspaceScope, translateUi } from '#renderer/shell'
@@ -21,7 +23,7 @@ import { historyOf, viewOf } from './operations/view-operations.ts'
 import { createCanvasReadTools } from './reading/read-tools.ts'
 
 /** One open canvas, as agents need it. */
-export type DrivenCanvas = { canvas: OpenCanvas; flushSave: () => Promise<void> }
+export type DrivenCanvas = { canvas: OpenCanvas; flushSave: CanvasSaving['flushSave'] }
 
 export type AgentCanvasToolsOptions = {
   list: CanvasList
@@ -70,7 +72,8 @@ export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvas
       if (isInUsersHands(canvas)) throw failure('画布正在进行手动操作，请结束拖动或编辑后重试', 409)
 
       const { leads, unsaved } = findOperation(call.name)
-      const save = async () => unsaved || flushSave()
+      // a file on its way into one node is no reason to refuse a change of another
+      const save = async () => unsaved || flushSave(undefined, ({ id }) => isUploading(id))
       const answer = await operate(canvas, call, leads ? ofProject : signal).catch(async error => {
         await save().catch(() => undefined) // the operation's own failure says more; the canvas shows this one
         throw error

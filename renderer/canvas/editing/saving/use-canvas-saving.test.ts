@@ -122,6 +122,9 @@ test('a flush waits for what nodes still hold, and names the one that refuses or
 
   const allow = on('save', () => Promise.reject(new Error('上传中')))
   await expect(saving.flushSave()).rejects.toThrow(/Clock.*上传中/)
+  graph.findNode('a')!.data.prompt = 'changed beside it'
+  await saving.flushSave(undefined, ({ id }) => id === 'a')
+  expect(prompts()).toEqual(['changed beside it'])
   allow()
 
   let ticks = 0

@@ -5,7 +5,7 @@ import { isRecord } from '#contracts/json'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
-import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { sameRecords, storedEdge, storedNode, toRecord } from '#renderer/canvas/core/graph/stored-records'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
@@ -36,6 +36,9 @@ export type CanvasSavingOptions = {
 }
 
 type Base = { document: CanvasDocument; records: CanvasLook; revision: string }
+
+/** Tells the nodes that aren't asked for what they hold: it comes with a later save. */
+type MayWait = (node: GraphNode) => boolean
 
 export type CanvasSaving = ReturnType<typeof useCanvasSaving>
 
@@ -195,8 +198,9 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   }
 
   /** Nodes put away what they hold; one that is busy refuses, and with it the save. */
-  async function askNodes() {
+  async function askNodes(mayWait: MayWait) {
     for (const node of [...graph.nodes.value]) {
+      if (mayWait(node)) continue
       try {
         await nodeEventsOf(graph, node.id).emit('save')
       } catch (cause) {
@@ -208,17 +212,17 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   }
 
   /** Brings the file up to date, then runs `whilePaused` before anything else is saved. */
-  function flushSave(whilePaused?: () => unknown): Promise<void> {
+  function flushSave(whilePaused?: () => unknown, mayWait: MayWait = () => false): Promise<void> {
     return flushInTurn(async () => {
       assertSaving()
       paused.value = whilePaused !== undefined
       try {
-        await askNodes()
+        await askNodes(mayWait)
         for (let pass = 1; ; pass++) {
           assertSaving()
           await saveNow()
           if (error !== undefined) throw error
-          await askNodes()
+          await askNodes(mayWait)
           if (!base || isSaved()) break
           if (pass === MOST_PASSES) throw failure(restlessNode(graph, records.read(), base.records), 409)
         }

@@ -26,6 +26,9 @@ const entries = reactive(new Map<string, UploadEntry>())
 
 export const getUploadProgress = (nodeId: string) => entries.get(nodeId)
 
+export const isUploading = (nodeId: string) =>
+  ['pending', 'uploading'].includes(entries.get(nodeId)?.status ?? '')
+
 /** Gives a node a file; the node's body takes it from here, at once or as soon as it exists. */
 export function beginUploadProgress(id: string, file: File, mimeType = file.type) {
   const { name, lastModified } = file

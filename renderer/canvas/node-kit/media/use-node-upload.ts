@@ -12,6 +12,7 @@ import {
   failUploadProgress,
   finishUploadProgress,
   getUploadProgress,
+  isUploading,
   setUploadPercent,
   type UploadEntry,
 } from './upload-entries.ts'
@@ -79,7 +80,7 @@ export function useNodeUpload(node: GraphNode, take: (media: MediaValue) => void
 
   return {
     entry,
-    uploading: computed(() => ['pending', 'uploading'].includes(entry.value?.status ?? '')),
+    uploading: computed(() => isUploading(node.id)),
   }
 }
 
