@@ -13,6 +13,7 @@ import {
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { nodeDataFlow, type TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
+import { nextTurn } from '#renderer/shell'
 
 /** Moments at which the canvas asks a node's body. Whoever throws refuses: nothing is saved, deleted or copied. */
 export type NodeEvents = {
@@ -65,7 +66,8 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
     if (direction === 'input' || direction === 'output') {
       const { getTargetValues, getSourceValue } = nodeDataFlow(graph)
       const read = direction === 'input' ? getTargetValues : getSourceValue
-      return watch(() => read(nodeId, portId), handler as () => unknown, { deep: true, immediate: true })
+      const followed = withoutRings(handler as () => unknown, () => `${nodeId} ${name}`)
+      return watch(() => read(nodeId, portId), followed, { deep: true, immediate: true })
     }
     const handlers = byNode.get(nodeId) ?? noHandlers()
     if (!Object.hasOwn(handlers, name)) throw failure(msg`未知节点事件：${name}`)
@@ -116,6 +118,19 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
     (emitters[name] as (...args: unknown[]) => unknown)(...args) as Emitted<Name>
 
   return { on, emit }
+}
+
+/** So often a value may change before the page can draw; the framework stops there too, but only while developing. */
+const MOST_CHANGES = 100
+
+/** Connections may run in a ring, where an output that follows its input never comes to rest: it is stopped there. */
+function withoutRings(handler: (...args: unknown[]) => unknown, name: () => string) {
+  let changes = 0
+  return (...args: unknown[]) => {
+    if (!changes++) void nextTurn().then(() => (changes = 0))
+    if (changes <= MOST_CHANGES) return handler(...args)
+    if (changes === MOST_CHANGES + 1) console.warn('节点连接成环，输出停止更新', name())
+  }
 }
 
 const noHandlers = (): Handlers => ({
