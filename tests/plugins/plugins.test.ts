@@ -160,8 +160,13 @@ test('a new version takes over what was typed, on all open canvases, unless a no
     await page.locator(`[role=tab]::-p-text(${name})`).click()
     await page.locator(`${FRONT} [data-id=${name}] input`).fill(`typed ${name}`)
   }
+  // the one who types goes on with the version that is there
   await install('note', notePlugin('note', 'two'))
-  for (const name of ['behind', 'front']) await shows(`[data-id=${name}]`, `two: typed ${name}`)
+  await page.keyboard.type(', all of it', { delay: 50 })
+  await shows('[data-id=front]', 'one: typed front, all of it')
+  await page.keyboard.press('Tab')
+  await shows('[data-id=behind]', 'two: typed behind')
+  await shows('[data-id=front]', 'two: typed front, all of it')
   await expect.poll(async () => (await stored('front.json')).edges.map(({ id }) => id)).toEqual(['front-a'])
 
   await page.evaluate('window.busy = true')
@@ -172,6 +177,31 @@ test('a new version takes over what was typed, on all open canvases, unless a no
   await page.click('[data-id=front] p')
   await app.click('刷新节点')
   await shows('[data-id=front]', 'three: typed front')
+})
+
+test('where connections run in a ring, an output that follows its input comes to rest', async () => {
+  await install(
+    'echo',
+    `quorvexNodes.echo = {
+      handles: [{ id: 'in', type: 'target', dataType: 'STRING' }, { id: 'text', type: 'source', dataType: 'STRING' }],
+      setup() {
+        const { framework: { h }, nodeSkeleton, useNodeContext } = quorvexNodeHost
+        const { node, outputs, nodeProps, nodeEvent } = useNodeContext()
+        const press = () => { throw new Error('out of ink') }
+        nodeEvent.on('input:in', ([heard]) => (outputs.text = { dataType: 'STRING', value: node.id + (heard?.value ?? '') }))
+        return () => h(nodeSkeleton, nodeProps.value, () => [h('output', outputs.text?.value), h('button', { class: 'nodrag', onClick: press }, 'Print')])
+      },
+    }`,
+  )
+  const { page } = app
+  const ring = { nodes: [card('a', 'echo'), card('b', 'echo', 600)], edges: [wire('a', 'b')] }
+  await app.show('ring.json', ring)
+  await shows('[data-id=b]', 'ba')
+  await app.conversation('ring.json')('connectNodes', {
+    connections: [{ source: 'b', sourceHandle: 'text', target: 'a', targetHandle: 'in' }],
+  })
+  await page.locator('[data-id=a] button::-p-text(Print)').click()
+  await app.says('out of ink')
 })
 
 test('wires stay until a body has added its own ports, however late it comes', async () => {

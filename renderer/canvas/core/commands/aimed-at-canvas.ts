@@ -1,6 +1,6 @@
 import { isModalOpen } from '#renderer/kit'
 
-const TEXT_ENTRY =
+export const TEXT_ENTRY =
   'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
 const PANEL = '[role=dialog], #agentPanel'
 const CONTROL = 'button, a[href], [role=button]'

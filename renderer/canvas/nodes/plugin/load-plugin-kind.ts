@@ -1,6 +1,8 @@
+import { promiseTimeout } from '@vueuse/core'
 import { markRaw, nextTick } from 'vue'
 import { failure } from '#contracts/errors'
 import { messageOf } from '#contracts/generation/media-error'
+import { TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { declaredPorts, isPluginType, pluginKinds } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { pluginNameOf } from '#renderer/canvas/core/kinds/plugin-kinds'
@@ -27,9 +29,17 @@ export async function reloadRemoteNode(type: string) {
   const { step } = workInScope()
   // what runs may have fetched the version before; its failure is told by its own caller
   await step(Promise.allSettled([pluginKinds.loads.get(type)]))
+  while (isTypedInto(type)) await step(promiseTimeout(LOOK_MS))
   await step(askNodes(type))
   await (pluginKinds.loads.get(type) ?? startLoad(type, true))
 }
+
+/** The new body would take the field away in the middle of a word, and the rest would go to the canvas as shortcuts. */
+const isTypedInto = (type: string) =>
+  Boolean(
+    document.activeElement?.matches(TEXT_ENTRY) && document.activeElement.closest(`.vue-flow__node-${type}`),
+  )
+const LOOK_MS = 200
 
 /** The nodes put into their data what they hold, until a round changes nothing: the user may be typing meanwhile. */
 async function askNodes(type: string) {
