@@ -32,6 +32,7 @@ import {
   revisionOf,
   type RemakeWork,
 } from './remake-work.ts'
+import { isSamePrompt } from './default-prompt.ts'
 import { splitSegmentPrompts } from './segment-prompt.ts'
 
 /**
@@ -95,7 +96,7 @@ async function takeWords({ data, persist }: RemakeWork, configuration: RemakeCon
   const [draft, request] = JSON.parse(run.paidInputKey) as [SegmentRemakeDraft, RemakeRequest]
   const isWhatWasOrdered =
     quoteKey({ ...configuration, draft, request }) === quoteKey(configuration) &&
-    run.parts.every(({ prompt }, index) => prompt === prompts[index])
+    run.parts.every(({ prompt }, index) => isSamePrompt(prompt, prompts[index]!))
   if (isWhatWasOrdered) Object.assign(run, keys)
   await persist()
 }

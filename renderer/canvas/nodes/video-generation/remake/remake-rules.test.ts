@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { promptModelFromText, promptModelToText } from '#creative-core/prompt-model'
-import { UNCHANGED_PROMPT } from './default-prompt.ts'
+import { unchangedPrompt } from './default-prompt.ts'
 import { normalizeRemakeRanges } from './remake-ranges.ts'
 import { keyOf } from './remake-run.ts'
 import { layoutSegmentPrompt, splitSegmentPrompts } from './segment-prompt.ts'
@@ -59,7 +59,7 @@ test('each range keeps its words through every layout; of one that goes only the
   expect(layoutSegmentPrompt(layoutSegmentPrompt([], [a], source), [], source)).toEqual(
     promptModelFromText(''),
   )
-  expect(splitSegmentPrompts('', [a])).toEqual([UNCHANGED_PROMPT])
+  expect(splitSegmentPrompts('', [a])).toEqual([unchangedPrompt()])
 })
 
 test("a key doesn't depend on the order in which a merge leaves the members", () => {

@@ -4,7 +4,7 @@ import { readMarkup, writeTag, type PromptTag, type ReferenceTag } from '#creati
 import { arrangeLine, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
 import type { RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
 import { translateUi } from '#renderer/shell'
-import { UNCHANGED_PROMPT } from './default-prompt.ts'
+import { unchangedPrompt } from './default-prompt.ts'
 
 /** A prompt in one row. What follows a range, up to the next, is meant for that range alone. */
 type Entry = PromptItem | { type: 'Range'; id: string } | { type: 'Break' }
@@ -108,6 +108,6 @@ export function splitSegmentPrompts(text: string, ranges: readonly RemakeRange[]
     own.set(id, rest[at + 1]!)
   }
   return ranges.map(
-    ({ id }) => [common.trim(), own.get(id)?.trim()].filter(Boolean).join('\n') || UNCHANGED_PROMPT,
+    ({ id }) => [common.trim(), own.get(id)?.trim()].filter(Boolean).join('\n') || unchangedPrompt(),
   )
 }
