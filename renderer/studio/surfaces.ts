@@ -1,6 +1,6 @@
 import { defineAsyncComponent, h, type Component } from 'vue'
 import { ShellLoading } from '#renderer/kit'
-import { t, type ShellKey } from '#renderer/shell'
+import { t, translateUi } from '#renderer/shell'
 import SurfaceFailed from './surface-failed.vue'
 
 export type SurfaceId = keyof typeof surfaces
@@ -9,21 +9,27 @@ type Surface = {
   /** Takes what it needs from `useStudio`, and is built anew for each account. */
   view: Component
   /** Stands in the window's title after the product's name. */
-  title?: ShellKey
+  title?: () => string
 }
 
 /** The places of the studio; one shows at a time. `look` is the canvas. */
 export const surfaces = {
   home: { view: onDemand(() => import('./home/studio-home.vue')) },
   look: { view: onDemand(() => import('./canvas-surface.vue')) },
-  history: { view: onDemand(() => import('./history/history-page.vue')), title: 'desktop.nav.history' },
-  assets: { view: onDemand(() => import('./assets/assets-page.vue')), title: 'desktop.nav.assets' },
+  history: {
+    view: onDemand(() => import('./history/history-page.vue')),
+    title: () => t('desktop.nav.history'),
+  },
+  assets: { view: onDemand(() => import('./assets/assets-page.vue')), title: () => t('desktop.nav.assets') },
   characters: {
     view: onDemand(() => import('./characters/character-page.vue')),
-    title: 'studio.home.characters',
+    title: () => t('studio.home.characters'),
   },
-  billing: { view: onDemand(() => import('./credits/credits-page.vue')), title: 'desktop.account.credits' },
-  account: { view: onDemand(() => import('./account/account-page.vue')), title: 'desktop.nav.account' },
+  billing: { view: onDemand(() => import('./credits/credits-page.vue')), title: () => translateUi('积分') },
+  account: {
+    view: onDemand(() => import('./account/account-page.vue')),
+    title: () => t('desktop.nav.account'),
+  },
   feedback: { view: onDemand(() => import('./feedback/feedback-page.vue')) },
 } satisfies Record<string, Surface>
 
