@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import type { HTTPRequest } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import {
   drawPicture,
@@ -131,6 +132,22 @@ test('a photograph is cropped, turned, mirrored and split as it is shown; one un
   expect(await splitting).toContain('原图片已变化')
   expect((await desk.files()).map(({ path }) => path)).toEqual(files.map(({ path }) => path))
   await count().toBe(10)
+})
+
+test('a tool whose code doesn’t arrive leaves the picture as it was, and opens at the next try', async () => {
+  await desk.show([pictureNode('photo', 200, 0, 'assets/in/photo.jpg')])
+  await desk.focus('photo')
+  const { page } = desk
+  await page.setRequestInterception(true)
+  const refuse = (request: HTTPRequest) =>
+    /crop-tool.*js/.test(request.url()) ? request.abort() : request.continue()
+  page.on('request', refuse)
+  await desk.choose('More', 'Crop image')
+  await page.waitForSelector('.el-message--error')
+  page.off('request', refuse)
+  await page.setRequestInterception(false)
+  await desk.choose('More', 'Crop image')
+  await page.waitForSelector('.crop-frame')
 })
 
 test('marks are saved on a copy, tools close when the user turns away, and an element becomes a reference', async () => {

@@ -8,10 +8,13 @@ import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { isPluginType, pluginKinds } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { useNodeBodyState } from '#renderer/canvas/core/node/node-bodies'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { describeError, showErrorToast } from '#renderer/kit'
+import { describeError, isCancellation, showErrorToast } from '#renderer/kit'
 import { translateUi } from '#renderer/shell'
 
 const FAILED = '操作失败，请重试'
+
+/** Whether an error was caught while the code of a component was being fetched. */
+export const isLateCode = (during: string) => /async component loader|runtime-13$/.test(during)
 
 /** In a node's host: what draws the node, or why nothing does. Whoever waits for the node hears of both. */
 export function useNodeBody(graph: CanvasGraph, { id, type }: GraphNode) {
@@ -53,9 +56,12 @@ export function useNodeBody(graph: CanvasGraph, { id, type }: GraphNode) {
 
   onErrorCaptured((thrown, _, during) => {
     console.error(`远程节点 ${type} (${id}) 运行失败`, thrown)
-    // what a press sets off can fail and leave the body as it was
-    if (/event handler|runtime-[56]$/.test(during)) showErrorToast(thrown, FAILED)
-    else fail(thrown)
+    // what a press sets off can fail and leave the body as it was: so can the code of a tool, which is fetched again
+    const isPress = /event handler|runtime-[56]$/.test(during)
+    if (!isPress && (isPlugin || !isLateCode(during))) fail(thrown)
+    else if (isPlugin && !isCancellation(thrown))
+      ElMessage.error({ message: pluginReason(thrown) || translateUi(FAILED), grouping: true })
+    else showErrorToast(thrown, FAILED)
     return false
   })
 
