@@ -1,6 +1,7 @@
 // i18n-ignore-file: models read this
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { roundTo } from '#director-document/math/vectors'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import type { DirectorScene } from '#director-document/schema/scene'
 import { withOffscreenStage } from '#renderer/director/stage/offscreen'
@@ -27,6 +28,12 @@ export type InspectionReport = Awaited<ReturnType<typeof renderInspectionKeyfram
 
 const LIMITATION =
   '这是当前场景在指定时间的实际渲染；需与参考画面比较，不代表已验证动作一致。screenLabel 对应图中编号，screenBounds 为画面左上角原点的归一化范围。inFrame 仅为包围盒入画比例；visibility 用同一镜头的物体编号与深度遮罩计算回看分辨率下的遮挡像素比例，明确标注抗锯齿边缘和透明材质的覆盖限制。joints 使用真实关节世界坐标，contacts 分开报告关节枢轴距离和手脚子树实际三角面之间的表面距离，以 5 毫米公差标记接触，并报告穿插。intersections 使用三角面 BVH 和封闭体内外校验，并标明开放曲面等覆盖限制；detectedDepth 是检测到的侵入深度下界。'
+
+/** A model pays for every digit, and those beyond a thousandth of a millimetre are only how computers count. */
+const withoutNoise = (sample: InspectionSample): InspectionSample =>
+  JSON.parse(JSON.stringify(sample), (key, value: unknown) =>
+    typeof value === 'number' && key !== 'time' ? roundTo(value, 6) : value,
+  )
 
 /** Draws, measures and judges up to four moments. */
 export async function renderInspectionKeyframes(
@@ -63,7 +70,7 @@ export async function renderInspectionKeyframes(
       duration,
       objects: scene.objectList.length,
       times,
-      samples,
+      samples: samples.map(withoutNoise),
       view,
       annotated: annotate,
       limitation: LIMITATION,
