@@ -1,4 +1,5 @@
 import {
+  AssistantEntry,
   type ConversationId,
   type EntryDraft,
   InboxDoc,
@@ -8,20 +9,37 @@ import {
   type Tx,
 } from '@earendil-works/pi-durable'
 import { failuresOf } from '#agent-core/settle'
+import { noUsage } from '#agent-core/token-counts'
 import { filterAsync } from '#contracts/sequential'
 import { AgentMetadata, CHILD_JOB_TASK, now, plain } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
 import { servedAsAnswer } from './questions.ts'
-import { background, conversationIds, inputData, inputsIn } from './reading.ts'
+import { background, conversationIds, inputData, inputsIn, isSpoken } from './reading.ts'
 
 /** Stops a conversation and all its sub-agents. Inputs that were waiting stay, as paused ones. */
 export async function stopConversation(host: DurableAgentRuntime, id: ConversationId) {
+  const { run } = (await host.live(id)) ?? {}
   await host.commit(tx => pauseInputs(tx, id))
   const failures = await failuresOf([abort(host, id), stopSubtree(host, id)])
   if (failures.length) throw failures[0]
+  if (run) await host.commit(tx => markStop(tx, id))
   await host.commit(async tx => {
     await keepUndelivered(tx, id)
     await placeWaitingEntries(tx, id)
+  })
+}
+
+/**
+ * For after a turn that was stopped. What had been said of its reply is in the log, as stopped; without a word there is
+ * nothing, and the chat would show a request that nobody took up.
+ */
+export async function markStop(tx: Tx, id: ConversationId) {
+  const { items } = await tx.scanEntries({ conversationId: id, order: 'descending' }, 20)
+  const last = items.flatMap(({ model }) => model?.findLast(isSpoken) ?? [])[0]
+  if (!last || last.role === 'assistant' || (last.role === 'toolResult' && last.isError)) return
+  const nobody = { api: '', provider: '', model: '', usage: noUsage(), timestamp: Date.now() }
+  await tx.appendEntry(AssistantEntry, id, {
+    model: [{ role: 'assistant', content: [], stopReason: 'aborted', ...nobody }],
   })
 }
 

@@ -3,10 +3,11 @@ import { join } from 'node:path'
 import type { ConversationId, Report } from '@earendil-works/pi-durable'
 import { createAgentArchive } from '#agent-core/archive/agent-archive'
 import { createAgentExtension } from '#agent-core/durable/agent-extension'
-import { now } from '#agent-core/durable/documents'
+import { GENERATION_TASK, now } from '#agent-core/durable/documents'
 import { DurableAgentRuntime } from '#agent-core/durable/durable-runtime'
 import { background } from '#agent-core/durable/reading'
 import type { Scope } from '#agent-core/durable/runtime-options'
+import { markStop } from '#agent-core/durable/stopping'
 import { createKeyLocks } from '#agent-core/key-locks'
 import { failuresOf, messageOf, throwFailures } from '#agent-core/settle'
 import { createObservers } from '#agent-core/view/observers'
@@ -129,4 +130,8 @@ async function recover({ host, index }: ScopeRuntime) {
     if (index.byId(id) && !index.byId(id)!.metadata.deleted) await host.configure(id, { stoppedAt: now() })
   harness.resume()
   await Promise.all(tasks.map(({ record }) => harness.waitForTask(record.id, background)))
+
+  const turns = tasks.filter(({ record }) => record.kind === GENERATION_TASK)
+  for (const id of new Set(turns.map(({ record }) => record.conversationId)))
+    await host.commit(tx => markStop(tx, id))
 }

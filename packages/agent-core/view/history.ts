@@ -48,7 +48,7 @@ export function projectHistory(entries: readonly EntryRecord[], state: HistorySt
   const editedAt = entries.findLast(
     ({ kind }) => kind === 'quorvex.edit' || kind === 'quorvex.history-reset',
   )?.id
-  const measured = shown.findLast(entry => replyIn(entry)?.usage)
+  const measured = shown.findLast(tokensOf)
   const outdated = !measured || entries.some(({ id, head }) => head !== undefined && id > measured.id)
   return {
     messages: messagesOf(shown, state),

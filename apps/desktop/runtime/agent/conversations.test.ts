@@ -93,6 +93,24 @@ describe('a turn', () => {
     await expectPatchesToMatch(chat)
   })
 
+  test('says that it was stopped, also before its first word', async () => {
+    const chat = await desk.open()
+    await chat.say('!say hello')
+    const read = chat.view().contextUsage.tokens
+    await chat.send(slow)
+    await chat.until(({ running, messages }) => running && messages.length === 3)
+    await chat.about('POST', 'native/stop')
+    await chat.until(({ messages }) => messages.length === 4)
+    const stopped = { content: '', error: '本轮已停止，已完成的内容保留。' }
+    expect(chat.view()).toMatchObject({
+      running: false,
+      messages: [{}, {}, {}, stopped],
+      contextUsage: { tokens: read },
+    })
+    await chat.say('!say again')
+    expect(lastAsked()).toEqual(['!say hello', 'hello', slow, '!say again'])
+  })
+
   test('goes on without its observer, and takes input only from somebody who observes', async () => {
     const first = await desk.open()
     await first.send('!long 200')

@@ -189,6 +189,9 @@ test('after a kill in a reply and in a tool, what was said is there and nothing 
   await working.send(call('addCanvas'), { canvas: { id: 'a.json' } })
   await working.until(view => toolCalls(view)[0]?.result)
   await beginEndlessReply(replying)
+  const silent = await first.open()
+  await silent.send('!slow 600')
+  await silent.until(({ running }) => running)
   const queued = await replying.send('!say later', { whenBusy: 'followUp' })
   await replying.until(({ messages }) => messages[1]!.content.includes('word500'))
   await first.kill()
@@ -204,6 +207,9 @@ test('after a kill in a reply and in a tool, what was said is there and nothing 
     ],
   })
   expect(toolCalls(work.view())).toMatchObject([{ status: 'interrupted', outcomeUnknown: true }])
+  expect((await second.open(silent.file)).view().messages[1]).toMatchObject({
+    error: '本轮已停止，已完成的内容保留。',
+  })
   const receipt = await second.ask('GET', `native/input?sessionFile=${reply.file}&inputId=${queued.inputId}`)
   expect(receipt.data.status).toBe('unanswered')
   await work.say('!say alive')
