@@ -22,6 +22,7 @@ import { NO_HISTORY, withPage, withView } from './shown-history.ts'
 import { NOT_STOPPED, requestStop } from './stop-conversation.ts'
 import { useModelChoice } from './use-model-choice.ts'
 import { disconnected, useObserveStream } from './use-observe-stream.ts'
+import { hasOpenQuestion, waitsForUser } from './waits-for-user.ts'
 
 export type ConversationOptions = {
   /** As the tab has read it; absent for one that the server has yet to create. */
@@ -71,10 +72,8 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
   )
   /** Why the last turn failed. */
   const turnFailure = computed(() => (busy.value ? undefined : view.value?.lastFailure?.message))
-  const asks = computed(() => view.value?.messages.some(hasOpenQuestion) ?? false)
-  const needsAttention = computed(
-    () => asks.value || (view.value?.subAgents ?? []).some(({ status }) => status === 'inputRequired'),
-  )
+  const asks = computed(() => view.value !== undefined && hasOpenQuestion(view.value))
+  const needsAttention = computed(() => view.value !== undefined && waitsForUser(view.value))
 
   const choice = useModelChoice(draft, () => view.value)
   const ledger = createInputLedger(draft)
@@ -199,6 +198,3 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
     ...{ stopConversation, forkFromMessage, deleteMessage, loadEarlierMessages, open: tab.open },
   }
 }
-
-const hasOpenQuestion = ({ parts = [] }: AgentChatMessage) =>
-  parts.some(part => part.type === 'tool' && part.tool.name === 'askUser' && part.tool.status === 'running')

@@ -15,6 +15,7 @@ import {
 import { showErrorToast } from '#renderer/kit'
 import { translateUi } from '#renderer/shell'
 import { isConversationName, NAME_RULE, shownName } from './conversation-name.ts'
+import { followUnseen } from './follow-unseen.ts'
 
 /** A conversation that the user has opened. Only one is shown, and there is no strip of them. */
 export type AgentChatTab = {
@@ -40,6 +41,8 @@ export function useConversationTabs(client: AgentClient) {
   const activeKey = ref(0)
   const activeTab = computed(() => tabs.value.find(({ key }) => key === activeKey.value))
   const history = ref<AgentConversationSummary[]>([])
+  const isLive = (tab: AgentChatTab) => tab === activeTab.value || tab.admitting
+  followUnseen(() => tabs.value.filter(tab => tab.running && !isLive(tab)), client)
   const loaded = ref(false)
   const operation = shallowRef<Operation>()
   const working = computed(() => operation.value?.lists === false)
@@ -176,8 +179,12 @@ export function useConversationTabs(client: AgentClient) {
   return {
     activeTab,
     /** Those whose conversations exist: the one in front, and those that a message is just going into. */
-    live: computed(() => tabs.value.filter(tab => tab === activeTab.value || tab.admitting)),
+    live: computed(() => tabs.value.filter(isLive)),
     attention: computed(() => tabs.value.some(tab => tab.attention)),
+    /** The files of those that wait for the user behind the one in front. */
+    waiting: computed(() =>
+      tabs.value.flatMap(tab => (tab.attention && tab !== activeTab.value && tab.file) || []),
+    ),
     loading: computed(() => operation.value !== undefined),
     disabled: computed(() => !loaded.value || Boolean(operation.value?.blocks)),
     ...{ history, loaded, working, list, create, open, rename, remove, stored, sent },
