@@ -249,6 +249,17 @@ test('a question keeps what was typed, calls from the closed window, and can be 
   await chat.press('Send answer')
   await expect.poll(chat.rows).toContain('My answer to “Style”: Ink')
   await chat.idle()
+
+  await newChat()
+  await chat.send('!slow 2', style)
+  await page.waitForSelector('[data-action=stop]')
+  await newChat()
+  await page.waitForSelector('.conversationHistoryTrigger.is-waiting', { timeout: 20_000 })
+  await page.locator('.conversationHistoryTrigger').click()
+  await page.locator('.conversation-history__open:has(strong)').click()
+  await page.locator('.questionCard [value=Ink]').click()
+  await chat.press('Submit answer')
+  await chat.idle()
 })
 
 test('a lost reply, a cut stream and a reload neither double a message nor lose one', async () => {
