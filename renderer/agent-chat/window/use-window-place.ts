@@ -1,7 +1,7 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { shallowRef, watch } from 'vue'
 import type { ChatHost } from '#renderer/agent-chat/chat-host'
-import { isDesktopApp } from '#renderer/shell'
+import { isDesktopApp, useLang } from '#renderer/shell'
 import {
   firstPlace,
   inRoom,
@@ -32,7 +32,7 @@ const IN_USE = `button, input, textarea, select, a, label, [contenteditable], p,
 
 /** Where the window is, and the ways to move and resize it. */
 export function useWindowPlace(host: ChatHost, open: () => boolean) {
-  const place = shallowRef(firstPlace(measureAgentViewport(host), document.dir === 'rtl'))
+  const place = shallowRef(firstPlace(measureAgentViewport(host)))
   const drag = shallowRef<AgentWindowDrag>()
   /** The click that ends a move isn't meant for what lies under it. */
   let moved = false
@@ -43,7 +43,7 @@ export function useWindowPlace(host: ChatHost, open: () => boolean) {
   }
   useEventListener(window, 'resize', followPage)
   useResizeObserver(host.page, followPage)
-  watch(open, followPage)
+  watch([open, useLang().dir], followPage)
 
   function toggleDock() {
     endDrag()
@@ -125,5 +125,6 @@ function measureAgentViewport({ page, controls }: ChatHost): Room {
     width: innerWidth,
     height: Math.max(0, bottom - top),
     fullHeight: Math.max(0, innerHeight - top),
+    rtl: document.dir === 'rtl',
   }
 }

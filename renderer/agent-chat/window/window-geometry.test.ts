@@ -4,6 +4,7 @@ import { coverOf, firstPlace, inRoom, moveEdge, placeWindow, windowBox } from '.
 const room = (width: number) => ({ top: 48, width, height: 700, fullHeight: 752 })
 const fresh = firstPlace(room(1000))
 const docked = { ...fresh, docked: true }
+const mirrored = firstPlace({ ...room(1000), rtl: true })
 
 test.each([
   ['at first', fresh, [584, 64, 400, 640, 416]],
@@ -15,6 +16,8 @@ test.each([
   ['after the page has narrowed', inRoom(placeWindow(fresh, 550), room(800)), [350, 64, 400, 640, 0]],
   ['after it was tiny for a while', inRoom(inRoom(fresh, room(300)), room(1000)), [584, 64, 400, 640, 416]],
   ['docked and widened', moveEdge(docked, 'left', -100), [496, 52, 500, 744, 0]],
+  ['at first, from right to left', mirrored, [16, 64, 400, 640, 416]],
+  ['docked there and widened', moveEdge({ ...mirrored, docked: true }, 'right', 100), [4, 52, 500, 744, 0]],
 ])('the window %s', (_, place, expected) =>
   expect([...Object.values(windowBox(place)), coverOf(place)]).toEqual(expected),
 )

@@ -1,5 +1,8 @@
-/** Where the window may be. `height` ends above the canvas's controls, `fullHeight` at the page's end. */
-export type Room = { top: number; width: number; height: number; fullHeight: number }
+/**
+ * Where the window may be. `height` ends above the canvas's controls, `fullHeight` at the page's end. The window begins
+ * and docks on the side where lines end: on the right, or on the left where the page reads from right to left.
+ */
+export type Room = { top: number; width: number; height: number; fullHeight: number; rtl?: boolean }
 
 /** `width` and `height` are what the user wants; a small room shows less, and a larger one gives it back. */
 export type WindowPlace = {
@@ -20,8 +23,8 @@ const STRIP = 4
 const marginOf = ({ width, height }: Room) => Math.min(16, width / 2, height / 2)
 
 /** In the top corner that the canvas's own bars leave free. */
-export const firstPlace = (room: Room, rtl = false) =>
-  placeWindow({ room, docked: false, left: 0, top: 0, width: 400, height: 640 }, rtl ? 0 : Infinity, 0)
+export const firstPlace = (room: Room) =>
+  placeWindow({ room, docked: false, left: 0, top: 0, width: 400, height: 640 }, room.rtl ? 0 : Infinity, 0)
 
 /** Where the window is drawn. */
 export function windowBox({ room, docked, left, top, ...wanted }: WindowPlace) {
@@ -29,7 +32,7 @@ export function windowBox({ room, docked, left, top, ...wanted }: WindowPlace) {
   const width = Math.min(wanted.width, docked ? room.width : room.width - around)
   return docked
     ? {
-        left: room.width - width - STRIP,
+        left: room.rtl ? STRIP : room.width - width - STRIP,
         top: room.top + STRIP,
         width,
         height: Math.max(0, room.fullHeight - 2 * STRIP),
@@ -53,7 +56,8 @@ export function placeWindow(place: WindowPlace, x = place.left, y = place.top): 
 export function largestSize(place: WindowPlace, edge: Edge) {
   const { room, docked, left, top } = place
   const margin = marginOf(room)
-  if (edge === 'left') return docked ? room.width : left + windowBox(place).width - margin
+  if (docked && edge !== 'bottom') return room.width
+  if (edge === 'left') return left + windowBox(place).width - margin
   return Math.max(0, edge === 'right' ? room.width - margin - left : room.top + room.height - margin - top)
 }
 
@@ -66,13 +70,17 @@ export function moveEdge(place: WindowPlace, edge: Edge, by: number): WindowPlac
   return placeWindow({ ...place, width: size }, edge === 'left' ? place.left + width - size : place.left)
 }
 
-/** In another room it keeps its distance from the right edge. */
+/** In another room it keeps its distance from the side where it began. */
 export function inRoom(place: WindowPlace, room: Room) {
+  if (room.rtl) return placeWindow({ ...place, room })
   const floating = { ...place, docked: false }
   const gap = place.room.width - place.left - windowBox(floating).width
   return placeWindow({ ...place, room }, room.width - gap - windowBox({ ...floating, room }).width)
 }
 
-/** How much of the page's right side the floating window hides; nothing where it stands further in. */
-export const coverOf = ({ room, docked, left }: WindowPlace) =>
-  !docked && left > room.width / 2 ? Math.round(room.width - left) : 0
+/** How much of that side of the page the floating window hides; nothing where it stands further in. */
+export function coverOf(place: WindowPlace) {
+  const { room, docked, left } = place
+  const hidden = room.rtl ? left + windowBox(place).width : room.width - left
+  return !docked && hidden < room.width / 2 ? Math.round(hidden) : 0
+}
