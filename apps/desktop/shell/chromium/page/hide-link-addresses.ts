@@ -11,19 +11,20 @@ export function hideLinkAddresses() {
     if (address === null || address === NO_ADDRESS || (link as HTMLElement).isContentEditable) return
     addresses.set(link, address)
     link.setAttribute('href', NO_ADDRESS)
+    changes.observe(link, { attributeFilter: ['href'] })
   }
+  // a click gives it back its address, and the page may give it another: hidden again, but after the link was followed
+  const changes = new MutationObserver(records => {
+    const links = records.map(({ target }) => target as Element)
+    setTimeout(() => links.filter(link => link.matches(':hover, :focus-visible')).forEach(hide))
+  })
   function restore(link: Element) {
-    // the page may have given it another one meanwhile
     if (link.getAttribute('href') === NO_ADDRESS) link.setAttribute('href', addresses.get(link) ?? NO_ADDRESS)
-  }
-  function follow(link: Element) {
-    restore(link)
-    setTimeout(() => link.matches(':hover, :focus-visible') && hide(link))
   }
 
   const reactions = {
     ...{ pointerover: hide, focusin: hide, pointerout: restore, focusout: restore },
-    ...{ click: follow, auxclick: follow, dragstart: restore },
+    ...{ click: restore, auxclick: restore, dragstart: restore },
   }
   for (const [type, react] of Object.entries(reactions)) {
     const listener = (event: Event) => {
