@@ -55,7 +55,7 @@ export async function showNodes(
     x: lane.left,
     width: Math.max(100, lane.width),
     y: above,
-    height: Math.max(view.height / 3, view.height - above - BELOW - Math.max(panel, panelHeight)),
+    height: Math.max(view.height / 4, view.height - above - BELOW - Math.max(panel, panelHeight)),
   }
   const box = { x, y: y - TITLE, width, height: height + TITLE }
   const target = viewOn(box, room, graph.viewport.value, { gently, minZoom: graph.minZoom.value })
