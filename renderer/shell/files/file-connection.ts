@@ -34,7 +34,8 @@ export function connectFiles(directory: string) {
 
   /** Fails when the page shows another account or project by now. */
   function headers() {
-    if (currentScopeProject() !== project) throw failure('工作区项目已切换，请刷新页面', 409)
+    if (currentScopeProject() !== project)
+      throw failure('工作区项目已切换，请刷新页面', 409, { scopeChanged: true })
     return workspaceOwnerHeaders(owner)
   }
 

@@ -54,5 +54,5 @@ test('a directory names its owner and project', () => {
     'x-workspace-owner': 'user:1',
     'x-csrf-token': 'token',
   })
-  expect(() => workspaceOwnerHeaders('user:2')).toThrow('工作区账号已切换')
+  expect(() => workspaceOwnerHeaders('user:2')).toThrow(expect.objectContaining({ scopeChanged: true }))
 })

@@ -49,7 +49,8 @@ export const scopeSignal = () => scopeEnd.signal
 
 /** What a request that changes the workspace carries. Takes an owner or a workspace directory. */
 export function workspaceOwnerHeaders(expected: string) {
-  if (normalizeWorkspaceOwner(expected) !== owner) throw failure('工作区账号已切换，请刷新页面', 409)
+  if (normalizeWorkspaceOwner(expected) !== owner)
+    throw failure('工作区账号已切换，请刷新页面', 409, { scopeChanged: true })
   return { 'content-type': 'application/json', 'x-workspace-owner': owner, 'x-csrf-token': csrf }
 }
 
