@@ -194,6 +194,7 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   await soon(orders).toMatchObject([{ prompt: 'At night\nA cat' }, { prompt: 'At night\nA dog\n!slow 4' }])
   await desk.crash()
   await soon(() => desk.focus(id).then(() => true)).toBe(true)
+  await says("you won't pay twice")
   await send()
   await soon(() => status(id)).toBe('succeeded')
   expect([(await orders()).length, await paid()]).toEqual([2, 19.8])

@@ -224,7 +224,11 @@ export function useSegmentRemake({
         quotes.error.value ||
         status.value ||
         job.run.problem.value?.text ||
-        (run()?.parts.find(({ error }) => error)?.error ?? ''),
+        run()?.parts.find(({ error }) => error)?.error ||
+        // the page has gone meanwhile, and nothing goes on by itself
+        (!running.value && partInFlight(run())
+          ? translateUi('原任务尚未确认，请继续取回，不会重新生成。')
+          : ''),
     ),
     /** With all clips there, the other sound costs nothing. */
     canChooseSound: computed(() => !running.value && (!locked.value || hasAllOutputs(run()))),
