@@ -227,7 +227,7 @@ test('a question keeps what was typed, calls from the closed window, and can be 
   await expectAccessible(page, '#agentPanel')
   await page.locator('.is-inputNumber button:last-of-type').click()
   await chat.press('Submit answer')
-  await expect.poll(lastRow).toBe('Film Answered Details? Name：Winter Moods：warm Shots：1 Sound：No thanks')
+  await expect.poll(lastRow).toBe('Film Answered Details? Name: Winter Moods: warm Shots: 1 Sound: No thanks')
 
   const style = call('askUser', { title: 'Style', question: 'Which?', options: ['Photo', 'Ink'] })
   await newChat()

@@ -2,7 +2,7 @@ import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { AskUserField, QuestionContent } from '#contracts/agent/question'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { asText, failureWords, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
-import { listText, translateUi } from '#renderer/shell'
+import { listText, msg, translateUi } from '#renderer/shell'
 import type { QuestionDraft } from './question-drafts.ts'
 
 type Entered = Pick<QuestionDraft, 'selected' | 'text' | 'values'>
@@ -63,7 +63,7 @@ function formatValues(fields: AskUserField[], values: JsonRecord) {
   return Object.entries(values)
     .map(([id, value]) => [fields.find(field => field.id === id)?.label || id, valueText(value)])
     .filter(([, text]) => text)
-    .map(pair => pair.join('：'))
+    .map(([label, text]) => translateUi(msg`${label}：${text}`))
     .join('\n')
 }
 

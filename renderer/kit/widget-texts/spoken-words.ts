@@ -8,7 +8,7 @@ export function withSpokenWords({ name, el }: Language): Language {
     el: {
       ...el,
       colorpicker: {
-        ...el.colorpicker,
+        ...(el.colorpicker as object),
         defaultLabel: translateUi('颜色'),
         description: '{color}',
         hueLabel: translateUi('色相'),
@@ -22,7 +22,7 @@ export function withSpokenWords({ name, el }: Language): Language {
       image: { error: translateUi('图片读取失败') },
       inputNumber: { decrease: translateUi('减少'), increase: translateUi('增加') },
       pagination: {
-        ...el.pagination,
+        ...(el.pagination as object),
         prev: translateUi('上一页'),
         next: translateUi('下一页'),
         currentPage: '{pager}',
@@ -30,7 +30,7 @@ export function withSpokenWords({ name, el }: Language): Language {
         nextPages: '+{pager}',
       },
       slider: { defaultLabel: '{min}–{max}', defaultRangeStartLabel: '{min}', defaultRangeEndLabel: '{max}' },
-      tour: { ...el.tour, close: translateUi('关闭') },
+      tour: { ...(el.tour as object), close: translateUi('关闭') },
     },
   }
 }
