@@ -159,6 +159,19 @@ test('the window follows to another project, and the edit before that is saved',
   await expect(bound.call('getCanvas')).rejects.toThrow('配置不一致')
 })
 
+test('a document that an agent closes can be written at once', async () => {
+  await goOn()
+  const write = (content: string) =>
+    agent.call('workspaceFiles', { action: 'writeText', path: 'notes.md', content })
+  await write('0')
+  for (const content of ['1', '2', '3']) {
+    await agent.call('openDocument', { path: 'notes.md' })
+    await expect(write('refused')).rejects.toThrow()
+    await agent.call('closeDocument', { path: 'notes.md' })
+    await write(content)
+  }
+})
+
 test('after a reload in the middle of a call, the result awaits confirmation and the next call works', async () => {
   await goOn()
   const before = await nodeCount()

@@ -18,6 +18,7 @@ import {
 } from '#renderer/shell'
 import { getActiveCanvasHandle } from './active-canvas-handle.ts'
 import { createConversationCalls } from './conversation-calls.ts'
+import { enterStateLine, tellOtherLines } from './state-lines.ts'
 import { createReports } from './state-reports.ts'
 
 const RECONNECT_MS = 1500
@@ -64,6 +65,7 @@ export function useAgentCanvasChannel() {
         executing.add(callId)
         const outcome = await conversation.run(call, AbortSignal.any([own.signal, ended.signal]))
         executing.delete(callId)
+        await tellOtherLines(reports.state)
         if (!ended.signal.aborted) await reports.result(callId, outcome)
       })
     } catch (error) {
@@ -89,6 +91,7 @@ export function useAgentCanvasChannel() {
       () => reports.state().catch(error => ended.abort(error)),
       { throttle: REPORT_MS, leading: false },
     )
+    enterStateLine(reports.state, signal)
     try {
       await reports.state()
       for await (const line of readJsonLines<CanvasControlMessage>(reply.body, ended.signal)) {

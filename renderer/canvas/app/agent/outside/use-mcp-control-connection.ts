@@ -8,6 +8,7 @@ import type { McpCallMessage, McpControlMessage, McpPageState } from '#contracts
 import { MCP_SETTINGS_CHANGED, parseMcpStatus } from '#contracts/mcp/mcp-status'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
+import { enterStateLine, tellOtherLines } from '#renderer/canvas/app/agent/control/state-lines'
 import {
   assertWorkspaceScope,
   fetchStream,
@@ -81,6 +82,8 @@ export function useMcpControlConnection(projects?: WorkspaceProjectControl) {
       if ((await reply.json())?.ok !== true) throw failure(msg`MCP ${kind} 响应无效`, 502)
     }
 
+    const tellState = () => post('state')
+
     async function answer(call: McpCallMessage) {
       const { callId } = call
       const own = new AbortController()
@@ -88,6 +91,7 @@ export function useMcpControlConnection(projects?: WorkspaceProjectControl) {
       if (!isCanvasStop(call)) executing.add(callId)
       async function deliver(outcome: OutsideOutcome) {
         executing.delete(callId)
+        await tellOtherLines(tellState)
         try {
           await post('result', { callId, ...outcome })
           return true
@@ -114,12 +118,13 @@ export function useMcpControlConnection(projects?: WorkspaceProjectControl) {
     })
     const stopWatching = watchThrottled(
       () => [getActiveCanvasHandle()?.stateRevision(), ...executing].join(),
-      () => post('state').catch(error => ended.abort(error)),
+      () => tellState().catch(error => ended.abort(error)),
       { throttle: REPORT_MS, leading: false },
     )
     signal.addEventListener('abort', stopWatching)
 
-    await post('state')
+    enterStateLine(tellState, signal)
+    await tellState()
     mcpConnectionRevision.value++
     signal.addEventListener('abort', () => mcpConnectionRevision.value++)
     await reply.body.pipeThrough(new TextDecoderStream()).pipeTo(new WritableStream({ write: events.feed }))
