@@ -94,7 +94,7 @@ export function createTextDocument(node: GraphNode, files: () => TextFiles) {
   }
 
   async function readFirst() {
-    const carried = carriedText(data, path)
+    const carried = await carriedText(data, path)
     if (data.textPath) {
       const found = await files().readTextSnapshot(path)
       if (carried === undefined || carried === found.text) return found

@@ -2,7 +2,6 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { canvasTextSnapshotPaths } from '#creative-core/canvas-text-snapshots'
-import { rebaseMarkdownPaths } from '#creative-core/markdown-rebase'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 import type { WorkspaceFileClient } from '#renderer/shell'
 
@@ -10,13 +9,14 @@ export type TextFiles = Pick<WorkspaceFileClient, 'readTextSnapshot' | 'writeTex
 export type StoredText = { text: string; revision: string }
 
 /** The text that a copy carries, with its links as they are seen from its own file; nothing for other nodes. */
-export function carriedText(data: JsonRecord, path: string) {
+export async function carriedText(data: JsonRecord, path: string) {
   const { textSnapshot: text, textSnapshotPath: source = path } = data
   if (text === undefined) return
   if (typeof text !== 'string') throw failure('文本内容无效')
   if (!isWorkspacePath(source) || hasUrlScheme(source)) throw failure('文本文件路径无效')
   const copies = canvasTextSnapshotPaths(data)
   if (!/[[<]/.test(text)) return text
+  const { rebaseMarkdownPaths } = await import('#creative-core/markdown-rebase')
   const mapPath = (linked: string) => copies.get(linked) ?? (linked === source ? path : linked)
   return rebaseMarkdownPaths(text, source, path, { mapPath, scope: pageFileScope() })
 }
