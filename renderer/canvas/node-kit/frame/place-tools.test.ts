@@ -4,16 +4,18 @@ import { placeNodePanel, placeNodeToolbar } from './place-tools.ts'
 test.each([
   ['with room on all sides', 200, 200, 1400, [124, 416]],
   ['near the top, the toolbar lies on the title and not on the picture', 60, 200, 1400, [12, 276]],
+  ['unless many canvases are listed there', 60, 200, 1400, [268, 316], 800],
   ['nearer still, it goes between card and panel', 20, 200, 1400, [228, 276]],
   ['a node that fills the view has both over it', -50, 900, 1400, [12, 588]],
   ['near the bottom, both stand above it', 700, 200, 1400, [624, 408]],
   ['in a narrow view they stand at its edges', 200, 200, 700, [64, 536]],
-])('%s', (_name, y, height, width, tops) => {
+])('%s', (_name, y, height, width, tops, canvases?: number) => {
   const scene = {
     card: { x: 700, y, width: 350, height },
     zoom: 1,
     view: { width, height: 800 },
     rtl: false,
+    canvases,
     toolbar: { width: 200, height: 40 },
     panel: { width: 660, height: 200 },
   }

@@ -12,6 +12,8 @@ export type ToolScene = {
   rtl: boolean
   /** Where nothing floats over the canvas. */
   lane?: Lane
+  /** How far the list of canvases reaches along the view's upper edge: with every canvas a little further. */
+  canvases?: number
   toolbar?: Size
   panel?: Size & PanelWishes
 }
@@ -25,7 +27,7 @@ export type PanelWishes = {
 
 const MARGIN = 12
 const GAP = 16
-/** What the list of canvases, the rail and the controls take at the edges, with the margin around them. */
+/** What a short list of canvases, the rail and the controls take at the edges, with the margin around them. */
 const CANVASES = { width: 400, height: 64 }
 const RAIL = 88
 const CONTROLS = { width: 440, height: 64 }
@@ -60,10 +62,17 @@ export function toolScene(graph: CanvasGraph, { computedPosition: at, dimensions
 
 /** Above the title. Without room there it goes below the card, and onto it only where nothing else is left. */
 export function placeNodeToolbar(scene: ToolScene) {
-  const { card, zoom, view, toolbar: size = { width: 0, height: 0 }, panel } = scene
+  const {
+    card,
+    zoom,
+    view,
+    canvases = CANVASES.width,
+    toolbar: size = { width: 0, height: 0 },
+    panel,
+  } = scene
   const { left, fromStart } = centred(scene, size)
   if (isNarrow(view)) return { left, top: CANVASES.height, below: false }
-  const highest = fromStart < CANVASES.width ? CANVASES.height : MARGIN
+  const highest = fromStart < canvases ? CANVASES.height : MARGIN
   const above = card.y - titleHeight(zoom) - size.height
   const under = lowerEdge(scene) + GAP / 2
   const fits = under + size.height + (panel ? GAP + panel.height : 0) <= view.height - CONTROLS.height

@@ -22,6 +22,13 @@ export function useToolPlace(
   const graph = useCanvasGraph()
   const node = graph.findNode(useGraphNodeId())!
   const { width, height } = useElementSize(element, undefined, { box: 'border-box' })
+  const { width: canvases } = useElementSize(
+    () => document.querySelector<HTMLElement>('.canvas-strip'),
+    undefined,
+    {
+      box: 'border-box',
+    },
+  )
   const size = computed(() => ({ width: width.value, height: height.value, ...wishes() }))
   const open = openTools(graph)
   watchEffect(() => (open[tool] = size.value))
@@ -29,7 +36,7 @@ export function useToolPlace(
 
   return computed(() => {
     if (inDocumentView(graph, node)) return { position: 'relative' as const, maxWidth: '90vw' }
-    const scene = { ...toolScene(graph, node), [tool]: size.value }
+    const scene = { ...toolScene(graph, node), canvases: canvases.value + 24, [tool]: size.value }
     const { card, zoom, view } = scene
     const { left, top } = places[tool](scene)
     return {
