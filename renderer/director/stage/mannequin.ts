@@ -12,6 +12,10 @@ import { mannequinShape, type Ring } from './mannequin-shape.ts'
 
 const SIDES = 16
 
+/** One of each for all mannequins: a crowd's own ones took seconds to build and to hand to the graphics card. */
+const tubes = new Map<Ring[], BufferGeometry>()
+const noseShape = new SphereGeometry(0.026, 12, 8)
+
 /** A tree of sixteen groups named after the joints. A hidden joint keeps its group, so that poses still find it. */
 export function buildMannequinMesh(
   halvixId: string,
@@ -35,12 +39,13 @@ export function buildMannequinMesh(
     holder.add(group)
     if (!group.visible) continue
 
-    const segment = meshOf(tubeOf(rings))
+    if (!tubes.has(rings)) tubes.set(rings, tubeOf(rings))
+    const segment = meshOf(tubes.get(rings)!)
     segment.scale.set(girth, length, girth)
     group.add(segment)
     if (joint !== 'head') continue
     segment.scale.setScalar(head)
-    const nose = meshOf(new SphereGeometry(0.026, 12, 8))
+    const nose = meshOf(noseShape)
     nose.position.set(0, 0.055, 0.09).multiplyScalar(head)
     nose.scale.set(0.7, 0.8, 1.2).multiplyScalar(head)
     group.add(nose)
