@@ -14,6 +14,7 @@ import { openDeskPage } from './desk-page.ts'
 import type { DeskPage } from './desk-page.ts'
 import { createDialogs } from './dialogs.ts'
 import { catchDownloads } from './downloads.ts'
+import { mendFileDialogs } from './file-dialogs.ts'
 import { findChromium } from './find-chromium.ts'
 import { createPopups } from './popups.ts'
 import { claimProfile } from './profile.ts'
@@ -139,6 +140,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
         },
         onMenuChoice: runMenuItem,
       })
+      if (!headless) await mendFileDialogs(window.session, given.title, ended.signal)
       windows.add(window)
       const offParent = given.parent?.onClosed(() => window.destroy())
       window.onClosed(() => {
