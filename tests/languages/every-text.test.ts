@@ -1,0 +1,126 @@
+import type { ElementHandle } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { openCanvasDesk, text } from '#tests/support/canvas-desk'
+import { readJson } from '#tools/i18n/catalogs'
+
+/** A language with letters of its own: other texts there are names, or nobody has translated them. */
+const LANGUAGE = 'ta'
+const OWN_LETTERS = /\p{Script=Tamil}/u
+
+/** What the user, the cloud and the graph library say, the languages' own names, and the text before any has loaded. */
+const NOT_OURS = [
+  '.gallery-card, .announcement, .node-title, .richInput, .mentionContent, .conversationTitle',
+  '.vue-flow__handle, .vue-flow__edge, .vue-flow > [id], .language-card, .opening, script, style',
+].join()
+const NAMES = ['Tab', 'Plus / Pro / Business', 'Quorvex Canvas', 'Cursor']
+
+test('all that the app says along a walk through it is in the chosen language', async () => {
+  const { desk, page, signIn, show, press } = await openCanvasDesk(`?canvas&lang=${LANGUAGE}`)
+  await using _ = desk
+  await page.setViewport({ width: 1440, height: 900 })
+  const heard = new Set<string>()
+  await page.exposeFunction('hear', (texts: string[]) => texts.forEach(text => heard.add(text)))
+  await page.evaluateOnNewDocument(listen, NOT_OURS)
+
+  const click = (selector: string) => page.locator(selector).click()
+  async function each(selector: string, then: () => Promise<unknown> = async () => {}) {
+    await page.waitForSelector(selector)
+    const { length } = await page.$$(selector)
+    for (let index = 0; index < length; index++) {
+      const found = (await page.$$(selector))[index] as ElementHandle<HTMLElement>
+      await found.asLocator().click()
+      await then()
+    }
+  }
+  async function goHome() {
+    const loaded = page.waitForNavigation()
+    await page.evaluate(language => void (location.search = `?lang=${language}`), LANGUAGE)
+    await loaded
+  }
+
+  await goHome()
+  await click('.top-bar__pill.is-inviting')
+  await each('.sign-in .segments button')
+  await signIn()
+  await goHome()
+  await each('.edge-rail button')
+  await each('.settings nav button', () =>
+    page.waitForSelector('.settings__content > div:not([style*=none]) > *'),
+  )
+
+  const kinds = [
+    'imageGeneration',
+    'videoGeneration',
+    'image',
+    'video',
+    'audio',
+    'director3d',
+    'clipEdit',
+    'storyboard',
+  ]
+  const nodes = kinds.map((kind, index) => ({
+    id: kind,
+    type: `remote-${kind}Node`,
+    position: { x: 500 * (index % 4), y: 700 * Math.floor(index / 4) },
+    data: {},
+  }))
+  await show('1.json', { nodes: [...nodes, text('1', 0, 1300)], viewport: { x: 120, y: 110, zoom: 0.5 } })
+  await click('[data-id=imageGeneration] .node-title')
+  await click('.settings-button')
+  await press('Escape')
+  await page.locator('[data-id=image] .node-title').click({ button: 'right' })
+  await press('Escape')
+  await click('.canvas-rail .is-main')
+  await press('Escape')
+
+  await click('.agent-button__round')
+  await page.waitForSelector('.model-chooser .model-logo')
+  await page.waitForSelector('.richInput:focus')
+  await page.keyboard.type('!fail 500\n')
+  await page.waitForSelector('#agentPanel [role=alert]')
+
+  await click('[data-id=director3d] .card')
+  await page.waitForSelector('.el-tour__footer')
+  await press('Escape')
+  await each('.sceneRail button')
+
+  expect([...heard].filter(isForeign)).toEqual([])
+})
+
+const wordsOf = (...texts: string[]) =>
+  texts
+    .join('\n')
+    .replace(/\{[^{}]*\}|\S+@\S+|[\w.-]*\d[\w.-]*/g, '')
+    .match(/[a-z]{2,}/gi) ?? []
+const [english, kept] = ['en', LANGUAGE].map(
+  code =>
+    new Set(
+      wordsOf(...Object.values(readJson(`resources/locales/${code}.json`))).map(word => word.toLowerCase()),
+    ),
+) as [Set<string>, Set<string>]
+
+/** Chinese, or with a word that only the English texts have. */
+function isForeign(text: string) {
+  const isEnglish = (word: string) => english.has(word.toLowerCase()) && !kept.has(word.toLowerCase())
+  if (/\p{Script=Han}/u.test(text)) return true
+  return !OWN_LETTERS.test(text) && !NAMES.includes(text.trim()) && wordsOf(text).some(isEnglish)
+}
+
+/** Tells each text and each accessible name as it appears in the page. */
+function listen(notOurs: string) {
+  const hear = (window as unknown as { hear: (texts: string[]) => void }).hear
+  const names = ['title', 'aria-label', 'placeholder', 'alt', 'aria-valuetext']
+  const isOurs = (element?: Element | null) => element && !element.closest(notOurs)
+  const own = (node: Node) => {
+    if (node instanceof Text) return isOurs(node.parentElement) ? [node.data] : []
+    return node instanceof Element && isOurs(node) ? names.map(name => node.getAttribute(name)) : []
+  }
+  const all = (node: Node): (string | null)[] => [...own(node), ...[...node.childNodes].flatMap(all)]
+  const watch = new MutationObserver(changes => {
+    const texts = changes.flatMap(({ type, target, addedNodes }) =>
+      type === 'childList' ? [...addedNodes].flatMap(all) : own(target),
+    )
+    hear([...new Set(texts)].filter(text => text?.trim()) as string[])
+  })
+  watch.observe(document, { subtree: true, childList: true, characterData: true, attributeFilter: names })
+}
