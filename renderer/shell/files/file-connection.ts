@@ -30,7 +30,7 @@ export function connectFiles(directory: string) {
   const scope = { origin: location.origin, owner, project, defaultProject: DEFAULT_PROJECT }
   /** Requests name every project but the default one. */
   const namedProject = project === DEFAULT_PROJECT ? undefined : project
-  let capabilities: Record<string, unknown> = {}
+  const known = knownFilesOf(workspaceStorageKey(owner, project))
 
   /** Fails when the page shows another account or project by now. */
   function headers() {
@@ -47,23 +47,23 @@ export function connectFiles(directory: string) {
     const body = await readReply(await request(fileAddress({ project: namedProject }), { signal }))
     const { entries, filesRevision } = body
     if (!isFileList(entries)) throw unconfirmed()
-    capabilities = isRecord(body.capabilities) ? body.capabilities : {}
-    if (capabilities.guardedCanvasRemove !== true) return { entries, guardedCanvasRemove: false }
+    known.capabilities = isRecord(body.capabilities) ? body.capabilities : {}
+    if (known.capabilities.guardedCanvasRemove !== true) return { entries, guardedCanvasRemove: false }
     if (!isFilesRevision(filesRevision)) throw unconfirmed()
     return { entries, guardedCanvasRemove: true, filesRevision }
   }
 
   /** A server that could do something once still can; one that couldn't is asked again. */
   async function canDo(capability: keyof typeof missingTexts | 'copyFiles' | 'markdownFileLinks') {
-    if (capabilities[capability] !== true) await listFiles()
-    return capabilities[capability] === true
+    if (known.capabilities[capability] !== true) await listFiles()
+    return known.capabilities[capability] === true
   }
 
   return {
     owner,
     project,
     namedProject,
-    known: knownFilesOf(workspaceStorageKey(owner, project)),
+    known,
     headers,
     request,
     listFiles,
