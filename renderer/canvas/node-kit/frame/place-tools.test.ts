@@ -21,3 +21,11 @@ test.each([
   }
   expect([placeNodeToolbar(scene).top, placeNodePanel(scene).top]).toEqual(tops)
 })
+
+test('a panel that fits neither below nor above covers the card, and not the toolbar', () => {
+  const toolbar = { width: 200, height: 40 }
+  const panel = { width: 660, height: 270 }
+  const card = { x: 700, y: 190, width: 110, height: 60 }
+  const scene = { card, zoom: 0.2, view: { width: 1400, height: 500 }, rtl: false, toolbar, panel }
+  expect(placeNodePanel(scene).top).toBeGreaterThanOrEqual(placeNodeToolbar(scene).top + toolbar.height)
+})

@@ -77,7 +77,11 @@ export function placeNodeToolbar(scene: ToolScene) {
   const under = lowerEdge(scene) + GAP / 2
   const fits = under + size.height + (panel ? GAP + panel.height : 0) <= view.height - CONTROLS.height
   const below = highest + size.height > card.y && fits
-  return { left, top: below ? Math.max(highest, under) : Math.max(highest, above), below }
+  if (below) return { left, top: Math.max(highest, under), below }
+  // a panel that goes neither below nor above the card lies on it, and the toolbar keeps above that
+  const panelIsAbove = panel && !panel.whole && above - GAP - panel.height >= CANVASES.height
+  const lowest = panel && !panelIsAbove ? lowestPanel(scene, panel) - GAP / 2 - size.height : Infinity
+  return { left, top: Math.max(highest, Math.min(above, lowest)), below }
 }
 
 /** From afar and from close by, the title stays about as large. */
@@ -87,14 +91,20 @@ const titleHeight = (zoom: number) => 36 * Math.max(0.85, Math.min(zoom, 1.5))
 export function placeNodePanel(scene: ToolScene) {
   const { card, zoom, view, toolbar, panel } = scene
   const size = panel ?? { width: 0, height: 0 }
-  const { left, fromStart } = centred(scene, size)
-  const lowest = view.height - size.height - (fromStart < CONTROLS.width ? CONTROLS.height : MARGIN)
+  const { left } = centred(scene, size)
+  const lowest = lowestPanel(scene, size)
   if (isNarrow(view)) return { left, top: Math.max(CANVASES.height, lowest) }
   const bar = toolbar && placeNodeToolbar(scene)
   const below = Math.min(lowerEdge(scene) + GAP + (bar?.below ? toolbar!.height : 0), lowest)
   if (below >= card.y && !panel?.whole) return { left, top: below }
   const above = (bar?.top ?? card.y - titleHeight(zoom)) - GAP - size.height
-  return { left, top: Math.max(CANVASES.height, panel?.whole ? below : above) }
+  const wanted = panel?.whole || above < CANVASES.height ? below : above
+  return { left, top: Math.max(CANVASES.height, wanted) }
+}
+
+function lowestPanel(scene: ToolScene, size: Size) {
+  const { fromStart } = centred(scene, size)
+  return scene.view.height - size.height - (fromStart < CONTROLS.width ? CONTROLS.height : MARGIN)
 }
 
 const lowerEdge = ({ card, zoom, panel }: ToolScene) => card.y + card.height + (panel?.offset ?? 0) * zoom
