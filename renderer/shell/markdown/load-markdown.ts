@@ -1,5 +1,14 @@
-/** Parser and sanitiser, with the look of a document. They come with the first text that is shown. */
-export const loadMarkdownView = () => import('./markdown-view.ts')
+let view: Promise<typeof import('./markdown-view.ts')> | undefined
+
+/**
+ * Parser and sanitiser, with the look of a document. They come with the first text that is shown. Each import looks
+ * through the whole page for the files it needs, so hundreds of texts share one.
+ */
+export function loadMarkdownView() {
+  view ??= import('./markdown-view.ts')
+  view.catch(() => (view = undefined)) // the next text tries again
+  return view
+}
 
 /** The same and the rich editor, which is large. It comes with the first text that is edited. */
 export const loadMarkdownEditor = () => import('./markdown-editor.ts')
