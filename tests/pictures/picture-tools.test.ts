@@ -138,6 +138,7 @@ test('a tool whose code doesn’t arrive leaves the picture as it was, and opens
   await desk.show([pictureNode('photo', 200, 0, 'assets/in/photo.jpg')])
   await desk.focus('photo')
   const { page } = desk
+  await page.setCacheEnabled(false) // another test may have fetched it
   await page.setRequestInterception(true)
   const refuse = (request: HTTPRequest) =>
     /crop-tool.*js/.test(request.url()) ? request.abort() : request.continue()
@@ -146,6 +147,7 @@ test('a tool whose code doesn’t arrive leaves the picture as it was, and opens
   await page.waitForSelector('.el-message--error')
   page.off('request', refuse)
   await page.setRequestInterception(false)
+  await page.setCacheEnabled(true)
   await desk.choose('More', 'Crop image')
   await page.waitForSelector('.crop-frame')
 })
