@@ -81,6 +81,7 @@ test('a picture is described, priced, made, and kept', async () => {
 
 test('a picture is the reference of the next, by wire and by name, and tags follow their order', async () => {
   for (const x of [120, 560]) {
+    await page.mouse.click(1000, 400) // the first node's tools would be in the way
     await addNode(x, 130)
     await page.keyboard.type(x === 120 ? 'A fox' : 'A hill')
     await press()
