@@ -35,10 +35,10 @@ export async function reloadRemoteNode(type: string) {
 }
 
 /** The new body would take the field away in the middle of a word, and the rest would go to the canvas as shortcuts. */
-const isTypedInto = (type: string) =>
-  Boolean(
-    document.activeElement?.matches(TEXT_ENTRY) && document.activeElement.closest(`.vue-flow__node-${type}`),
-  )
+function isTypedInto(type: string) {
+  const field = document.hasFocus() && document.activeElement?.closest(TEXT_ENTRY)
+  return Boolean(field && field.closest(`.vue-flow__node-${type}`))
+}
 const LOOK_MS = 200
 
 /** The nodes put into their data what they hold, until a round changes nothing: the user may be typing meanwhile. */

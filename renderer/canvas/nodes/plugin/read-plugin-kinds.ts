@@ -43,7 +43,12 @@ async function readPluginKinds(force: boolean) {
       .map(({ name, displayName }) => ({ type: pluginTypeOf(name), label: displayName }))
       .sort((one, other) => one.type.localeCompare(other.type))
     // one that is switched off keeps its mark, and gets its new script when it is switched on
-    await Promise.all(enabled.map(entry => takeKind(entry, installed.delete(entry.name))))
+    const taken = enabled.map(entry => {
+      const replaced = installed.has(entry.name) && pluginKinds.bodies.has(pluginTypeOf(entry.name))
+      const taking = takeKind(entry, installed.delete(entry.name))
+      return replaced ? undefined : taking // its nodes work, and may have the user in them for long
+    })
+    await Promise.all(taken)
   } catch (error) {
     if (own === generation) console.error('获取远端节点列表失败', error) // the kinds stay as they were
   } finally {
