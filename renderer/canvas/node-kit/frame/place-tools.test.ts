@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { placeNodePanel, placeNodeToolbar } from './place-tools.ts'
+import { placeNodeTools } from './place-tools.ts'
 
 test.each([
   ['with room on all sides', 200, 200, 1400, [124, 416]],
@@ -9,7 +9,7 @@ test.each([
   ['a node that fills the view has both over it', -50, 900, 1400, [12, 588]],
   ['near the bottom, both stand above it', 700, 200, 1400, [624, 408]],
   ['in a narrow view they stand at its edges', 200, 200, 700, [64, 536]],
-])('%s', (_name, y, height, width, tops, canvases?: number) => {
+])('%s', (_name, y, height, width, tops, canvases = 400) => {
   const scene = {
     card: { x: 700, y, width: 350, height },
     zoom: 1,
@@ -19,13 +19,15 @@ test.each([
     toolbar: { width: 200, height: 40 },
     panel: { width: 660, height: 200 },
   }
-  expect([placeNodeToolbar(scene).top, placeNodePanel(scene).top]).toEqual(tops)
+  const places = placeNodeTools(scene)
+  expect([places.toolbar.top, places.panel.top]).toEqual(tops)
 })
 
 test('a panel that fits neither below nor above covers the card, and not the toolbar', () => {
   const toolbar = { width: 200, height: 40 }
   const panel = { width: 660, height: 270 }
   const card = { x: 700, y: 190, width: 110, height: 60 }
-  const scene = { card, zoom: 0.2, view: { width: 1400, height: 500 }, rtl: false, toolbar, panel }
-  expect(placeNodePanel(scene).top).toBeGreaterThanOrEqual(placeNodeToolbar(scene).top + toolbar.height)
+  const view = { width: 1400, height: 500 }
+  const places = placeNodeTools({ card, zoom: 0.2, view, rtl: false, canvases: 400, toolbar, panel })
+  expect(places.panel.top).toBeGreaterThanOrEqual(places.toolbar.top + toolbar.height)
 })

@@ -13,7 +13,7 @@ export type ToolScene = {
   /** Where nothing floats over the canvas. */
   lane?: Lane
   /** How far the list of canvases reaches along the view's upper edge: with every canvas a little further. */
-  canvases?: number
+  canvases: number
   toolbar?: Size
   panel?: Size & PanelWishes
 }
@@ -25,10 +25,11 @@ export type PanelWishes = {
   whole?: boolean
 }
 
+const CLOSED: Size & PanelWishes = { width: 0, height: 0 }
 const MARGIN = 12
 const GAP = 16
-/** What a short list of canvases, the rail and the controls take at the edges, with the margin around them. */
-const CANVASES = { width: 400, height: 64 }
+/** What the list of canvases, the rail and the controls take at the edges, with the margin around them. */
+const CANVASES = 64
 const RAIL = 88
 const CONTROLS = { width: 440, height: 64 }
 
@@ -38,7 +39,7 @@ export const isNarrow = (view: Size) => view.width <= 700
 /** How large toolbar and panel may be. */
 export const toolRoom = (view: Size): Size => ({
   width: view.width - 2 * (isNarrow(view) ? MARGIN : RAIL),
-  height: view.height - CANVASES.height - CONTROLS.height,
+  height: view.height - CANVASES - CONTROLS.height,
 })
 
 /** The sizes of the toolbar and the panel that are open: each keeps out of the other's way. */
@@ -46,7 +47,11 @@ export const openTools = perCanvas('openNodeTools', () =>
   shallowReactive<Pick<ToolScene, 'toolbar' | 'panel'>>({}),
 )
 
-export function toolScene(graph: CanvasGraph, { computedPosition: at, dimensions }: GraphNode): ToolScene {
+export function toolScene(
+  graph: CanvasGraph,
+  { computedPosition: at, dimensions }: GraphNode,
+  canvases: number,
+): ToolScene {
   const { x, y, zoom } = graph.viewport.value
   const [width, height] = [dimensions.width * zoom, dimensions.height * zoom]
   const card = { x: x + at.x * zoom, y: y + at.y * zoom, width, height }
@@ -56,58 +61,41 @@ export function toolScene(graph: CanvasGraph, { computedPosition: at, dimensions
     view: graph.dimensions.value,
     rtl: document.dir === 'rtl',
     lane: freeLane(graph).value,
+    canvases,
     ...openTools(graph),
   }
 }
 
-/** Above the title. Without room there it goes below the card, and onto it only where nothing else is left. */
-export function placeNodeToolbar(scene: ToolScene) {
-  const {
-    card,
-    zoom,
-    view,
-    canvases = CANVASES.width,
-    toolbar: size = { width: 0, height: 0 },
-    panel,
-  } = scene
-  const { left, fromStart } = centred(scene, size)
-  if (isNarrow(view)) return { left, top: CANVASES.height, below: false }
-  const highest = fromStart < canvases ? CANVASES.height : MARGIN
-  const above = card.y - titleHeight(zoom) - size.height
-  const under = lowerEdge(scene) + GAP / 2
-  const fits = under + size.height + (panel ? GAP + panel.height : 0) <= view.height - CONTROLS.height
-  const below = highest + size.height > card.y && fits
-  if (below) return { left, top: Math.max(highest, under), below }
-  // a panel that goes neither below nor above the card lies on it, and the toolbar keeps above that
-  const panelIsAbove = panel && !panel.whole && above - GAP - panel.height >= CANVASES.height
-  const lowest = panel && !panelIsAbove ? lowestPanel(scene, panel) - GAP / 2 - size.height : Infinity
-  return { left, top: Math.max(highest, Math.min(above, lowest)), below }
+/**
+ * The toolbar goes above the title and the panel below the card. Without room there, either goes to the card's other
+ * side, and onto it only where nothing else is left.
+ */
+export function placeNodeTools(scene: ToolScene) {
+  const { card, zoom, view, canvases, toolbar = CLOSED, panel = CLOSED } = scene
+  const [bar, sheet] = [centred(scene, toolbar), centred(scene, panel)]
+  const controls = sheet.fromStart < CONTROLS.width ? CONTROLS.height : MARGIN
+  const lowest = Math.max(CANVASES, view.height - panel.height - controls)
+  const at = (toolbarTop: number, panelTop: number) => ({
+    toolbar: { left: bar.left, top: toolbarTop },
+    panel: { left: sheet.left, top: panelTop },
+  })
+  if (isNarrow(view)) return at(CANVASES, lowest)
+
+  const highest = bar.fromStart < canvases ? CANVASES : MARGIN
+  const above = card.y - titleHeight(zoom) - toolbar.height
+  const under = card.y + card.height + (panel.offset ?? 0) * zoom + GAP / 2
+  const both = toolbar.height + (panel.height && GAP + panel.height)
+  if (highest + toolbar.height > card.y && under + both <= view.height - CONTROLS.height)
+    return at(Math.max(highest, under), under + toolbar.height + GAP / 2)
+
+  const below = Math.min(under + GAP / 2, lowest)
+  const aboveBoth = above - GAP - panel.height
+  if (below < card.y && aboveBoth >= CANVASES && !panel.whole) return at(above, aboveBoth)
+  return at(Math.max(highest, Math.min(above, below - GAP / 2 - toolbar.height)), below)
 }
 
 /** From afar and from close by, the title stays about as large. */
 const titleHeight = (zoom: number) => 36 * Math.max(0.85, Math.min(zoom, 1.5))
-
-/** Below the node, and over it as far as it takes to stay in the view. Near the view's lower edge it goes above. */
-export function placeNodePanel(scene: ToolScene) {
-  const { card, zoom, view, toolbar, panel } = scene
-  const size = panel ?? { width: 0, height: 0 }
-  const { left } = centred(scene, size)
-  const lowest = lowestPanel(scene, size)
-  if (isNarrow(view)) return { left, top: Math.max(CANVASES.height, lowest) }
-  const bar = toolbar && placeNodeToolbar(scene)
-  const below = Math.min(lowerEdge(scene) + GAP + (bar?.below ? toolbar!.height : 0), lowest)
-  if (below >= card.y && !panel?.whole) return { left, top: below }
-  const above = (bar?.top ?? card.y - titleHeight(zoom)) - GAP - size.height
-  const wanted = panel?.whole || above < CANVASES.height ? below : above
-  return { left, top: Math.max(CANVASES.height, wanted) }
-}
-
-function lowestPanel(scene: ToolScene, size: Size) {
-  const { fromStart } = centred(scene, size)
-  return scene.view.height - size.height - (fromStart < CONTROLS.width ? CONTROLS.height : MARGIN)
-}
-
-const lowerEdge = ({ card, zoom, panel }: ToolScene) => card.y + card.height + (panel?.offset ?? 0) * zoom
 
 function centred({ card, view, rtl, lane }: ToolScene, { width }: Size) {
   const margin = isNarrow(view) ? MARGIN : RAIL

@@ -2,33 +2,23 @@ import { useElementSize, type MaybeComputedElementRef } from '@vueuse/core'
 import { computed, onScopeDispose, watchEffect } from 'vue'
 import { useCanvasGraph, useGraphNodeId } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
-import {
-  openTools,
-  placeNodePanel,
-  placeNodeToolbar,
-  toolRoom,
-  toolScene,
-  type PanelWishes,
-} from './place-tools.ts'
+import { openTools, placeNodeTools, toolRoom, toolScene, type PanelWishes } from './place-tools.ts'
 
-const places = { toolbar: placeNodeToolbar, panel: placeNodePanel }
+/** On both sides of the list of canvases. */
+const AROUND_CANVASES = 24
 
 /** The style of a node's toolbar or panel, which keeps its size on the screen at every zoom and stays in the view. */
 export function useToolPlace(
-  tool: keyof typeof places,
+  tool: 'toolbar' | 'panel',
   element: MaybeComputedElementRef,
   wishes = (): PanelWishes => ({}),
 ) {
   const graph = useCanvasGraph()
   const node = graph.findNode(useGraphNodeId())!
-  const { width, height } = useElementSize(element, undefined, { box: 'border-box' })
-  const { width: canvases } = useElementSize(
-    () => document.querySelector<HTMLElement>('.canvas-strip'),
-    undefined,
-    {
-      box: 'border-box',
-    },
-  )
+  const sizeOf = (measured: MaybeComputedElementRef) =>
+    useElementSize(measured, undefined, { box: 'border-box' })
+  const { width, height } = sizeOf(element)
+  const canvases = sizeOf(() => document.querySelector<HTMLElement>('.canvas-strip'))
   const size = computed(() => ({ width: width.value, height: height.value, ...wishes() }))
   const open = openTools(graph)
   watchEffect(() => (open[tool] = size.value))
@@ -36,9 +26,9 @@ export function useToolPlace(
 
   return computed(() => {
     if (inDocumentView(graph, node)) return { position: 'relative' as const, maxWidth: '90vw' }
-    const scene = { ...toolScene(graph, node), canvases: canvases.value + 24, [tool]: size.value }
+    const scene = toolScene(graph, node, canvases.width.value + AROUND_CANVASES)
     const { card, zoom, view } = scene
-    const { left, top } = places[tool](scene)
+    const { left, top } = placeNodeTools({ ...scene, [tool]: size.value })[tool]
     return {
       maxWidth: `${toolRoom(view).width}px`,
       '--editor-max-height': `${toolRoom(view).height}px`,
