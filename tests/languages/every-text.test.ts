@@ -1,7 +1,8 @@
 import type { ElementHandle } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { openCanvasDesk, text } from '#tests/support/canvas-desk'
-import { readJson } from '#tools/i18n/catalogs'
+import { readAppTexts } from '#tools/i18n/app-texts'
+import { readValues, staysEnglish } from '#tools/i18n/language-files'
 
 /** A language with letters of its own: other texts there are names, or nobody has translated them. */
 const LANGUAGE = 'ta'
@@ -87,23 +88,27 @@ test('all that the app says along a walk through it is in the chosen language', 
   expect([...heard].filter(isForeign)).toEqual([])
 })
 
-const wordsOf = (...texts: string[]) =>
-  texts
-    .join('\n')
+const wordsOf = (text: string) =>
+  text
+    .toLowerCase()
     .replace(/\{[^{}]*\}|\S+@\S+|[\w.-]*\d[\w.-]*/g, '')
-    .match(/[a-z]{2,}/gi) ?? []
-const [english, kept] = ['en', LANGUAGE].map(
-  code =>
-    new Set(
-      wordsOf(...Object.values(readJson(`resources/locales/${code}.json`))).map(word => word.toLowerCase()),
-    ),
-) as [Set<string>, Set<string>]
+    .match(/[a-z]{2,}/g) ?? []
+const texts = [...readAppTexts(process.cwd()).values()]
+const own = readValues(process.cwd(), LANGUAGE)
+const english = new Set(texts.flatMap(text => wordsOf(text.english)))
+const kept = new Set([...own.values()].filter(value => OWN_LETTERS.test(value)).flatMap(wordsOf))
+/** New ones may wait for their translation, and show in English meanwhile. */
+const waiting = texts
+  .filter(text => !own.has(text.key) && !staysEnglish(text, LANGUAGE))
+  .map(text => text.english.toLowerCase())
 
 /** Chinese, or with a word that only the English texts have. */
 function isForeign(text: string) {
-  const isEnglish = (word: string) => english.has(word.toLowerCase()) && !kept.has(word.toLowerCase())
   if (/\p{Script=Han}/u.test(text)) return true
-  return !OWN_LETTERS.test(text) && !NAMES.includes(text.trim()) && wordsOf(text).some(isEnglish)
+  if (OWN_LETTERS.test(text) || NAMES.includes(text.trim())) return false
+  const words = wordsOf(text)
+  const waits = waiting.some(other => words.every(word => other.includes(word)))
+  return !waits && words.some(word => english.has(word) && !kept.has(word))
 }
 
 /** Tells each text and each accessible name as it appears in the page. */
