@@ -5,6 +5,7 @@ test.each([
   ['with room on all sides', 200, 200, 1400, [124, 416]],
   ['near the top, the toolbar lies on the title and not on the picture', 60, 200, 1400, [12, 276]],
   ['unless many canvases are listed there', 60, 200, 1400, [268, 316], 800],
+  ['over a node that has gone out at the top, both stay in the view, apart', -190, 200, 1400, [64, 112], 800],
   ['nearer still, it goes between card and panel', 20, 200, 1400, [228, 276]],
   ['a node that fills the view has both over it', -50, 900, 1400, [12, 588]],
   ['near the bottom, both stand above it', 700, 200, 1400, [624, 408]],

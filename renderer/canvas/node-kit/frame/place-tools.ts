@@ -85,8 +85,9 @@ export function placeNodeTools(scene: ToolScene) {
   const above = card.y - titleHeight(zoom) - toolbar.height
   const under = card.y + card.height + (panel.offset ?? 0) * zoom + GAP / 2
   const both = toolbar.height + (panel.height && GAP + panel.height)
-  if (highest + toolbar.height > card.y && under + both <= view.height - CONTROLS.height)
-    return at(Math.max(highest, under), under + toolbar.height + GAP / 2)
+  const next = Math.max(highest, under)
+  if (highest + toolbar.height > card.y && next + both <= view.height - CONTROLS.height)
+    return at(next, next + toolbar.height + GAP / 2)
 
   const below = Math.min(under + GAP / 2, lowest)
   const aboveBoth = above - GAP - panel.height
