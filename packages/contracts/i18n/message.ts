@@ -1,4 +1,5 @@
 import { IntlMessageFormat } from 'intl-messageformat'
+import { intlLocale } from './languages.ts'
 
 export type MessageValues = Record<string, unknown>
 
@@ -68,8 +69,7 @@ export function formatMessagePattern(pattern: string, values: MessageValues, lan
   const cacheKey = `${language}\0${pattern}`
   let formatter = formatters.get(cacheKey)
   if (!formatter) {
-    // with the digits of our texts, also where a language has its own
-    formatter = new IntlMessageFormat(pattern, `${language}-u-nu-latn`, undefined, { ignoreTag: true })
+    formatter = new IntlMessageFormat(pattern, intlLocale(language), undefined, { ignoreTag: true })
     if (formatters.size >= MOST_FORMATTERS) formatters.delete(formatters.keys().next().value!)
     formatters.set(cacheKey, formatter)
   }
