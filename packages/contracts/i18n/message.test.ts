@@ -20,6 +20,7 @@ test('a text is filled as well as its translation allows', () => {
     '1 file',
     '3 files',
   ])
+  expect(fillText('{0, plural, other {# فایل}}', '{0} 个文件', { 0: 3 }, 'fa')).toBe('3 فایل')
   expect(fillText('{0, plural, one {', '{0} 个文件', { 0: 2 }, 'en')).toBe('2 个文件')
   expect(fillText('{a} {', '{a} {b} {', { a: null }, 'en')).toBe(' {b} {')
   expect(fillText("'{'", "'{'", {}, 'en')).toBe("'{'")
