@@ -13,10 +13,23 @@ const iconsByClass: Plugin = {
     id.includes('/element-plus/theme-chalk/') ? code.replaceAll('[class*=el-icon]', '.el-icon') : undefined,
 }
 
+/**
+ * All uses of an icon share the list of its lines, in which Vue notes the elements that it drew last. Through them, a
+ * closed screen would stay in memory until each of its icons is drawn elsewhere.
+ */
+const iconsLetGo: Plugin = {
+  name: 'icons-let-go',
+  enforce: 'pre',
+  transform: (code, id) =>
+    id.includes('/@phosphor-icons/vue/')
+      ? code.replaceAll(/(\("g", [\w$]+, )([\w$]+)\)/g, '$1[...$2])')
+      : undefined,
+}
+
 export default defineConfig({
   root: 'renderer',
   base: '/',
-  plugins: [vue(), elementPlus({}), iconsByClass],
+  plugins: [vue(), elementPlus({}), iconsByClass, iconsLetGo],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,
