@@ -9,11 +9,11 @@ import {
   type LoadOptions,
 } from '#renderer/scene-engine/complete'
 import { addObjectFromDescriptorAsync } from '#renderer/scene-engine/editing/add-remove'
-import { Group, Object3D } from 'three'
+import { Group, Object3D, OrthographicCamera } from 'three'
 import { expect, test } from 'vitest'
 import { createEventBindingStore } from './event-bindings.ts'
 import { createEventMechanism } from './event-mechanism.ts'
-import { choosePickedObject, resolveHalvixIdFromObject } from './picking.ts'
+import { choosePickedObject, pickObjectAtPointer, resolveHalvixIdFromObject } from './picking.ts'
 
 /** What the scenes of these tests have told, in order. */
 const heard: string[] = []
@@ -176,6 +176,17 @@ test('the page is listened to only while something needs it', async () => {
   manager.notifyBindingAdded('click')
   manager.dispose()
   expect([listening.size, manager.registerGlobalListener('keydown', listener)]).toEqual([0, false])
+})
+
+test('a pick finds an object where it is, though no frame has shown it there yet', async () => {
+  const { scene } = await load([box('a')])
+  const [object] = scene.children
+  const canvas = { getBoundingClientRect: () => ({ left: 0, top: 0, width: 100, height: 100 }) }
+  const camera = new OrthographicCamera(-5, 5, 5, -5)
+  const pick = () => pickObjectAtPointer({ clientX: 80, clientY: 50 }, canvas as HTMLElement, camera, scene)
+  expect(pick()).toBeNull()
+  object!.position.set(3, 0, -9)
+  expect(pick()).toBe(object)
 })
 
 test('a pick goes through what lets it through, to whoever listens', () => {

@@ -22,6 +22,8 @@ export function pickObjectAtPointer(
   const { left, top, width, height } = canvas.getBoundingClientRect()
   const u = width > 0 ? (clientX - left) / width : 0.5
   const v = height > 0 ? (clientY - top) / height : 0.5
+  // what has moved since the last frame is hit where it is now
+  scene.updateMatrixWorld()
   camera.updateWorldMatrix(true, false)
   raycaster.setFromCamera(new Vector2(2 * u - 1, 1 - 2 * v), camera)
   const hits = visibleObjects(scene)
