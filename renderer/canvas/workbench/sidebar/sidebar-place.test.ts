@@ -24,9 +24,9 @@ test('what was stored is kept within reason', () => {
 
 test('it stays clear of the rail, the canvas list and the controls, also in a small window', () => {
   const place = { x: 16, y: 9999, width: 320, height: 640 }
-  expect(fitSidebar(place, room)).toEqual({ x: 80, y: 96, width: 320, height: 640 })
+  expect(fitSidebar(place, room)).toEqual({ x: 92, y: 96, width: 320, height: 640 })
   expect(fitSidebar(place, { width: 300, height: 400, bottom: 64 })).toEqual({
-    x: 80,
+    x: 92,
     y: 64,
     width: 240,
     height: 272,

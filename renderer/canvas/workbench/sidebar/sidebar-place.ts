@@ -10,7 +10,7 @@ export type Room = Size & { bottom: number }
 const LEAST = { width: 240, height: 320 }
 const WIDEST = 480
 /** What the rail and the canvas list take at the other edges. */
-const EDGE = { start: 80, end: 16, top: 64 }
+const EDGE = { start: 92, end: 16, top: 64 }
 
 const within = (least: number, most: number, value: number) => Math.max(least, Math.min(most, value))
 
