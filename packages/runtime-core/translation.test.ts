@@ -60,7 +60,7 @@ describe('an error reply', () => {
   test.each([
     ['en', 'connect ECONNREFUSED 10.0.0.3:443', "That didn't work. Please try again."],
     ['zh-CN', '请求 https://relay.example 失败', '操作失败，请重试'],
-    ['ja', '一个没有译文的错误', '操作に失敗しました。もう一度お試しください'],
+    ['ja', '一个没有译文的错误', '操作に失敗しました。もう一度お試しください。'],
     ['zh-TW', '一个没有译文的错误', '一个没有译文的错误'],
     ['en', '当前模型不支持生成模式 x', "The current model doesn't support this generation mode"],
     [
