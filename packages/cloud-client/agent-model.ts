@@ -1,6 +1,5 @@
 import {
   type Api,
-  type AssistantMessage,
   type AssistantMessageEvent,
   type Context,
   createModels,
@@ -28,7 +27,7 @@ import { OFFICIAL_PROVIDER_ID, type ProviderProtocol } from '#contracts/models/t
 import { resolveTextThinking, textThinkingLevels } from '#contracts/models/text-thinking'
 import { shapePayload } from './model-payload.ts'
 
-export type { AssistantMessage, Context }
+export type { Context }
 
 export type AgentModelOptions = {
   /** Whose model it is; the app's own when absent. */

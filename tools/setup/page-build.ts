@@ -71,7 +71,8 @@ function link(folder: string) {
 }
 
 function fingerprint() {
-  const hash = createHash('sha256').update(process.env.VITE_WEBSITE_ORIGIN ?? '')
+  const { VITE_WEBSITE_ORIGIN, VITE_OPENCODE_SCHEMA_URL } = process.env
+  const hash = createHash('sha256').update(`${VITE_WEBSITE_ORIGIN}\0${VITE_OPENCODE_SCHEMA_URL}\n`)
   for (const file of [...ROOMS.flatMap(sourcesIn), ...SINGLE_FILES].sort()) {
     const { size, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}
     hash.update(`${file}\0${size}\0${mtimeMs}\n`)

@@ -34,14 +34,6 @@ export type DocumentPanelState = {
   [detail: string]: unknown
 }
 
-/** `revision` counts the posts of one connection from 1, so that a late state never replaces a newer one. */
-export type CanvasStatePost = {
-  connectionId: string
-  viewId: string
-  revision: number
-  state: CanvasPageState
-}
-
 export type CanvasCallOutcome = { result: unknown } | { error: string }
 
 export function isCanvasPageState(state: unknown): state is CanvasPageState {
