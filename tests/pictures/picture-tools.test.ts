@@ -425,11 +425,11 @@ test('the palette and agents prepare nodes without ordering, and a group generat
   )
 
   await desk.press('All tools')
-  await desk.page.waitForSelector('.tool-palette [title="Nine-panel board"]')
+  await desk.page.waitForSelector('.tool-palette [title="Nine-panel sheet"]')
   await desk.page.keyboard.type('九宫')
-  await desk.press('Nine-panel board')
+  await desk.press('Nine-panel sheet')
   await desk.page.locator('.tool-palette ::-p-aria([role="button"][name="one"])').click()
-  await expect.poll(newest).toMatchObject({ label: 'one · Nine-panel board', type: GENERATION, ratio: '1:1' })
+  await expect.poll(newest).toMatchObject({ label: 'one · Nine-panel sheet', type: GENERATION, ratio: '1:1' })
 
   const model = { providerId: 'quorvex', modelId: 'gpt-image-2' }
   const prepared = [

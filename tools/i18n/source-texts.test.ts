@@ -25,6 +25,7 @@ test.each([
   ["// '注释'"],
   ["type Size = '大' | '小'"],
   ["text.startsWith('原图')"],
+  ["forModels('推近', 'Push in')"],
   ['/原图/.test(text)'],
   ["// i18n-ignore-file\nconst prompt = '你是助手'"],
 ])('%s is no message', source => expect(findTexts('a.ts', source)).toEqual({ texts: [], faults: [] }))

@@ -59,9 +59,9 @@ function readTemplate(node: TemplateNode, found: Findings) {
   for (const child of [...(node.props ?? []), ...(node.children ?? [])]) readTemplate(child, found)
 }
 
-/** What takes part of a text, or a text for the log, shows nobody a message. */
+/** What takes part of a text, or a text for the log or for models, shows nobody a message. */
 const SILENT_CALLS =
-  /^console\.|^log$|\.(?:startsWith|endsWith|includes|indexOf|split|match|replace|replaceAll|localeCompare)$|^RegExp$/
+  /^console\.|^log$|^forModels$|\.(?:startsWith|endsWith|includes|indexOf|split|match|replace|replaceAll|localeCompare)$|^RegExp$/
 const TAGS = ['msg', 't', 'translateFormat']
 const TRANSLATORS = ['translateUi', 'translate', 'translateMessage', ...TAGS]
 

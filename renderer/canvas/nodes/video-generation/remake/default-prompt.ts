@@ -1,10 +1,9 @@
-// i18n-ignore-file: models read it
-import { chineseOrEnglish, type ChineseAndEnglish } from '#renderer/canvas/node-kit/chinese-or-english'
+import { chineseOrEnglish, forModels } from '#renderer/canvas/node-kit/chinese-or-english'
 
-const UNCHANGED: ChineseAndEnglish = [
+const UNCHANGED = forModels(
   '保留原片主体、动作、镜头和风格，重新生成这段视频。',
   'Keep the subject, action, camera and style of the original, and make this part of the video anew.',
-]
+)
 
 /** For a stretch of which the user has said nothing. */
 export const unchangedPrompt = () => chineseOrEnglish(UNCHANGED)
