@@ -2,7 +2,7 @@ import { computePosition, type Platform } from '@floating-ui/vue'
 import { expect, test } from 'vitest'
 import { anchorBox, popupPlacement, popupRules, type PopupAnchor, type PopupRules } from './place-popup.ts'
 
-const { list, menu, contextMenu, suggestions, panel } = popupRules
+const { list, menu, contextMenu, submenu, suggestions, panel } = popupRules
 const box = (left: number, top: number, width = 100) => ({
   rect: { left, top, right: left + width, bottom: top + 30 },
 })
@@ -40,6 +40,9 @@ test.each([
   ['a menu pushed up at a point', contextMenu, { x: 300, y: 500 }, false, '300 288 200px'],
   ['a menu clear of the rail', contextMenu, { x: 10, y: 10 }, false, '64 56 200px'],
   ['a menu clear of the rail on the right', contextMenu, { x: 990, y: 100 }, true, '736 100 200px'],
+  ['a submenu after its menu', submenu, box(300, 100, 300), false, '608 100 200px'],
+  ['a submenu before its menu', submenu, box(600, 100, 300), false, '392 100 200px'],
+  ['a submenu on a page from right to left', submenu, box(600, 100, 300), true, '392 100 200px'],
   ['suggestions above a low line', suggestions, box(40, 500, 0), false, '40 194 200px'],
   ['suggestions with room on neither side', suggestions, box(40, 290, 0), false, '40 288 200px'],
   ['a panel on the roomier side', panel(342), box(40, 330), false, '40 56 342px 266px'],

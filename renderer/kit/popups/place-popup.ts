@@ -1,4 +1,4 @@
-import { offset, shift, size, type Middleware, type Placement } from '@floating-ui/vue'
+import { flip, offset, shift, size, type Middleware, type Placement } from '@floating-ui/vue'
 
 /** What a popup stands at: the element that opened it, a box such as a line of text, or the point of a click. */
 export type PopupAnchor =
@@ -11,6 +11,8 @@ export type PopupRules = {
   /** Which of its sides lines up with the anchor's. */
   align: 'start' | 'end'
   gap: number
+  /** It opens to the side instead, onward in the direction of reading if it fits there. */
+  beside?: boolean
   /** What it keeps from the window's top and from its starting side, where that is more than from the other edges. */
   clear?: { top?: number; start?: number }
   upwards: (room: Room) => boolean
@@ -34,6 +36,13 @@ export const popupRules = {
     upwards: ({ below, height }) => height > below,
   },
   contextMenu: { align: 'start', gap: 0, clear: { top: TITLE_BAR, start: RAIL }, upwards: () => false },
+  submenu: {
+    align: 'start',
+    gap: 8,
+    beside: true,
+    clear: { top: TITLE_BAR, start: RAIL },
+    upwards: () => false,
+  },
   /** As wide as its select; below it, unless there is little room and more above. */
   list: (leastWidth: number): PopupRules => ({
     align: 'start',
@@ -68,6 +77,10 @@ export function popupPlacement(rules: PopupRules, rtl: boolean) {
     bottom: EDGE,
     left: rtl ? EDGE : start,
     right: rtl ? start : EDGE,
+  }
+  if (rules.beside) {
+    const placement: Placement = `${rtl ? 'left' : 'right'}-${align}`
+    return { placement, middleware: [offset(gap), flip({ padding }), shift({ padding, crossAxis: true })] }
   }
   const chooseSide: Middleware = {
     name: 'chooseSide',
