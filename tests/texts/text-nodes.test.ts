@@ -200,6 +200,10 @@ test('a model writes from references, and what it has written stays when it stop
   await call('e', 'cancelGeneration')
   await expect.poll(() => call('e', 'getGenerationStatus')).toMatchObject({ cancelled: true })
   await focus('e')
+  await press('Remove node')
+  await press('Undo')
+  await expect.poll(() => shown('e')).toContain('word1')
+  await focus('e')
   await edit('e')
   for (const former of ['The end', 'Once upon a time']) {
     await keys('Control', 'KeyZ')

@@ -1,4 +1,4 @@
-import { computed, reactive, readonly, ref, shallowRef, watch } from 'vue'
+import { computed, reactive, readonly, ref, watch, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
@@ -17,7 +17,12 @@ const CHANGED = '文档内容已变化，请重新读取后编辑'
  * The text of a node, and the file that keeps it. The node's `outputs` show the text to all who read them, but only
  * what is changed here is ever written: whatever else happens to the node's data can't empty the file.
  */
-export function createTextDocument(node: GraphNode, files: () => TextFiles) {
+export function createTextDocument(
+  node: GraphNode,
+  files: () => TextFiles,
+  /** Texts that a model has written over, oldest first. */
+  replaced: Ref<readonly string[]>,
+) {
   const { data } = node
   const path = `assets/${node.id}/content.md`
   const loaded = ref(false)
@@ -29,7 +34,6 @@ export function createTextDocument(node: GraphNode, files: () => TextFiles) {
   const outputs = reactive<NodeOutputs>({})
   const text = computed(() => String(outputs.text?.value ?? ''))
   const dirty = computed(() => stored.value !== undefined && text.value !== stored.value.text)
-  const replaced = shallowRef<readonly string[]>([])
   /** What a model is writing over. The file keeps it until then: whoever leaves in the middle finds it again. */
   let former = ''
   const show = (value: string) => void (outputs.text = { dataType: 'STRING', value })
@@ -163,8 +167,8 @@ export function createTextDocument(node: GraphNode, files: () => TextFiles) {
     loaded: readonly(loaded),
     loading: readonly(loading),
     error: readonly(error),
-    /** Texts that a model has written over, oldest first: undo in an editor brings them back. */
-    replaced: computed(() => replaced.value),
+    /** Undo in an editor brings them back. */
+    replaced: readonly(replaced),
     ready,
     /** Changes the text without writing it: for one that is still arriving. */
     show,

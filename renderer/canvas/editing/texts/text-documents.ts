@@ -1,4 +1,4 @@
-import { effectScope, onScopeDispose, watch, type EffectScope } from 'vue'
+import { effectScope, onScopeDispose, shallowRef, watch, type EffectScope, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
@@ -36,6 +36,8 @@ export async function readTexts(graph: CanvasGraph, nodes: readonly GraphNode[])
 /** In a canvas's view: each text node has a document for as long as it is there. They are read once it is open. */
 export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isOpen: () => boolean) {
   const open = new Map<GraphNode, { document: TextNodeDocument; scope: EffectScope }>()
+  /** Kept after a node has gone: undo on the canvas may bring it back. */
+  const replaced = new Map<string, Ref<readonly string[]>>()
   const unread = { inSight: new Set<GraphNode>(), others: new Set<GraphNode>() }
   let reading = 0
   let resting: ReturnType<typeof setTimeout> | undefined
@@ -51,7 +53,8 @@ export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isO
 
   function attach(node: GraphNode) {
     node.data.handles ??= findNodeKind(TEXT_TYPE)!.ports
-    const document = createTextDocument(node, files)
+    if (!replaced.has(node.id)) replaced.set(node.id, shallowRef([]))
+    const document = createTextDocument(node, files, replaced.get(node.id)!)
     const { on } = nodeEventsOf(graph, node.id)
     on('save', () => rest().then(document.flush))
     on('copy', () => rest().then(document.copy))
