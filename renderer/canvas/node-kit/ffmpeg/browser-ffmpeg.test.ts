@@ -18,6 +18,7 @@ const stream = (...events: [string, ...unknown[]][]) =>
 /** A server that misbehaves, as the real one doesn't. */
 async function withServer(answer: () => Response | Promise<Response>) {
   const sent: FfmpegExecuteRequest[] = []
+  vi.stubGlobal('window', {})
   vi.stubGlobal('fetch', (_: string, { body }: { body: string }) => {
     const request = JSON.parse(body)
     sent.push(request)
