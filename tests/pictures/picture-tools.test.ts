@@ -427,7 +427,7 @@ test('the palette and agents prepare nodes without ordering, and a group generat
   await desk.press('All tools')
   await desk.page.waitForSelector('.tool-palette [title="Nine-panel sheet"]')
   await desk.page.keyboard.type('九宫')
-  await desk.press('Nine-panel sheet')
+  await desk.page.keyboard.press('Enter')
   await desk.page.locator('.tool-palette ::-p-aria([role="button"][name="one"])').click()
   await expect.poll(newest).toMatchObject({ label: 'one · Nine-panel sheet', type: GENERATION, ratio: '1:1' })
 
