@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { failure } from '#contracts/errors'
 import { runFfmpeg } from '#tools/local-cloud/media/ffmpeg'
 import { createLane } from '#tools/local-cloud/media/lane'
+import type { Area } from '#tools/local-cloud/media/look'
 import { type MediaPlan, renderPlan } from '#tools/local-cloud/media/render'
 import { films, works } from './works.ts'
 
@@ -82,19 +83,17 @@ export function createLibraryMedia(directory: string) {
 function planOf(name: string): MediaPlan | null {
   const [, id, file] = /^images\/(\d+)\/(image_[1-3]\.jpg|video_1\.jpg|video_1\.mp4)$/.exec(name) ?? []
   const work = works.find(entry => entry.id === id)
-  if (work && !work.lost && file?.startsWith(work.media))
-    return draw(file, { caption: work.translations['zh-Hans'].split('，')[0]!, ...work })
+  if (work && !work.lost && file?.startsWith(work.media)) return draw(file, work)
 
   const [, shown, extension = ''] =
     /^showcase\/(?:films\/([\w-]+)|sign-in-[12])\.(mp4|webp)$/.exec(name) ?? []
   if (!extension || (shown && !films.some(({ id }) => id === shown))) return null
-  return draw(extension, { caption: '', width: 960, height: 540 }) // the app writes its own words over them
+  return draw(extension, { width: 960, height: 540 })
 }
 
-type Look = { caption: string; width: number; height: number }
-
-function draw(name: string, { caption, width, height }: Look): MediaPlan {
-  const size = { caption, width, height }
+/** Without words: the app writes them beside or over it, in the reader's language. */
+function draw(name: string, { width, height }: Area): MediaPlan {
+  const size = { caption: '', width, height }
   if (name.endsWith('mp4'))
     return { kind: 'video', ...size, seconds: 6, scenes: [], sound: true, soundtrack: null, format: 'mp4' }
   const format = name.endsWith('webp') ? 'webp' : 'jpeg'
