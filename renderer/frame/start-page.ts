@@ -14,6 +14,7 @@ import {
 import { markBrokenImages } from './broken-images.ts'
 import { installHoverTips } from './hover-tips.ts'
 import { keepSelectAllToFields } from './select-all.ts'
+import { followTextDirection } from './text-direction.ts'
 import PageRoot, { type Page } from './page-root.vue'
 
 export type { Page }
@@ -25,6 +26,7 @@ export function startPage(page: Page) {
   keepSelectAllToFields()
   followSystemScheme()
   followLanguage()
+  followTextDirection()
   // paints with the page's own copy at once
   void loadSettings().then(() => loadCloudTextModels())
   followControlTheme()
