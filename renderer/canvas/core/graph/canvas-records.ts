@@ -27,7 +27,8 @@ export function useCanvasRecords(graph: CanvasGraph) {
     waiting = true
     await nextTick()
     waiting = false
-    if (dragging) return
+    // nodes that write files of their own call as well, though they read as before
+    if (dragging || !follow.effect.dirty) return
     follow()
     for (const listener of listeners) listener()
   }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ref } from 'vue'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
@@ -66,6 +67,17 @@ test('opening and looking around write nothing; many edits are written once', as
   await settle()
   expect(canvas.file.saves).toBe(1)
   expect(canvas.prompts()).toEqual(['a fox', undefined])
+})
+
+test('the canvas is saved while a node writes on and on into a file of its own', async () => {
+  using canvas = openSaving(document(textNode('a')))
+  const written = ref(0)
+  Object.assign(canvas.graph.findNode('a')!.data, {
+    prompt: 'a fox',
+    outputs: { toJSON: () => (written.value < 0 ? 'never' : {}) },
+  })
+  for (; written.value < 4; written.value++) await vi.advanceTimersByTimeAsync(300)
+  expect(canvas.prompts()).toEqual(['a fox'])
 })
 
 test('what is typed while a save is under way is saved next', async () => {
