@@ -7,6 +7,8 @@ import { perCanvas } from './per-canvas.ts'
 export type Lane = { left: number; width: number }
 
 const MARGIN = 12
+/** What the rail takes at the edge where reading begins, with the space around it. */
+export const RAIL = 92
 
 export const LAYOUT_EVENT = 'quor-canvas-layout'
 

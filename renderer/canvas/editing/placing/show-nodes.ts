@@ -2,12 +2,11 @@ import { nextTick } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
 import { boundingBox } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
-import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
+import { freeHorizontalLanes, RAIL } from '#renderer/canvas/core/graph/free-lanes'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
 
-/** What stays free around nodes for the canvas's own bars, in pixels. */
-const BESIDE = 88
+/** What stays free above and below nodes for the canvas's own bars, in pixels. */
 const ABOVE = 64
 const BELOW = 80
 /** The toolbar above a single node. It may open only later, once there is something to work on. */
@@ -49,7 +48,7 @@ export async function showNodes(
   const { x, y, width, height } = boundingBox(boxes)
   const panel = graph.vueFlowRef.value!.querySelector('.node-panel')?.getBoundingClientRect().height ?? 0
   const view = graph.dimensions.value
-  const lane = freeHorizontalLanes(graph.vueFlowRef.value!, BESIDE)
+  const lane = freeHorizontalLanes(graph.vueFlowRef.value!, RAIL)
   const above = ABOVE + (nodeIds.length === 1 ? TOOLBAR : 0)
   const room = {
     x: lane.left,

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { freeLane, intoLane, type Lane } from '#renderer/canvas/core/graph/free-lanes'
+import { freeLane, intoLane, RAIL, type Lane } from '#renderer/canvas/core/graph/free-lanes'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 
 /** The chosen node on the screen, and what opens around it, in pixels of the view. */
@@ -28,9 +28,8 @@ export type PanelWishes = {
 const CLOSED: Size & PanelWishes = { width: 0, height: 0 }
 const MARGIN = 12
 const GAP = 16
-/** What the list of canvases, the rail and the controls take at the edges, with the margin around them. */
+/** What the list of canvases and the controls take at the edges, with the margin around them. */
 const CANVASES = 64
-const RAIL = 88
 const CONTROLS = { width: 440, height: 64 }
 
 /** In so narrow a view the toolbar stands at its top and the panel at its bottom, wherever the node is. */

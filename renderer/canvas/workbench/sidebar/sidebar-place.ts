@@ -1,5 +1,6 @@
 import { isRecord } from '#contracts/json'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
+import { RAIL } from '#renderer/canvas/core/graph/free-lanes'
 
 /** How the user has the sidebar of a canvas. `x` counts from the side where reading begins. */
 export type SidebarPlace = Box & { docked: boolean; tab: 'canvas' | 'assets'; view: 'list' | 'grid' }
@@ -10,7 +11,7 @@ export type Room = Size & { bottom: number }
 const LEAST = { width: 240, height: 320 }
 const WIDEST = 480
 /** What the rail and the canvas list take at the other edges. */
-const EDGE = { start: 92, end: 16, top: 64 }
+const EDGE = { start: RAIL, end: 16, top: 64 }
 
 const within = (least: number, most: number, value: number) => Math.max(least, Math.min(most, value))
 
