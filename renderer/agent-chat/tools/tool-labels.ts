@@ -32,6 +32,8 @@ export const toolLabels = new Map(
     readSkill: '读取创作方法',
     searchInspirationLibrary: '检索灵感库',
     getInspirationLibraryCatalog: '灵感库',
+    listGenerationModels: '读取模型列表',
+    quoteGeneration: '询价',
     inspectImage: '查看参考素材',
     inspectCanvasImages: '查看参考素材',
     inspectVideo: '查看视频画面',
