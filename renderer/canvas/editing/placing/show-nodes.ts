@@ -6,11 +6,12 @@ import { freeHorizontalLanes, RAIL } from '#renderer/canvas/core/graph/free-lane
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
 
-/** What stays free above and below nodes for the canvas's own bars, in pixels. */
-const ABOVE = 64
+/**
+ * What stays free above and below nodes, in pixels: for the canvas's own bars, and for the toolbar above what is
+ * selected. A single node's may open only later, once there is something to work on.
+ */
+const ABOVE = 64 + 44
 const BELOW = 80
-/** The toolbar above a single node. It may open only later, once there is something to work on. */
-const TOOLBAR = 44
 /** A node's title, in its own units. */
 const TITLE = 36
 
@@ -49,12 +50,11 @@ export async function showNodes(
   const panel = graph.vueFlowRef.value!.querySelector('.node-panel')?.getBoundingClientRect().height ?? 0
   const view = graph.dimensions.value
   const lane = freeHorizontalLanes(graph.vueFlowRef.value!, RAIL)
-  const above = ABOVE + (nodeIds.length === 1 ? TOOLBAR : 0)
   const room = {
     x: lane.left,
     width: Math.max(100, lane.width),
-    y: above,
-    height: Math.max(view.height / 4, view.height - above - BELOW - Math.max(panel, panelHeight)),
+    y: ABOVE,
+    height: Math.max(view.height / 4, view.height - ABOVE - BELOW - Math.max(panel, panelHeight)),
   }
   const box = { x, y: y - TITLE, width, height: height + TITLE }
   const target = viewOn(box, room, graph.viewport.value, { gently, minZoom: graph.minZoom.value })
