@@ -53,6 +53,21 @@ test('a menu takes the focus and gives it back', async () => {
   expect(await page.$('.pg-menu')).toBeNull()
 })
 
+test('a menu at the pointer stays while a list elsewhere scrolls, and goes when its own place does', async () => {
+  await page.locator('[data-menu]').click({ button: 'right' })
+  await page.waitForSelector('.pg-menu')
+  const scroll = (selector: string) =>
+    page.$eval(selector, async element => {
+      element.scrollTop = 20
+      await new Promise(requestAnimationFrame)
+      await new Promise(requestAnimationFrame)
+      return [element.scrollTop, document.querySelector('.pg-menu') !== null]
+    })
+  await page.$eval('textarea', field => (field.value = 'line\n'.repeat(50)))
+  expect(await scroll('textarea')).toEqual([20, true])
+  expect(await scroll('.kit-sample')).toEqual([20, false])
+})
+
 test('a dialog keeps the focus until it closes', async () => {
   await focus('Delete')
   await press('Enter')
