@@ -35,10 +35,10 @@ const CONTROLS = { width: 440, height: 64 }
 /** In so narrow a view the toolbar stands at its top and the panel at its bottom, wherever the node is. */
 export const isNarrow = (view: Size) => view.width <= 700
 
-/** How large toolbar and panel may be. */
-export const toolRoom = (view: Size): Size => ({
+/** How large toolbar and panel may be, the panel beside the toolbar. */
+export const toolRoom = ({ view, toolbar = CLOSED }: Pick<ToolScene, 'view' | 'toolbar'>): Size => ({
   width: view.width - 2 * (isNarrow(view) ? MARGIN : RAIL),
-  height: view.height - CANVASES - CONTROLS.height,
+  height: view.height - CANVASES - CONTROLS.height - (toolbar.height && toolbar.height + GAP / 2),
 })
 
 /** The sizes of the toolbar and the panel that are open: each keeps out of the other's way. */

@@ -27,11 +27,12 @@ export function useToolPlace(
   return computed(() => {
     if (inDocumentView(graph, node)) return { position: 'relative' as const, maxWidth: '90vw' }
     const scene = toolScene(graph, node, canvases.width.value + AROUND_CANVASES)
-    const { card, zoom, view } = scene
+    const { card, zoom } = scene
+    const room = toolRoom(scene)
     const { left, top } = placeNodeTools({ ...scene, [tool]: size.value })[tool]
     return {
-      maxWidth: `${toolRoom(view).width}px`,
-      '--editor-max-height': `${toolRoom(view).height}px`,
+      maxWidth: `${room.width}px`,
+      '--editor-max-height': `${room.height}px`,
       scale: 1 / zoom,
       translate: `${(left - card.x) / zoom}px ${(top - card.y) / zoom}px`,
     }
