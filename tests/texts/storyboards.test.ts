@@ -134,6 +134,7 @@ test('its nodes follow the shots, unless their prompt was edited, and go back wi
       operations: ids.slice(0, 2).map((id: string) => ({ op: 'update', id, changes: { description } })),
     })
 
+  await desk.focus(board) // the new nodes are in view
   await desk.page.locator('.shot-row .frame button').click()
   await desk.page.waitForSelector(`[data-id="${first}"].selected .richInput .imageReference`)
   await call(second, 'setPrompt', { prompt: 'my own' })
