@@ -27,11 +27,11 @@ export function followTextDirection() {
 
 const elementsIn = (node: Node) => (node instanceof Element ? [node, ...node.querySelectorAll('*')] : [])
 
-/** Texts that are being written stay as they are: their editor watches them, too. */
 function direct(element: Element | null) {
-  if (!(element instanceof HTMLElement) || element.isContentEditable) return
+  if (!element) return
   const own = [...element.childNodes].map(node => (node instanceof Text ? node.data : '')).join('')
-  element.toggleAttribute('data-rtl', runsRightToLeft(own))
+  // an editor watches its elements itself, and whoever writes is used to the first letter
+  element.toggleAttribute('data-rtl', runsRightToLeft(own) && !element.closest('[contenteditable]'))
 }
 
 /** Whether a text that begins with a Latin letter is in a language that runs from right to left. */
