@@ -18,6 +18,8 @@ const TITLE = 36
 export type ShowOptions = {
   /** Moves the view no more than it takes to see all; else they come into its middle, as large as they fit. */
   gently?: boolean
+  /** Only moves the view, also where they don't fit. */
+  keepZoom?: boolean
   duration?: number
   /** Room for a panel that is yet to open below them, in pixels of the screen. */
   panelHeight?: number
@@ -30,7 +32,7 @@ export type ShowOptions = {
 export async function showNodes(
   graph: CanvasGraph,
   nodeIds: readonly string[],
-  { gently = false, duration = 300, panelHeight = 0 }: ShowOptions = {},
+  { gently = false, keepZoom = false, duration = 300, panelHeight = 0 }: ShowOptions = {},
 ) {
   selectOnly(
     graph,
@@ -57,7 +59,9 @@ export async function showNodes(
     height: Math.max(view.height / 4, view.height - ABOVE - BELOW - Math.max(panel, panelHeight)),
   }
   const box = { x, y: y - TITLE, width, height: height + TITLE }
-  const target = viewOn(box, room, graph.viewport.value, { gently, minZoom: graph.minZoom.value })
+  const viewport = graph.viewport.value
+  const minZoom = keepZoom ? viewport.zoom : graph.minZoom.value
+  const target = viewOn(box, room, viewport, { gently, minZoom })
   if (target) await graph.setViewport(target, { duration })
   return true
 }
