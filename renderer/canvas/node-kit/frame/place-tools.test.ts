@@ -9,6 +9,7 @@ test.each([
   ['nearer still, it goes between card and panel', 20, 200, 1400, [228, 276]],
   ['a node that fills the view has both over it', -50, 900, 1400, [12, 588]],
   ['near the bottom, both stand above it', 700, 200, 1400, [624, 408]],
+  ['also where the panel would hide most of the node', 560, 200, 1400, [484, 268]],
   ['in a narrow view they stand at its edges', 200, 200, 700, [64, 536]],
 ])('%s', (_name, y, height, width, tops, canvases = 400) => {
   const scene = {

@@ -67,7 +67,7 @@ export function toolScene(
 
 /**
  * The toolbar goes above the title and the panel below the card. Without room there, either goes to the card's other
- * side, and onto it only where nothing else is left.
+ * side. The panel may lie on up to half of the card, and on more only where nothing else is left.
  */
 export function placeNodeTools(scene: ToolScene) {
   const { card, zoom, view, canvases, toolbar = CLOSED, panel = CLOSED } = scene
@@ -90,7 +90,7 @@ export function placeNodeTools(scene: ToolScene) {
 
   const below = Math.min(under + GAP / 2, lowest)
   const aboveBoth = above - GAP - panel.height
-  if (below < card.y && aboveBoth >= CANVASES && !panel.whole) return at(above, aboveBoth)
+  if (below < card.y + card.height / 2 && aboveBoth >= CANVASES && !panel.whole) return at(above, aboveBoth)
   return at(Math.max(highest, Math.min(above, below - GAP / 2 - toolbar.height)), below)
 }
 
