@@ -17,6 +17,7 @@ test.each([
   ['after it was tiny for a while', inRoom(inRoom(fresh, room(300)), room(1000)), [584, 64, 400, 640, 416]],
   ['docked and widened', moveEdge(docked, 'left', -100), [496, 52, 500, 744, 0]],
   ['at first, from right to left', mirrored, [16, 64, 400, 640, 416]],
+  ['after a language from left to right was chosen', inRoom(mirrored, room(1000)), [584, 64, 400, 640, 416]],
   ['docked there and widened', moveEdge({ ...mirrored, docked: true }, 'right', 100), [4, 52, 500, 744, 0]],
 ])('the window %s', (_, place, expected) =>
   expect([...Object.values(windowBox(place)), coverOf(place)]).toEqual(expected),

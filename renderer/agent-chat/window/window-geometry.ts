@@ -70,12 +70,11 @@ export function moveEdge(place: WindowPlace, edge: Edge, by: number): WindowPlac
   return placeWindow({ ...place, width: size }, edge === 'left' ? place.left + width - size : place.left)
 }
 
-/** In another room it keeps its distance from the side where it began. */
+/** In another room it keeps its distance from the side where it began, which a change of language mirrors. */
 export function inRoom(place: WindowPlace, room: Room) {
-  if (room.rtl) return placeWindow({ ...place, room })
-  const floating = { ...place, docked: false }
-  const gap = place.room.width - place.left - windowBox(floating).width
-  return placeWindow({ ...place, room }, room.width - gap - windowBox({ ...floating, room }).width)
+  const widthIn = (room: Room) => windowBox({ ...place, docked: false, room }).width
+  const gap = place.room.rtl ? place.left : place.room.width - place.left - widthIn(place.room)
+  return placeWindow({ ...place, room }, room.rtl ? gap : room.width - gap - widthIn(room))
 }
 
 /** How much of that side of the page the floating window hides; nothing where it stands further in. */
