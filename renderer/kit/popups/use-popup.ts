@@ -68,6 +68,10 @@ export function usePopup({ popup, anchor, rules, owner, close, focus }: PopupOpt
     event.stopPropagation()
     close()
   }
+  // a pressed button that is disabled while it works loses the focus, and the keys go to the page
+  const onLostKey = (event: KeyboardEvent) =>
+    event.target === document.body && popup.value === shown.at(-1) && onKeydown(event)
+  useEventListener(() => popup.value && document, 'keydown', onLostKey, { capture: true })
 
   return { style: floatingStyles, onKeydown, update }
 }

@@ -51,6 +51,12 @@ test('a menu takes the focus and gives it back', async () => {
   await press('ArrowDown', 'Escape')
   await expect.poll(focused).toBe('PopoverMenu')
   expect(await page.$('.pg-menu')).toBeNull()
+
+  await press('Enter')
+  await expect.poll(focused).toBe('Open')
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await press('Escape')
+  await expect.poll(focused).toBe('PopoverMenu')
 })
 
 test('a menu at the pointer stays while a list elsewhere scrolls, and goes when its own place does', async () => {
