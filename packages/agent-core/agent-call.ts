@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AgentAttachment, AgentMention } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
-import type { JsonRecord } from '#contracts/json'
+import { listOf, trimmed, type JsonRecord } from '#contracts/json'
 import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { RouteHelpers } from '#runtime-core/routes'
 
@@ -38,8 +38,8 @@ export const textIn = (value: unknown) => String(value ?? '').trim()
 export function readMessage({ prompt, mentions, attachments }: JsonRecord) {
   return {
     content: textIn(prompt),
-    mentions: (Array.isArray(mentions) ? mentions : []) as AgentMention[],
-    attachments: (Array.isArray(attachments) ? attachments : []) as AgentAttachment[],
+    mentions: listOf(mentions) as AgentMention[],
+    attachments: listOf(attachments) as AgentAttachment[],
   }
 }
 
@@ -53,7 +53,7 @@ export function readMemorySwitch({ memoryEnabled }: JsonRecord) {
 
 export function readCanvasId({ canvas }: JsonRecord) {
   const id = (canvas as { id?: unknown } | undefined)?.id
-  return typeof id === 'string' ? id.trim() : ''
+  return trimmed(id)
 }
 
 export const readModelChoice = ({ providerId, modelId, thinkingLevel }: JsonRecord) => ({

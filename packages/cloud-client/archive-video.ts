@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordsOf, type JsonRecord } from '#contracts/json'
 import { isSocialVideoLink } from '#contracts/media/source-links'
 import type { CloudFetch, CloudGateway } from './cloud-gateway.ts'
 
@@ -53,5 +53,3 @@ async function isVideo({ ok, status, headers, body }: Response) {
   if (!acceptable) await body?.cancel()
   return acceptable
 }
-
-const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])

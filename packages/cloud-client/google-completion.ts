@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { textModelFailureCopy } from '#contracts/models/text-model-errors'
 import { readLimitedResponseText } from '#runtime-core/network'
 import type { AgentModelOptions } from './agent-model.ts'
@@ -41,7 +41,7 @@ async function readReply(response: Response, signal: AbortSignal): Promise<JsonR
   } catch (cause) {
     throw failure(textModelFailureCopy({ status }), 502, { cause })
   }
-  const reply = isRecord(body) ? body : {}
+  const reply = recordOf(body)
   if (ok) return reply
   const { message, status: code } = isRecord(reply.error) ? reply.error : {}
   throw failure(textModelFailureCopy({ message, code, status }))

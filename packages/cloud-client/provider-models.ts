@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { MOST_CONTEXT_TOKENS, MOST_OUTPUT_TOKENS } from '#contracts/models/provider-rules'
 import { textModelFailureCopy } from '#contracts/models/text-model-errors'
 import { type ProviderModel, type ProviderProtocol, TEXT_MODEL_INPUTS } from '#contracts/models/text-models'
@@ -88,7 +88,7 @@ async function readPage(response: Response, signal: AbortSignal): Promise<JsonRe
   } catch {
     if (response.ok) throw failure('模型列表返回的不是 JSON')
   }
-  const page = isRecord(body) ? body : {}
+  const page = recordOf(body)
   if (response.ok) return page
   const { message, code, type } = isRecord(page.error) ? page.error : {}
   throw failure(textModelFailureCopy({ message, code: code ?? type, status: response.status }))

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { trimmed } from '#contracts/json'
 import {
   MOST_CONTEXT_TOKENS,
   MOST_OUTPUT_TOKENS,
@@ -23,7 +24,7 @@ import { isPlainWebAddress, normalizeBaseUrl } from './provider-address.ts'
 
 export const MODEL_LIMIT = 300
 
-const text = z.preprocess(value => (typeof value === 'string' ? value.trim() : ''), z.string())
+const text = z.preprocess(trimmed, z.string())
 /** Blank and missing mean the same. */
 const given = <Value extends z.ZodType>(value: Value) =>
   z.preprocess(input => (input === null || input === '' ? undefined : input), value.optional())

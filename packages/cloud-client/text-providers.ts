@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 import { mapAsync } from '#contracts/sequential'
 import type { PublicTextModel, PublicTextProvider, TextProvider } from '#contracts/models/text-models'
 import {
@@ -103,7 +103,7 @@ export class TextProviders {
    * and its key too, as long as it would go to the same service.
    */
   async connection(input: unknown): Promise<ProviderConnection> {
-    const tried = isRecord(input) ? input : {}
+    const tried = recordOf(input)
     const stored = await this.find(typeof tried.id === 'string' ? tried.id.trim() : '')
     const { apiUrl, protocol, compat, oauthProvider } = stored ?? {}
     const connection = readConnection({

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 import type { ProviderProtocol } from '#contracts/models/text-models'
 
 /** The answer in a finished completion; empty where there is none. */
@@ -31,8 +31,6 @@ export function assertCompletionTerminal(
   )
 }
 
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})
-const recordsOf = (list: unknown) => (Array.isArray(list) ? list.map(recordOf) : [])
 const firstOf = (list: unknown) => recordsOf(list)[0] ?? {}
 const joined = (parts: unknown) =>
   recordsOf(parts)

@@ -4,3 +4,13 @@ export type JsonRecord = Record<string, unknown>
 export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
+
+// Whatever comes from outside may hold anything. These readers give the type asked for, or a harmless nothing.
+
+export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+export const recordsOf = (value: unknown) => listOf(value).filter(isRecord)
+
+export const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')

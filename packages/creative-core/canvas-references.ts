@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, listOf, recordOf, type JsonRecord } from '#contracts/json'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { canvasTextSnapshotReferences } from './canvas-text-snapshots.ts'
@@ -32,36 +32,36 @@ export function canvasFileReferences(
 
 /** A copied director stage names its source's imported models until it has been opened. */
 const copiedModels = ({ modelSnapshot }: JsonRecord) =>
-  asList(asRecord(asRecord(modelSnapshot).scene).objectList).map(object => asRecord(object).assetPath)
+  listOf(recordOf(recordOf(modelSnapshot).scene).objectList).map(object => recordOf(object).assetPath)
 
 /** Files that a node's tools keep beside its outputs. */
 function heldMedia(data: JsonRecord): unknown[] {
-  const outpaint = asRecord(data.preparedOutpaint)
+  const outpaint = recordOf(data.preparedOutpaint)
   return [
     urlOf(data.panorama),
     ...(outpaint.version === 1 ? [outpaint.imagePath, outpaint.maskPath, outpaint.sourcePath] : []),
-    urlOf(asRecord(asRecord(data.segmentRemakeDraft).source).file),
-    ...[data.segmentRemakeRun, ...asList(data.segmentRemakeHistory)].flatMap(remakeMedia),
+    urlOf(recordOf(recordOf(data.segmentRemakeDraft).source).file),
+    ...[data.segmentRemakeRun, ...listOf(data.segmentRemakeHistory)].flatMap(remakeMedia),
   ]
 }
 
 function remakeMedia(run: unknown): unknown[] {
-  const { source, result, parts, references } = asRecord(run)
-  const { images, audios } = asRecord(references)
+  const { source, result, parts, references } = recordOf(run)
+  const { images, audios } = recordOf(references)
   return [
-    asRecord(source).file,
+    recordOf(source).file,
     result,
-    ...asList(parts).flatMap(part => [asRecord(part).input, asRecord(part).output]),
-    ...asList(images),
-    ...asList(audios),
+    ...listOf(parts).flatMap(part => [recordOf(part).input, recordOf(part).output]),
+    ...listOf(images),
+    ...listOf(audios),
   ].map(urlOf)
 }
 
 const mediaTypes = ['IMAGE', 'MASK', 'VIDEO', 'AUDIO']
 
 function outputsOf(data: JsonRecord, types: string[]): unknown[] {
-  return Object.values(asRecord(data.outputs)).flatMap(output => {
-    const { dataType, value } = asRecord(output)
+  return Object.values(recordOf(data.outputs)).flatMap(output => {
+    const { dataType, value } = recordOf(output)
     return types.includes(dataType as string) ? [value] : []
   })
 }
@@ -94,6 +94,4 @@ function textReferences(nodeId: string, data: JsonRecord, scope?: ReferenceScope
   return references
 }
 
-const asRecord = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
-const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const urlOf = (value: unknown) => asRecord(value).url
+const urlOf = (value: unknown) => recordOf(value).url

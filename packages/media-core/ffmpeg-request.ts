@@ -1,6 +1,6 @@
 import type { FfmpegCallRecord, FfmpegExecuteRequest } from '#contracts/media/ffmpeg'
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { isRecord, recordOf } from '#contracts/json'
 import { FFMPEG_LIMITS } from './ffmpeg-limits.ts'
 
 /** A checked request. Arguments that the caller marked as not given are undefined. */
@@ -17,7 +17,7 @@ export function readFfmpegRequest(body: unknown): FfmpegRequest {
   return {
     requestId,
     directory,
-    options: isRecord(options) ? options : {},
+    options: recordOf(options),
     calls: list.map(readFfmpegCall),
     operation: readFfmpegCall(operation ?? { method: 'run' }),
   }

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isRecord } from '#contracts/json'
+import { recordOf } from '#contracts/json'
 import { isProtectedWorkspacePath, isWithin, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { assertCanvasCleanupSafe, canvasCleanupDocument } from '#creative-core/canvas-cleanup'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
@@ -124,7 +124,7 @@ function sameRows(one: readonly FileRow[], other: readonly FileRow[]) {
 
 function readCleanup(cleanup: unknown) {
   if (cleanup === undefined) return undefined
-  const { directories, filesRevision } = isRecord(cleanup) ? cleanup : {}
+  const { directories, filesRevision } = recordOf(cleanup)
   if (!Array.isArray(directories) || !/^[\da-f]{64}$/.test(String(filesRevision)))
     throw failure('画布素材清理数据无效')
   const valid = (entry: unknown) => isWorkspacePath(entry) && /^assets\/[^/]+$/.test(entry)

@@ -1,4 +1,4 @@
-import { isRecord } from '#contracts/json'
+import { recordOf } from '#contracts/json'
 import { translate } from '#runtime-core/translation'
 import type { PageTransport } from '#shell/shell'
 
@@ -20,7 +20,7 @@ export function dragHelperBridge(transport: PageTransport) {
 
 /** A small card with the app's icon to drag. The texts come from the page, and are only ever text. */
 export function dragHelperDocument(texts: unknown, icon: string) {
-  const given = isRecord(texts) ? texts : {}
+  const given = recordOf(texts)
   const text = (value: unknown, usual: string) =>
     escape((typeof value === 'string' && value.trim().slice(0, 60)) || usual)
   return `<!doctype html>

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { discardBody, readResponseBytes } from '#agent-core/web/public-response'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 import type { ArchiveTranslations, LibraryItem, Translations } from '#contracts/library/library-records'
 import type { LibraryPage, LibraryQuery } from './library-query.ts'
 
@@ -143,5 +143,3 @@ function archiveItem(post: JsonRecord, overlay: ArchiveTranslations): LibraryIte
 }
 
 const textOf = (value: unknown) => String(value ?? '')
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})
-const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])

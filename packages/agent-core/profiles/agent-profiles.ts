@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parse } from 'yaml'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, trimmed, type JsonRecord } from '#contracts/json'
 import { THINKING_LEVELS, type ThinkingLevel } from '#contracts/models/text-models'
 
 export const AGENT_NAME_PATTERN = /^[a-z][a-z\d-]{0,63}$/
@@ -71,11 +71,15 @@ export function parseAgentProfile(text: string, source: AgentProfile['source'], 
   let fields: JsonRecord
   try {
     const value: unknown = parse(head)
-    fields = isRecord(value) ? value : {}
+    fields = recordOf(value)
   } catch {
     return refused('frontmatter 不是有效的 YAML')
   }
-  const [name, description, model] = [textIn(fields.name), textIn(fields.description), textIn(fields.model)]
+  const [name, description, model] = [
+    trimmed(fields.name),
+    trimmed(fields.description),
+    trimmed(fields.model),
+  ]
   if (!AGENT_NAME_PATTERN.test(name)) return refused('name 只能用小写字母、数字和连字符，且以字母开头')
   if (!description) return refused('缺少 description')
   if (!body.trim()) return refused('正文为空，需要写明它的工作说明')
@@ -83,24 +87,22 @@ export function parseAgentProfile(text: string, source: AgentProfile['source'], 
     profile: {
       name,
       description,
-      descriptionEn: textIn(fields.description_en).slice(0, 1024) || undefined,
-      descriptionZh: textIn(fields.description_zh).slice(0, 1024) || undefined,
+      descriptionEn: trimmed(fields.description_en).slice(0, 1024) || undefined,
+      descriptionZh: trimmed(fields.description_zh).slice(0, 1024) || undefined,
       instructions: body.trim(),
       source,
       file,
       tools: namesIn(fields.tools),
       agents: namesIn(fields.agents)?.filter(other => other !== name && AGENT_NAME_PATTERN.test(other)) ?? [],
       model: model && model !== 'inherit' ? model : undefined,
-      thinking: THINKING_LEVELS.find(level => level === textIn(fields.thinking)),
+      thinking: THINKING_LEVELS.find(level => level === trimmed(fields.thinking)),
     },
   }
 }
 
-const textIn = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-
 function namesIn(value: unknown) {
   const list = typeof value === 'string' ? value.split(',') : value
-  return Array.isArray(list) ? [...new Set(list.map(textIn).filter(Boolean))] : undefined
+  return Array.isArray(list) ? [...new Set(list.map(trimmed).filter(Boolean))] : undefined
 }
 
 /** The model that the user has chosen for each profile, by its name. */
@@ -110,8 +112,8 @@ export async function readModelAssignments(userDirectory: string) {
     .then(JSON.parse)
     .catch(() => undefined)
   const assignments = new Map<string, { providerId: string; modelId: string }>()
-  for (const [name, pair] of Object.entries(isRecord(written) ? written : {}))
-    if (AGENT_NAME_PATTERN.test(name) && Array.isArray(pair) && pair.length === 2 && pair.every(textIn))
+  for (const [name, pair] of Object.entries(recordOf(written)))
+    if (AGENT_NAME_PATTERN.test(name) && Array.isArray(pair) && pair.length === 2 && pair.every(trimmed))
       assignments.set(name, { providerId: pair[0], modelId: pair[1] })
   return assignments
 }

@@ -1,5 +1,5 @@
 // i18n-ignore-file: models read this
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 
 /** A message as a request or an old file has it: nothing in it can be relied on. */
 export type WrittenMessage = { content?: unknown; mentions?: unknown; attachments?: unknown }
@@ -15,10 +15,8 @@ export function renderChatMessage({ content, mentions, attachments }: WrittenMes
     .join('\n\n')
 }
 
-const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : [])
-
 function renderMention({ label, source, dataType, value = '' }: JsonRecord) {
-  const { nodeName, path } = isRecord(source) ? source : {}
+  const { nodeName, path } = recordOf(source)
   const shown = typeof value === 'string' ? value : JSON.stringify(value)
   return `【引用：${label || nodeName || path || '引用'}（${dataType || '未知'}）】\n${shown}`
 }

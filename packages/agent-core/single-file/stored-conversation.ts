@@ -8,7 +8,7 @@ import type {
   ConversationStats,
   LegacyConversationView,
 } from '#contracts/agent/conversation-view'
-import { isRecord } from '#contracts/json'
+import { recordsOf } from '#contracts/json'
 
 /** The project file `agent/<id>.json`: a whole conversation, or the archive's copy of a durable one. */
 export type LegacyAgentConversation = {
@@ -38,8 +38,7 @@ export type LegacyAgentConversation = {
 }
 
 /** The records in a list of a file that may have been edited by hand. */
-export const listIn = <Item>(list: Item[] | undefined) =>
-  (Array.isArray(list) ? list.filter(isRecord) : []) as Item[]
+export const listIn = <Item>(list: Item[] | undefined) => recordsOf(list) as Item[]
 
 /** Replies once had only a text. */
 export function withParts(message: AgentChatMessage): AgentChatMessage {

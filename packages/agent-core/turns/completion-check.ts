@@ -1,7 +1,7 @@
 // i18n-ignore-file: models read this
 import { CHANGING_STAGE_TOOLS } from '#contracts/agent/director-tools'
 import { VIDEO_REVIEW_CONTENT } from '#contracts/agent/tool-definition'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 
 /** Follows a turn's tool calls, to know whether the model has checked what it changed on a stage. */
 export function createCompletionCheck({ canInspect }: { canInspect: boolean }) {
@@ -63,7 +63,7 @@ function hasChanged({ changed, applied, objectIds, presetId, cameraFrames }: Jso
 function recordIn(value: unknown): JsonRecord {
   try {
     const parsed: unknown = typeof value === 'string' ? JSON.parse(value) : value
-    return isRecord(parsed) ? parsed : {}
+    return recordOf(parsed)
   } catch {
     return {} // plain words
   }

@@ -5,7 +5,7 @@ import { toSdkTools, type ToolRunner } from '#agent-core/session/session-tools'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import type { AgentTurnEvent } from '#contracts/agent/turn-events'
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { isRecord, recordOf } from '#contracts/json'
 import { isUnpaid, UNPAID } from '#contracts/models/text-model-errors'
 import { createCompletionCheck } from './completion-check.ts'
 import { openTurnModel, relayToPage, runTurn, type SendEvent, type TurnContext } from './turn-context.ts'
@@ -28,7 +28,7 @@ export async function runNodeTurn(context: TurnContext) {
 }
 
 function readNodeTurn(given: unknown) {
-  const { mode, systemPrompt, tools, references = [] } = isRecord(given) ? given : {}
+  const { mode, systemPrompt, tools, references = [] } = recordOf(given)
   if (!textIn(systemPrompt)) throw failure('请提供完整的节点指令')
   const sound =
     Array.isArray(tools) &&

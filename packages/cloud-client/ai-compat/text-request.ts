@@ -1,13 +1,13 @@
 import type { Context } from '#cloud-client/agent-model'
 import { promptWithReferences } from '#cloud-client/model-prompts'
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 
 const TOOL_CHOICES = ['auto', 'required', 'none']
 
 /** The conversation in a request for a generation. */
 export function readTextRequest({ context: given, references }: JsonRecord) {
-  const { messages, tools, systemPrompt, toolChoice, parallelToolCalls } = isRecord(given) ? given : {}
+  const { messages, tools, systemPrompt, toolChoice, parallelToolCalls } = recordOf(given)
   const conversation = Array.isArray(messages) ? (messages as Context['messages']) : []
   if (!conversation.some(message => message?.role === 'user')) throw failure('缺少用户消息')
   const quoted = recordsOf(references)
@@ -31,5 +31,3 @@ export function readTextRequest({ context: given, references }: JsonRecord) {
     parallelToolCalls: parallelToolCalls === false ? false : undefined,
   }
 }
-
-const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : [])

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 import type { ModelFetch } from '#runtime-core/model-transport'
 import { readLimitedResponseText } from '#runtime-core/network'
 import { signInFailed } from './account.ts'
@@ -60,6 +60,5 @@ export function jsonRecord(text: unknown): JsonRecord {
   }
 }
 
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 export const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 export const isPositive = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0

@@ -1,4 +1,4 @@
-import { isRecord } from '#contracts/json'
+import { isRecord, recordOf } from '#contracts/json'
 
 /** What a user is told about a failed image, video or audio generation. */
 export type MediaFailureCopy = { category: string; message: string; reason: string; action: string }
@@ -87,7 +87,6 @@ export function messageOf(error: unknown) {
   return typeof message === 'string' ? message : ''
 }
 
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})
 const isWord = (value: unknown) => (typeof value === 'string' && value !== '') || typeof value === 'number'
 
 function detailText(detail: unknown) {

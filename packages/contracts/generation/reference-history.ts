@@ -1,5 +1,5 @@
 import { fillPlain, msg } from '#contracts/i18n/message'
-import { isRecord } from '#contracts/json'
+import { recordOf } from '#contracts/json'
 
 /** What reference number `index` of a prompt was called when the prompt was sent. */
 export type ReferenceHistoryEntry = { index: number; name: string; kind: ReferenceKind | '' }
@@ -10,7 +10,7 @@ const kinds = ['IMAGE', 'VIDEO', 'AUDIO', 'STRING'] as const
 export function normalizeReferenceHistory(value: unknown): ReferenceHistoryEntry[] {
   const entries = new Map<number, ReferenceHistoryEntry>()
   for (const item of Array.isArray(value) ? value.slice(0, 100) : []) {
-    const { index, name, kind } = isRecord(item) ? item : {}
+    const { index, name, kind } = recordOf(item)
     if (!isReferenceNumber(index) || entries.has(index)) continue
     entries.set(index, { index, name: readableName(name), kind: kinds.find(known => known === kind) ?? '' })
   }

@@ -1,5 +1,6 @@
 // i18n-ignore-file: the one Chinese text here is read by models
 import { hasInternalErrorDetails } from '#contracts/error-copy/internal-details'
+import { trimmed } from '#contracts/json'
 
 /** What users call a model whose id carries a vendor's product family or a build's date. */
 export const CUSTOMER_MODEL_NAMES: Readonly<Record<string, string>> = {
@@ -55,6 +56,6 @@ export function customerModelName(identifier: unknown) {
 
 /** A group's name as the service gives it, unless it tells what is no user's business. */
 export function customerModelGroupLabel<Fallback>(label: unknown, fallback: Fallback) {
-  const text = typeof label === 'string' ? label.trim() : ''
+  const text = trimmed(label)
   return text && !hasInternalErrorDetails(text) ? text : fallback
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 
 /** What the header of a file viewer says of it. */
 export type ExtMetadata = {
@@ -64,10 +64,8 @@ export function extFormFields(rules: unknown): ExtFormField[] {
   ])
 }
 
-const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : [])
-
 function fieldOf(field: string, { type, title, value, options, props: declared }: ExtFormRule): ExtFormField {
-  const props = isRecord(declared) ? declared : {}
+  const props = recordOf(declared)
   return {
     field,
     type,

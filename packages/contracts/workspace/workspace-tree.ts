@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { recordOf } from '#contracts/json'
 import { isWithin } from './workspace-path.ts'
 
 export const FOLDER_MIME = 'inode/directory'
@@ -29,7 +29,7 @@ function readSnapshot(root: string, items: unknown) {
   const seen = new Map<string, string>()
   if (!Array.isArray(items)) throw failure('目录文件快照无效')
   for (const item of items) {
-    const { path, revision } = isRecord(item) ? item : {}
+    const { path, revision } = recordOf(item)
     const valid = typeof path === 'string' && isWithin(path, root) && !seen.has(path)
     if (!valid || typeof revision !== 'string' || !revision.trim()) throw failure('目录文件快照无效')
     seen.set(path, revision)

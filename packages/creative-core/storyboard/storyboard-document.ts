@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 
 export const STORYBOARD_TYPE = 'remote-storyboardNode'
 
@@ -109,7 +109,7 @@ export type StoryboardDocument = {
 
 /** A whole board from whatever a node holds. Shots that are whole stay the same objects. */
 export function normalizeStoryboard(stored: unknown): StoryboardDocument {
-  const given = isRecord(stored) ? stored : {}
+  const given = recordOf(stored)
   const board = withDefaults(given, {
     revision: 'initial',
     episode: 1,

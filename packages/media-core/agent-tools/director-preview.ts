@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { translate } from '#runtime-core/translation'
 import { bytesOf, type ImagePart, isJpeg, reviewResult, textPart } from './model-media.ts'
 import { NOTES } from './tool-texts.ts'
@@ -41,7 +41,7 @@ const noPreview = () => failure('场景回看未返回有效画面')
 const badPicture = () => failure('场景回看画面无效或过大')
 
 function readFrame(frame: unknown): ImagePart {
-  const { time, mimeType, data } = isRecord(frame) ? frame : {}
+  const { time, mimeType, data } = recordOf(frame)
   const encoded = typeof data === 'string' && data.length <= 1_400_000 && /^[A-Za-z\d+/]+={0,2}$/.test(data)
   if (!Number.isFinite(time) || Number(time) < 0 || mimeType !== 'image/jpeg' || !encoded)
     throw failure('场景回看画面格式无效')

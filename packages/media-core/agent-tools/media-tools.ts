@@ -4,7 +4,7 @@ import type {
   ExecutableAgentTool,
 } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { readFfmpegCall } from '#media-core/ffmpeg-request'
 import { type FfmpegTask, runFfmpegTask } from '#media-core/ffmpeg-task'
 import { frameRate, type ProbedMedia } from './model-media.ts'
@@ -73,7 +73,7 @@ async function run(
     userId,
     signal,
     request: {
-      options: isRecord(options) ? options : {},
+      options: recordOf(options),
       calls: Array.isArray(steps) ? steps.map(readFfmpegCall) : [],
       operation: readFfmpegCall(isRecord(operation) ? operation : { method: 'run' }),
       preserveInternalAssets: true,

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import {
   bytesOf,
   type ImagePart,
@@ -44,7 +44,7 @@ export async function prepareNodeReferences({
 
   for (const given of references) {
     source.signal?.throwIfAborted()
-    const reference = isRecord(given) ? given : {}
+    const reference = recordOf(given)
     const referenceIndex = manifest.length + 1
     const name = typeof reference.name === 'string' && oneLine(reference.name)
     manifest.push({ referenceIndex, ...(name && { name }), ...(await describe(reference, referenceIndex)) })

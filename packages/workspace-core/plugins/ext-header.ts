@@ -1,8 +1,7 @@
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { isRecord, trimmed } from '#contracts/json'
 import { isExtIcon, isExtSuffix, validExtName, type ExtMetadata } from '#contracts/plugins/file-extension'
 import { readPluginMetadata } from '#contracts/plugins/plugin-script'
-import { trimmed } from './incoming-script.ts'
 import { pluginKinds } from './plugin-kinds.ts'
 import { assertVersionLength } from './plugin-version.ts'
 

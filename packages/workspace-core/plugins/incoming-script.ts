@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, trimmed, type JsonRecord } from '#contracts/json'
 import {
   inspectPluginExports,
   MAX_PLUGIN_BYTES,
@@ -17,7 +17,6 @@ export type Script = { bytes: Buffer; text: string }
 export type InstallOptions = Pick<DownloadOptions, 'signal' | 'allowPrivate'>
 
 /** A field of a request or header as trimmed text; empty when it is none. */
-export const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 /** The address that an install names, if any. */
 export const sourceUrl = (url: unknown) => (trimmed(url) ? assertPluginUrl(trimmed(url)) : undefined)
@@ -51,7 +50,7 @@ export function assertAcceptable(kind: PluginKind, name: string, { bytes, text }
 export function headerFields(kind: PluginKind, text: string): JsonRecord {
   try {
     const header = readPluginMetadata(text, kind)
-    return isRecord(header) ? header : {}
+    return recordOf(header)
   } catch {
     return {}
   }

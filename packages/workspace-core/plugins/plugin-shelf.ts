@@ -1,9 +1,9 @@
 import { failure, StatusError } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { isRecord, trimmed } from '#contracts/json'
 import type { PluginKind } from '#contracts/plugins/plugin-script'
 import { translate } from '#runtime-core/translation'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
-import { headerFields, trimmed } from './incoming-script.ts'
+import { headerFields } from './incoming-script.ts'
 import { pluginKinds } from './plugin-kinds.ts'
 import { requireNewerVersion } from './plugin-version.ts'
 

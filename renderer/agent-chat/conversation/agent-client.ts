@@ -8,7 +8,7 @@ import type { ConversationView, HistoryPage } from '#contracts/agent/conversatio
 import type { QuestionAnswer } from '#contracts/agent/question'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { assertWorkspaceScope, fetchStream, requestJson, workInScope } from '#renderer/shell'
 
@@ -48,7 +48,7 @@ export function createAgentClient(directory: string) {
 
   async function ask<Data = JsonRecord>(...request: Parameters<typeof reply>) {
     const { data } = await reply(...request)
-    return (isRecord(data) ? data : {}) as Data
+    return recordOf(data) as Data
   }
 
   return {

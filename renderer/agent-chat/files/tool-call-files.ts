@@ -1,6 +1,6 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
-import { isRecord } from '#contracts/json'
-import { asText, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
+import { isRecord, trimmed } from '#contracts/json'
+import { readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
 import { nodeFunction } from '#renderer/agent-chat/tools/tool-call-texts'
 import { hasKnownExtension, parseFileReference, type AgentFileReference } from './file-references.ts'
 
@@ -13,7 +13,7 @@ const inProject = (path: string) =>
 /** The file that a call reads or writes. */
 export function toolCallFileReference(tool: AgentToolCall): AgentFileReference | undefined {
   const { args, payload } = readToolCall(tool)
-  const [asked, answered] = [asText(args.path), asText(payload.path)]
+  const [asked, answered] = [trimmed(args.path), trimmed(payload.path)]
   if (['read', 'write', 'edit', 'ls'].includes(tool.name)) return onDevice(asked)
   if (['readWorkspaceFile', 'writeWorkspaceFile'].includes(tool.name)) return inProject(asked)
   if (tool.name === 'exportWorkspaceFile') return onDevice(answered) ?? inProject(asked)
@@ -42,8 +42,8 @@ function mediaOutputs(tool: AgentToolCall) {
     .flat()
     .filter(isRecord)
     .filter(({ method }) =>
-      /^(output|addOutput|save|saveToFile|concat|concatenate|mergeToFile)$/.test(asText(method)),
+      /^(output|addOutput|save|saveToFile|concat|concatenate|mergeToFile)$/.test(trimmed(method)),
     )
-    .flatMap(({ args }) => parseFileReference(asText([args].flat()[0])) ?? [])
+    .flatMap(({ args }) => parseFileReference(trimmed([args].flat()[0])) ?? [])
     .filter(({ path }) => !/%\d*d/.test(path))
 }

@@ -1,7 +1,7 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { AskUserField, QuestionContent } from '#contracts/agent/question'
-import { isRecord, type JsonRecord } from '#contracts/json'
-import { asText, failureWords, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
+import { isRecord, listOf, trimmed, type JsonRecord } from '#contracts/json'
+import { failureWords, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
 import { listText, msg, translateUi } from '#renderer/shell'
 import type { QuestionDraft } from './question-drafts.ts'
 
@@ -12,24 +12,22 @@ export function readQuestion(tool: AgentToolCall): QuestionContent {
   const { args } = readToolCall(tool)
   const { title, question, options, fields }: JsonRecord = { ...args, ...tool.question }
   return {
-    title: asText(title) || asText(args.title) || translateUi('请确认'),
-    question: asText(question),
-    options: [...new Set(asList(options).map(asText).filter(Boolean))],
-    fields: asList(fields)
+    title: trimmed(title) || trimmed(args.title) || translateUi('请确认'),
+    question: trimmed(question),
+    options: [...new Set(listOf(options).map(trimmed).filter(Boolean))],
+    fields: listOf(fields)
       .filter(isRecord)
       .map(readField)
       .filter(({ id }) => id),
   }
 }
 
-const asList = (given: unknown): unknown[] => (Array.isArray(given) ? given : [])
-
 const readField = (field: JsonRecord): AskUserField => ({
   id: String(field.id ?? field.field ?? ''),
   label: String(field.label ?? field.title ?? field.id ?? ''),
   type: (field.type ?? 'input') as AskUserField['type'],
-  options: asList(field.options).map(String),
-  placeholder: asText(field.placeholder),
+  options: listOf(field.options).map(String),
+  placeholder: trimmed(field.placeholder),
   required: Boolean(field.required),
 })
 

@@ -1,5 +1,5 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, trimmed, type JsonRecord } from '#contracts/json'
 
 export type ToolCallContents = {
   args: JsonRecord
@@ -36,21 +36,19 @@ const withoutHarness = (text: string) =>
   text.replace(/<harness>\s*(?:\[error\])?([^]*)<\/harness>\s*$/i, (_, inner: string) => inner.trim())
 
 export function asRecord(given: unknown): JsonRecord {
-  if (typeof given !== 'string') return isRecord(given) ? given : {}
+  if (typeof given !== 'string') return recordOf(given)
   try {
     const parsed: unknown = JSON.parse(given)
-    return isRecord(parsed) ? parsed : {}
+    return recordOf(parsed)
   } catch {
     return {} // plain words, or a result that was cut short
   }
 }
 
-export const asText = (given: unknown) => (typeof given === 'string' ? given.trim() : '')
-
 /** Why a call failed, where its result says so in words. */
 export function failureWords(tool: AgentToolCall) {
   const { result, text } = readToolCall(tool)
-  return asText(result.message) || asText(result.error) || plainWords(text).trim()
+  return trimmed(result.message) || trimmed(result.error) || plainWords(text).trim()
 }
 
 export const plainWords = (text: string) => (/^\s*[[{]/.test(text) ? '' : text)

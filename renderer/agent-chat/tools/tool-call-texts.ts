@@ -1,6 +1,6 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
-import { isRecord, type JsonRecord } from '#contracts/json'
-import { asRecord, asText, readToolCall } from './read-tool-call.ts'
+import { isRecord, trimmed, type JsonRecord } from '#contracts/json'
+import { asRecord, readToolCall } from './read-tool-call.ts'
 import { nodeFunctionLabels, toolLabels } from './tool-labels.ts'
 
 export type ToolCallKind = 'command' | 'search' | 'read' | 'action'
@@ -31,11 +31,11 @@ export function toolCallKind(tool: AgentToolCall): ToolCallKind {
 }
 
 export const commandText = (tool: AgentToolCall) =>
-  COMMANDS.has(tool.name) ? asText(readToolCall(tool).args.command) : ''
+  COMMANDS.has(tool.name) ? trimmed(readToolCall(tool).args.command) : ''
 
 /** The function that a call asks of a node, without its `node:`. */
 export const nodeFunction = (tool: AgentToolCall) =>
-  (tool.name === 'nodeTools' && /^node:(.+)/.exec(asText(readToolCall(tool).args.name))?.[1]) || ''
+  (tool.name === 'nodeTools' && /^node:(.+)/.exec(trimmed(readToolCall(tool).args.name))?.[1]) || ''
 
 /** What the call does; a message key. */
 export function toolCallLabel(tool: AgentToolCall) {
@@ -94,10 +94,10 @@ export const toolCallTarget = (tool: AgentToolCall) => wholeTarget(tool).slice(0
 
 function wholeTarget(tool: AgentToolCall) {
   const { args } = readToolCall(tool)
-  if (WITH_PATH.has(tool.name)) return asText(args.path)
-  if (tool.name === 'listWorkspaceFiles') return asText(args.pathPrefix)
-  if (SEARCHES.has(tool.name)) return asText(args.query) || asText(args.pattern)
-  const url = tool.name === 'webFetch' && URL.parse(asText(args.url))
+  if (WITH_PATH.has(tool.name)) return trimmed(args.path)
+  if (tool.name === 'listWorkspaceFiles') return trimmed(args.pathPrefix)
+  if (SEARCHES.has(tool.name)) return trimmed(args.query) || trimmed(args.pattern)
+  const url = tool.name === 'webFetch' && URL.parse(trimmed(args.url))
   return url ? url.host + url.pathname : commandText(tool).replace(/\s+/g, ' ')
 }
 

@@ -1,8 +1,8 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { SubAgentSummary } from '#contracts/agent/conversation-view'
-import { isRecord } from '#contracts/json'
+import { isRecord, trimmed } from '#contracts/json'
 import { msg, translateUi, type Message } from '#renderer/shell'
-import { asText, failureWords, plainWords, readToolCall } from './read-tool-call.ts'
+import { failureWords, plainWords, readToolCall } from './read-tool-call.ts'
 import { LONGEST_LINE, toolCallTarget } from './tool-call-texts.ts'
 
 /** The texts of a step, from a host that has worked them out itself. They are shown as they are. */
@@ -92,7 +92,7 @@ export function childTasks(tool: AgentToolCall, subAgents: readonly SubAgentSumm
   return result.tasks.filter(isRecord).flatMap(({ file, name, status }) => {
     if (typeof file !== 'string') return []
     const now = subAgents.find(agent => agent.file === file)?.status
-    return { file, name: asText(name) || 'Agent', status: now ?? (asText(status) || 'running') }
+    return { file, name: trimmed(name) || 'Agent', status: now ?? (trimmed(status) || 'running') }
   })
 }
 

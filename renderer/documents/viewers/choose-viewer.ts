@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
 import { beginWork, type DocumentScope } from '#renderer/documents/document-scope'
 import { suffixOf, type DocumentResource } from '#renderer/documents/resources'
@@ -20,8 +20,7 @@ export type ViewerWish = {
   ask: (question: OpenWithQuestion) => Promise<OpenWithChoice | undefined>
 }
 
-const defaultsOf = ({ fileExtensions }: AppSettings): JsonRecord =>
-  isRecord(fileExtensions) ? fileExtensions : {}
+const defaultsOf = ({ fileExtensions }: AppSettings): JsonRecord => recordOf(fileExtensions)
 const defaultFileExtensions = computed(() => defaultsOf(canvasSettings.value))
 
 /** The loaded viewer for a resource; nothing when the user is asked, and cancels. */

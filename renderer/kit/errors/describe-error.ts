@@ -1,4 +1,4 @@
-import { isRecord } from '#contracts/json'
+import { isRecord, recordOf } from '#contracts/json'
 import { translateUi, translateUserError, userErrorText } from '#renderer/shell'
 
 export type ErrorDescription = {
@@ -15,7 +15,7 @@ const vague = ['操作失败，请重试', '暂时无法读取服务响应，请
 /** A failure in words for the user, the fallback where they would say nothing; undefined for what is no failure. */
 export function describeError(error: unknown, fallback: string): ErrorDescription | undefined {
   if (isCancellation(error)) return
-  const { status, generationPending, errorExplanation, requestId } = isRecord(error) ? error : {}
+  const { status, generationPending, errorExplanation, requestId } = recordOf(error)
   const explained = isRecord(errorExplanation) && errorExplanation.version === 1 ? errorExplanation : {}
   const task = [explained.requestId, requestId].find(id => /^[\w-]{8,100}$/.test(String(id ?? '')))
   if (generationPending === true && task)

@@ -1,5 +1,6 @@
 // Unpacks a zip file, within limits: an archive comes from outside.
 import { normalizeAssetUrl } from '#renderer/scene-engine/assets/asset-urls'
+import { trimmed } from '#renderer/scene-engine/basics/values'
 import { Unzip, UnzipInflate, unzipSync } from 'fflate'
 
 export type ArchiveInput = ArrayBuffer | ArrayBufferView | Blob | Response | string
@@ -17,7 +18,7 @@ export async function readArchiveBytes(input: ArchiveInput): Promise<Uint8Array>
   if (input instanceof ArrayBuffer) return new Uint8Array(input)
   if (ArrayBuffer.isView(input)) return new Uint8Array(input.buffer, input.byteOffset, input.byteLength)
   if (input instanceof Blob || input instanceof Response) return new Uint8Array(await input.arrayBuffer())
-  const url = typeof input === 'string' ? input.trim() : ''
+  const url = trimmed(input)
   if (!url) throw archiveError('unsupported binary input type')
   if (/^[{[]/.test(url)) throw archiveError('input string looks like JSON text, not archive bytes/url')
   const reply = await fetch(normalizeAssetUrl(url))

@@ -1,7 +1,7 @@
 // Any field of a document may hold anything. These readers give the type asked for, or a harmless nothing.
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, trimmed, type JsonRecord } from '#contracts/json'
 
-export const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+export { listOf, recordOf, recordsOf, trimmed } from '#contracts/json'
 
 /** Values that name a kind are compared without case and blanks. */
 export const kindKey = (value: unknown) => trimmed(value).toLowerCase()
@@ -17,12 +17,6 @@ export function numeric(value: unknown) {
 }
 
 export const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
-export const recordsOf = (value: unknown) => listOf(value).filter(isRecord)
-
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
 export const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0
 

@@ -1,4 +1,4 @@
-import { isRecord } from '#contracts/json'
+import { isRecord, recordOf } from '#contracts/json'
 import { isScene } from '#renderer/scene-engine/scope/context-binding'
 import { trimmed } from '#renderer/scene-engine/basics/values'
 import { parseCommandLine } from './command-line.ts'
@@ -55,7 +55,7 @@ export async function executeSceneCommand(
       `${op} requires ctx.scene. Use document-mode commands (e.g. scene.validate) or scene.load first.`,
     )
   try {
-    const value = await handler(context, isRecord(args) ? args : {})
+    const value = await handler(context, recordOf(args))
     if (isCommandResult(value)) return value
     return commandResult(op, { ok: true, mode, data: isRecord(value) ? value : undefined })
   } catch (error) {

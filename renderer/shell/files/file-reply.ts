@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { workspaceFileError } from './file-error.ts'
 
 export const unconfirmed = () => workspaceFileError('文件操作结果尚未确认', 502)
@@ -13,7 +13,7 @@ export async function readReply(reply: FileReply): Promise<JsonRecord> {
     if (!isRecord(body)) throw unconfirmed()
     return body
   }
-  const { error } = isRecord(body) ? body : {}
+  const { error } = recordOf(body)
   throw workspaceFileError(isFilled(error) ? error : '文件操作失败', reply.status)
 }
 

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg, type Message } from '#contracts/i18n/message'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { assertWorkspaceScope, scopeSignal, workInScope, workspaceOwnerHeaders } from './workspace-scope.ts'
 
@@ -40,7 +40,7 @@ export async function requestJson(address: string, request: JsonRequest = {}): P
 async function readJson(address: string, init: RequestInit) {
   const reply = await fetch(address, init)
   const body: unknown = await reply.json().catch(() => undefined)
-  return { ok: reply.ok, status: reply.status, body: isRecord(body) ? body : {} }
+  return { ok: reply.ok, status: reply.status, body: recordOf(body) }
 }
 
 /** For routes that say `ok` when they have done what was asked. */

@@ -1,5 +1,5 @@
 import { normalizeLanguage, type LanguageCode } from '#contracts/i18n/languages'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 import { normalizeCanvasPerformance } from '#renderer/shell/appearance/canvas-performance'
 import {
   DEFAULT_ACCENT,
@@ -38,7 +38,7 @@ export const uiDefaults: UiSettings = {
 
 const section = (settings: AppSettings, name: string) => {
   const value = settings[name]
-  return isRecord(value) ? value : {}
+  return recordOf(value)
 }
 
 export function readUi(settings: AppSettings): UiSettings {

@@ -1,6 +1,6 @@
 import { computed, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { setAppearance } from '#renderer/shell/appearance/appearance'
 import { applyCanvasPerformance } from '#renderer/shell/appearance/canvas-performance'
 import { languageOfAddress, requestLanguage } from '#renderer/shell/language/language'
@@ -46,7 +46,7 @@ function mergeSection(name: string, patch: JsonRecord) {
 
 function storedSection(name: string) {
   const section = canvasSettings.value[name]
-  return isRecord(section) ? section : {}
+  return recordOf(section)
 }
 
 let loading: Promise<void> | undefined

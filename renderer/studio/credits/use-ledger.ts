@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { isRecord } from '#contracts/json'
+import { listOf, recordOf } from '#contracts/json'
 import { msg, requestJson } from '#renderer/shell'
 import { useReading } from '#renderer/studio/page/use-reading'
 import type { Session } from '#renderer/studio/session/use-session'
@@ -21,8 +21,8 @@ export function useLedger(session: Session) {
       failed: () => msg`额度流水读取失败`,
     })
     return {
-      items: (Array.isArray(items) ? items : []) as LedgerRow[],
-      summary: (isRecord(summary) ? summary : {}) as Summary,
+      items: listOf(items) as LedgerRow[],
+      summary: recordOf(summary) as Summary,
     }
   })
   watch(

@@ -1,5 +1,6 @@
 import { computed, reactive, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
+import { listOf } from '#contracts/json'
 import { msg, requestJson } from '#renderer/shell'
 import { thisDevice } from '#renderer/studio/page/this-device'
 import { useReading } from '#renderer/studio/page/use-reading'
@@ -25,7 +26,7 @@ export function useFeedback({ session, notices }: Studio) {
       failed: () => msg`反馈读取失败，请重试`,
     })
     window.dispatchEvent(new Event('quor-feedback-read')) // the rail counts what is unread
-    return (Array.isArray(items) ? items : []) as FeedbackEntry[]
+    return listOf(items) as FeedbackEntry[]
   })
   if (session.signedIn) void list.load()
 

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import { dirname, join, parse, resolve } from 'node:path'
 import { failure } from '#contracts/errors'
+import { trimmed } from '#contracts/json'
 import { statusOf } from '#workspace-core/media-root'
 
 /** A path on this device; with `missing` it is the nearest folder that exists. */
@@ -8,7 +9,7 @@ export type DevicePath = { path: string; missing: boolean }
 
 /** Finds what a path in a chat or a setting means. Addresses and network paths are refused: looking would connect. */
 export async function locateDevicePath(value: unknown, base: string): Promise<DevicePath> {
-  const text = typeof value === 'string' ? value.trim() : ''
+  const text = trimmed(value)
   const scheme = /^[a-z][a-z\d+.-]+:/i // one letter is a drive
   if (!text || text.length > 4096 || /[\0-\x1f]/.test(text) || isNetworkPath(text) || scheme.test(text))
     throw failure('文件路径无效')

@@ -5,6 +5,7 @@ import type { FileScope } from '#workspace-core/file-scope'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { isSystemPath } from './asset-names.ts'
 import type { LocalStore } from '#adapters/store/local-store'
+import { trimmed } from '#contracts/json'
 
 /** A change of the tags as the page or an agent asks for it; checked here. */
 export type AssetTagChange = { operation?: unknown; [field: string]: unknown }
@@ -140,7 +141,7 @@ export function readTags(text: unknown): string[] {
 }
 
 function readLabel(value: unknown) {
-  const label = typeof value === 'string' ? value.trim() : ''
+  const label = trimmed(value)
   if (!label || label.length > 40 || /[\0-\x1f\x7f]/.test(label)) throw failure('名称无效')
   return label
 }

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, trimmed, type JsonRecord } from '#contracts/json'
 import { CHARACTERS_PATH } from '#creative-core/character-references'
 import { LOCAL_USER, type LocalStore, type ProjectRecord } from '#adapters/store/local-store'
 import type { DesktopWorkspaceFiles } from './workspace-files.ts'
@@ -45,7 +45,7 @@ export class Characters {
   }
 
   rename(project: string, id: unknown, value: unknown) {
-    const name = typeof value === 'string' ? value.trim() : ''
+    const name = trimmed(value)
     if (!name || [...name].length > 80) throw failure('名称无效')
     const updatedAt = new Date().toISOString()
     return this.#change(project, items =>

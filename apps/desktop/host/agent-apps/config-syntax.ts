@@ -2,7 +2,7 @@ import JSON5 from 'json5'
 import { parse as parseToml } from 'smol-toml'
 import YAML from 'yaml'
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, listOf, recordOf, type JsonRecord } from '#contracts/json'
 import { type AgentAppId, containerOf, MCP_CANVAS_ID, mcpClientApps } from '#contracts/mcp/agent-apps'
 import { type McpConnection, mcpClientConfigSnippet, serverEntry } from '#contracts/mcp/server-entry'
 
@@ -82,8 +82,7 @@ function mergeYamlConfig(text: string, container: string[], entry: JsonRecord, e
   if (!isRecord(values)) throw failure(UNKNOWN_STRUCTURE)
   if (!YAML.isMap(config.contents)) config.contents = config.createNode({})
   const servers = valueAt(values, ...container)
-  if (!YAML.isMap(config.getIn(container)))
-    config.setIn(container, config.createNode(isRecord(servers) ? servers : {}))
+  if (!YAML.isMap(config.getIn(container))) config.setIn(container, config.createNode(recordOf(servers)))
   if (leadsTo(valueAt(servers, LEGACY_KEY), endpoint)) config.deleteIn([...container, LEGACY_KEY])
   config.setIn([...container, MCP_CANVAS_ID], config.createNode(entry))
   return config.toString({ lineWidth: 0 })
@@ -108,7 +107,6 @@ const patchItems = (patch: unknown) =>
     listOf(valueAt(element, 'insert')).map((item, inner) => ({ item, place: [outer, 'insert', inner] })),
   )
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const valueAt = (value: unknown, ...keys: string[]) =>
   keys.reduce((outer, key) => (isRecord(outer) ? outer[key] : undefined), value)
 const leadsTo = (entry: unknown, endpoint: string) =>

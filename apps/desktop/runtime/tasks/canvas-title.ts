@@ -1,5 +1,5 @@
 import { LOCAL_USER } from '#adapters/store/local-store'
-import { isRecord } from '#contracts/json'
+import { isRecord, trimmed } from '#contracts/json'
 import { validCanvas } from '#creative-core/canvas-document'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
@@ -19,7 +19,7 @@ export async function canvasTitle(files: WorkspaceFiles, task: GenerationTaskRec
     const canvas = await readJson(canvasText(files, task.project_id, path, nodeId))
     const node = validCanvas(canvas) ? canvas.nodes.find(({ id }) => id === nodeId) : undefined
     const { label, taskRequestId } = isRecord(node?.data) ? node.data : {}
-    const title = typeof label === 'string' ? label.trim() : ''
+    const title = trimmed(label)
     if (taskRequestId === task.request_id) return title
     if (title && taskRequestId === undefined) labels.add(title)
   }

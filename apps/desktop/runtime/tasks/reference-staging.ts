@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 import { isReferenceMediaMime } from '#contracts/media/media-formats'
 import { applyImageOrientation, imageOrientation } from '#media-core/image-orientation'
 import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFileEntry } from '#workspace-core/file-types'
@@ -81,7 +81,7 @@ export function createReferenceStaging(
       const { referenceFiles } = request
       if (!Array.isArray(referenceFiles)) return request
       const staged = referenceFiles.map(async (entry: unknown) => {
-        const { path, revision } = (isRecord(entry) ? entry : {}) as { path: string; revision?: string }
+        const { path, revision } = recordOf(entry) as { path: string; revision?: string }
         const receipt = await stage(project, path, revision)
         return { ...(entry as object), path: receipt.path, revision: receipt.revision }
       })

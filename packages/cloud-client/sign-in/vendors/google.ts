@@ -11,14 +11,9 @@ import type {
   OAuthCredential,
   SignInCallbacks,
 } from '#cloud-client/sign-in/sign-in-provider'
-import {
-  askVendor,
-  isText,
-  postTokenRequest,
-  recordOf,
-  tokenCredential,
-} from '#cloud-client/sign-in/vendor-reply'
+import { askVendor, isText, postTokenRequest, tokenCredential } from '#cloud-client/sign-in/vendor-reply'
 import { failure } from '#contracts/errors'
+import { recordOf } from '#contracts/json'
 import { SIGN_IN_CLIENTS, type SignInSettings } from '#contracts/models/vendor-addresses'
 import { untilAborted } from '#contracts/until-aborted'
 import type { ModelFetch } from '#runtime-core/model-transport'

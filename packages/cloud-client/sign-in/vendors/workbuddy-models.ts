@@ -1,7 +1,7 @@
 import { thinkingOfEfforts, tokenLimits } from '#cloud-client/sign-in/catalogue'
-import { isText, jsonRecord, recordOf } from '#cloud-client/sign-in/vendor-reply'
+import { isText, jsonRecord } from '#cloud-client/sign-in/vendor-reply'
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { TEXT_MODEL_FAILURES } from '#contracts/models/text-model-errors'
 import { type ProviderModel, THINKING_LEVELS } from '#contracts/models/text-models'
 

@@ -1,12 +1,10 @@
-import { isRecord } from '#contracts/json'
+import { isRecord, trimmed } from '#contracts/json'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { isGroup } from '#renderer/canvas/core/groups/group-frames'
 import type { CharacterImage } from '#renderer/shell'
 
 type Holder = Pick<GraphNode, 'type' | 'data'>
-
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 export const isImageNode = ({ type, data }: Holder) =>
   type === 'remote-imageNode' ||

@@ -1,7 +1,7 @@
 import { EventSourceParserStream } from 'eventsource-parser/stream'
 import pLimit from 'p-limit'
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { recordOf } from '#contracts/json'
 import { isLastEvent, type FfmpegExecuteRequest, type FfmpegStreamEvent } from '#contracts/media/ffmpeg'
 import { fetchStream, withStreamSlot } from '#renderer/shell'
 
@@ -101,7 +101,7 @@ async function postFfmpegExecute(
 
 /** What the server said of a failure, with all its fields. */
 export function ffmpegError(told: unknown): Error {
-  const fields = isRecord(told) ? told : {}
+  const fields = recordOf(told)
   return Object.assign(new Error(), fields, { message: fields.message || 'FFmpeg 执行失败' })
 }
 

@@ -1,6 +1,6 @@
 import type { AgentMention } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf } from '#contracts/json'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import type { MentionOutput } from '#renderer/agent-chat'
 import { isTypedValue, type TypedValue } from '#renderer/canvas/core/ports/typed-values'
@@ -21,8 +21,8 @@ const kindWords = new Map(
 )
 
 export function readNodeOutput(node: MentionedNode, portId: string): NodeOutput | undefined {
-  const { outputs, textSnapshot, textPath } = record(node.data)
-  const output = record(outputs)[portId]
+  const { outputs, textSnapshot, textPath } = recordOf(node.data)
+  const output = recordOf(outputs)[portId]
   if (isTypedValue(output)) {
     if (typeof output.value !== 'object') return output
     const { url, mimeType } = output.value
@@ -89,7 +89,7 @@ function ports(node: MentionedNode): Port[] {
     name: (typeof label === 'string' && label.slice(0, 160)) || (id as string),
     dataType: String([dataType].flat()[0] ?? ''),
   }))
-  const others = Object.entries(record(record(node.data).outputs)).flatMap(([id, output]) =>
+  const others = Object.entries(recordOf(recordOf(node.data).outputs)).flatMap(([id, output]) =>
     isRecord(output) && id !== 'toJSON' && !declared.some(port => port.id === id)
       ? { id, name: id, dataType: String(output.dataType ?? '') }
       : [],
@@ -106,10 +106,9 @@ function previewOf(output?: NodeOutput) {
 }
 
 function sourceHandles(node: MentionedNode) {
-  const { handles } = record(node.data)
+  const { handles } = recordOf(node.data)
   const all: unknown[] = Array.isArray(handles) ? handles : []
   return all.filter(isRecord).filter(({ type, id }) => type === 'source' && typeof id === 'string')
 }
 
 const isTextNode = ({ type }: MentionedNode) => type === 'remote-textNode'
-const record = (given: unknown): JsonRecord => (isRecord(given) ? given : {})

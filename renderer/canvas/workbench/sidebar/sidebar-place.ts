@@ -1,4 +1,4 @@
-import { isRecord } from '#contracts/json'
+import { recordOf } from '#contracts/json'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import { RAIL } from '#renderer/canvas/core/graph/free-lanes'
 
@@ -23,7 +23,7 @@ export function readSidebarPlace(text: string | null): SidebarPlace {
   } catch {
     stored = undefined
   }
-  const kept = isRecord(stored) ? stored : {}
+  const kept = recordOf(stored)
   const number = (name: string, otherwise: number) =>
     typeof kept[name] === 'number' && Number.isFinite(kept[name]) ? kept[name] : otherwise
   return {

@@ -1,5 +1,5 @@
 import type { Message } from '#contracts/i18n/message'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, listOf, recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 import { shotPresets } from '#director-document/camera/shot-presets'
 import { anchorNames } from '#director-document/edits/anchors'
 import { listAssemblies } from '#director-document/edits/assemblies'
@@ -43,10 +43,10 @@ export function describeToolStep(
 
 export function completeToolStep(trace: DirectorToolTrace, event: DirectorToolEvent): DirectorToolTrace {
   const { durationMs, error, interrupted } = event
-  const result = recordIn(event.result)
-  const { passed, issues } = recordIn(result.checks ?? recordIn(result.summary).checks)
+  const result = recordOf(event.result)
+  const { passed, issues } = recordOf(result.checks ?? recordOf(result.summary).checks)
   if (error !== undefined || passed === false) {
-    const issue = textIn(recordsIn(issues).find(({ severity }) => severity === 'error')?.message)
+    const issue = textIn(recordsOf(issues).find(({ severity }) => severity === 'error')?.message)
     const outcome = interrupted ? translateUi('已中断') : (issue ?? localizeDirectorError(error, FAILED))
     return {
       ...trace,
@@ -66,7 +66,7 @@ export function completeToolStep(trace: DirectorToolTrace, event: DirectorToolEv
   const { detachedCameraBindings: detached, frames, valid } = result
   const checked =
     Array.isArray(frames) &&
-    msg`已检查 ${Number(recordIn(result.summary).sampleCount ?? frames.length)} 个画面`
+    msg`已检查 ${Number(recordOf(result.summary).sampleCount ?? frames.length)} 个画面`
   const notes = [
     Number(detached) > 0 && translateUi(msg`已解除 ${Number(detached)} 个失效机位绑定`),
     valid === false && translateUi('草稿尚待补齐'),
@@ -84,8 +84,6 @@ export function completeToolStep(trace: DirectorToolTrace, event: DirectorToolEv
 }
 
 const textIn = (value: unknown) => (typeof value === 'string' ? value : undefined)
-const recordIn = (value: unknown) => (isRecord(value) ? value : {})
-const recordsIn = (value: unknown) => (Array.isArray(value) ? value.map(recordIn) : [])
 const shown = (details: unknown[]) =>
   details.filter((detail): detail is string => typeof detail === 'string' && detail !== '').slice(0, 8)
 const firstOf = (count: number, names: (string | undefined)[]) =>
@@ -108,7 +106,7 @@ function nameIn(catalog: { id: string; name: string }[], wanted: unknown) {
 }
 
 function operationsOnObjects(event: DirectorToolEvent): Wording {
-  const operations = recordsIn(event.args.operations)
+  const operations = recordsOf(event.args.operations)
   const fields = operations
     .flatMap(({ path }) => path)
     .flatMap(key => documentFieldLabels.get(String(key)) ?? [])
@@ -131,7 +129,7 @@ function operationsOnObjects(event: DirectorToolEvent): Wording {
 }
 
 function operationsOnCameras(event: DirectorToolEvent): Wording {
-  const operations = recordsIn(event.args.operations)
+  const operations = recordsOf(event.args.operations)
   const meant = operations.map(({ anchorId }) => anchorId ?? event.selectedAnchorId)
   const bound = (id: unknown) =>
     id !== undefined && (id === null ? translateUi('无') : (objectName(event, id) ?? translateUi('物体')))
@@ -171,7 +169,7 @@ const beginnings = new Map(
     applyActorPose: ({ args }) => ({ details: [prefixed('姿势', nameIn(posePresets, args.presetId))] }),
     readStage: () => ({ target: translateUi('灯光与环境') }),
     editStage({ args: { lightingPreset, aspectRatio, lighting, settings } }) {
-      const count = Object.keys({ ...recordIn(lighting), ...recordIn(settings) }).length
+      const count = Object.keys({ ...recordOf(lighting), ...recordOf(settings) }).length
       const preset = typeof lightingPreset === 'string' && translateUi(lightingPreset)
       return {
         target: translateUi('灯光与环境'),
@@ -210,7 +208,7 @@ const endings = new Map(
       return { ...added(result), target: ids.length === 1 ? objectName(event, ids[0]) : undefined }
     },
     editDocument({ applied }, { args, scene }) {
-      const operations = recordsIn(args.operations)
+      const operations = recordsOf(args.operations)
       const ids = [...new Set(operations.flatMap(({ objectId }) => textIn(objectId) ?? []))]
       const moved = ids.length === 1 && operations.flatMap(({ path }) => path).includes('position')
       return {
@@ -230,7 +228,7 @@ const endings = new Map(
       ],
     }),
     updateStageAsset({ changed, objectIds }, { args }) {
-      const count = recordsIn(objectIds).length
+      const count = listOf(objectIds).length
       const done = new Map(
         Object.entries({
           remove: msg`已移除 ${count} 个零件`,
@@ -253,8 +251,8 @@ const endings = new Map(
     }),
     readDocument: ({ value }) => ({
       details: [
-        counted(recordIn(value).objectList, count => msg`读取 ${count} 个物体`),
-        prefixed('名称', textIn(recordIn(value).name)),
+        counted(recordOf(value).objectList, count => msg`读取 ${count} 个物体`),
+        prefixed('名称', textIn(recordOf(value).name)),
       ],
     }),
   }),

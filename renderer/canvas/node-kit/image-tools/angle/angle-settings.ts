@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { isRecord } from '#contracts/json'
+import { recordOf } from '#contracts/json'
 import { storedField, storedOutput } from '#renderer/canvas/node-kit/image-tools/variation/directions'
 
 /** Kept by the node, as `multiAngle`. */
@@ -22,7 +22,7 @@ const schema = z.object({
   ...storedOutput,
 })
 
-export const parseMultiAngleSettings = (value: unknown) => schema.parse(isRecord(value) ? value : {})
+export const parseMultiAngleSettings = (value: unknown) => schema.parse(recordOf(value))
 
 const view = (id: string, label: string, azimuth: number, elevation = 0) => ({
   id,

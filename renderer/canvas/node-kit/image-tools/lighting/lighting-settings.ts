@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { isRecord } from '#contracts/json'
+import { recordOf } from '#contracts/json'
 import {
   storedField,
   storedOutput,
@@ -106,7 +106,7 @@ const schema = z.object({
   ...storedOutput,
 })
 
-export const parseLightingSettings = (value: unknown) => schema.parse(isRecord(value) ? value : {})
+export const parseLightingSettings = (value: unknown) => schema.parse(recordOf(value))
 
 /** Which fields of the settings make each light. */
 const lightFields = {
