@@ -4,20 +4,19 @@ import simplifiedChinese from 'element-plus/es/locale/lang/zh-cn'
 import { computed, shallowRef, watch } from 'vue'
 import type { LanguageCode } from '#contracts/i18n/languages'
 import { currentMessageLanguage } from '#renderer/shell'
-import { withSpokenWords } from './spoken-words.ts'
+import { withOwnWords } from './own-words.ts'
 
 /** What the widget kit's own texts are taken from until another language has loaded. */
 export const defaultControlLocale: Language = simplifiedChinese
 
 type Load = () => Promise<{ default: Language }>
-const ownSet = (code: 'fil' | 'ur' | 'mr') => async () => ({
-  default: (await import('./own-sets.ts')).ownSets[code],
-})
+/** The widget kit brings it along anyway, and our own words stand before it. */
+const inEnglish: Load = async () => ({ default: english })
 
 const loaders: Record<LanguageCode, Load> = {
   'zh-CN': async () => ({ default: simplifiedChinese }),
   'zh-TW': () => import('element-plus/es/locale/lang/zh-tw'),
-  en: async () => ({ default: english }), // the widget kit brings it along anyway
+  en: inEnglish,
   ja: () => import('element-plus/es/locale/lang/ja'),
   ru: () => import('element-plus/es/locale/lang/ru'),
   vi: () => import('element-plus/es/locale/lang/vi'),
@@ -26,13 +25,13 @@ const loaders: Record<LanguageCode, Load> = {
   hi: () => import('element-plus/es/locale/lang/hi'),
   id: () => import('element-plus/es/locale/lang/id'),
   ms: () => import('element-plus/es/locale/lang/ms'),
-  fil: ownSet('fil'),
+  fil: inEnglish,
   bn: () => import('element-plus/es/locale/lang/bn'),
-  ur: ownSet('ur'),
+  ur: inEnglish,
   ta: () => import('element-plus/es/locale/lang/ta'),
   te: () => import('element-plus/es/locale/lang/te'),
-  mr: ownSet('mr'),
-  pa: () => import('element-plus/es/locale/lang/pa'),
+  mr: inEnglish,
+  pa: inEnglish, // what the kit calls “pa” is Pashto
   ar: () => import('element-plus/es/locale/lang/ar'),
   fa: () => import('element-plus/es/locale/lang/fa'),
   tr: () => import('element-plus/es/locale/lang/tr'),
@@ -48,5 +47,5 @@ export function useControlLocale() {
     if (language === currentMessageLanguage()) locale.value = loaded
   }
   watch(currentMessageLanguage, follow, { immediate: true })
-  return computed(() => withSpokenWords(locale.value))
+  return computed(() => withOwnWords(locale.value))
 }

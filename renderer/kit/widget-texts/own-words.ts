@@ -1,14 +1,19 @@
 import type { Language } from 'element-plus/es/locale'
 import { translateUi } from '#renderer/shell'
 
-/** What widgets only say to screen readers the kit has in few languages: here in ours. Figures speak for themselves. */
-export function withSpokenWords({ name, el }: Language): Language {
+/**
+ * The words of the widgets that we use, as the rest of the app says them. The kit lacks some languages, and what its
+ * widgets say to screen readers in most. Figures speak for themselves.
+ */
+export function withOwnWords({ name, el }: Language): Language {
   return {
     name,
     el: {
       ...el,
       colorpicker: {
         ...(el.colorpicker as object),
+        confirm: translateUi('确定'),
+        clear: translateUi('清除'),
         defaultLabel: translateUi('颜色'),
         description: '{color}',
         hueLabel: translateUi('色相'),
@@ -28,6 +33,12 @@ export function withSpokenWords({ name, el }: Language): Language {
         currentPage: '{pager}',
         prevPages: '−{pager}',
         nextPages: '+{pager}',
+      },
+      select: {
+        loading: translateUi('加载中'),
+        noMatch: translateUi('无匹配'),
+        noData: translateUi('暂无内容'),
+        placeholder: translateUi('请选择'),
       },
       slider: { defaultLabel: '{min}–{max}', defaultRangeStartLabel: '{min}', defaultRangeEndLabel: '{max}' },
       tour: { ...(el.tour as object), close: translateUi('关闭') },
