@@ -149,7 +149,7 @@ test('a ready start puts its prompt on a canvas of its own, once', async () => {
   expect(shinesThrough).toBe(false)
 })
 
-test('an expired session is told at once, and signing in again reaches nothing behind the dialog', async () => {
+test('an expired session is told at once; signing in again reaches nothing behind the dialog, and leads back there', async () => {
   await press('button', 'Close settings')
   const token = readFileSync(join(desk.data, '../cloud/control-token'), 'utf8')
   const body = JSON.stringify({ email: 'ann@example.test' })
@@ -181,5 +181,7 @@ test('an expired session is told at once, and signing in again reaches nothing b
   await page.keyboard.press('Enter')
   await shown('2,000 credits')
   await expect.poll(() => page.evaluate(() => document.body.innerText)).not.toContain('has expired')
+  await canvasOpens()
+  await expect.poll(async () => (await page.$$('.vue-flow__node')).length).toBe(1)
   await expectAccessible(page)
 })
