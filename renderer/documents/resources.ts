@@ -26,13 +26,13 @@ export function normalizeDocumentPath(given: string) {
   return path
 }
 
-export const lastSegment = (path: string) => path.split(/[\\/]/).at(-1)!
-export const parentPath = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
-export const joinPath = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
 /** A path without a dot is its own. */
 export const suffixOf = (path: string) => path.slice(path.lastIndexOf('.') + 1).toLowerCase()
 
-export const fileSelection = (filePath: string, label = lastSegment(filePath)) => ({ filePath, label })
+export const fileSelection = (filePath: string, label = filePath.split(/[\\/]/).at(-1)!) => ({
+  filePath,
+  label,
+})
 export const pathOf = (selection: DocumentSelection) =>
   'filePath' in selection ? selection.filePath : selection.canvasPath
 

@@ -4,6 +4,7 @@ import type { LocalStore } from '#adapters/store/local-store'
 import { SystemTrash } from '#adapters/trash/system-trash'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace/workspace-files'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
+import { lastSegment } from '#contracts/workspace/workspace-path'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import { type ToolWorkspaceFiles, toolWorkspaceFiles } from '#workspace-core/tools/tool-workspace-files'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
@@ -45,9 +46,7 @@ export function openWorkspace(
       defaultProject: DEFAULT_PROJECT_ID,
     }),
     beforeRemove: async (_userId, project, removed, { trash: toSystem, path }) =>
-      toSystem
-        ? systemTrash.put(path.slice(path.lastIndexOf('/') + 1), project, removed)
-        : trash.keep(project, removed),
+      toSystem ? systemTrash.put(lastSegment(path), project, removed) : trash.keep(project, removed),
   } satisfies DesktopWorkspaceFiles['hooks'])
 
   const tidy = async () => {

@@ -1,3 +1,5 @@
+import { lastSegment } from '#contracts/workspace/workspace-path'
+
 /** What the file store knows of a file's name. */
 export type NamedAsset = { path: string; mime: string; displayName?: string; originalName?: string }
 
@@ -102,8 +104,6 @@ function cutToBytes(text: string, limit: number) {
 
 const encoder = new TextEncoder()
 const byteLength = (text: string) => encoder.encode(text).length
-
-const lastSegment = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 function kindWord(mime: string) {
   const kind = /^(image|video|audio)\//i.exec(mime)?.[1]?.toLowerCase()

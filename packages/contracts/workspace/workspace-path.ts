@@ -57,6 +57,14 @@ export function isWithin(path: string, folder: string) {
   return path === folder || path.startsWith(`${folder}/`)
 }
 
+/** What stands at the end of a path. */
+export const lastSegment = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+/** The folder around a file or folder; empty for the project itself. */
+export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
+
+export const joinPath = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
+
 /** Where a path is once the file or folder `from` has become `to`. */
 export function rebasePath(path: string, from: string, to: string) {
   return isWithin(path, from) ? to + path.slice(from.length) : path

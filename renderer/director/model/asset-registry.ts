@@ -1,5 +1,6 @@
 import { ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
+import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { ExternalAsset } from '#director-document/contract/asset-indexes'
 import type { DirectorDocument } from '#director-document/schema/document'
 import {
@@ -33,7 +34,7 @@ export function createAssetRegistry({ nodeId, data, files }: DirectorSurrounding
 
   /** Another node's file, in this node's folder. One that is lost keeps its path, and can be removed in the editor. */
   async function adopt(path: string, kind: 'model' | 'panorama', name?: string) {
-    const own = `assets/${nodeId}/${path.split('/').at(-1)}`
+    const own = `assets/${nodeId}/${lastSegment(path)}`
     const exists = (file: string) =>
       files()
         .stat(file)

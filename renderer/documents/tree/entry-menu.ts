@@ -1,5 +1,4 @@
-import { isInternalAssetPath } from '#contracts/workspace/workspace-path'
-import { parentPath } from '#renderer/documents/resources'
+import { folderOf, isInternalAssetPath } from '#contracts/workspace/workspace-path'
 import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
 import { copyText, type MenuItem } from '#renderer/kit'
 import { isDesktopApp, revealLabel, translateUi } from '#renderer/shell'
@@ -16,7 +15,7 @@ export function entryMenu(entry: FileTreeEntry, actions: TreeActions, open: () =
   const isAsset = isFile && (isFixed || /^(image|video|audio)\//.test(mime))
   const hasChoice = isFile && matchingFileExtensions({ kind: 'file', path }).length > 1
   const isLocal = isFile && isDesktopApp()
-  const folder = type === 'directory' ? path : parentPath(path)
+  const folder = type === 'directory' ? path : folderOf(path)
   const waits = { disabled: actions.busy.value }
   const changes = { disabled: actions.busy.value || isFixed }
   const pastes = { disabled: changes.disabled || !actions.clipboard.value }

@@ -1,6 +1,6 @@
-import { isWithin } from '#contracts/workspace/workspace-path'
+import { folderOf, isWithin, lastSegment } from '#contracts/workspace/workspace-path'
 import { mediaKindOf, type MediaKind } from '#renderer/documents/media-kind'
-import { lastSegment, parentPath, type DocumentSelection } from '#renderer/documents/resources'
+import type { DocumentSelection } from '#renderer/documents/resources'
 import type { WorkspaceFileEntry } from '#renderer/shell'
 
 export type FileTreeEntry = Partial<Pick<WorkspaceFileEntry, 'mime' | 'revision' | 'nameRevision'>> & {
@@ -34,7 +34,7 @@ export const isListed = ({ path }: { path: string }) =>
   !['agent', 'settings'].some(folder => isWithin(path.toLowerCase(), folder))
 
 export function foldersAbove(path: string): string[] {
-  const parent = parentPath(path)
+  const parent = folderOf(path)
   return parent ? [...foldersAbove(parent), parent] : []
 }
 
@@ -51,7 +51,7 @@ export function treeEntries(
     const type = canvases.has(path) ? 'canvas' : listedType
     if (type === 'directory') folder(path)
     else entries.set(path, { key: entryKey(type, path), type, path, name, mime, revision, nameRevision })
-    for (let above = parentPath(path); above && !entries.has(above); above = parentPath(above)) folder(above)
+    for (let above = folderOf(path); above && !entries.has(above); above = folderOf(above)) folder(above)
   }
   const { compare } = new Intl.Collator(locale, { numeric: true, sensitivity: 'base' })
   return [...entries.values()].sort((one, other) => compare(shownName(one), shownName(other)))

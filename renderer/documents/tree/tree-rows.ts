@@ -1,6 +1,5 @@
-import { isInternalAssetPath } from '#contracts/workspace/workspace-path'
+import { folderOf, isInternalAssetPath } from '#contracts/workspace/workspace-path'
 import { mediaKinds, type MediaKind } from '#renderer/documents/media-kind'
-import { parentPath } from '#renderer/documents/resources'
 import { searchTerms } from '#renderer/documents/search-terms'
 import { isOpenable, kindOf, shownName, type FileTreeEntry } from './tree-entries.ts'
 
@@ -57,7 +56,7 @@ export function treeRows(entries: readonly FileTreeEntry[], view: TreeView) {
     return terms.every(term => text.includes(term))
   }
   const sections = Map.groupBy(flat ? entries.filter(matches) : entries, entry => sectionOf(entry, flat))
-  const children = Map.groupBy(flat ? [] : entries, ({ path }) => parentPath(path))
+  const children = Map.groupBy(flat ? [] : entries, ({ path }) => folderOf(path))
   const listOf = (id: SectionId) => sections.get(id) ?? []
   const rows: FileTreeRow[] = []
 
@@ -84,7 +83,7 @@ export function treeRows(entries: readonly FileTreeEntry[], view: TreeView) {
     else
       for (const entry of shown) {
         const count = id === 'folders' ? (children.get(entry.path)?.length ?? 0) : undefined
-        item(entry, depth, { thumbnail, count, subtitle: flat ? parentPath(entry.path) : '' })
+        item(entry, depth, { thumbnail, count, subtitle: flat ? folderOf(entry.path) : '' })
       }
     if (shown.length < all.length)
       rows.push({ kind: 'more', key: `more:${id}`, id, hidden: all.length - PAGE, depth })

@@ -1,15 +1,9 @@
 import { ElMessage } from 'element-plus'
 import { ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
-import { isWithin } from '#contracts/workspace/workspace-path'
+import { folderOf, isWithin, joinPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { showDocumentError } from '#renderer/documents/document-error'
-import {
-  fileSelection,
-  joinPath,
-  lastSegment,
-  parentPath,
-  type DocumentSelection,
-} from '#renderer/documents/resources'
+import { fileSelection, type DocumentSelection } from '#renderer/documents/resources'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
 import { askName, askToDelete, showErrorToast } from '#renderer/kit'
@@ -88,7 +82,7 @@ export function useTreeActions(
     const { item, cut } = clipboard.value!
     if (item.type === 'directory' && isWithin(folder, item.path))
       throw failure('不能将文件夹粘贴到自身或其子目录')
-    const there = tree.entries.value.filter(({ path }) => parentPath(path) === folder)
+    const there = tree.entries.value.filter(({ path }) => folderOf(path) === folder)
     const taken = new Set(there.flatMap(({ name, path }) => [name, lastSegment(path)]))
     const target = joinPath(folder, cut ? item.name : freeName(item, taken))
     if (target === item.path) return
@@ -104,7 +98,7 @@ export function useTreeActions(
     const seen = asSeen(entry)
     const name = await askNewName(entry, translateUi('名称'))
     if (!name) return
-    const target = joinPath(parentPath(entry.path), name)
+    const target = joinPath(folderOf(entry.path), name)
     await fileAction('move', seen, target)
     tree.followMove(entry.path, target)
     await tree.refresh()

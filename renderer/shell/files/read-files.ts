@@ -1,5 +1,6 @@
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { msg } from '#contracts/i18n/message'
+import { lastSegment } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { validCanvas } from '#creative-core/canvas-document'
 import { fileAddress, type FileConnection } from './file-connection.ts'
@@ -84,7 +85,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
           if (known.names.get(path) === namesBefore.get(path)) known.names.set(path, namesIn(entry))
           const named = { ...entry, ...known.names.get(path) }
           return mime === FOLDER_MIME
-            ? { ...named, name: path.slice(path.lastIndexOf('/') + 1), type: 'directory' }
+            ? { ...named, name: lastSegment(path), type: 'directory' }
             : { ...named, name: assetDisplayName(named), type: 'file' }
         }),
       }

@@ -5,6 +5,7 @@ import type { FileScope } from '#workspace-core/file-scope'
 import type { AssetNames } from './asset-names.ts'
 import { type AssetTags, readTags } from './asset-tags.ts'
 import type { LocalStore } from '#adapters/store/local-store'
+import { lastSegment } from '#contracts/workspace/workspace-path'
 
 /** A file's name and tags as they go into the trash with it. The texts are the row's own columns. */
 export type TrashAssetMetadata = {
@@ -43,7 +44,7 @@ export async function restoreAssetMetadata(
   { path, mime }: { path: string; mime: string },
   { display_name, original_name = '', name_source, asset_tags, tagDefinitions = [] }: TrashAssetMetadata,
 ) {
-  const wanted = display_name || original_name || path.slice(path.lastIndexOf('/') + 1)
+  const wanted = display_name || original_name || lastSegment(path)
   await names.write(scope, path, {
     displayName: safeAssetName(wanted, mime, path),
     originalName: original_name,

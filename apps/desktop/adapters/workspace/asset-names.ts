@@ -12,6 +12,7 @@ import type {
   WorkspaceMutation,
 } from '#workspace-core/file-types'
 import type { LocalStore } from '#adapters/store/local-store'
+import { lastSegment } from '#contracts/workspace/workspace-path'
 
 /** What a file is called in the asset library; its path stays its own. */
 export type AssetName = {
@@ -265,7 +266,6 @@ function isAutoNamed({ displayName, originalName, sourceKind }: AssetName, path:
 }
 
 const nodeOf = (path: string) => /^assets\/([^/]+)\/./.exec(path)?.[1]
-const lastSegment = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 function kindWord(mime: string) {
   if (mime.startsWith('image/')) return translate('图片')

@@ -7,6 +7,7 @@ import { assetMediaKind } from '#contracts/media/file-extensions'
 import { filterAsync } from '#contracts/sequential'
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
+import { folderOf, lastSegment } from '#contracts/workspace/workspace-path'
 import { translate } from '#runtime-core/translation'
 
 type Entry = Awaited<ReturnType<DesktopWorkspaceFiles['list']>>[number]
@@ -62,7 +63,7 @@ export async function answerMentionQuery(
     case 'selectAsset': {
       const entry = entries.find(known => known.path === path)
       if (!entry) throw failure('素材不存在', 404)
-      const folder = path.slice(0, path.lastIndexOf('/'))
+      const folder = folderOf(path)
       const listed = filesIn(assetsBelow(entries, folder), folder).find(item => item.path === path)
       const { dataType, mimeType } = assetMediaKind(path, entry.mime)
       return {
@@ -80,8 +81,6 @@ export async function answerMentionQuery(
       throw failure('不支持的引用查询')
   }
 }
-
-const lastSegment = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 const assetsBelow = (entries: Entry[], folder: string) =>
   entries.filter(({ path }) => path.startsWith('assets/') && path.startsWith(`${folder}/`))

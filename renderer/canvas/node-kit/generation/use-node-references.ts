@@ -1,6 +1,7 @@
 import { computed, shallowReactive } from 'vue'
 import { failure } from '#contracts/errors'
 import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
+import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import {
   isPromptModel,
   promptModelFromText,
@@ -14,7 +15,6 @@ import { nodeDataFlow, type TargetInputValue } from '#renderer/canvas/core/ports
 import { findPort, nodePorts } from '#renderer/canvas/core/ports/node-ports'
 import { encodeReferenceKey, sortByReferenceOrder } from '#renderer/canvas/core/ports/reference-keys'
 import { isDataTypeCompatible, isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { isPlaceholderLabel } from '#renderer/canvas/node-kit/prompt/media-labels'
 import {
   assertPromptReferencesConnected,
   promptModelWithReferences,

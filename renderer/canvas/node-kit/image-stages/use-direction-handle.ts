@@ -1,4 +1,4 @@
-import { clamp } from '#renderer/canvas/node-kit/image-tools/geometry/image-geometry'
+import { clamp } from '@vueuse/core'
 import { wrapAzimuth, type Direction } from '#renderer/canvas/node-kit/image-tools/variation/directions'
 import { usePointerDrag } from '#renderer/canvas/node-kit/picture/pointer-drag'
 

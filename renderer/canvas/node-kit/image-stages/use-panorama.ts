@@ -1,3 +1,4 @@
+import { clamp } from '@vueuse/core'
 import { computed, nextTick, reactive, ref, watch, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
@@ -7,7 +8,6 @@ import {
   getPanoramaViewTool,
   setPanoramaViewTool,
 } from '#renderer/canvas/node-kit/image-tools/function-texts'
-import { clamp } from '#renderer/canvas/node-kit/image-tools/geometry/image-geometry'
 import type { PanoramaMode } from '#renderer/canvas/node-kit/image-tools/panorama/panorama-size'
 import {
   CAPTURE_SIZE,

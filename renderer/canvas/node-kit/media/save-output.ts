@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { assertProjectAssetPath, isMarkdownFile } from '#contracts/workspace/workspace-path'
+import { assertProjectAssetPath, isMarkdownFile, lastSegment } from '#contracts/workspace/workspace-path'
 import type { SavableOutput } from '#renderer/canvas/core/services/canvas-services'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/shell'
@@ -38,5 +38,3 @@ export async function copyAssetFile(
   if (revision) throw failure('当前工作区无法按选中版本另存素材，请更新后重试', 501)
   await files.write(target, await files.read(path, signal), true, signal, undefined, { displayName })
 }
-
-const lastSegment = (path: string) => path.split('/').at(-1)!

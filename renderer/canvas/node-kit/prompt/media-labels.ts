@@ -38,9 +38,3 @@ function fileName(url: string) {
     return name.trim()
   }
 }
-
-/** Names that files get from programs: "image 12ab", "ref_03", an id. They tell a reader nothing. */
-export const isPlaceholderLabel = (label: string) =>
-  /^(|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|((reference|ref|image|img|pic|photo|video|vid|audio|asset|file|media)[\s._-]*)+[\da-f]{1,12})$/i.test(
-    label.trim(),
-  )

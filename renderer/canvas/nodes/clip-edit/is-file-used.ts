@@ -1,3 +1,4 @@
+import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { WorkspaceFileClient } from '#renderer/shell'
 
 /**
@@ -9,7 +10,7 @@ export async function isFileUsed(
   path: string,
   unsavedNodes: (canvasPath: string) => readonly { data?: unknown }[],
 ) {
-  const name = path.slice(path.lastIndexOf('/') + 1)
+  const name = lastSegment(path)
   const { entries } = await files.list()
   for (const { type, path: file } of entries) {
     if (type !== 'file' || !/\.(json|md|markdown)$/i.test(file) || file.startsWith('agent/')) continue

@@ -1,7 +1,6 @@
 import { assetDisplayName, isOpaqueAssetName } from '#contracts/workspace/asset-name'
-import { isInternalAssetPath } from '#contracts/workspace/workspace-path'
+import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
-import { folderOf } from '#renderer/canvas/workbench/canvas-list/canvas-names'
 import { translateUi, type WorkspaceFileEntry } from '#renderer/shell'
 
 export type PreviewKind = 'image' | 'video' | 'audio'
@@ -25,8 +24,6 @@ export type TreeSurroundings = {
   locale?: string
 }
 
-export const lastSegment = (path: string) => path.slice(path.lastIndexOf('/') + 1)
-export const joinPath = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
 export const nodeIdOf = (path: string) => /^assets\/([^/]+)\//i.exec(path)?.[1]
 
 /** The app's own folders are no assets, nor is a file that no node could show; but all that nodes keep is. */

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { freeName, safeAssetName } from '#contracts/workspace/asset-name'
-import { isInternalAssetPath } from '#contracts/workspace/workspace-path'
+import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 import { showErrorToast } from '#renderer/kit'
@@ -17,7 +17,6 @@ import {
   buildAssetTree,
   filesBelow,
   isListedAsset,
-  joinPath,
   ownFolders,
   type AssetFile,
   type AssetFolder,

@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
+import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
 import { readFileHeader, translateUi, type WorkspaceFileClient } from '#renderer/shell'
 import { canvasPath, checkCanvasName, isCanvasFolder } from './canvas-names.ts'
@@ -28,7 +29,7 @@ export async function canvasesAmong(files: WorkspaceFileClient, paths: readonly 
 const byName = new Intl.Collator('zh-CN', { numeric: true })
 const canvasEntry = (path: string): CanvasListEntry => ({
   id: path,
-  name: path.split('/').pop()!.slice(0, -'.json'.length),
+  name: lastSegment(path).slice(0, -'.json'.length),
 })
 
 export const isCanvasFile = async (files: WorkspaceFileClient, path: string) =>

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isWorkspacePath } from '#contracts/workspace/workspace-path'
+import { folderOf, isWorkspacePath, joinPath, lastSegment } from '#contracts/workspace/workspace-path'
 
 /** Names that some systems keep for devices. */
 const DEVICE = /^(con|prn|aux|nul|(com|lpt)[1-9])(\.|$)/i
@@ -29,12 +29,11 @@ export function checkCanvasFolder(text: string) {
 export function assertCanvasFilePath(path: string) {
   if (!isWorkspacePath(path) || !/\.json$/i.test(path))
     throw failure('画布文件须保留 .json 后缀并使用项目内有效路径')
-  checkCanvasName(path.slice(path.lastIndexOf('/') + 1, -'.json'.length))
+  checkCanvasName(lastSegment(path).slice(0, -'.json'.length))
   checkCanvasFolder(folderOf(path))
 }
 
 /** Whether canvases can lie in this folder of the project. */
 export const isCanvasFolder = (folder: string) => !OWN_FOLDERS.includes(folder.split('/')[0]!)
 
-export const canvasPath = (folder: string, name: string) => `${folder && `${folder}/`}${name}.json`
-export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
+export const canvasPath = (folder: string, name: string) => joinPath(folder, `${name}.json`)

@@ -1,6 +1,7 @@
+import { folderOf } from '#contracts/workspace/workspace-path'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
 import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
-import { canvasPath, checkCanvasName, folderOf } from './canvas-names.ts'
+import { canvasPath, checkCanvasName } from './canvas-names.ts'
 import { copyWorkspaceFiles, type CopiedCanvases } from './copy-workspace-files.ts'
 
 /** Copies a canvas; without a wanted path, beside itself under the next free name. */

@@ -1,7 +1,7 @@
 import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { assertProjectAssetPath, rebasePath } from '#contracts/workspace/workspace-path'
+import { assertProjectAssetPath, folderOf, rebasePath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvases } from './open-canvases.ts'
 import type {
   CanvasListEntry,
@@ -17,7 +17,7 @@ import {
   userErrorText,
 } from '#renderer/shell'
 import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
-import { canvasPath, checkCanvasFolder, checkCanvasName, folderOf } from './canvas-names.ts'
+import { canvasPath, checkCanvasFolder, checkCanvasName } from './canvas-names.ts'
 import { copyCanvasFile } from './copy-canvas-file.ts'
 import { assertNotRetained, runCanvasFileMutation } from './file-mutation.ts'
 

@@ -1,3 +1,4 @@
+import { clamp } from '@vueuse/core'
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
@@ -6,8 +7,6 @@ import { assertLocalImageSize, isValidCropRect } from '#renderer/canvas/node-kit
 
 /** A part of a picture, mirrored first and then turned clockwise by quarters. Without a crop, all of it. */
 export type ImageGeometry = { crop?: Box; turns?: number; flipX?: boolean; flipY?: boolean }
-
-export const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
 export const wholePicture = ({ width, height }: Size): Box => ({ x: 0, y: 0, width, height })
 

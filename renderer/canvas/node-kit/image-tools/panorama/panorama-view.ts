@@ -1,5 +1,5 @@
+import { clamp } from '@vueuse/core'
 import type { Size } from '#renderer/canvas/core/graph/box'
-import { clamp } from '#renderer/canvas/node-kit/image-tools/geometry/image-geometry'
 import { radians } from '#renderer/canvas/node-kit/image-tools/variation/directions'
 import type { PanoramaMode } from './panorama-size.ts'
 

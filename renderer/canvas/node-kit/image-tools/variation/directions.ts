@@ -1,5 +1,5 @@
+import { clamp } from '@vueuse/core'
 import { z } from 'zod'
-import { clamp } from '#renderer/canvas/node-kit/image-tools/geometry/image-geometry'
 
 /**
  * As seen from the subject, in degrees. Azimuth 0 is where the picture was taken from, 90 its right edge; elevation 90
