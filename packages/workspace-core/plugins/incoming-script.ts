@@ -16,8 +16,6 @@ export type Script = { bytes: Buffer; text: string }
 /** How an install may download, and what ends it. */
 export type InstallOptions = Pick<DownloadOptions, 'signal' | 'allowPrivate'>
 
-/** A field of a request or header as trimmed text; empty when it is none. */
-
 /** The address that an install names, if any. */
 export const sourceUrl = (url: unknown) => (trimmed(url) ? assertPluginUrl(trimmed(url)) : undefined)
 
