@@ -13,23 +13,24 @@ const iconsByClass: Plugin = {
     id.includes('/element-plus/theme-chalk/') ? code.replaceAll('[class*=el-icon]', '.el-icon') : undefined,
 }
 
-/**
- * All uses of an icon share the list of its lines, in which Vue notes the elements that it drew last. Through them, a
- * closed screen would stay in memory until each of its icons is drawn elsewhere.
- */
-const iconsLetGo: Plugin = {
-  name: 'icons-let-go',
+/** What packages share between all its users would keep closed screens in memory. */
+const closedScreensGo: Plugin = {
+  name: 'closed-screens-go',
   enforce: 'pre',
-  transform: (code, id) =>
-    id.includes('/@phosphor-icons/vue/')
-      ? code.replaceAll(/(\("g", [\w$]+, )([\w$]+)\)/g, '$1[...$2])')
-      : undefined,
+  transform(code, id) {
+    // in the list of an icon's lines, Vue notes the elements that it drew last
+    if (id.includes('/@phosphor-icons/vue/'))
+      return code.replaceAll(/(\("g", [\w$]+, )([\w$]+)\)/g, '$1[...$2])')
+    // each renderer waits for the end of the table of reflections, which never comes
+    if (id.includes('/three/build/'))
+      return code.replace("lut.name = 'DFG_LUT';", '$& lut.addEventListener = () => {};')
+  },
 }
 
 export default defineConfig({
   root: 'renderer',
   base: '/',
-  plugins: [vue(), elementPlus({}), iconsByClass, iconsLetGo],
+  plugins: [vue(), elementPlus({}), iconsByClass, closedScreensGo],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,

@@ -2,12 +2,12 @@ const WRITTEN = 'input, textarea, [contenteditable]:not([contenteditable=false])
 
 /** Select-all is for what one writes in: elsewhere the browser would mark every label of the interface. */
 export function keepSelectAllToFields() {
-  let asked: KeyboardEvent | undefined
+  let byKey = false
   // the keys stay free for whoever has a use for them, as the canvas has
-  window.addEventListener('keydown', event => (asked = event), { capture: true })
-  window.addEventListener('pointerdown', () => (asked = undefined), { capture: true })
+  const isSelectAll = ({ code, ctrlKey, metaKey }: KeyboardEvent) => code === 'KeyA' && (ctrlKey || metaKey)
+  window.addEventListener('keydown', event => (byKey = isSelectAll(event)), { capture: true })
+  window.addEventListener('pointerdown', () => (byKey = false), { capture: true })
   document.addEventListener('selectstart', event => {
-    const all = asked?.code === 'KeyA' && (asked.ctrlKey || asked.metaKey)
-    if (all && !document.activeElement?.closest(WRITTEN)) event.preventDefault()
+    if (byKey && !document.activeElement?.closest(WRITTEN)) event.preventDefault()
   })
 }

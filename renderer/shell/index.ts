@@ -85,7 +85,7 @@ export {
   type WorkspaceFileReference,
 } from './files/file-references.ts'
 export { readFileHeader } from './files/file-header.ts'
-export { loadImage } from './files/load-image.ts'
+export { loadImage, unloadImage } from './files/load-image.ts'
 export {
   copyLocalPath,
   isDesktopApp,

@@ -1,4 +1,4 @@
-import { libraryCardMedia, type LibraryWork } from '#renderer/shell'
+import { libraryCardMedia, unloadImage, type LibraryWork } from '#renderer/shell'
 
 /** `ratio` is width over height. */
 export type Cover = { address: string; ratio: number }
@@ -28,7 +28,7 @@ async function measure(address: string, own: AbortSignal) {
   const image = Object.assign(new Image(), { referrerPolicy: 'no-referrer', src: address })
   const signal = AbortSignal.any([own, AbortSignal.timeout(LONGEST_PROBE_MS)])
   // the page has six connections, and a canvas that saves needs one of them
-  const letGo = () => image.removeAttribute('src')
+  const letGo = () => unloadImage(image)
   signal.addEventListener('abort', letGo)
   try {
     await image.decode()

@@ -4,7 +4,7 @@ import { untilAborted } from '#contracts/until-aborted'
 export async function loadImage(address: string, signal?: AbortSignal, crossOrigin?: string) {
   signal?.throwIfAborted()
   const image = new Image()
-  const release = () => image.removeAttribute('src')
+  const release = () => unloadImage(image)
   image.decoding = 'async'
   if (crossOrigin !== undefined && !address.startsWith('data:')) image.crossOrigin = crossOrigin
   const { promise: loaded, resolve, reject } = Promise.withResolvers<unknown>()
@@ -19,4 +19,12 @@ export async function loadImage(address: string, signal?: AbortSignal, crossOrig
     release()
     throw error
   }
+}
+
+/**
+ * Ends its request and frees its pixels. Without the attribute, Chromium would watch the window's size for the image,
+ * and keep it for as long as the page.
+ */
+export function unloadImage(image: HTMLImageElement) {
+  image.src = ''
 }

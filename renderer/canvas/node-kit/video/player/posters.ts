@@ -1,6 +1,6 @@
 import { LRUCache } from 'lru-cache'
 import pLimit from 'p-limit'
-import { previewUrl } from '#renderer/shell'
+import { previewUrl, unloadImage } from '#renderer/shell'
 
 /** The posters that have loaded, by their video's address. */
 export const posterCache = new LRUCache<string, string>({ max: 256 })
@@ -14,7 +14,7 @@ export function loadPoster(src: string, signal: AbortSignal) {
   return slots(async () => {
     if (url === src || signal.aborted) return
     const image = Object.assign(new Image(), { src: url })
-    const stop = () => image.removeAttribute('src')
+    const stop = () => unloadImage(image)
     signal.addEventListener('abort', stop)
     try {
       await image.decode()
