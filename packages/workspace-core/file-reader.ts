@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
@@ -120,7 +120,5 @@ export class FileReader {
 /** Changes whenever a file of the list appears, vanishes or gets another content. */
 export function filesRevision({ userId, project }: FileScope, entries: readonly WorkspaceListEntry[]) {
   const files = entries.map(entry => [entry.path, entry.revision])
-  return createHash('sha256')
-    .update(JSON.stringify([userId, project, files]))
-    .digest('hex')
+  return hash('sha256', JSON.stringify([userId, project, files]))
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type DefaultTreeAdapterMap, parse } from 'parse5'
@@ -30,9 +30,7 @@ export function createDesktopEntryHtml(webRoot: string) {
 
 function contentPolicy(html: string) {
   // the parser turns every line end into LF, and the browser hashes that form
-  const digests = inlineScripts(parse(html)).map(
-    text => `'sha256-${createHash('sha256').update(text).digest('base64')}'`,
-  )
+  const digests = inlineScripts(parse(html)).map(text => `'sha256-${hash('sha256', text, 'base64')}'`)
   return [
     ["script-src 'self' blob:", ...new Set(digests)].join(' '),
     "style-src 'self' 'unsafe-inline'",

@@ -1,8 +1,6 @@
-import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { copyFile, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
+import { fileDigest } from '#runtime-core/file-digest'
 
 export type Release = { version: string; build: number }
 
@@ -26,9 +24,7 @@ const zipFirst = (a: ReleaseFile, b: ReleaseFile) =>
   Number(extname(b.path) === '.zip') - Number(extname(a.path) === '.zip')
 
 async function describeFile(path: string): Promise<ReleaseFile> {
-  const hash = createHash('sha512')
-  await pipeline(createReadStream(path), hash)
-  return { path, sha512: hash.digest('base64'), size: (await stat(path)).size }
+  return { path, sha512: await fileDigest(path, 'sha512', 'base64'), size: (await stat(path)).size }
 }
 
 /** The updater of Windows also wants the first file under `path`. */

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import {
   type ConversationId,
   defineExtension,
@@ -68,7 +68,7 @@ export function createAgentExtension(host: DurableAgentRuntime, catalog: AgentTo
         const status = answer.stopReason === 'length' ? 'limited' : 'completed'
         const content = textOf(answer.content)
         await host.configure(id, { status, result: content.slice(0, KEPT_TEXT_LENGTH), updatedAt: now() })
-        const digest = createHash('sha256').update(content).digest('hex').slice(0, 20)
+        const digest = hash('sha256', content).slice(0, 20)
         if (parentId && content)
           await reportToParent(host, id, { requestId: `answer:${taskId}:${digest}`, status, content })
         return undefined

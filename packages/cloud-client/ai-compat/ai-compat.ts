@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { failure, type StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
@@ -76,7 +76,7 @@ export function createAiCompat<Session extends AiSession>(sources: TextSources<S
         message: 'ok',
         data: host ? ownMediaModels(host, session, descriptionLocale(request)) : [],
       }
-      const etag = `"${createHash('sha256').update(JSON.stringify(body)).digest('base64url').slice(0, 32)}"`
+      const etag = `"${hash('sha256', JSON.stringify(body), 'base64url').slice(0, 32)}"`
       const known = request.headers['if-none-match']?.split(',').map(tag => tag.trim().replace(/^W\//, ''))
       if (known?.includes(etag)) response.writeHead(304, { etag, 'cache-control': 'no-store' }).end()
       else json(response, 200, body, { etag })

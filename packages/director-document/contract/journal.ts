@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { sha256 } from '#contracts/sha256'
 import type { DirectorDocument } from '#director-document/schema/document'
 import {
   directorCommandResultSchema,
@@ -60,6 +61,5 @@ export async function writePendingDirectorCommand(
 
 export async function hashDirectorDocument(stored: DirectorDocument) {
   if (!globalThis.crypto?.subtle) throw failure('当前运行时不支持导演文档哈希')
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(JSON.stringify(stored)))
-  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
+  return sha256(JSON.stringify(stored))
 }

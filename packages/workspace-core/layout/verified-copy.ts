@@ -1,5 +1,5 @@
 // i18n-ignore-file: for the operator who moves a database
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { copyFileAtomic, flushFolder } from '#runtime-core/atomic-file'
@@ -64,5 +64,4 @@ async function treeOf(root: string) {
 }
 
 /** The same in every run, so that the next one clears away what a killed one left. */
-const temporaryOf = (place: string) =>
-  join(dirname(place), `.tmp-${createHash('sha256').update(place).digest('hex').slice(0, 16)}`)
+const temporaryOf = (place: string) => join(dirname(place), `.tmp-${hash('sha256', place).slice(0, 16)}`)

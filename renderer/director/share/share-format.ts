@@ -1,3 +1,5 @@
+import { clockTime } from '#contracts/media/clock-time'
+
 export function formatShareDate(time: string, locale: string) {
   const date = new Date(time)
   return Number.isNaN(date.getTime())
@@ -8,8 +10,5 @@ export function formatShareDate(time: string, locale: string) {
 /** Minutes, seconds and hundredths. */
 export function formatPreviewTime(seconds: number) {
   const hundredths = Math.floor(seconds * 100 + 1e-6)
-  const [minutes, whole, rest] = [hundredths / 6000, (hundredths / 100) % 60, hundredths % 100].map(part =>
-    String(Math.floor(part)).padStart(2, '0'),
-  )
-  return `${minutes}:${whole}.${rest}`
+  return `${clockTime(hundredths / 100, 2)}.${String(hundredths % 100).padStart(2, '0')}`
 }

@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
+import { sha256 } from '#contracts/sha256'
 import {
   libraryImageSources,
   requestJson,
@@ -47,14 +48,14 @@ export async function importLibraryReference(
   signal: AbortSignal,
 ) {
   const picture = await firstPicture(candidates, signal)
-  const digest = await sha256(picture)
+  const digest = await digestOf(picture)
   const mimeType = picture.type || 'image/jpeg'
   const path = `assets/library-${digest}.${extensions[mimeType] ?? 'img'}`
 
   async function verify() {
     const { size, mime } = await files.stat(path, signal)
     const alike = size === picture.size && mime.startsWith('image/')
-    if (!alike || (await sha256(await files.read(path, signal))) !== digest)
+    if (!alike || (await digestOf(await files.read(path, signal))) !== digest)
       throw failure('已保存的参考图校验失败，请重新选择', 409)
     return { path, mimeType: mime }
   }
@@ -82,8 +83,7 @@ async function firstPicture(candidates: readonly string[], signal: AbortSignal) 
   throw failure('参考图无法读取', 502)
 }
 
-async function sha256(blob: Blob) {
+async function digestOf(blob: Blob) {
   if (!crypto.subtle) throw failure('当前环境无法校验参考图，请重新打开Quorvex', 501)
-  const digest = await crypto.subtle.digest('SHA-256', await blob.arrayBuffer())
-  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
+  return sha256(await blob.arrayBuffer())
 }

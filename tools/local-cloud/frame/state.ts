@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { hash, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
@@ -51,4 +51,4 @@ export function openState(directory: string, seed?: string) {
   }
 }
 
-export const digest = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
+export const digest = (content: string | Uint8Array) => hash('sha256', content)

@@ -1,10 +1,9 @@
-import { createReadStream, mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { mkdir, rename, rm, stat } from 'node:fs/promises'
-import { createHash } from 'node:crypto'
 import { join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { failure } from '#contracts/errors'
+import { fileDigest } from '#runtime-core/file-digest'
 import type { Ledger } from '#tools/local-cloud/account/ledger'
 import type { Commands } from '#tools/local-cloud/frame/commands'
 import { digest, type State } from '#tools/local-cloud/frame/state'
@@ -136,8 +135,6 @@ export function createJobs(state: State, ledger: Ledger) {
     const id = digest(`${keyOf(job)}/${position}`).slice(0, 32)
     const file = join(resultFolder, id)
     await rename(piece.file, file)
-    const hash = createHash('sha256')
-    await pipeline(createReadStream(file), hash)
     const { size } = await stat(file)
     return {
       id,
@@ -146,7 +143,7 @@ export function createJobs(state: State, ledger: Ledger) {
       mime: piece.mime,
       file: id,
       size,
-      sha256: hash.digest('hex'),
+      sha256: await fileDigest(file, 'sha256', 'hex'),
     }
   }
 

@@ -1,9 +1,8 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import { strToU8, zipSync } from 'fflate'
+import { fileDigest } from '#runtime-core/file-digest'
 import { digest } from '#tools/local-cloud/frame/state'
 
 type ReleaseFile = { url: string; sha512: string; size: number }
@@ -52,9 +51,8 @@ export function createReleases(directory: string) {
 }
 
 async function describe(folder: string, name: string): Promise<ReleaseFile> {
-  const hash = createHash('sha512')
-  await pipeline(createReadStream(join(folder, name)), hash)
-  return { url: name, sha512: hash.digest('base64'), size: (await stat(join(folder, name))).size }
+  const file = join(folder, name)
+  return { url: name, sha512: await fileDigest(file, 'sha512', 'base64'), size: (await stat(file)).size }
 }
 
 /** Small stand-ins: an app that only waits, and an installer that is none. */

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { mkdir, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createMediaPreview, MEDIA_PREVIEW_MIME, MEDIA_PREVIEW_VERSION } from '#media-core/media-preview'
@@ -72,6 +72,6 @@ export function createMediaPreviews(folder: string, ensureTools: () => Promise<v
 
 /** The same content has one preview of each size, wherever it lies. */
 function previewName({ blob, path, revision }: MediaFile, size: 320 | 1024) {
-  const content = createHash('sha256').update(blob ?? `${path}:${revision}`)
-  return `v${MEDIA_PREVIEW_VERSION}-${size === 320 ? 'p320-' : ''}${content.digest('hex')}.jpg`
+  const content = hash('sha256', blob ?? `${path}:${revision}`)
+  return `v${MEDIA_PREVIEW_VERSION}-${size === 320 ? 'p320-' : ''}${content}.jpg`
 }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream, readFileSync } from 'node:fs'
+import { createWriteStream, readFileSync } from 'node:fs'
 import { chmod, mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Transform } from 'node:stream'
@@ -8,6 +8,7 @@ import { createGunzip } from 'node:zlib'
 import { failure } from '#contracts/errors'
 import { bodyStream } from '#runtime-core/body-stream'
 import { FFMPEG_RELEASE } from '#runtime-core/environment'
+import { fileDigest } from '#runtime-core/file-digest'
 import { messageOf, statusOf } from '#workspace-core/media-root'
 
 /** `size` and `sha256` are those of the installed file; the download is its gzip. */
@@ -117,8 +118,5 @@ export class MediaTools {
 
 async function isInstalled(path: string, { size, sha256 }: MediaToolEntry) {
   const status = await statusOf(path)
-  if (!status?.isFile() || status.size !== size) return false
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path), hash)
-  return hash.digest('hex') === sha256
+  return status?.isFile() && status.size === size && (await fileDigest(path, 'sha256', 'hex')) === sha256
 }

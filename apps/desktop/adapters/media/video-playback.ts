@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { chmod, rename, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MediaCopy, MediaFile, MediaFiles } from '#media-core/media-files'
@@ -92,7 +92,7 @@ const qualitySuffix: Record<Quality, string> = { standard: '', source: '-source-
 
 function copyName({ blob, path, revision }: MediaFile, quality: Quality) {
   const content = (blob ?? `${path}:${revision}`) + qualitySuffix[quality]
-  return `playback-v${MEDIA_INPUT_VERSION}-${createHash('sha256').update(content).digest('hex')}.mp4`
+  return `playback-v${MEDIA_INPUT_VERSION}-${hash('sha256', content)}.mp4`
 }
 
 async function convert(

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { failure } from '#contracts/errors'
@@ -173,7 +173,7 @@ export class LocalStore extends SqliteDatabase {
       assets: JSON.parse(row?.assets ?? '[]') as unknown[],
       canvasFiles: {},
       updatedAt: row?.updated_at ?? null,
-      workspaceRevision: createHash('sha256').update(JSON.stringify(workspace)).digest('hex'),
+      workspaceRevision: hash('sha256', JSON.stringify(workspace)),
     }
   }
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import type { AssetTag } from '#contracts/workspace/asset-tags'
 import type { FileScope } from '#workspace-core/file-scope'
@@ -92,7 +92,7 @@ export function openDesktopFiles(store: LocalStore): DesktopWorkspaceFiles {
       filesRevision: plain.filesRevision,
       get assetTagsRevision() {
         const revisions = entries.map(entry => [entry.path, entry.tagRevision])
-        return createHash('sha256').update(JSON.stringify(revisions)).digest('hex')
+        return hash('sha256', JSON.stringify(revisions))
       },
     }
     snapshots.set(plain, snapshot)

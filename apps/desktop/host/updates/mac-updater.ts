@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
+import { createWriteStream } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { failure } from '#contracts/errors'
+import { fileDigest } from '#runtime-core/file-digest'
 import { writableAppBundle } from './app-bundle.ts'
 import { type FeedAccess, fetchFeedText, openUpdateStream } from './feed.ts'
 import { manualDownloadUrl, parseReleaseDescription, pickUpdateZip } from './release-description.ts'
@@ -78,7 +79,8 @@ export function createMacUpdater(options: MacUpdaterOptions): SystemUpdater {
     try {
       await mkdir(folder, { recursive: true, mode: 0o700 })
       state.change({ state: 'downloading', version, percent: 0 })
-      if ((await digestOf(archive)) !== sha512) await fetchArchive(update)
+      const fetched = await fileDigest(archive, 'sha512', 'base64').catch(() => null) // there may be none
+      if (fetched !== sha512) await fetchArchive(update)
       update.verified = true
       state.change({ state: 'ready', version, percent: 100 })
     } catch (error) {
@@ -147,16 +149,5 @@ export function createMacUpdater(options: MacUpdaterOptions): SystemUpdater {
     },
     install,
     manualAddress: () => manualAddress,
-  }
-}
-
-/** In Base64; null where there is no such file. */
-async function digestOf(file: string) {
-  const hash = createHash('sha512')
-  try {
-    await pipeline(createReadStream(file), hash)
-    return hash.digest('base64')
-  } catch {
-    return null
   }
 }

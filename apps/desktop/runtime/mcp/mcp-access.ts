@@ -1,4 +1,4 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { hash, randomBytes, timingSafeEqual } from 'node:crypto'
 import pLimit from 'p-limit'
 import type { SessionStorage } from '#adapters/credentials/session-storage'
 import { createOAuthStore } from '#agent-core/mcp/oauth/oauth-store'
@@ -81,7 +81,7 @@ export function createMcpAccess(store: SqliteDatabase, cloud: CloudGateway, keys
 }
 
 const newToken = () => randomBytes(32).toString('hex')
-const digest = (text: string) => createHash('sha256').update(text).digest()
+const digest = (text: string) => hash('sha256', text, 'buffer')
 const statusOf = ({ enabled, token }: Access): McpStatus => ({
   ok: true,
   desktop: true,

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { isRecord } from '#contracts/json'
 
 /** These vary between two sendings of the same order. */
@@ -10,7 +10,7 @@ const passing = new Set([
 /** Tells whether two requests order the same thing. */
 export function taskRequestFingerprint(request: unknown) {
   const text = JSON.stringify(canonical(request))
-  return createHash('sha256').update(text).digest('hex')
+  return hash('sha256', text)
 }
 
 function canonical(value: unknown): unknown {

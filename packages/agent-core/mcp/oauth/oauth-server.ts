@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
@@ -65,10 +65,7 @@ export function createMcpOAuth(options: OAuthOptions) {
     const grant = await store.code(code)
     if (grant?.client_id !== client_id || grant.redirect_uri !== form.redirect_uri)
       throw oauthError('invalid_grant', '授权码无效或已过期')
-    if (
-      !code_verifier ||
-      createHash('sha256').update(code_verifier).digest('base64url') !== grant.code_challenge
-    )
+    if (!code_verifier || hash('sha256', code_verifier, 'base64url') !== grant.code_challenge)
       throw oauthError('invalid_grant', 'PKCE 校验失败')
     if (!(await store.useCode(code))) throw oauthError('invalid_grant', '授权码已经使用')
     return { ...(await accessFor(grant)), refresh_token: await store.issueToken('refresh', grant) }

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { hash, randomBytes } from 'node:crypto'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 
 export type OAuthStore = ReturnType<typeof createOAuthStore>
@@ -22,7 +22,7 @@ export const MCP_OAUTH_SCHEMA = `
 export const LIFETIME_SECONDS = { code: 300, access: 3600, refresh: 720 * 3600 }
 
 export const randomText = (bytes = 32) => randomBytes(bytes).toString('base64url')
-const hashOf = (secret: string) => createHash('sha256').update(secret).digest('hex')
+const hashOf = (secret: string) => hash('sha256', secret)
 const endOf = (kind: keyof typeof LIFETIME_SECONDS) => Date.now() + LIFETIME_SECONDS[kind] * 1000
 
 /** Clients, codes and tokens. Of a secret it keeps only the digest. */

@@ -48,6 +48,3 @@ export function timelineTicks(duration: number, laneWidth: number) {
 }
 
 export const tickLabel = (time: number) => `${roundTo(time, 2)}s`
-
-const twoDigits = (value: number) => String(Math.floor(value)).padStart(2, '0')
-export const clockLabel = (seconds: number) => `${twoDigits(seconds / 60)}:${twoDigits(seconds % 60)}`

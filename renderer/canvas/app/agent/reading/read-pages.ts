@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { sha256 } from '#contracts/sha256'
 import { jsonSizeWithin } from './json-size.ts'
 
 /** In bytes of JSON text; `scan` in nodes or edges that one call looks at. */
@@ -34,10 +35,7 @@ function parseOrNothing(text: string): unknown {
   }
 }
 
-export async function queryDigest(query: unknown) {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(JSON.stringify(query)))
-  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
-}
+export const queryDigest = (query: unknown) => sha256(JSON.stringify(query))
 
 export type Page<Item> = { items: Item[]; scanned: number; next?: number }
 

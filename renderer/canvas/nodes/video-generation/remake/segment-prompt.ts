@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { clockTime } from '#contracts/media/clock-time'
 import { readMarkup, writeTag, type PromptTag, type ReferenceTag } from '#creative-core/prompt-markup'
 import { arrangeLine, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
 import type { RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
@@ -18,15 +19,12 @@ const holds = (item: Entry, kind: PromptTag['kind']) =>
 
 const segmentRangeTag = (id: string) => `{{segment:${id}}}`
 
-export const clockLabel = (seconds: number) =>
-  [Math.floor(seconds / 60), seconds % 60].map(part => String(part).padStart(2, '0')).join(':')
-
 const segmentRangeChip = ({ id, start, end }: RemakeRange) =>
   custom({
     kind: 'range',
     id,
     value: segmentRangeTag(id),
-    name: `${clockLabel(Math.floor(start))}–${clockLabel(Math.ceil(end))}`,
+    name: `${clockTime(start, 2)}–${clockTime(Math.ceil(end), 2)}`,
   })
 
 /**
