@@ -170,6 +170,7 @@ test('a document that an agent closes can be written at once', async () => {
     await agent.call('closeDocument', { path: 'notes.md' })
     await write(content)
   }
+  await press('Canvas') // where the next test goes on
 })
 
 test('after a reload in the middle of a call, the result awaits confirmation and the next call works', async () => {
