@@ -10,13 +10,3 @@ export function throwFailures(failures: unknown[], message: string) {
   if (distinct.length === 1) throw distinct[0]
   if (distinct.length) throw new AggregateError(distinct, message, { cause: distinct[0] })
 }
-
-export const statusOf = (error: unknown) => (error as { status?: number } | undefined)?.status
-
-export const messageOf = (error: unknown) =>
-  typeof error === 'string' ? error : String((error as Error | undefined)?.message ?? '')
-
-/** For `catch`: what isn't there is no failure. */
-export function unlessMissing(error: unknown): undefined {
-  if (statusOf(error) !== 404) throw error
-}

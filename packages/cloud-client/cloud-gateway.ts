@@ -1,4 +1,4 @@
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import {
   assertGenerationAllowed,
   cloudApiUrl,
@@ -304,7 +304,7 @@ export class CloudGateway {
       try {
         await this.json(LOGOUT, { method: 'POST', body: {} })
       } catch (error) {
-        if ((error as { status?: number }).status !== 401) throw error
+        if (statusOf(error) !== 401) throw error
         // the request has signed out already, which raised the revision once more
         this.assertAuthRevision(revision + 1)
         return

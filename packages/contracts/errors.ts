@@ -1,4 +1,5 @@
 import { fillPlain, type Message } from './i18n/message.ts'
+import { isRecord } from './json.ts'
 
 /** A failure as every process knows it: a message key, an HTTP status and what the reply needs beside them. */
 export class StatusError extends Error {
@@ -23,4 +24,17 @@ export type FailureDetails = { code?: string; cause?: unknown; [detail: string]:
  */
 export function failure(message: string | Message, status = 422, details?: FailureDetails) {
   return new StatusError(typeof message === 'string' ? message : fillPlain(message), status, details)
+}
+
+/** The HTTP status of whatever was thrown, if it has one. */
+export const statusOf = (error: unknown) => (error as { status?: number } | null | undefined)?.status
+
+export function messageOf(error: unknown) {
+  const message = isRecord(error) ? error.message : error
+  return typeof message === 'string' ? message : ''
+}
+
+/** For `catch`: what isn't there is no failure. */
+export function unlessMissing(error: unknown): undefined {
+  if (statusOf(error) !== 404) throw error
 }

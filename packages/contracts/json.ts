@@ -14,3 +14,12 @@ export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? val
 export const recordsOf = (value: unknown) => listOf(value).filter(isRecord)
 
 export const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** Undefined where the text is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg, type Message } from '#contracts/i18n/message'
-import { isRecord } from '#contracts/json'
+import { isRecord, parseJson } from '#contracts/json'
 import { isMarkdownFile, isWithin, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
@@ -15,13 +15,9 @@ export type CleanupCanvas = { path: string; nodes: { id: string; data?: unknown 
 /** Reads a JSON file; undefined when it is no canvas. A canvas that can't be understood stops the clean-up. */
 export function canvasCleanupDocument(bytes: Uint8Array, path: string): CleanupCanvas | undefined {
   const text = new TextDecoder().decode(bytes)
-  let value: unknown
-  try {
-    value = JSON.parse(text)
-  } catch {
-    if (hasCanvasHeader(text)) throw failure(msg`无法确认画布 ${path} 的文件引用，画布与素材均未删除`, 409)
-    return
-  }
+  const value = parseJson(text)
+  if (value === undefined && hasCanvasHeader(text))
+    throw failure(msg`无法确认画布 ${path} 的文件引用，画布与素材均未删除`, 409)
   if (!hasCanvasMarker(value)) return
   if (!isUtf8(bytes)) throw failure(msg`无法确认画布 ${path} 的字符编码，画布与素材均未删除`, 409)
   const { nodes } = value

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { isRecord, parseJson } from '#contracts/json'
 import { FOLDER_MIME, type TreeEntry } from '#contracts/workspace/workspace-tree'
 import { persistentCanvas, validCanvas, type CanvasDocument, type CanvasNode } from './canvas-document.ts'
 
@@ -62,14 +62,6 @@ async function readCanvases(entries: readonly TreeEntry[], readBytes: ReadBytes)
     if (validCanvas(value)) canvases.set(path, itemIds(value))
   }
   return canvases
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return // copied like any other file
-  }
 }
 
 const itemIds = ({ nodes, edges }: CanvasDocument) => [...nodes, ...edges].map(({ id }) => id)

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, parseJson, type JsonRecord } from '#contracts/json'
 import { brokenParents } from './canvas-groups.ts'
 import type { CanvasDocument, CanvasEdge, CanvasNode, CanvasPoint, CanvasViewport } from './canvas-records.ts'
 
@@ -53,12 +53,7 @@ export function normalizeCanvasDocument(value: unknown): CanvasDocument {
 
 /** The normalised text of a canvas; undefined when the text is no canvas. */
 export function sanitizeCanvasText(text: string) {
-  let value: unknown
-  try {
-    value = JSON.parse(text)
-  } catch {
-    return // any other file
-  }
+  const value = parseJson(text)
   return hasCanvasMarker(value) ? JSON.stringify(normalizeCanvasDocument(value)) : undefined
 }
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { open } from 'node:fs/promises'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import {
   directorExternalAssetIndexSchema,
   LARGEST_EXTERNAL_ASSET,
@@ -10,7 +10,7 @@ import {
 import { NEW_REVISION } from '#director-document/contract/fields'
 import { directorExternalAssetIndexPath } from '#director-document/contract/paths'
 import { sameJson } from '#director-document/records'
-import { readJsonFile, statusOf, type LocatedFile, type StageFiles } from './stage-files.ts'
+import { readJsonFile, type LocatedFile, type StageFiles } from './stage-files.ts'
 import { now, type Owner } from './tables.ts'
 
 const MOST_ATTEMPTS = 10

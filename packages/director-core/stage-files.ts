@@ -1,3 +1,4 @@
+import { unlessMissing } from '#contracts/errors'
 import { NEW_REVISION } from '#director-document/contract/fields'
 import type { Owner } from './tables.ts'
 
@@ -19,17 +20,11 @@ export type StageFiles = {
   ): Promise<unknown>
 }
 
-export const statusOf = (error: unknown) => (error as { status?: number } | undefined)?.status
-
-/** Nothing in place of a file that isn't there. */
-export const unlessMissing = <File>(reading: Promise<File>) =>
-  reading.catch((error: unknown) => (statusOf(error) === 404 ? undefined : Promise.reject(error)))
-
 export async function revisionOf(files: StageFiles, { userId, projectId }: Owner, path: string) {
-  return (await unlessMissing(files.locate(userId, path, projectId)))?.revision ?? NEW_REVISION
+  return (await files.locate(userId, path, projectId).catch(unlessMissing))?.revision ?? NEW_REVISION
 }
 
 export async function readJsonFile(files: StageFiles, { userId, projectId }: Owner, path: string) {
-  const file = await unlessMissing(files.read(userId, path, projectId))
+  const file = await files.read(userId, path, projectId).catch(unlessMissing)
   return file && { revision: file.revision, value: JSON.parse(file.bytes.toString()) as unknown }
 }

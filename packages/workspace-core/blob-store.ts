@@ -1,11 +1,11 @@
 import { mkdir, readdir, rename, rm, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { flushFolder } from '#runtime-core/atomic-file'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { inParallel } from './in-parallel.ts'
-import { ensureMediaDirectory, mediaRoot, messageOf, statusOf, validMediaOwner } from './media-root.ts'
+import { ensureMediaDirectory, mediaRoot, statusOf, validMediaOwner } from './media-root.ts'
 import { STAGED_FILE, Staging } from './staging.ts'
 import type { StagedFile } from './streamed-media.ts'
 

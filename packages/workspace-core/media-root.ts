@@ -1,7 +1,7 @@
 import { constants, type Stats } from 'node:fs'
 import { chown, lstat, mkdir, stat } from 'node:fs/promises'
 import { dirname, relative, resolve, sep } from 'node:path'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import { flushFolder } from '#runtime-core/atomic-file'
 
 /** Folders of the media root that are no user's. */
@@ -67,10 +67,6 @@ export async function alignMediaOwner(path: string) {
 
 /** Opens what is expected to be a regular file: neither a link nor a pipe that never answers. */
 export const READ_PLAIN_FILE = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
-
-export function messageOf(error: unknown) {
-  return error instanceof Error ? error.message : String(error)
-}
 
 /** The status of what stands at a path itself; undefined when nothing does. */
 export async function statusOf(path: string) {

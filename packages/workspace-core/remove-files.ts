@@ -1,4 +1,4 @@
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { recordOf } from '#contracts/json'
 import { isProtectedWorkspacePath, isWithin, isWorkspacePath } from '#contracts/workspace/workspace-path'
@@ -10,7 +10,6 @@ import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'
 import type { MutationReply, PathRevision, WorkspaceMutation } from './file-types.ts'
 import { filesRevision } from './file-reader.ts'
-import { messageOf } from './media-root.ts'
 import { CHANGED_ELSEWHERE, sourceTree } from './move-trees.ts'
 
 /** Removes a file or folder, and with a canvas the asset folders that only it used. */

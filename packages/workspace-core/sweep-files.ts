@@ -1,10 +1,11 @@
 import { glob, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
+import { messageOf } from '#contracts/errors'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { BLOB_DIRECTORY, BLOB_GC_GRACE_MS, mediaOwners } from './blob-store.ts'
 import type { FileScope } from './file-scope.ts'
 import type { FileStore } from './file-store.ts'
-import { mediaRoot, messageOf, statusOf } from './media-root.ts'
+import { mediaRoot, statusOf } from './media-root.ts'
 
 /** How long files that no row names are kept beside the projects. */
 const KEPT_MS = 30 * 24 * 3_600_000

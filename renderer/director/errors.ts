@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { ZodError } from 'zod'
-import { messageOf } from '#contracts/generation/media-error'
+import { messageOf } from '#contracts/errors'
 import { ownMessage } from '#contracts/i18n/own-messages'
 import { isCancellation } from '#renderer/kit'
 import { currentMessageLanguage, translateUi, userErrorText } from '#renderer/shell'

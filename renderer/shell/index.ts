@@ -95,6 +95,7 @@ export {
   trashName,
   type LocalFile,
 } from './files/local-files.ts'
+export { readDataUrl } from './files/read-data-url.ts'
 export { previewUrl, videoPlaybackUrl } from './files/media-urls.ts'
 export { attachVideoSource, vVideoSource } from './files/video-source.ts'
 export { announceNameChange, onNameChange, type NameChange } from './files/name-changes.ts'
@@ -132,6 +133,8 @@ export { locateDevicePath, revealDevicePath } from './files/device-paths.ts'
 export { onPageSave, savePage } from './scope/page-saves.ts'
 export { reloadWindow } from './scope/reload-window.ts'
 export { nextTurn } from './next-turn.ts'
+export * from './page-memory.ts'
+export { tellPage } from './tell-page.ts'
 export type {
   BlockStyle,
   FormatCommand,

@@ -1,4 +1,5 @@
 import { reactive } from 'vue'
+import { messageOf } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 
 export type Notices = ReturnType<typeof createNotices>
@@ -12,7 +13,7 @@ export function createNotices() {
     showError(error: unknown) {
       if (isRecord(error) && error.scopeChanged) return
       this.isError = true
-      this.text = error instanceof Error ? error.message : String(error)
+      this.text = messageOf(error)
     },
     /** Goes by itself. Takes a text in the reader's language. */
     showDone(text: string) {

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import type { Page } from 'puppeteer-core'
 import { createAgentCanvasControl } from '#agent-core/canvas/canvas-control'
-import type { StatusError } from '#contracts/errors'
+import { statusOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- a test reads just what it expects
@@ -26,7 +26,7 @@ export async function takeCanvasChannel(page: Page) {
       const body = (await json(request)) as JsonRecord
       control[pathname.endsWith('/state') ? 'updateState' : 'result']('page', body, 1)
     } catch (error) {
-      response.statusCode = (error as StatusError).status ?? 500
+      response.statusCode = statusOf(error) ?? 500
     }
     response.end('{}')
   })

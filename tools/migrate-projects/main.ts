@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { DATABASE_FILE } from '#adapters/store/local-store'
+import { messageOf } from '#contracts/errors'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { holdProcessLock } from '#shell/process-lock'
 import {
@@ -18,7 +19,6 @@ import {
   revertWorkspaceSchema,
   revertWorkspaceStateSchema,
 } from '#workspace-core/layout/table-forms'
-import { messageOf } from '#workspace-core/media-root'
 
 const USAGE = `${MIGRATION_COMMAND} <data directory> [--apply | --rollback] [--allow-missing]
 

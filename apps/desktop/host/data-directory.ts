@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '#contracts/errors'
 
 type Log = (line: string) => void
 
@@ -33,7 +34,7 @@ export function resolveDataDirectory({ home, legacy, packaged, log }: DataDirect
     log(`数据目录已从 ${legacy} 移到 ${directory}`)
     return { directory, migrated: true }
   } catch (error) {
-    log(`数据目录暂未搬到 ${directory}，本次继续使用 ${legacy}：${reason(error)}`)
+    log(`数据目录暂未搬到 ${directory}，本次继续使用 ${legacy}：${messageOf(error)}`)
     return { directory: legacy, migrated: false }
   }
 }
@@ -53,7 +54,7 @@ export function organizeDataDirectory(directory: string, log: Log) {
     try {
       renameSync(source, target)
     } catch (error) {
-      log(`缓存未搬到 ${target}：${reason(error)}`)
+      log(`缓存未搬到 ${target}：${messageOf(error)}`)
     }
   }
   rmSync(tmp, { recursive: true, force: true })
@@ -68,5 +69,3 @@ function catalogFiles(directory: string) {
     return [] // an unreadable directory has nothing to move
   }
 }
-
-const reason = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -3,7 +3,7 @@ import type { CommitChange, ConversationId } from '@earendil-works/pi-durable'
 import { METADATA_KIND } from '#agent-core/durable/documents'
 import { createKeyLocks } from '#agent-core/key-locks'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
-import { messageOf } from '#agent-core/settle'
+import { messageOf } from '#contracts/errors'
 import { withWorkspaceProject } from '#runtime-core/request-project'
 import { archiveConversation } from './archive-conversation.ts'
 

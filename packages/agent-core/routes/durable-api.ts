@@ -1,8 +1,7 @@
 import { type AgentCall, projectNow } from '#agent-core/agent-call'
 import type { DurableAgentOptions } from '#agent-core/scopes/durable-options'
 import { createScopes } from '#agent-core/scopes/scopes'
-import { statusOf } from '#agent-core/settle'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { isWorkspaceRequest } from '#contracts/workspace/workspace-request'
 import { conversationRoutes } from './conversation-routes.ts'
 

@@ -3,7 +3,7 @@ import { type AgentMetadata, METADATA_KIND } from '#agent-core/durable/documents
 import type { DurableAgentRuntime } from '#agent-core/durable/durable-runtime'
 import { conversationIds } from '#agent-core/durable/reading'
 import { ensureAgentSessionFile, isSafeAgentSessionFile } from '#agent-core/single-file/session-files'
-import { unlessMissing } from '#agent-core/settle'
+import { unlessMissing } from '#contracts/errors'
 
 export type IndexEntry = { id: ConversationId; metadata: AgentMetadata }
 

@@ -1,10 +1,9 @@
 import type { ConversationId } from '@earendil-works/pi-durable'
 import { importedConversation } from '#agent-core/archive/imported-conversation'
-import { statusOf } from '#agent-core/settle'
 import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
 import { MOST_LISTED_CHILDREN } from '#agent-core/sub-agents/sub-agent-tools'
 import { agentConversationPath } from '#contracts/agent/conversation-ids'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import type { IndexEntry } from './conversation-index.ts'
 import type { ScopeRuntime } from './scope-runtime.ts'
 

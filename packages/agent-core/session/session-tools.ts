@@ -1,8 +1,8 @@
 import type { Usage } from '@earendil-works/pi-ai'
 import type { ToolDefinition } from '@earendil-works/pi-coding-agent'
-import { messageOf } from '#agent-core/settle'
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import { type AgentToolContext, type AgentToolDefinition, toolOutput } from '#contracts/agent/tool-definition'
+import { messageOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { STEP_RESULT_LENGTH, stepResult } from './turn-report.ts'
 

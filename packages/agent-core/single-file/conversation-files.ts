@@ -1,12 +1,11 @@
-import { statusOf, unlessMissing } from '#agent-core/settle'
 import {
   CONVERSATION_FOLDER,
   NEW_CONVERSATION_NAME,
   newConversationPath,
 } from '#contracts/agent/conversation-ids'
 import type { AgentConversationSummary } from '#contracts/agent/conversation-requests'
-import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { failure, statusOf, unlessMissing } from '#contracts/errors'
+import { isRecord, parseJson } from '#contracts/json'
 import { ensureAgentSessionFile, resetAgentSession, sessionFileOf } from './session-files.ts'
 import { type LegacyAgentConversation, legacyView, listIn, withParts } from './stored-conversation.ts'
 
@@ -166,12 +165,8 @@ export const newestFirst = (rows: AgentConversationSummary[]) =>
   rows.sort((one, other) => Number(one.modified < other.modified) - Number(one.modified > other.modified))
 
 export function parseConversation(text: string): LegacyAgentConversation | undefined {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text)
+  return isRecord(value) ? value : undefined
 }
 
 function assertConversation(text: string) {

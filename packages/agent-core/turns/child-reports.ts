@@ -5,9 +5,9 @@ import {
   excerptForParent,
   subAgentUpdateMessage,
 } from '#agent-core/prompts/delegation-texts'
-import { messageOf } from '#agent-core/settle'
 import { listIn } from '#agent-core/single-file/stored-conversation'
 import type { AgentStatus } from '#contracts/agent/conversation-view'
+import { messageOf } from '#contracts/errors'
 import type { SendEvent, TurnContext } from './turn-context.ts'
 
 export type ParentReporter = ReturnType<typeof createParentReporter>

@@ -1,11 +1,10 @@
 import { conversationKey, textIn } from '#agent-core/agent-call'
 import { BUILTIN_AGENT_PROMPT } from '#agent-core/prompts/builtin-prompt'
 import { NOTHING_TO_COMPACT } from '#agent-core/session/turn-report'
-import { messageOf } from '#agent-core/settle'
 import { isSafeAgentSessionFile } from '#agent-core/single-file/session-files'
 import { addTokens, NO_TOKENS } from '#agent-core/token-counts'
 import { agentConversationPath } from '#contracts/agent/conversation-ids'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import { conversationEvents } from './conversation-events.ts'
 import { openTurnModel, runTurn, type TurnContext } from './turn-context.ts'
 

@@ -1,7 +1,7 @@
 // i18n-ignore-file: models read this
 import { CHANGING_STAGE_TOOLS } from '#contracts/agent/director-tools'
 import { VIDEO_REVIEW_CONTENT } from '#contracts/agent/tool-definition'
-import { recordOf, type JsonRecord } from '#contracts/json'
+import { parseJson, recordOf, type JsonRecord } from '#contracts/json'
 
 /** Follows a turn's tool calls, to know whether the model has checked what it changed on a stage. */
 export function createCompletionCheck({ canInspect }: { canInspect: boolean }) {
@@ -60,11 +60,5 @@ function hasChanged({ changed, applied, objectIds, presetId, cameraFrames }: Jso
   return changed !== false && signs.some(Boolean)
 }
 
-function recordIn(value: unknown): JsonRecord {
-  try {
-    const parsed: unknown = typeof value === 'string' ? JSON.parse(value) : value
-    return recordOf(parsed)
-  } catch {
-    return {} // plain words
-  }
-}
+/** Of plain words, an empty one. */
+const recordIn = (value: unknown) => recordOf(typeof value === 'string' ? parseJson(value) : value)

@@ -1,5 +1,5 @@
 import type { TurnOutcome } from '#agent-core/session/turn-report'
-import { messageOf } from '#agent-core/settle'
+import { messageOf } from '#contracts/errors'
 import { translate } from '#runtime-core/translation'
 
 const INTERNAL =

@@ -9,10 +9,9 @@ import {
   readModelChoice,
   reply,
 } from '#agent-core/agent-call'
-import { statusOf } from '#agent-core/settle'
 import { agentConversationPath, isUuidShaped } from '#contracts/agent/conversation-ids'
 import { readQuestionAnswer } from '#contracts/agent/question'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { replayed, runChatTurn } from './chat-turn.ts'
 import { runCompaction } from './compaction-turn.ts'

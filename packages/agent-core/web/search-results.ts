@@ -1,6 +1,6 @@
 import type { CallToolResult } from '@earendil-works/pi-mcp'
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { isRecord, parseJson } from '#contracts/json'
 import { webAddress } from '#contracts/web-address'
 import { isWithinScopes, type SiteScope } from './search-query.ts'
 
@@ -42,11 +42,3 @@ function listedResults({ isError, content, structuredContent }: CallToolResult):
 }
 
 export const rateLimited = () => failure('搜索服务额度或频率已达上限，请稍后重试', 429)
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null // prose; the next part may hold the list
-  }
-}

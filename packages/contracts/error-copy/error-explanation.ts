@@ -1,6 +1,7 @@
+import { messageOf } from '#contracts/errors'
 import { fillPlain, msg } from '#contracts/i18n/message'
 import { referenceImageError } from '#contracts/generation/image-error'
-import { mediaFailureCopy, messageOf } from '#contracts/generation/media-error'
+import { mediaFailureCopy } from '#contracts/generation/media-error'
 import { hasInternalErrorDetails } from './internal-details.ts'
 import {
   CONFIRMING,

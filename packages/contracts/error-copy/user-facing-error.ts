@@ -1,6 +1,7 @@
+import { messageOf } from '#contracts/errors'
 import { fillPlain } from '#contracts/i18n/message'
 import { ownMessage } from '#contracts/i18n/own-messages'
-import { mediaFailureCopy, messageOf } from '#contracts/generation/media-error'
+import { mediaFailureCopy } from '#contracts/generation/media-error'
 import { hasInternalErrorDetails, mentionsChannel } from './internal-details.ts'
 import { normalizeUserErrorCopy } from './legacy-copy.ts'
 

@@ -1,3 +1,4 @@
+import { messageOf } from '#contracts/errors'
 import { isRecord, recordOf } from '#contracts/json'
 
 /** What a user is told about a failed image, video or audio generation. */
@@ -80,11 +81,6 @@ function maskSecrets(text: string) {
       '$1[credential]',
     )
     .slice(0, 500)
-}
-
-export function messageOf(error: unknown) {
-  const message = isRecord(error) ? error.message : error
-  return typeof message === 'string' ? message : ''
 }
 
 const isWord = (value: unknown) => (typeof value === 'string' && value !== '') || typeof value === 'number'

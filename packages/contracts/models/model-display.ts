@@ -1,6 +1,6 @@
 // i18n-ignore-file: the one Chinese text here is read by models
 import { hasInternalErrorDetails } from '#contracts/error-copy/internal-details'
-import { trimmed } from '#contracts/json'
+import { parseJson, trimmed } from '#contracts/json'
 
 /** What users call a model whose id carries a vendor's product family or a build's date. */
 export const CUSTOMER_MODEL_NAMES: Readonly<Record<string, string>> = {
@@ -41,12 +41,8 @@ export function modelIdentifierText(value: unknown): string {
   if (typeof value !== 'string') return ''
   const text = value.trim()
   if (!/^[[{]/.test(text)) return text
-  try {
-    const parsed: unknown = JSON.parse(text)
-    return Array.isArray(parsed) ? modelIdentifierText(parsed) : ''
-  } catch {
-    return ''
-  }
+  const parsed = parseJson(text)
+  return Array.isArray(parsed) ? modelIdentifierText(parsed) : ''
 }
 
 export function customerModelName(identifier: unknown) {

@@ -1,9 +1,10 @@
 // i18n-ignore-file: for the operator who moves a database
 import { rmdir } from 'node:fs/promises'
 import { dirname, sep } from 'node:path'
+import { messageOf } from '#contracts/errors'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { isFolder } from '#workspace-core/file-index'
-import { mediaRoot, messageOf, statusOf } from '#workspace-core/media-root'
+import { mediaRoot, statusOf } from '#workspace-core/media-root'
 import { type IndexRow, indexRows, placesOf } from './row-places.ts'
 import { assertPathsDistinct } from './table-forms.ts'
 import { copyWhole, differenceOf, removeWhole } from './verified-copy.ts'

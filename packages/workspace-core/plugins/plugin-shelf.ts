@@ -1,4 +1,4 @@
-import { failure, StatusError } from '#contracts/errors'
+import { failure, unlessMissing } from '#contracts/errors'
 import { isRecord, trimmed } from '#contracts/json'
 import type { PluginKind } from '#contracts/plugins/plugin-script'
 import { translate } from '#runtime-core/translation'
@@ -17,11 +17,7 @@ export function openPluginShelf<Entry extends Registered>(
 ) {
   const { folder, isName, titled, ...texts } = pluginKinds[kind]
   const scriptPath = (name: string) => `${folder}/${name}.umd.js`
-  const stat = (path: string) =>
-    files.stat(userId, path).catch(error => {
-      if (error instanceof StatusError && error.status === 404) return undefined
-      throw error
-    })
+  const stat = (path: string) => files.stat(userId, path).catch(unlessMissing)
   const script = async (name: string) => (await files.read(userId, scriptPath(name))).bytes
 
   /** Nothing when there is no such file. One that is damaged blocks all who need it, so that nobody writes over it. */

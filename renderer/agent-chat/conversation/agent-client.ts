@@ -6,9 +6,9 @@ import type {
 } from '#contracts/agent/conversation-requests'
 import type { ConversationView, HistoryPage } from '#contracts/agent/conversation-view'
 import type { QuestionAnswer } from '#contracts/agent/question'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { assertWorkspaceScope, fetchStream, requestJson, workInScope } from '#renderer/shell'
 
@@ -109,8 +109,6 @@ export function createAgentClient(directory: string) {
 export const UNREAD_RECEIPT = '消息状态读取失败，原消息已保留，可重试'
 
 export const isDurableQuestion = (callId: string) => callId.startsWith('q:')
-
-export const statusOf = (error: unknown) => (isRecord(error) && Number(error.status)) || 0
 
 /** What to keep beside something that couldn't be sent; a message key. A broken connection has no words of its own. */
 export function reasonOf(error: unknown, fallback: string) {

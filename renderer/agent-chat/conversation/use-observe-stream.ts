@@ -1,9 +1,9 @@
 import { applyImmutable, type Op } from '@earendil-works/chord/delta'
 import { onScopeDispose, readonly, ref, watch } from 'vue'
 import type { AgentConversationView, ConversationObserveEvent } from '#contracts/agent/conversation-view'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { readJsonLines, withStreamSlot } from '#renderer/shell'
-import { statusOf, type AgentClient } from './agent-client.ts'
+import type { AgentClient } from './agent-client.ts'
 
 export type ObserveOptions = {
   client: Pick<AgentClient, 'observe'>

@@ -2,14 +2,9 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
 import { shallowReactive, type Ref } from 'vue'
 import type { InputMode } from '#contracts/agent/conversation-view'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import type { Writing } from '#renderer/agent-chat/composer/use-writing'
-import {
-  reasonOf,
-  statusOf,
-  UNREAD_RECEIPT,
-  type AgentClient,
-} from '#renderer/agent-chat/conversation/agent-client'
+import { reasonOf, UNREAD_RECEIPT, type AgentClient } from '#renderer/agent-chat/conversation/agent-client'
 import { createInput, type AgentPendingInput } from '#renderer/agent-chat/conversation/conversation-draft'
 import { showErrorToast } from '#renderer/kit'
 import { translateUi } from '#renderer/shell'
@@ -130,7 +125,7 @@ export function createInputActions({
       return STEERED.get(status) === 'cancelled'
     } catch (error) {
       const neverArrived =
-        [401, 404].includes(statusOf(error)) && input.status === 'failed' && !input.submissionId
+        [401, 404].includes(statusOf(error)!) && input.status === 'failed' && !input.submissionId
       if (neverArrived) return true
       throw error
     }

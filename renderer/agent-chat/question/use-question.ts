@@ -1,11 +1,11 @@
 import { computed, inject, reactive, shallowRef, watch } from 'vue'
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { QuestionAnswer } from '#contracts/agent/question'
+import { statusOf } from '#contracts/errors'
 import {
   createAgentClient,
   isDurableQuestion,
   reasonOf,
-  statusOf,
 } from '#renderer/agent-chat/conversation/agent-client'
 import { readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
 import { msg, translateUi } from '#renderer/shell'
@@ -97,7 +97,7 @@ export function useQuestion(tool: () => AgentToolCall, directory = '') {
       : { answer: freeAnswer(sent) }
     const given: QuestionAnswer = skip ? { skipped: true } : entered
     const recorded = await client.answer(sent.callId, given).catch(error => {
-      const gone = !isDurableQuestion(sent.callId) && [404, 409].includes(statusOf(error))
+      const gone = !isDurableQuestion(sent.callId) && [404, 409].includes(statusOf(error)!)
       if (!gone || !reply) throw error
       return { closed: true, skipped: false }
     })

@@ -1,5 +1,5 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
-import { isRecord, recordOf, trimmed, type JsonRecord } from '#contracts/json'
+import { isRecord, parseJson, recordOf, trimmed, type JsonRecord } from '#contracts/json'
 
 export type ToolCallContents = {
   args: JsonRecord
@@ -35,15 +35,8 @@ export function readToolCall(tool: AgentToolCall) {
 const withoutHarness = (text: string) =>
   text.replace(/<harness>\s*(?:\[error\])?([^]*)<\/harness>\s*$/i, (_, inner: string) => inner.trim())
 
-export function asRecord(given: unknown): JsonRecord {
-  if (typeof given !== 'string') return recordOf(given)
-  try {
-    const parsed: unknown = JSON.parse(given)
-    return recordOf(parsed)
-  } catch {
-    return {} // plain words, or a result that was cut short
-  }
-}
+/** Of plain words, or a result that was cut short, an empty one. */
+export const asRecord = (given: unknown) => recordOf(typeof given === 'string' ? parseJson(given) : given)
 
 /** Why a call failed, where its result says so in words. */
 export function failureWords(tool: AgentToolCall) {

@@ -4,9 +4,9 @@ import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
 import { isConversationPath, NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
 import type { AgentConversationSummary } from '#contracts/agent/conversation-requests'
 import type { ConversationView } from '#contracts/agent/conversation-view'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { warn } from '#renderer/agent-chat/composer/use-writing'
-import { statusOf, type AgentClient } from '#renderer/agent-chat/conversation/agent-client'
+import type { AgentClient } from '#renderer/agent-chat/conversation/agent-client'
 import {
   createDraft,
   type ConversationDraft,

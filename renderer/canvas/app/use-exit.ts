@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
 import { showErrorToast } from '#renderer/kit'
-import { onPageSave, translateUi, userErrorText } from '#renderer/shell'
+import { onPageSave, tellPage, translateUi, userErrorText } from '#renderer/shell'
 import type { OpenCanvases } from '#renderer/canvas/workbench/canvas-list/open-canvases'
 import type { WorkspacePanel, WorkspacePanels } from './agent/control/workspace-panels.ts'
 
@@ -59,7 +59,7 @@ export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
     discardAll()
     leave()
   }
-  const leave = () => window.dispatchEvent(new Event('quor-open-home'))
+  const leave = () => tellPage('quor-open-home')
 
   return { unsaved, exit, exitUnsaved }
 }

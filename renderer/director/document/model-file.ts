@@ -1,4 +1,4 @@
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { buildDirectorAssetIndex } from '#director-document/contract/asset-indexes'
 import { directorAssetIndexPath, directorModelPath } from '#director-document/contract/paths'
 import { parseDirectorDocumentText, type DirectorDocument } from '#director-document/schema/document'
@@ -6,8 +6,6 @@ import type { WorkspaceFileClient } from '#renderer/shell'
 
 export const UNCONFIRMED_SAVE = '保存结果未确认，请重新打开导演台检查'
 const OVERTAKEN = '导演台模型已在其他页面修改，本次未覆盖；请重新打开导演台加载最新内容'
-
-export const statusOf = (error: unknown) => (error as { status?: number } | undefined)?.status
 
 /**
  * A stage's file, and the revision of it that this page knows. `onLost` hears when the file may no longer be what the

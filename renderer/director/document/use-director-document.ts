@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { computed, ref, shallowRef } from 'vue'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { settleDocument } from '#director-document/camera/document-views'
 import { newDirectorCommand } from '#director-document/contract/commands'
 import { NEW_REVISION } from '#director-document/contract/fields'
@@ -21,7 +21,7 @@ import { msg, translateUi } from '#renderer/shell'
 import { logCommand, replayPendingDirectorCommands } from './command-log.ts'
 import { directorProjectId } from './director-client.ts'
 import type { CommitOptions, DirectorDocumentOptions, DirectorSnapshot, Mutator } from './document-types.ts'
-import { createModelFile, statusOf } from './model-file.ts'
+import { createModelFile } from './model-file.ts'
 import { stableJson } from './stable-json.ts'
 
 const HISTORY_STEPS = 30

@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { ExternalAsset } from '#director-document/contract/asset-indexes'
 import type { DirectorDocument } from '#director-document/schema/document'
@@ -8,7 +8,6 @@ import {
   registerDirectorAsset,
   removeDirectorExternalAsset,
 } from '#renderer/director/document/director-client'
-import { statusOf } from '#renderer/director/document/model-file'
 import { translateUi } from '#renderer/shell'
 import type { DirectorSurroundings } from './director-surroundings.ts'
 

@@ -1,6 +1,5 @@
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { hasCanvasHeader, validCanvas } from '#creative-core/canvas-document'
-import { statusOf } from '#renderer/documents/document-error'
 import type { DocumentScope } from '#renderer/documents/document-scope'
 
 /** A file's text, and what has to be known to write it back unharmed. */

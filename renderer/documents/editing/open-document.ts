@@ -1,6 +1,6 @@
 import { shallowReactive, type Component } from 'vue'
-import { failure } from '#contracts/errors'
-import { documentErrorText, statusOf } from '#renderer/documents/document-error'
+import { failure, statusOf } from '#contracts/errors'
+import { documentErrorText } from '#renderer/documents/document-error'
 import type { NodeDocument, NodeObserver, NodeState } from '#renderer/documents/document-host'
 import type { DocumentScope } from '#renderer/documents/document-scope'
 import type { DocumentResource } from '#renderer/documents/resources'

@@ -1,4 +1,5 @@
+import { tellPage } from '#renderer/shell'
+
 export const EMPTY_ACTION_EVENT = 'quor-document-empty-action'
 
-export const askFromEmptyDock = (detail: 'create' | 'quickOpen') =>
-  window.dispatchEvent(new CustomEvent(EMPTY_ACTION_EVENT, { detail }))
+export const askFromEmptyDock = (detail: 'create' | 'quickOpen') => tellPage(EMPTY_ACTION_EVENT, detail)

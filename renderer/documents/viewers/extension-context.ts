@@ -3,6 +3,7 @@ import type { DocumentScope } from '#renderer/documents/document-scope'
 import type { DocumentEditContext, OpenDocument } from '#renderer/documents/editing/open-document'
 import type { DocumentLocation } from '#renderer/documents/resources'
 import { copyText } from '#renderer/kit'
+import { tellPage } from '#renderer/shell'
 import { fileExtensionConfig, saveFileExtensionConfig } from './extension-list.ts'
 
 /** The one property of every view, built in or installed. Installed scripts rely on its names. */
@@ -47,7 +48,7 @@ function additionsFor(scope: DocumentScope, extensionId: string, view: TabView) 
     writeClipboardText: copyText,
     async openFile(path: string) {
       scope.signal.throwIfAborted()
-      window.dispatchEvent(new CustomEvent(OPEN_FILE_EVENT, { detail: { directory: scope.directory, path } }))
+      tellPage(OPEN_FILE_EVENT, { directory: scope.directory, path })
     },
   }
 }

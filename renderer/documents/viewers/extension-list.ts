@@ -4,7 +4,7 @@ import { msg } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
 import { suffixOf, type DocumentResource } from '#renderer/documents/resources'
-import { onWorkspaceScopeReset, pluginLoadSignal, requestJson, workInScope } from '#renderer/shell'
+import { onWorkspaceScopeReset, pluginLoadSignal, requestJson, tellPage, workInScope } from '#renderer/shell'
 
 const CONFIG_EVENT = 'quorvex:ext-config-updated'
 
@@ -66,7 +66,7 @@ export function saveFileExtensionConfig(name: string, config: JsonRecord) {
     const saved = await requestFileExtensionApi('/api/ext/save', { method: 'POST', body, headers, work })
     if (!isRecord(saved) || saved.name !== name || !isRecord(saved.config))
       throw failure('扩展配置保存结果尚未确认，请核对后再继续', 502)
-    window.dispatchEvent(new CustomEvent(CONFIG_EVENT, { detail: { name, config: saved.config } }))
+    tellPage(CONFIG_EVENT, { name, config: saved.config })
   }
   const saving = (configSaves.get(name) ?? Promise.resolve()).then(save, save)
   configSaves.set(name, saving)

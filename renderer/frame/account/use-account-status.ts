@@ -2,7 +2,7 @@ import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, nextTick, ref, shallowRef } from 'vue'
 import type { QuorDesktop } from '#contracts/desktop/bridge'
 import { isRecord, type JsonRecord } from '#contracts/json'
-import { t, type ShellKey } from '#renderer/shell'
+import { t, tellPage, type ShellKey } from '#renderer/shell'
 
 type DesktopAccount = {
   id?: string
@@ -59,7 +59,7 @@ export function useAccountStatus(bridge: QuorDesktop) {
       const { session } = await fetch('/api/imagine/session').then(reply => reply.json())
       await post(path, body, session?.csrf)
       const done = await refresh('desktop.account.statusFailed')
-      if (done) window.dispatchEvent(new Event('quor-desktop-session'))
+      if (done) tellPage('quor-desktop-session')
       return done
     } catch (failed) {
       error.value = (failed as Error).message || t('desktop.action.failed')

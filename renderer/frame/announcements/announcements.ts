@@ -1,3 +1,5 @@
+import { recallList, rememberList } from '#renderer/shell'
+
 export type Announcement = {
   id: string
   version: string | number
@@ -20,23 +22,10 @@ export function currentAnnouncement(items: Announcement[], dismissed: string[]) 
   return open.find(({ level }) => level === 'important') ?? open[0]
 }
 
-export function readDismissed(): string[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '[]')
-    return Array.isArray(stored) ? stored.map(String) : []
-  } catch {
-    return []
-  }
-}
+export const readDismissed = () => recallList(KEY).map(String)
 
 /** Remembers the last fifty. */
 export function dismiss(item: Announcement, dismissed: string[]) {
   const key = announcementKey(item)
-  const kept = [...dismissed.filter(other => other !== key), key].slice(-KEPT)
-  try {
-    localStorage.setItem(KEY, JSON.stringify(kept))
-  } catch {
-    // it stays away until the page closes
-  }
-  return kept
+  return rememberList(KEY, [...dismissed.filter(other => other !== key), key].slice(-KEPT))
 }

@@ -5,7 +5,7 @@ import { isRecord } from '#contracts/json'
 import { MCP_SETTINGS_CHANGED, parseMcpStatus, type McpStatus } from '#contracts/mcp/mcp-status'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { isCancellation } from '#renderer/kit'
-import { mcpConnectionRevision, mcpSettings, updateMcpSettings, workInScope } from '#renderer/shell'
+import { mcpConnectionRevision, mcpSettings, tellPage, updateMcpSettings, workInScope } from '#renderer/shell'
 
 export type McpAccess = ReturnType<typeof useMcpAccess>
 
@@ -86,7 +86,7 @@ export function useMcpAccess() {
     change('toggling', async signal => {
       const next = await requestStatus({ method: 'PUT', body: JSON.stringify({ enabled }), signal })
       if (next.enabled !== enabled) throw changedMeanwhile()
-      window.dispatchEvent(new CustomEvent(MCP_SETTINGS_CHANGED, { detail: { enabled } }))
+      tellPage(MCP_SETTINGS_CHANGED, { enabled })
       return next
     })
 

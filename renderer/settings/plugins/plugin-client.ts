@@ -3,7 +3,7 @@ import type { JsonRecord } from '#contracts/json'
 import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
 import { nodeNameOfFile, type NodePluginEntry } from '#contracts/plugins/node-plugin'
 import { MAX_PLUGIN_BYTES, type PluginKind } from '#contracts/plugins/plugin-script'
-import { currentScopeProject, requestJson, translateUi } from '#renderer/shell'
+import { currentScopeProject, requestJson, tellPage, translateUi } from '#renderer/shell'
 import { extRow, nodeRow, type PluginRow } from './plugin-rows.ts'
 
 export type PluginSource = { kind: PluginKind; file?: File; url: string; force: boolean }
@@ -50,25 +50,25 @@ export async function installPlugin({ kind, file, url, force }: PluginSource, si
     ? { bundle: await file.text(), name: kind === 'node' ? nodeNameOfFile(file.name) : undefined }
     : { url }
   const { name, droppedSecretFields = [] } = await post(kinds[kind].install, { ...source, force }, signal)
-  announce('quorvex:plugin-installed', { type: kind, name })
-  if (kind === 'ext') announce(kinds.ext.changed)
+  tellPage('quorvex:plugin-installed', { type: kind, name })
+  if (kind === 'ext') tellPage(kinds.ext.changed)
   return droppedSecretFields as string[]
 }
 
 export async function savePluginConfig({ kind, name }: PluginRow, config: JsonRecord) {
   const saved = await post(kinds[kind].config, { name, config })
   // open viewers take new settings without being loaded anew
-  announce(kind === 'ext' ? 'quorvex:ext-config-updated' : kinds.node.changed, saved)
+  tellPage(kind === 'ext' ? 'quorvex:ext-config-updated' : kinds.node.changed, saved)
 }
 
 export async function enablePlugin({ kind, name }: PluginRow, enabled: boolean) {
   await post(kinds[kind].enable, { name, enabled })
-  announce(kinds[kind].changed)
+  tellPage(kinds[kind].changed)
 }
 
 export async function removePlugin({ kind, name }: PluginRow) {
   await post(kinds[kind].remove, { name })
-  announce(kinds[kind].changed)
+  tellPage(kinds[kind].changed)
 }
 
 export const pluginExportUrl = ({ kind, name }: PluginRow) =>
@@ -76,5 +76,3 @@ export const pluginExportUrl = ({ kind, name }: PluginRow) =>
 
 const post = async (address: string, body: object, signal?: AbortSignal) =>
   (await requestJson(address, { method: 'POST', body: JSON.stringify(body), signal })).data as JsonRecord
-
-const announce = (event: string, detail?: object) => window.dispatchEvent(new CustomEvent(event, { detail }))

@@ -2,6 +2,7 @@ import { onScopeDispose } from 'vue'
 import { failure } from '#contracts/errors'
 import { requestJson } from '#renderer/shell/scope/request-json'
 import { getWorkspaceScope, workspaceOwnerHeaders } from '#renderer/shell/scope/workspace-scope'
+import { tellPage } from '#renderer/shell/tell-page'
 import { characterImageUrl, readCharacters, type Character } from './characters.ts'
 
 export type CharacterAction = { action: 'rename'; name: string } | { action: 'delete' }
@@ -21,7 +22,7 @@ export async function postCharacterAction({ projectId, id }: Character, action: 
   announceCharacterChange()
 }
 
-export const announceCharacterChange = () => window.dispatchEvent(new Event(CHANGED))
+export const announceCharacterChange = () => tellPage(CHANGED)
 
 /** Listens until the component that calls it is gone. */
 export function onCharacterChange(listener: () => void) {

@@ -1,4 +1,4 @@
-import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
+import { isRecord, parseJson, recordOf, type JsonRecord } from '#contracts/json'
 import { workspaceFileError } from './file-error.ts'
 
 export const unconfirmed = () => workspaceFileError('文件操作结果尚未确认', 502)
@@ -25,11 +25,3 @@ export function revisionOf(reply: Response) {
 }
 
 export const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
-
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined // the callers refuse it
-  }
-}

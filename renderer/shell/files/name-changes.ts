@@ -1,4 +1,5 @@
 import { onScopeDispose } from 'vue'
+import { tellPage } from '#renderer/shell/tell-page'
 
 const EVENT = 'quor-workspace-names-changed'
 
@@ -9,7 +10,7 @@ let others: BroadcastChannel | undefined
 
 /** All windows of the app hear of it. */
 export function announceNameChange(change: NameChange) {
-  dispatch(change)
+  tellPage(EVENT, change)
   connect().postMessage(change)
 }
 
@@ -24,9 +25,7 @@ export function onNameChange(listener: (change: NameChange) => void) {
 function connect() {
   if (!others) {
     others = new BroadcastChannel(EVENT)
-    others.onmessage = ({ data }) => dispatch(data as NameChange)
+    others.onmessage = ({ data }) => tellPage(EVENT, data)
   }
   return others
 }
-
-const dispatch = (detail: NameChange) => window.dispatchEvent(new CustomEvent(EVENT, { detail }))

@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { loadImage } from '#renderer/shell/files/load-image'
 import type { WorkspaceFileClient } from '#renderer/shell/files/file-client-types'
+import { readDataUrl } from '#renderer/shell/files/read-data-url'
 import type { ImageRequest } from './generation-requests.ts'
 
 type ImageReferences =
@@ -60,11 +61,5 @@ async function convertToPng(file: Blob, signal?: AbortSignal) {
   }
 }
 
-function dataAddress(file: Blob, mimeType?: string) {
-  const { promise, resolve, reject } = Promise.withResolvers<string>()
-  const reader = new FileReader()
-  reader.onload = () => resolve(reader.result as string)
-  reader.onerror = () => reject(reader.error)
-  reader.readAsDataURL(new Blob([file], { type: file.type || mimeType || 'application/octet-stream' }))
-  return promise
-}
+const dataAddress = (file: Blob, mimeType?: string) =>
+  readDataUrl(new Blob([file], { type: file.type || mimeType || 'application/octet-stream' }))

@@ -1,12 +1,12 @@
 import { isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
+import { tellPage } from '#renderer/shell/tell-page'
 import type { FollowedRequest } from './generation-requests.ts'
 
 /** Tells the caller where a job is, and the studio what the account has left. */
 export function reportJob({ onStatus }: FollowedRequest, job: GenerationJob) {
   const status = isUncertain(job) ? 'confirming' : (job.status ?? 'queued')
   onStatus?.(status, progressOf(job.progress), status === 'saving' ? (job.error ?? '') : '')
-  if (Number.isFinite(job.balance))
-    window.dispatchEvent(new CustomEvent('quorvex:points', { detail: { points: job.balance } }))
+  if (Number.isFinite(job.balance)) tellPage('quorvex:points', { points: job.balance })
 }
 
 /** In whole percent. Services also write it as "42%", or in a record of its own. */

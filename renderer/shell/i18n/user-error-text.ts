@@ -1,7 +1,7 @@
 import { readErrorText } from '#contracts/error-copy/read-error-text'
 import { FAILED, userFacingError, type ErrorContext } from '#contracts/error-copy/user-facing-error'
+import { messageOf } from '#contracts/errors'
 import type { LanguageCode } from '#contracts/i18n/languages'
-import { messageOf } from '#contracts/generation/media-error'
 import { currentMessageLanguage, messageCatalog, translateMessage } from './message-runtime.ts'
 import { isShellText } from './shell-texts.ts'
 

@@ -8,6 +8,7 @@ import { translateUi } from '#renderer/shell/i18n/message-runtime'
 import { requestJson } from '#renderer/shell/scope/request-json'
 import { createSharedRead, type ReadOptions } from '#renderer/shell/scope/shared-read'
 import { canvasSettings } from '#renderer/shell/settings/settings-store'
+import { tellPage } from '#renderer/shell/tell-page'
 import { setTypicalTimings } from './typical-timing.ts'
 
 /** What the page reads of the service's configuration. */
@@ -67,6 +68,6 @@ async function readMediaModels() {
   }))
   setTypicalTimings(models)
   if (before && JSON.stringify(before) !== JSON.stringify(models))
-    queueMicrotask(() => window.dispatchEvent(new Event('quor-media-models')))
+    queueMicrotask(() => tellPage('quor-media-models'))
   return models
 }

@@ -34,8 +34,7 @@ export function aspectRatioOf(size: string) {
     const [across = 0, down = 1] = text.split(':').map(Number)
     return Math.abs(across / down - ratio) < ratio * 0.05
   })
-  const divisor = greatestCommonDivisor(width, height)
-  const terms = [width / divisor, height / divisor]
+  const terms = lowestTerms(width, height)
   return common ?? (Math.max(...terms) <= 21 ? terms.join(':') : '')
 }
 
@@ -77,6 +76,11 @@ const isAuto = (text: string) => /^auto$/i.test(text)
 function readSize(size: string): [number, number] | undefined {
   const [, width, height] = /^\s*(\d+)\s*[x×*]\s*(\d+)\s*$/i.exec(size) ?? []
   return width ? [Number(width), Number(height)] : undefined
+}
+
+export function lowestTerms(width: number, height: number): [number, number] {
+  const divisor = greatestCommonDivisor(width, height)
+  return [width / divisor, height / divisor]
 }
 
 const greatestCommonDivisor = (a: number, b: number): number => (b ? greatestCommonDivisor(b, a % b) : a)

@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection, type EditorState, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { parseJson } from '#contracts/json'
 import {
   isPromptModel,
   promptModelFromText,
@@ -99,11 +100,7 @@ function sliceModel({ content }: Slice) {
 
 function readTransfer(transfer: DataTransfer | null): PromptModel | undefined {
   const text = transfer?.getData('text/plain')
-  try {
-    const model: unknown = JSON.parse(transfer?.getData(OWN_FORMAT) ?? '')
-    if (isPromptModel(model) && model.length) return model
-  } catch {
-    // not from a prompt
-  }
+  const model = parseJson(transfer?.getData(OWN_FORMAT) ?? '')
+  if (isPromptModel(model) && model.length) return model
   return text ? promptModelFromText(text) : undefined
 }

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { translateUi } from '#renderer/shell'
+import { readDataUrl, translateUi } from '#renderer/shell'
 import type { Screenshot } from './feedback-thread.ts'
 
 export const MOST_SCREENSHOTS = 4
@@ -24,13 +24,7 @@ export async function addScreenshots(present: Screenshot[], files: Iterable<File
 }
 
 async function readScreenshot(file: File): Promise<Screenshot> {
-  const reader = new FileReader()
-  const read = Promise.withResolvers<void>()
-  reader.onload = () => read.resolve()
-  reader.onerror = () => read.reject(reader.error)
-  reader.readAsDataURL(file)
-  await read.promise
-  const preview = String(reader.result)
+  const preview = await readDataUrl(file)
   const data = preview.slice(preview.indexOf(',') + 1)
   return { name: file.name || translateUi('截图'), mime: file.type, data, preview }
 }

@@ -1,7 +1,7 @@
 import { computed, reactive, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { listOf } from '#contracts/json'
-import { msg, requestJson } from '#renderer/shell'
+import { msg, requestJson, tellPage } from '#renderer/shell'
 import { thisDevice } from '#renderer/studio/page/this-device'
 import { useReading } from '#renderer/studio/page/use-reading'
 import type { Studio } from '#renderer/studio/studio'
@@ -25,7 +25,7 @@ export function useFeedback({ session, notices }: Studio) {
       signal,
       failed: () => msg`反馈读取失败，请重试`,
     })
-    window.dispatchEvent(new Event('quor-feedback-read')) // the rail counts what is unread
+    tellPage('quor-feedback-read') // the rail counts what is unread
     return listOf(items) as FeedbackEntry[]
   })
   if (session.signedIn) void list.load()

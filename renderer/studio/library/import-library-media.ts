@@ -1,5 +1,4 @@
-import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { failure, statusOf } from '#contracts/errors'
 import { sha256 } from '#contracts/sha256'
 import {
   libraryImageSources,
@@ -64,7 +63,7 @@ export async function importLibraryReference(
     return { path, mimeType }
   }
   const onStatus = (status: number, instead: typeof verify) => (error: unknown) =>
-    isRecord(error) && error.status === status ? instead() : Promise.reject(error)
+    statusOf(error) === status ? instead() : Promise.reject(error)
   return verify().catch(onStatus(404, () => write().catch(onStatus(409, verify))))
 }
 

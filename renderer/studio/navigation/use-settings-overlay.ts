@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { reactive, ref, watch } from 'vue'
+import { tellPage } from '#renderer/shell'
 
 /** An open menu or dialog of the widget kit takes the Escape key first. */
 const POPUPS = '.el-popper[aria-hidden=false], .el-overlay, .fx-select-menu, .pg-menu, .fx-dialog'
@@ -29,7 +30,7 @@ export function useSettingsOverlay() {
   watch(isOpen, shown => {
     if (shown) document.body.dataset.quorvexSettingsUi = '1'
     else delete document.body.dataset.quorvexSettingsUi
-    window.dispatchEvent(new CustomEvent('quor-settings-visible', { detail: { open: shown } }))
+    tellPage('quor-settings-visible', { open: shown })
   })
   useEventListener(window, 'quor-desktop-settings', event => open((event as CustomEvent).detail?.panel))
   useEventListener(window, 'keydown', event => {

@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip } from 'node:zlib'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import { bodyStream } from '#runtime-core/body-stream'
 import { FFMPEG_RELEASE } from '#runtime-core/environment'
 import { fileDigest } from '#runtime-core/file-digest'
-import { messageOf, statusOf } from '#workspace-core/media-root'
+import { statusOf } from '#workspace-core/media-root'
 
 /** `size` and `sha256` are those of the installed file; the download is its gzip. */
 export type MediaToolEntry = { name: string; url: string; size: number; sha256: string }

@@ -11,10 +11,10 @@ import {
   ensureMediaDirectory,
   mediaPermissions,
   mediaRoot,
-  messageOf,
   statusOf,
 } from '#workspace-core/media-root'
 import { LOCAL_USER } from '#adapters/store/local-store'
+import { messageOf } from '#contracts/errors'
 import { sweepCache, sweepRegularly } from './sweep-cache.ts'
 
 type Quality = 'standard' | 'source'

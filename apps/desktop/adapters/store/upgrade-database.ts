@@ -1,10 +1,11 @@
 // i18n-ignore-file: names as earlier versions stored them
 import { join } from 'node:path'
+import { messageOf } from '#contracts/errors'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { BlobStore } from '#workspace-core/blob-store'
 import { tableColumns } from '#workspace-core/layout/table-forms'
-import { mediaRoot, messageOf, statusOf } from '#workspace-core/media-root'
+import { mediaRoot, statusOf } from '#workspace-core/media-root'
 
 const text = "TEXT NOT NULL DEFAULT ''"
 const ADDED_COLUMNS = {

@@ -1,9 +1,8 @@
 import { createReadStream } from 'node:fs'
 import { Readable } from 'node:stream'
-import { failure } from '#contracts/errors'
+import { failure, messageOf, statusOf } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { inParallel } from '#workspace-core/in-parallel'
-import { messageOf } from '#workspace-core/media-root'
 import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
 import { LOCAL_USER, type LocalStore } from '#adapters/store/local-store'
 import { TrashBackups, type SweepGuard } from './trash-backups.ts'
@@ -125,7 +124,7 @@ export class DesktopTrash {
     try {
       return await this.#files.locate(LOCAL_USER, path, project)
     } catch (error) {
-      if ((error as { status?: number }).status !== 404) throw error
+      if (statusOf(error) !== 404) throw error
       console.warn('[desktop-trash] MISSING_SOURCE_SKIPPED', path, messageOf(error))
       return undefined
     }

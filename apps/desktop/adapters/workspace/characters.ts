@@ -1,4 +1,4 @@
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { isRecord, trimmed, type JsonRecord } from '#contracts/json'
 import { CHARACTERS_PATH } from '#creative-core/character-references'
 import { LOCAL_USER, type LocalStore, type ProjectRecord } from '#adapters/store/local-store'
@@ -38,7 +38,7 @@ export class Characters {
         characters.push(...items.filter(isCharacter).map(item => characterOf(item, project)))
       } catch (error) {
         // one project's broken file must not hide the others' characters
-        if ((error as { status?: number }).status !== 404) console.warn('[characters]', project.id, error)
+        if (statusOf(error) !== 404) console.warn('[characters]', project.id, error)
       }
     }
     return characters
@@ -71,7 +71,7 @@ export class Characters {
         await this.#files.writeBytes(LOCAL_USER, { path, mime: 'application/json', bytes, revision, project })
         return
       } catch (error) {
-        if ((error as { status?: number }).status !== 409 || attempt === 3) throw error
+        if (statusOf(error) !== 409 || attempt === 3) throw error
       }
     }
   }

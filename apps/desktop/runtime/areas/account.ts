@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
-import { failure, type StatusError } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { bodyStream } from '#runtime-core/body-stream'
 import { isTransientModelFailure } from '#runtime-core/model-transport'
 import { outlivePage } from '#runtime-core/outlive-page'
@@ -95,7 +95,7 @@ async function forwardJson(
     return await cloud.json(url.pathname + url.search, { method, body, anonymous })
   } catch (error) {
     const same = account === cloud.account && authRevision === cloud.authRevision
-    if (same || (error as StatusError).status) throw error
+    if (same || statusOf(error)) throw error
     throw failure('账号已切换，这次结果已忽略', 409, { cause: error })
   }
 }

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { DesktopListSnapshot } from '#adapters/workspace/workspace-files'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { knownMimeType } from '#contracts/media/file-extensions'
 import type { MediaCopy, MediaFile, MediaRequest, SilenceAnalysis } from '#media-core/media-files'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
@@ -69,7 +69,7 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
       try {
         return await readOnce(call, path)
       } catch (error) {
-        if ((error as { status?: number }).status !== 404 || attempt === 3) throw error
+        if (statusOf(error) !== 404 || attempt === 3) throw error
       }
     }
   }

@@ -3,7 +3,7 @@ import { createAiCompat, descriptionLocale } from '#cloud-client/ai-compat/ai-co
 import { describeForReader } from '#cloud-client/ai-compat/model-lists'
 import { promptWithReferences } from '#cloud-client/model-prompts'
 import { assertOwnTextModelRegistry } from '#cloud-client/own-model-check'
-import { failure, type StatusError } from '#contracts/errors'
+import { failure, statusOf, type StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { customerModelName } from '#contracts/models/model-display'
 import { OFFICIAL_PROVIDER_ID, type PublicTextModel } from '#contracts/models/text-models'
@@ -53,7 +53,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
         .filter(({ providerId }) => providerId === OFFICIAL_PROVIDER_ID)
         .map(model => ({ ...model, label: customerModelName(model.modelId) }))
     } catch (error) {
-      if ((error as StatusError).status === 409) throw error
+      if (statusOf(error) === 409) throw error
       return [] // the user's own providers work without the cloud
     }
   }

@@ -4,8 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ArchiveVideo } from '#cloud-client/archive-video'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
-import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { failure, statusOf } from '#contracts/errors'
 import { probeImportedVideo } from '#media-core/imported-video'
 import { bodyStream } from '#runtime-core/body-stream'
 import { receiveFile } from '#workspace-core/streamed-media'
@@ -93,4 +92,4 @@ async function firstReadable({ cloud, signal }: VideoImport, sources: URL[], che
 }
 
 const onStatus = (status: number, instead: () => Promise<unknown>) => (error: unknown) =>
-  isRecord(error) && error.status === status ? instead() : Promise.reject(error)
+  statusOf(error) === status ? instead() : Promise.reject(error)

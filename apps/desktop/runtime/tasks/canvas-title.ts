@@ -1,5 +1,5 @@
 import { LOCAL_USER } from '#adapters/store/local-store'
-import { isRecord, trimmed } from '#contracts/json'
+import { isRecord, parseJson, trimmed } from '#contracts/json'
 import { validCanvas } from '#creative-core/canvas-document'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
@@ -16,7 +16,7 @@ export async function canvasTitle(files: WorkspaceFiles, task: GenerationTaskRec
   for (const { path, size } of await files.list(LOCAL_USER, task.project_id)) {
     if (!/\.json$/i.test(path) || /^(assets|agent|providers|settings)\//i.test(path)) continue
     if (size > MAX_CANVAS_BYTES || signal.aborted) continue
-    const canvas = await readJson(canvasText(files, task.project_id, path, nodeId))
+    const canvas = parseJson(await canvasText(files, task.project_id, path, nodeId).catch(() => ''))
     const node = validCanvas(canvas) ? canvas.nodes.find(({ id }) => id === nodeId) : undefined
     const { label, taskRequestId } = isRecord(node?.data) ? node.data : {}
     const title = trimmed(label)
@@ -25,12 +25,4 @@ export async function canvasTitle(files: WorkspaceFiles, task: GenerationTaskRec
   }
   const [only = ''] = labels
   return labels.size === 1 ? only : ''
-}
-
-async function readJson(text: Promise<string>): Promise<unknown> {
-  try {
-    return JSON.parse(await text)
-  } catch {
-    return undefined // no canvas then
-  }
 }

@@ -3,7 +3,7 @@ import { openAsBlob } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { LOCAL_USER } from '#adapters/store/local-store'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { recordOf, type JsonRecord } from '#contracts/json'
 import { isReferenceMediaMime } from '#contracts/media/media-formats'
 import { applyImageOrientation, imageOrientation } from '#media-core/image-orientation'
@@ -67,7 +67,7 @@ export function createReferenceStaging(
     try {
       reply = await keep(cloud.json(path, { ...request, method: 'POST' }))
     } catch (error) {
-      if ((error as { status?: number }).status !== 404) throw error
+      if (statusOf(error) !== 404) throw error
       reply = await keep(cloud.json(path, { ...request, method: 'PUT', rawBody: body }))
     }
     return readReceipt(reply, name, cloud.origin)

@@ -1,5 +1,5 @@
 import { LOCAL_USER } from '#adapters/store/local-store'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { assertDeliveryResults, type DeliveryResult } from '#contracts/generation/media-delivery'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import { patchCanvasMediaFiles } from '#creative-core/canvas-media-delivery'
@@ -93,7 +93,7 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
       return true
     } catch (error) {
       // the cloud has stopped waiting for it
-      if ((error as { status?: number }).status === 410) return true
+      if (statusOf(error) === 410) return true
       throw error
     }
   }

@@ -3,6 +3,7 @@ import { videoOutputExtension } from '#media-core/video-format'
 import { hashFile } from '#workspace-core/file-hash'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { LOCAL_USER } from '#adapters/store/local-store'
+import { statusOf } from '#contracts/errors'
 import type { GenerationTaskRecord, TaskFile, TaskKind } from './task-record.ts'
 
 const imageExtensions: Record<string, string> = {
@@ -53,7 +54,7 @@ export async function isUntouched(
     const sameBytes = (file.blob ?? sha256) === sha256 && (size ?? file.size) === file.size
     return file.revision === revision && sameBytes
   } catch (error) {
-    if ((error as { status?: number }).status === 404) return false
+    if (statusOf(error) === 404) return false
     throw error
   }
 }

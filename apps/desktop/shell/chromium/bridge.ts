@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Script } from 'node:vm'
 import type { CDPSession } from 'puppeteer-core'
+import { messageOf } from '#contracts/errors'
 import type { ShellPage, WindowOptions } from '#shell/shell'
 import type { FromPage, PageNotices, ToPage } from './page/channel.ts'
 import { firstScript } from './page/first-script.ts'
@@ -43,7 +44,7 @@ export async function connectBridge(
     const sender = { mainFrame: from.mainFrame, url: from.origin }
     const reply = await (async () => answer(sender, channel, args))().then(
       (result: unknown) => ({ id, result }),
-      (error: unknown) => ({ id, error: error instanceof Error ? error.message : String(error) }),
+      (error: unknown) => ({ id, error: messageOf(error) }),
     )
     await tellContext(from.id, reply)
   }

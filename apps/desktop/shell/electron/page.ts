@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events'
 import type * as Electron from 'electron'
+import { messageOf } from '#contracts/errors'
 import type { PageEvents, ShellPage } from '#shell/shell'
 import { senderOf } from './page-rules.ts'
 import { ASK, type Reply } from './preload.ts'
@@ -69,7 +70,7 @@ export function createPage(
           if (!known) throw new Error('This is no question.')
           return { result: await handler(senderOf(event.senderFrame), channel, args) }
         } catch (error) {
-          return { error: error instanceof Error ? error.message : String(error) }
+          return { error: messageOf(error) }
         }
       })
     },

@@ -3,6 +3,7 @@ import { nextTick, ref, shallowRef, type Component } from 'vue'
 import type { WorkspacePanel } from '#renderer/canvas/app/agent/control/workspace-panels'
 import { loadDocumentWorkspace, type DocumentWorkspace } from '#renderer/documents'
 import { showErrorToast } from '#renderer/kit'
+import { tellPage } from '#renderer/shell'
 
 const LOCATE_EVENT = 'quor-canvas-locate-node'
 
@@ -32,8 +33,7 @@ export function useWorkspacePanels(documents: () => DocumentWorkspace | undefine
 
   // only the canvas in view hears it
   useEventListener(window, LOCATE_EVENT as 'x', async ({ detail }: CustomEvent) => {
-    if (panel.value === 'document' && (await switchWorkspacePanel('canvas')))
-      window.dispatchEvent(new CustomEvent(LOCATE_EVENT, { detail }))
+    if (panel.value === 'document' && (await switchWorkspacePanel('canvas'))) tellPage(LOCATE_EVENT, detail)
   })
 
   return { view, current: () => panel.value, switchTo: switchWorkspacePanel, documents }

@@ -1,7 +1,6 @@
 import { nextTick, onScopeDispose, ref } from 'vue'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isRecord } from '#contracts/json'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
@@ -277,8 +276,6 @@ const recordsOf = ({ nodes, edges }: CanvasDocument): CanvasLook => ({
 
 const sameLook = (one: CanvasLook, other: CanvasLook) =>
   sameRecords(one.nodes, other.nodes) && sameRecords(one.edges, other.edges)
-
-const statusOf = (failed: unknown) => (isRecord(failed) ? failed.status : undefined)
 
 function noticeFor(failed: unknown) {
   const status = statusOf(failed)

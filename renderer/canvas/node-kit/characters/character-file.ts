@@ -1,4 +1,4 @@
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { CHARACTERS_PATH } from '#creative-core/character-references'
 import type { CharacterImage, WorkspaceFileClient } from '#renderer/shell'
@@ -86,4 +86,4 @@ function contentOf({ name, description = '', canvasId, groupId, images }: Partia
   return JSON.stringify([name, description, canvasId, groupId, pictures])
 }
 
-const hasStatus = (error: unknown, status: number) => isRecord(error) && error.status === status
+const hasStatus = (error: unknown, status: number) => statusOf(error) === status

@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { computed, onErrorCaptured, ref, watch } from 'vue'
-import { messageOf } from '#contracts/generation/media-error'
+import { messageOf } from '#contracts/errors'
 import { ownMessage } from '#contracts/i18n/own-messages'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { kindBody, loadKindBody } from '#renderer/canvas/core/kinds/kind-bodies'

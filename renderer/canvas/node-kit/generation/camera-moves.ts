@@ -3,8 +3,7 @@ import {
   forModels,
   type ChineseAndEnglish,
 } from '#renderer/canvas/node-kit/chinese-or-english'
-import { readStoredList, writeStoredList } from '#renderer/canvas/node-kit/stored-list'
-import { translateUi } from '#renderer/shell'
+import { recallList, rememberList, translateUi } from '#renderer/shell'
 
 /** By id. The names are translation keys. */
 const cameraMovePresets: Record<string, [name: string, prompt: ChineseAndEnglish]> = {
@@ -140,9 +139,9 @@ export const shotSizeLabels = ['大远景', '远景', '全景', '中景', '近�
 const FAVORITES = 'quorvex.cameraMoves.favorites'
 
 /** The latest first. */
-export const readCameraMoveFavorites = () => readStoredList(FAVORITES).filter(id => typeof id === 'string')
+export const readCameraMoveFavorites = () => recallList(FAVORITES).filter(id => typeof id === 'string')
 
 export function toggleCameraMoveFavorite(id: string) {
   const ids = readCameraMoveFavorites()
-  return writeStoredList(FAVORITES, ids.includes(id) ? ids.filter(other => other !== id) : [id, ...ids])
+  return rememberList(FAVORITES, ids.includes(id) ? ids.filter(other => other !== id) : [id, ...ids])
 }

@@ -1,5 +1,5 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import { aspectRatioOf, isSizeAllowed, modelResolutionLabel } from '#renderer/shell'
+import { aspectRatioOf, isSizeAllowed, lowestTerms, modelResolutionLabel } from '#renderer/shell'
 
 /** One size that a model offers, with the shape and the tier by which users choose it. */
 export type SizeRow = { value: string; ratio: string; tier: string }
@@ -95,11 +95,6 @@ export function sizeMultiple({ sizeRule }: ImageModel) {
   return Number.isSafeInteger(multiple) && multiple > 0 ? multiple : 1
 }
 
-export function lowestTerms(width: number, height: number): [number, number] {
-  const divisor = greatestCommonDivisor(width, height)
-  return [width / divisor, height / divisor]
-}
-
 export const qualityLabels: Record<string, string> = {
   auto: '自动',
   low: '低画质',
@@ -108,5 +103,3 @@ export const qualityLabels: Record<string, string> = {
   xhigh: '超高画质',
   max: '极致画质',
 }
-
-const greatestCommonDivisor = (a: number, b: number): number => (b ? greatestCommonDivisor(b, a % b) : a)

@@ -10,6 +10,7 @@ import { beginUploadProgress } from '#renderer/canvas/node-kit/media/upload-entr
 import { useNodeUpload } from '#renderer/canvas/node-kit/media/use-node-upload'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { showNodeErrorNotice, pickFiles } from '#renderer/kit'
+import { tellPage } from '#renderer/shell'
 import { useNodeReferences, type NodeReferences } from './use-node-references.ts'
 import { useReferencePick } from './use-reference-pick.ts'
 
@@ -78,8 +79,7 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     /** Asks for files that the result is to be made from; of any kind that the node takes, when none is named. */
     addReferences(accept?: readonly ReferenceType[]) {
       if (!inDocumentView(graph, node)) selectOnly(graph, [node])
-      const detail = { nodeId: node.id, accept }
-      window.dispatchEvent(new CustomEvent('quor-canvas-add-reference', { detail }))
+      tellPage('quor-canvas-add-reference', { nodeId: node.id, accept })
     },
     replace: (isBusy: () => boolean) =>
       replace(isBusy).catch(error => showNodeErrorNotice(error, words.notReplaced)),

@@ -1,6 +1,6 @@
 import { until } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import type { GenerationStatus } from '#contracts/generation/generation-records'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
@@ -147,7 +147,7 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
     return requestId
   }
 
-  const isUnknown = (error: unknown) => (error as GenerationFailure).status === 404
+  const isUnknown = (error: unknown) => statusOf(error) === 404
 
   async function fetchResults(requestId: string) {
     const { signal } = (current = new AbortController())

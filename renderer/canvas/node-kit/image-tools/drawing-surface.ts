@@ -21,12 +21,3 @@ export async function encodeSurface(surface: CanvasRenderingContext2D, failed = 
     releaseSurface(surface)
   }
 }
-
-export function readBlobAsDataUrl(blob: Blob) {
-  return new Promise<string>((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(reader.result as string)
-    reader.onerror = () => reject(failure('扩图画布或蒙版无效，请重新准备', 500))
-    reader.readAsDataURL(blob)
-  })
-}

@@ -2,14 +2,13 @@ import type { ImageModel } from '#contracts/models/media-models'
 import { leadingNumber, startingSize } from '#contracts/models/model-defaults'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import {
-  lowestTerms,
   parseSizeDimensions,
   ratioValue,
   sizeMultiple,
   withRatio,
   type OutputChoice,
 } from '#renderer/canvas/node-kit/generation/image-sizes'
-import { isSizeAllowed } from '#renderer/shell'
+import { isSizeAllowed, lowestTerms } from '#renderer/shell'
 
 const distance = (one: number, other: number) => Math.abs(Math.log(one / other))
 

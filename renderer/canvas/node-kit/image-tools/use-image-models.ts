@@ -1,7 +1,8 @@
 import { computed, shallowRef } from 'vue'
+import { statusOf } from '#contracts/errors'
 import type { ImageModel, MediaModel } from '#contracts/models/media-models'
 import { showNodeErrorNotice } from '#renderer/kit'
-import type { GenerationClient, GenerationFailure } from '#renderer/shell'
+import type { GenerationClient } from '#renderer/shell'
 
 /** In the view of a tool: the models that can do its work. They are read as it opens. */
 export function useImageModels(
@@ -17,7 +18,7 @@ export function useImageModels(
       all.value = await client.getMediaModels(false, { stale })
       signedOut.value = false
     } catch (error) {
-      signedOut.value = (error as GenerationFailure).status === 401
+      signedOut.value = statusOf(error) === 401
       if (!signedOut.value) throw error
     } finally {
       loading.value = false

@@ -4,7 +4,7 @@ import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { ImageRequest } from '#renderer/shell'
-import type { ImageSettings } from './image-settings.ts'
+import { namedSettings, type ImageSettings } from './image-settings.ts'
 import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 
 export type ImageWish = {
@@ -20,30 +20,11 @@ export type ImageWish = {
 
 /** What a node orders, and asks the price of. */
 export function imageOrder({ nodeId, prompt, settings, model, references, redraw }: ImageWish): ImageRequest {
-  const {
-    size,
-    ratio,
-    format,
-    background,
-    quality,
-    inputFidelity,
-    count,
-    layerDecomposition,
-    optimizePrompt,
-  } = settings
   return {
     providerId: model.providerId,
     modelId: model.modelId,
     prompt: promptWithTexts(prompt, references),
-    size,
-    ratio,
-    format,
-    background,
-    quality,
-    inputFidelity,
-    count,
-    layerDecomposition,
-    optimizePrompt,
+    ...namedSettings(settings),
     parameters: pickModelParameters(model, 'text', settings.parameters),
     images: (redraw ? [redraw] : picturesOf(references)).map(({ url, mimeType }) => ({
       path: url,

@@ -33,6 +33,29 @@ export type ImageGenerationData = NodeData &
     taskRequestId?: string
   }
 
+/** What orders and agents name one by one. */
+export const namedSettings = ({
+  size,
+  ratio,
+  format,
+  background,
+  quality,
+  inputFidelity,
+  count,
+  layerDecomposition,
+  optimizePrompt,
+}: ImageSettings) => ({
+  size,
+  ratio,
+  format,
+  background,
+  quality,
+  inputFidelity,
+  count,
+  layerDecomposition,
+  optimizePrompt,
+})
+
 const defaults = (): Omit<ImageGenerationData, keyof NodeData> => ({
   prompt: '',
   promptModel: [],

@@ -7,6 +7,7 @@ import { modelByKey } from '#renderer/canvas/node-kit/image-tools/image-models'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { configRefusal } from './config-refusal.ts'
 import { generateImageTool, getConfigTool, setConfigTool, setPromptTool } from './function-texts.ts'
+import { namedSettings } from './image-settings.ts'
 import type { ImageGeneration } from './use-image-generation.ts'
 
 /** Agents set the node up and generate with it, under the same checks as the user. */
@@ -21,31 +22,9 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
 
   function answer(price = quotes.held.value ?? null) {
     const { providerId = '', modelId = '' } = settings.model.value ?? {}
-    const {
-      size,
-      ratio,
-      format,
-      background,
-      quality,
-      inputFidelity,
-      count,
-      layerDecomposition,
-      optimizePrompt,
-    } = data()
+    const { format, ...named } = namedSettings(data())
     return {
-      config: {
-        providerId,
-        modelId,
-        size,
-        ratio,
-        ...(format && { format }),
-        background,
-        quality,
-        inputFidelity,
-        count,
-        layerDecomposition,
-        optimizePrompt,
-      },
+      config: { providerId, modelId, ...named, ...(format && { format }) },
       models: settings.models.value,
       estimate: price && { points: price.points, source: price.source ?? 'server' },
     }

@@ -1,7 +1,6 @@
 import { failure } from '#contracts/errors'
 import type { ImageModel } from '#contracts/models/media-models'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { readBlobAsDataUrl } from '#renderer/canvas/node-kit/image-tools/drawing-surface'
 import { buildEdit } from '#renderer/canvas/node-kit/image-tools/marks/paint-marks'
 import {
   assertOutpaintPng,
@@ -15,7 +14,7 @@ import {
 } from '#renderer/canvas/node-kit/image-tools/outpaint/prepare-outpaint'
 import type { Picture, RegionConfig } from '#renderer/canvas/node-kit/image-tools/picture'
 import { isCancellation } from '#renderer/kit'
-import type { ImageRequest } from '#renderer/shell'
+import { readDataUrl, type ImageRequest } from '#renderer/shell'
 
 /** Which part of a node's picture a model is to paint. */
 export type RegionSource = {
@@ -86,7 +85,7 @@ export function outpaintRegion({ node, image, files }: Picture): RegionSource | 
       const mask = await work.step(files().read(maskPath, work.signal))
       assertOutpaintPng(new Uint8Array(await mask.slice(0, 33).arrayBuffer()), geometry, true)
       await assertAsPrepared(work)
-      const edit = { mask: await work.step(readBlobAsDataUrl(new Blob([mask], { type: 'image/png' }))) }
+      const edit = { mask: await work.step(readDataUrl(new Blob([mask], { type: 'image/png' }))) }
       return { count: 1, format: 'png', background: 'opaque', edit }
     },
     remember: config => (record.config = config),

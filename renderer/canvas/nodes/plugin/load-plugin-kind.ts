@@ -1,7 +1,6 @@
 import { promiseTimeout } from '@vueuse/core'
 import { markRaw, nextTick } from 'vue'
-import { failure } from '#contracts/errors'
-import { messageOf } from '#contracts/generation/media-error'
+import { failure, messageOf } from '#contracts/errors'
 import { TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { declaredPorts, isPluginType, pluginKinds } from '#renderer/canvas/core/kinds/plugin-kinds'

@@ -1,6 +1,5 @@
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isRecord } from '#contracts/json'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
 import { readFileHeader, translateUi, type WorkspaceFileClient } from '#renderer/shell'
@@ -63,7 +62,7 @@ export async function createCanvasFile(
       await files.writeJson(path, empty, true)
       return true
     } catch (error) {
-      if (isRecord(error) && error.status === 409) return false
+      if (statusOf(error) === 409) return false
       throw error
     }
   }

@@ -8,10 +8,11 @@ import type {
   CanvasServices,
   FileMutation,
 } from '#renderer/canvas/core/services/canvas-services'
-import { recall, remember } from '#renderer/canvas/workbench/page-memory'
 import { showErrorToast } from '#renderer/kit'
 import {
   createScopedWorkspaceFileClient,
+  recall,
+  remember,
   requireConfirmedRevisions,
   translateUi,
   userErrorText,

@@ -1,4 +1,4 @@
-import { recordOf } from '#contracts/json'
+import { parseJson, recordOf } from '#contracts/json'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import { RAIL } from '#renderer/canvas/core/graph/free-lanes'
 
@@ -17,13 +17,7 @@ const within = (least: number, most: number, value: number) => Math.max(least, M
 
 /** From what was stored, which may be old or damaged. */
 export function readSidebarPlace(text: string | null): SidebarPlace {
-  let stored: unknown
-  try {
-    stored = JSON.parse(text ?? '')
-  } catch {
-    stored = undefined
-  }
-  const kept = recordOf(stored)
+  const kept = recordOf(parseJson(text ?? ''))
   const number = (name: string, otherwise: number) =>
     typeof kept[name] === 'number' && Number.isFinite(kept[name]) ? kept[name] : otherwise
   return {

@@ -1,9 +1,10 @@
 import { until, useEventListener, watchThrottled } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
+import { parseJson } from '#contracts/json'
 import { isValidCanvasViewport, type CanvasViewport } from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
-import { recall, remember } from '#renderer/canvas/workbench/page-memory'
+import { recall, remember } from '#renderer/shell'
 
 /** Shows each canvas again where the user left it. The key names the open canvas; it is empty while none is. */
 export function useViewportMemory(graph: CanvasGraph, key: () => string) {
@@ -43,12 +44,8 @@ export function useViewportMemory(graph: CanvasGraph, key: () => string) {
 
 /** Where the user left a canvas; nothing if it was never moved. */
 export function readViewport(canvas: string): CanvasViewport | undefined {
-  try {
-    const kept: unknown = JSON.parse(recall(`quorvex.viewport.${canvas}`) ?? '')
-    return isValidCanvasViewport(kept) ? kept : undefined
-  } catch {
-    return undefined // never kept, or damaged
-  }
+  const kept = parseJson(recall(`quorvex.viewport.${canvas}`) ?? '')
+  return isValidCanvasViewport(kept) ? kept : undefined
 }
 
 /** Nodes that aren't drawn yet count as visible: nobody knows. */

@@ -1,6 +1,7 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
 import type { MannequinJoint } from '#director-document/schema/mannequin'
 import type { EditorHost } from '#renderer/director/model/editor-host'
+import { recall, remember } from '#renderer/shell'
 import type { EditorState } from './editor-state.ts'
 
 export type EditorLayout = ReturnType<typeof useLayout>
@@ -36,11 +37,7 @@ export function useLayout(host: EditorHost, state: EditorState) {
       const other = layout.widths[side === 'left' ? 'right' : 'left']
       const available = (layout.workspace?.clientWidth || innerWidth) - other - STAGE_ROOM
       layout.widths[side] = Math.round(Math.max(least, Math.min(most, available, wanted)))
-      try {
-        localStorage.setItem(storageKey(side), String(layout.widths[side]))
-      } catch {
-        return // it holds until the editor closes
-      }
+      remember(storageKey(side), String(layout.widths[side]))
     },
 
     showRight(tab: 'properties' | 'assistant') {
@@ -76,10 +73,4 @@ export function useLayout(host: EditorHost, state: EditorState) {
   return layout
 }
 
-function storedWidth(side: PanelSide) {
-  try {
-    return Number(localStorage.getItem(storageKey(side))) || panelWidths[side].usual
-  } catch {
-    return panelWidths[side].usual
-  }
-}
+const storedWidth = (side: PanelSide) => Number(recall(storageKey(side))) || panelWidths[side].usual

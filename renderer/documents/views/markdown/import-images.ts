@@ -1,7 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { nextTick, ref } from 'vue'
-import { failure } from '#contracts/errors'
-import { statusOf } from '#renderer/documents/document-error'
+import { failure, statusOf } from '#contracts/errors'
 import { notIdle } from '#renderer/documents/editing/open-document'
 import { mediaKindOf } from '#renderer/documents/media-kind'
 import { suffixOf } from '#renderer/documents/resources'

@@ -2,7 +2,7 @@ import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { MediaModel } from '#contracts/models/media-models'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
-import { loadMediaModels, onWorkspaceScopeReset, workInScope } from '#renderer/shell'
+import { loadMediaModels, onWorkspaceScopeReset, tellPage, workInScope } from '#renderer/shell'
 
 /** The service's models for images and videos, kept fresh while they are looked at. */
 export function useMediaModels() {
@@ -25,7 +25,7 @@ export function useMediaModels() {
     models.value = kept
     failed.value = !all
     loading.value = false
-    if (all && changed) window.dispatchEvent(new Event('quor-media-models'))
+    if (all && changed) tellPage('quor-media-models')
   }
 
   const stopHearing = onWorkspaceScopeReset(() => {

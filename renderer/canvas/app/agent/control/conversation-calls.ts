@@ -1,6 +1,6 @@
 import type { CanvasCallMessage, CanvasCallOutcome } from '#contracts/agent/canvas-messages'
 import { isPanelTool } from '#contracts/agent/canvas-schemas'
-import { failure, type StatusError } from '#contracts/errors'
+import { failure, messageOf, type StatusError } from '#contracts/errors'
 import type { AgentCanvasContext } from '#renderer/canvas/core/services/canvas-services'
 import { createTaskQueue } from '#renderer/canvas/editing/saving/task-queue'
 import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/shell'
@@ -54,7 +54,7 @@ export function createConversationCalls(scope: WorkspaceScope) {
         signal.throwIfAborted()
         return { result, canvasId }
       } catch (error) {
-        return { error: error instanceof Error ? error.message : String(error), canvasId: call.canvasId }
+        return { error: messageOf(error), canvasId: call.canvasId }
       }
     },
   }

@@ -1,6 +1,6 @@
 import { assertCanvasControlTarget } from '#contracts/agent/canvas-control'
 import { projectSchemas } from '#contracts/agent/canvas-schemas'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import type { McpCallMessage } from '#contracts/mcp/control-messages'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
@@ -45,7 +45,7 @@ export async function runOutsideCall(call: McpCallMessage, context: CallContext)
       if (await deliver({ result: { project } })) projects.switch(projectId)
     })
   } catch (error) {
-    await deliver({ error: translateUi(error instanceof Error ? error.message : String(error)) })
+    await deliver({ error: translateUi(messageOf(error)) })
   }
 }
 

@@ -2,7 +2,7 @@ import { promiseTimeout, useEventListener, watchThrottled } from '@vueuse/core'
 import { createParser } from 'eventsource-parser'
 import { onScopeDispose, reactive, watch } from 'vue'
 import { isCanvasStop } from '#contracts/agent/canvas-control'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { McpCallMessage, McpControlMessage, McpPageState } from '#contracts/mcp/control-messages'
 import { MCP_SETTINGS_CHANGED, parseMcpStatus } from '#contracts/mcp/mcp-status'
@@ -98,7 +98,7 @@ export function useMcpControlConnection(projects?: WorkspaceProjectControl) {
         } catch (error) {
           reportSettled({ owner: scope.owner, projectId: scope.project, viewId, callId })
           // a stop that was cancelled is forgotten over there
-          if (!own.signal.aborted || (error as { status?: number }).status !== 404) ended.abort(error)
+          if (!own.signal.aborted || statusOf(error) !== 404) ended.abort(error)
           return false
         }
       }

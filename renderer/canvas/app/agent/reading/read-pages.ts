@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { parseJson } from '#contracts/json'
 import { sha256 } from '#contracts/sha256'
 import { jsonSizeWithin } from './json-size.ts'
 
@@ -19,20 +20,12 @@ export const writeCursor = ({ reader, canvasId, revision, query, tool }: CursorK
 
 /** Where a page begins. Models make up cursors such as "0" or "null": those begin at the start. */
 export function readCursor(cursor: string | undefined, key: CursorKey) {
-  const fields = parseOrNothing(cursor ?? '')
+  const fields = parseJson(cursor ?? '')
   if (!Array.isArray(fields) || fields.length !== 6) return 0
   const offset: number = fields[4]
   if (!Number.isSafeInteger(offset) || offset < 0 || JSON.stringify(fields) !== writeCursor(key, offset))
     throw failure('画布结构或查询参数已变化，分页游标失效，请重新查询', 409)
   return offset
-}
-
-function parseOrNothing(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 export const queryDigest = (query: unknown) => sha256(JSON.stringify(query))

@@ -2,9 +2,9 @@ import { failure } from '#contracts/errors'
 import {
   createSurface,
   encodeSurface,
-  readBlobAsDataUrl,
   releaseSurface,
 } from '#renderer/canvas/node-kit/image-tools/drawing-surface'
+import { readDataUrl } from '#renderer/shell'
 import { markedBoxes, type ImageMarkStroke, type Marks, type RegionKind } from './marks.ts'
 
 export const LINE_HEIGHT = 1.25
@@ -75,7 +75,7 @@ export async function buildEdit(marks: Marks, region: RegionKind | null | undefi
   surface.fillStyle = '#000000'
   surface.fillRect(0, 0, marks.size.width, marks.size.height)
   const { painted, kept } = scanAlpha(surface)
-  if (painted && kept) return { mask: await readBlobAsDataUrl(await encodeSurface(surface)) }
+  if (painted && kept) return { mask: await readDataUrl(await encodeSurface(surface)) }
   releaseSurface(surface)
   throw failure(painted ? '不要涂满整张图片，保留涂抹以外的内容' : '请先涂抹需要重绘的区域')
 }

@@ -1,5 +1,5 @@
 import { isRecord } from '#contracts/json'
-import { readStoredList, writeStoredList } from '#renderer/canvas/node-kit/stored-list'
+import { recallList, rememberList } from '#renderer/shell'
 import { officialPromptPresets } from './official-presets.ts'
 
 export type PromptPreset = { id: string; title: string; prompt: string; mine?: true }
@@ -10,7 +10,7 @@ const MOST_RECENT = 30
 
 /** The newest first. */
 export const listMinePromptPresets = () =>
-  readStoredList(MINE)
+  recallList(MINE)
     .filter(isRecord)
     .filter(({ id, prompt }) => typeof id === 'string' && typeof prompt === 'string')
     .map(preset => ({ ...preset, title: String(preset.title ?? ''), mine: true }) as PromptPreset)
@@ -21,20 +21,20 @@ export function savePromptPreset({ id, title, prompt }: { id?: string; title: st
   const preset: PromptPreset = { id, title: title.trim(), prompt: prompt.trim(), mine: true }
   const mine = listMinePromptPresets()
   const index = mine.findIndex(other => other.id === id)
-  writeStoredList(MINE, index < 0 ? [preset, ...mine] : mine.with(index, preset))
+  rememberList(MINE, index < 0 ? [preset, ...mine] : mine.with(index, preset))
   return preset
 }
 
 export function deletePromptPreset(id: string) {
   const others = listMinePromptPresets().filter(preset => preset.id !== id)
-  writeStoredList(MINE, others)
+  rememberList(MINE, others)
 }
 
 export function recentPromptPresets(): PromptPreset[] {
   const all = [...listMinePromptPresets(), ...officialPromptPresets()]
-  return readStoredList(RECENT).flatMap(id => all.find(preset => preset.id === id) ?? [])
+  return recallList(RECENT).flatMap(id => all.find(preset => preset.id === id) ?? [])
 }
 
 export function markPromptPresetUsed(id: string) {
-  writeStoredList(RECENT, [...new Set([id, ...readStoredList(RECENT)])].slice(0, MOST_RECENT))
+  rememberList(RECENT, [...new Set([id, ...recallList(RECENT)])].slice(0, MOST_RECENT))
 }

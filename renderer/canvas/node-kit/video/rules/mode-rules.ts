@@ -1,4 +1,4 @@
-import type { JsonRecord } from '#contracts/json'
+import { parseJson, type JsonRecord } from '#contracts/json'
 import type { VideoModel } from '#contracts/models/media-models'
 
 /** A word, or the list of what the reference mode takes. Nodes store its JSON text. */
@@ -19,12 +19,8 @@ export const storedMode = (mode: VideoMode) => JSON.stringify(mode)
 export function generationModeOf(mode: unknown): string {
   if (Array.isArray(mode)) return 'image'
   if (typeof mode !== 'string' || !mode) return 'text'
-  try {
-    const decoded: unknown = JSON.parse(mode)
-    return typeof decoded === 'string' ? decoded : Array.isArray(decoded) ? 'image' : mode
-  } catch {
-    return mode
-  }
+  const decoded = parseJson(mode)
+  return typeof decoded === 'string' ? decoded : Array.isArray(decoded) ? 'image' : mode
 }
 
 export const ratiosForMode = ({ parameterRules: rules, ratios }: VideoModel, mode: unknown) =>

@@ -1,4 +1,4 @@
-import { failure } from '#contracts/errors'
+import { failure, unlessMissing } from '#contracts/errors'
 import type { VideoModel } from '#contracts/models/media-models'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -7,7 +7,7 @@ import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
 import { editDefaults } from '#renderer/canvas/node-kit/video/rules/edit-material'
 import type { VideoGenerationNodeData } from '#renderer/canvas/nodes/video-generation/settings/video-settings'
 import { canvasMediaPath } from '#creative-core/canvas-media'
-import type { GenerationClient, GenerationFailure, VideoRequest, WorkspaceFileClient } from '#renderer/shell'
+import type { GenerationClient, VideoRequest, WorkspaceFileClient } from '#renderer/shell'
 import { runFolder, type RemakePart, type SegmentRemakeRun } from './remake-run.ts'
 
 /** What each step of a remake works with. */
@@ -29,8 +29,7 @@ export const MATERIAL_CHANGED = '素材已变化，请重新选择后操作'
 
 /** Nothing for a file that is gone. */
 export async function revisionOf({ files, step, signal }: RemakeWork, path: string) {
-  const gone = (error: GenerationFailure) => (error.status === 404 ? undefined : Promise.reject(error))
-  return (await step(files.stat(path, signal).catch(gone)))?.revision
+  return (await step(files.stat(path, signal).catch(unlessMissing)))?.revision
 }
 
 /** Fails unless the very video from which the node was made still arrives at it. */

@@ -1,3 +1,5 @@
+import { listOf, parseJson } from '#contracts/json'
+
 /** What is nice to find again, such as where a view stood. Without a storage, or with a full one, work goes on. */
 export function recall(key: string) {
   try {
@@ -13,4 +15,12 @@ export function remember(key: string, value: string) {
   } catch {
     // the next start begins without it
   }
+}
+
+/** Whatever else is found there reads as an empty list. */
+export const recallList = (key: string) => listOf(parseJson(recall(key) ?? ''))
+
+export function rememberList<Item>(key: string, list: Item[]) {
+  remember(key, JSON.stringify(list))
+  return list
 }
