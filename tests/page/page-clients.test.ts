@@ -73,8 +73,11 @@ async function startSlowUpload(path: string) {
 
 const listFiles = () =>
   page.evaluate(async () => {
-    const { createWorkspaceFileClient } = (window as unknown as { shell: Shell }).shell
-    const { entries } = await createWorkspaceFileClient('quorvex:user:local').list()
+    const { createWorkspaceFileClient, getWorkspaceScope, workspaceStorageKey } = (
+      window as unknown as { shell: Shell }
+    ).shell
+    const { owner, project } = getWorkspaceScope()
+    const { entries } = await createWorkspaceFileClient(workspaceStorageKey(owner, project)).list()
     return entries.filter(({ type }) => type === 'file').map(({ path, name, size }) => ({ path, name, size }))
   })
 

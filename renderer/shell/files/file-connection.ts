@@ -30,11 +30,14 @@ export function connectFiles(directory: string) {
   const scope = { origin: location.origin, owner, project, defaultProject: DEFAULT_PROJECT }
   /** Requests name every project but the default one. */
   const namedProject = project === DEFAULT_PROJECT ? undefined : project
-  const known = knownFilesOf(workspaceStorageKey(owner, project))
+  const key = workspaceStorageKey(owner, project)
+  const known = knownFilesOf(key)
+  /** Not for work that began in another project, and asks for its files only now. */
+  const isShown = workspaceStorageKey(directory) === key
 
   /** Fails when the page shows another account or project by now. */
   function headers() {
-    if (currentScopeProject() !== project)
+    if (!isShown || currentScopeProject() !== project)
       throw failure('工作区项目已切换，请刷新页面', 409, { scopeChanged: true })
     return workspaceOwnerHeaders(owner)
   }

@@ -166,6 +166,7 @@ test('a change that waits for its turn never reaches the next project', async ()
   const writes = [files.write('late-1.txt', 'x'), files.write('late-2.txt', 'x')]
   await expect(writes[1]).rejects.toMatchObject({ scopeChanged: true }) // which nobody is told of
   await expect(files.readText('late-1.txt')).rejects.toThrow('工作区项目已切换')
+  await expect(open().write('late-3.txt', 'x')).rejects.toMatchObject({ scopeChanged: true })
   expect(sent).toHaveLength(1)
   answer = undefined
   setWorkspaceProject('default')
