@@ -139,4 +139,5 @@ test('an export that a crash has ended is finished afterwards, with its own plan
       ({ videoWidth, duration }) => videoWidth === 540 && duration === 1,
     ),
   )
+  expect(await page.$$eval('.vue-flow__node', nodes => nodes.length)).toBe(2) // none still waits
 })

@@ -29,6 +29,8 @@ export type DirectorSurroundings = {
   isPreviewReady(): boolean
   canExport(kind: ExportKind): boolean
   exportTarget(kind: ExportKind, aspect: number): ExportTarget
+  /** Takes away the node of an export that will get no file any more; one that has a file stays. */
+  removeEmptyTarget(nodeId: string): void
   addSibling(): unknown
   remove(): unknown
 }

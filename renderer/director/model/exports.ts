@@ -41,12 +41,14 @@ export function stageExports(state: DirectorState) {
       job => job.sessionId !== store.sessionId && isExportJob(job) && isJobOpen(job),
     )
     // one that this window has taken up again still bears the other's name
-    for (const { id } of left.filter(({ id }) => id !== resumed))
+    for (const { id, idempotencyKey } of left.filter(({ id }) => id !== resumed)) {
+      state.surroundings.removeEmptyTarget(idempotencyKey.split(':').at(-1)!)
       await updateDirectorJob(id, {
         state: 'unknown',
         errorCode: 'renderer_closed',
         errorMessage: '上次导出窗口已关闭，结果需要重新确认',
       })
+    }
     if (left.length) await listJobs()
   }
   let resumed: string | undefined

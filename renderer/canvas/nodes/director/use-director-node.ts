@@ -14,7 +14,7 @@ import { typeOfExport, useNodesBeside } from './use-nodes-beside.ts'
 export function useDirectorNode({ node, nodeEvent }: NodeContext) {
   const files = useCanvasService('workspaceFiles')!
   const previewReady = usePreviewReady(node)
-  const { exportTarget, addSibling } = useNodesBeside(node)
+  const { addSibling, ...targets } = useNodesBeside(node)
 
   const director = useDirector({
     nodeId: node.id,
@@ -27,7 +27,7 @@ export function useDirectorNode({ node, nodeEvent }: NodeContext) {
     },
     isPreviewReady: () => previewReady.value,
     canExport: kind => canAddNode(typeOfExport(kind)),
-    exportTarget,
+    ...targets,
     addSibling: () => addSibling(translateUi('导演台')),
     remove: useNodeRemoval(useCanvasGraph(), node).remove,
   })

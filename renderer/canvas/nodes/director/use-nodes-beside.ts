@@ -98,5 +98,14 @@ export function useNodesBeside(stage: GraphNode) {
     }
   }
 
-  return { exportTarget, addSibling: (label: string) => batch(() => add(stage.type, UNMEASURED, { label })) }
+  function removeEmptyTarget(nodeId: string) {
+    const node = graph.findNode(nodeId)
+    if (node && !Object.keys(node.data.outputs ?? {}).length) graph.removeNodes([node])
+  }
+
+  return {
+    exportTarget,
+    removeEmptyTarget,
+    addSibling: (label: string) => batch(() => add(stage.type, UNMEASURED, { label })),
+  }
 }
