@@ -1,9 +1,11 @@
+import { bareType } from '#contracts/media/media-formats'
+
 /**
  * Keeps a served file from running as a page of the app, whatever it holds: a project's SVG or HTML is only ever
  * shown.
  */
 export function fileContentHeaders(mime: string) {
-  const type = mime.split(';')[0]!.trim().toLowerCase()
+  const type = bareType(mime)
   const policy = /^(audio|video)\/[\w.+-]+$/.test(type)
     ? "default-src 'none'; media-src 'self'; sandbox allow-same-origin"
     : "default-src 'none'; style-src 'unsafe-inline'; img-src data: blob:; sandbox"

@@ -120,6 +120,7 @@ export {
   loadCloudTextModels,
   selectedTextModel,
   selectTextModel,
+  textModelLogo,
   textModelOptions,
   type TextModelOption,
 } from './models/text-model-options.ts'

@@ -115,5 +115,4 @@ export function agentClient({ address, token }: { address: string; token: string
 export const toolCalls = ({ messages }: Pick<AgentConversationView, 'messages'>) =>
   messages.flatMap(({ parts = [] }) => parts.flatMap(part => (part.type === 'tool' ? part.tool : [])))
 
-/** A line of the local cloud's script. */
-export const call = (tool: string, args: object = {}) => `!call ${tool} ${JSON.stringify(args)}`
+export { call } from '#tools/local-cloud/text/director'

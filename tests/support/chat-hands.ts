@@ -52,5 +52,4 @@ export function chatHands(page: Page) {
   }
 }
 
-/** A line that makes the local cloud's model call a tool. */
-export const call = (tool: string, args: object = {}) => `!call ${tool} ${JSON.stringify(args)}`
+export { call } from '#tools/local-cloud/text/director'

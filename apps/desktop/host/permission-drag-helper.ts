@@ -1,3 +1,4 @@
+import { escapeHtml } from '#contracts/escape-html'
 import { recordOf } from '#contracts/json'
 import { translate } from '#runtime-core/translation'
 import type { PageTransport } from '#shell/shell'
@@ -22,7 +23,7 @@ export function dragHelperBridge(transport: PageTransport) {
 export function dragHelperDocument(texts: unknown, icon: string) {
   const given = recordOf(texts)
   const text = (value: unknown, usual: string) =>
-    escape((typeof value === 'string' && value.trim().slice(0, 60)) || usual)
+    escapeHtml((typeof value === 'string' && value.trim().slice(0, 60)) || usual)
   return `<!doctype html>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
@@ -36,7 +37,7 @@ export function dragHelperDocument(texts: unknown, icon: string) {
 </style>
 <button type="button" aria-label="${text(given.close, translate('关闭'))}">×</button>
 <strong>${text(given.title, 'Quorvex')}</strong>
-<img src="${escape(icon)}" alt="" draggable="true">
+<img src="${escapeHtml(icon)}" alt="" draggable="true">
 <span>${text(given.hint, translate('拖动到系统设置'))}</span>
 <script>
   document.querySelector('button').onclick = () => quorPermissionDrag.close()
@@ -46,5 +47,3 @@ export function dragHelperDocument(texts: unknown, icon: string) {
   }
 </script>`
 }
-
-const escape = (text: string) => text.replace(/[&<>"']/g, letter => `&#${letter.charCodeAt(0)};`)

@@ -6,6 +6,7 @@ import type { WebTools } from '#agent-core/web/web-tools'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { LibraryImage } from '#contracts/library/library-records'
+import { bareType } from '#contracts/media/media-formats'
 
 /** Where the library's pictures come from. */
 export type ReferenceSources = {
@@ -54,7 +55,7 @@ async function readImageReply(response: Response, noImage: string) {
   }
   const bytes = await readResponseBytes(response, LARGEST, '参考图超过 20MB')
   assertSize(bytes.length)
-  const mime = (response.headers.get('content-type') || 'image/jpeg').split(';')[0]!.trim().toLowerCase()
+  const mime = bareType(response.headers.get('content-type') || 'image/jpeg')
   if (!mime.startsWith('image/')) throw failure(noImage, 415)
   return { bytes, mime }
 }

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { bareType } from '#contracts/media/media-formats'
 import { runWorker } from '#runtime-core/run-worker'
 import type { WebPage } from './extract-web-page.ts'
 import {
@@ -67,7 +68,7 @@ async function readPage(
   url: string,
   signal: AbortSignal,
 ): Promise<Partial<WebPage> & { text: string }> {
-  const essence = contentType.split(';')[0]!.trim().toLowerCase()
+  const essence = bareType(contentType)
   if (!response.ok || !TEXT_TYPES.test(essence)) {
     await discardBody(response)
     throw response.ok

@@ -78,5 +78,8 @@ export function probedContainerFormat({ format_name: name = '', tags }: ProbedFo
 
 /** Types of files that a generation can take as reference. */
 export function isReferenceMediaMime(mime: string) {
-  return /^(image|video|audio)\/[a-z\d.+-]+$/i.test(mime.split(';')[0]!.trim())
+  return /^(image|video|audio)\/[a-z\d.+-]+$/i.test(bareType(mime))
 }
+
+/** A MIME type without its parameters. */
+export const bareType = (mime = '') => mime.split(';')[0]!.trim().toLowerCase()

@@ -1,3 +1,4 @@
+import { bareType } from '#contracts/media/media-formats'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 
 /** What the file store knows of a file's name. */
@@ -27,7 +28,7 @@ const extensions: Record<string, string[]> = {
 /** The extension without its dot: the name's own where it suits the type, else the type's. */
 export function assetExtension(mime = '', name = '') {
   const own = /[^/]\.([a-z\d]{1,10})$/i.exec(name)?.[1]?.toLowerCase() ?? ''
-  const known = extensions[mime.split(';')[0]!.trim().toLowerCase()]
+  const known = extensions[bareType(mime)]
   return !known || known.includes(own) ? own : known[0]!
 }
 

@@ -1,6 +1,7 @@
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { msg } from '#contracts/i18n/message'
 import { parseJson } from '#contracts/json'
+import { bareType } from '#contracts/media/media-formats'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { validCanvas } from '#creative-core/canvas-document'
@@ -103,7 +104,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
       signal?.throwIfAborted()
       saw(path, revision)
       if (known.names.get(path) === namesBefore) known.names.set(path, namesOfReply(reply))
-      const mime = (reply.headers.get('content-type') ?? '').split(';')[0]!.trim()
+      const mime = bareType(reply.headers.get('content-type') ?? '')
       return { path, revision, size: Number(length), mime, ...known.names.get(path) }
     },
 

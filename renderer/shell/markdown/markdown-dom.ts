@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
-import { createMarkdownParser, escapeHtml, protectPreNewlines } from './markdown-parser.ts'
+import { escapeHtml } from '#contracts/escape-html'
+import { createMarkdownParser, protectPreNewlines } from './markdown-parser.ts'
 
 const render = createMarkdownParser((source, place) =>
   place === 'block' ? `<div class="markdownSource">${escapeHtml(source)}</div>` : escapeHtml(source),

@@ -1,4 +1,5 @@
 import { Marked, type MarkedExtension, type TokenizerAndRendererExtension } from 'marked'
+import { escapeHtml } from '#contracts/escape-html'
 
 /** How something is shown that is kept as it was written. */
 export type ShowSource = (source: string, place: 'block' | 'inline') => string
@@ -43,8 +44,6 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
     return (head && showSource(head.trimEnd(), 'block')) + body
   }
 }
-
-export const escapeHtml = (text: string) => text.replace(/[&<>"]/g, sign => `&#${sign.charCodeAt(0)};`)
 
 const plainParser = new Marked({ gfm: true })
 

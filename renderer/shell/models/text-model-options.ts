@@ -125,3 +125,9 @@ function readChoice(text: string): [providerId: string, modelId: string] | undef
     return undefined // a choice of an older kind
   }
 }
+
+/** What a model's logo is chosen by. */
+export const textModelLogo = ({ modelId, iconProvider, providerLabel, providerId }: TextModelOption) => ({
+  model: modelId,
+  provider: iconProvider || providerLabel || providerId,
+})

@@ -1,7 +1,8 @@
 // i18n-ignore-file
 export type DirectorRequest = { mode: 'scene' | 'animation'; instruction: string }
 
-const call = (tool: string, input: object = {}) => `!call ${tool} ${JSON.stringify(input)}`
+/** A line that makes the model call a tool. */
+export const call = (tool: string, input: object = {}) => `!call ${tool} ${JSON.stringify(input)}`
 const at = (x: number, z: number) => ({ x, y: 0, z })
 
 /** Both work on an empty stage. */

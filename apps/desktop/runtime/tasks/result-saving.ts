@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure } from '#contracts/errors'
 import type { GenerationMediaItem } from '#contracts/generation/generation-records'
+import { bareType } from '#contracts/media/media-formats'
 import { bodyStream } from '#runtime-core/body-stream'
 import { translate } from '#runtime-core/translation'
 import type { AssetNaming } from '#workspace-core/file-types'
@@ -69,7 +70,7 @@ export function createResultSaving(
     const { ok, body, headers } = response
     try {
       if (!ok) throw failure('生成原件下载失败，将继续取回同一任务')
-      const mime = (item.mime || headers.get('content-type') || '').split(';')[0]!.trim()
+      const mime = bareType(item.mime || headers.get('content-type') || '')
       const extension = taskMediaExtension(mime)
       if (!body || !mime.startsWith(`${task.kind}/`) || extension === 'bin') throw failure('生成原件格式无效')
       const announced = headers.has('content-encoding') ? 0 : Number(headers.get('content-length'))

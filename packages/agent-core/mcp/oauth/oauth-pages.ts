@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { escapeHtml } from '#contracts/escape-html'
 import { getLocale, t, translate } from '#runtime-core/translation'
 
 const STYLE = `
@@ -11,8 +12,7 @@ const STYLE = `
   [value='allow'] { background: CanvasText; color: Canvas }
   [value='deny'] { background: none }`
 
-const escape = (text = '') => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`)
-const say = (key: string) => escape(translate(key))
+const say = (key: string) => escapeHtml(translate(key))
 
 function sendPage(response: ServerResponse, status: number, heading: string, body: string) {
   response.writeHead(status, {
@@ -43,13 +43,13 @@ export function sendConsentPage(
     'state',
     'csrf',
   ]
-  const client = `<strong>${escape(clientName)}</strong>`
+  const client = `<strong>${escapeHtml(clientName)}</strong>`
   const body = [
     `<p>${t`客户端 ${client} 请求访问你的Quorvex账号。`}</p>`,
     `<p>${say('授权后它可以读取和修改你当前打开的画布与项目文件，直到你在Quorvex里关闭 MCP 开关或撤销授权。')}</p>`,
-    `<small>${say('回调地址：')} ${escape(fields.redirect_uri)}<br>${say('权限范围：')} ${escape(fields.scope || 'mcp')}</small>`,
+    `<small>${say('回调地址：')} ${escapeHtml(fields.redirect_uri)}<br>${say('权限范围：')} ${escapeHtml(fields.scope || 'mcp')}</small>`,
     '<form method="post" action="/oauth/authorize">',
-    ...carried.map(name => `<input type="hidden" name="${name}" value="${escape(fields[name])}">`),
+    ...carried.map(name => `<input type="hidden" name="${name}" value="${escapeHtml(fields[name])}">`),
     `<button name="decision" value="allow">${say('允许')}</button>`,
     `<button name="decision" value="deny">${say('拒绝')}</button></form>`,
   ]

@@ -1,20 +1,12 @@
 import { AGENT_NAME } from '#cloud-client/sign-in/sign-in-provider'
+import { escapeHtml } from '#contracts/escape-html'
 import { getLocale, translate } from '#runtime-core/translation'
-
-const ENTITIES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-const escaped = (text: string) => text.replace(/[&<>"']/g, sign => ENTITIES[sign]!)
 
 /** What the browser shows when a vendor has sent it back to the app. */
 export function signInResultPage(success: boolean) {
-  const status = escaped(translate(success ? '完成' : '登录失败'))
+  const status = escapeHtml(translate(success ? '完成' : '登录失败'))
   return `<!doctype html>
-<html lang="${escaped(getLocale())}">
+<html lang="${escapeHtml(getLocale())}">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>${AGENT_NAME} · ${status}</title>

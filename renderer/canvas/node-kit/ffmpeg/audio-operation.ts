@@ -1,7 +1,7 @@
 import { failure, StatusError } from '#contracts/errors'
+import { bareType } from '#contracts/media/media-formats'
 import {
   audioExportFormats,
-  bareType,
   isBrowserPlayableAudio,
   playableFormatFor,
   type AudioFormat,

@@ -1,3 +1,5 @@
+import { bareType } from '#contracts/media/media-formats'
+
 /** What a sound can be converted to, by extension. */
 export const audioExportFormats = {
   mp3: { codec: 'libmp3lame', options: ['-b:a', '320k'] },
@@ -15,5 +17,3 @@ export const isBrowserPlayableAudio = (mimeType: string) => PLAYABLE.test(bareTy
 /** What a sound that the page can't play becomes: it loses nothing if it had lost nothing. */
 export const playableFormatFor = (mimeType: string): AudioFormat =>
   LOSSLESS.test(bareType(mimeType)) ? 'flac' : 'm4a'
-
-export const bareType = (mimeType: string) => mimeType.split(';')[0]!.trim().toLowerCase()

@@ -1,4 +1,5 @@
 import { knownMimeType } from '#contracts/media/file-extensions'
+import { bareType } from '#contracts/media/media-formats'
 
 /** What a node can be made of. The node's type is `remote-<kind>Node`. */
 export type MediaKind = 'image' | 'video' | 'audio' | 'text'
@@ -10,7 +11,7 @@ const usable = /^(image|video|audio|text)\/|^application\/(json|xml|javascript|x
 
 /** The type to store a file with, and the kind of node that takes it; none for a file that the canvas can't show. */
 export function classifyMediaFile({ name, type }: { name: string; type: string }) {
-  const declared = type.split(';')[0]!.trim().toLowerCase()
+  const declared = bareType(type)
   const mimeType = usable.test(declared) ? declared : (knownMimeType(name) ?? declared)
   const match = usable.exec(mimeType)
   return { mimeType, kind: match ? ((match[1] ?? 'text') as MediaKind) : undefined }
