@@ -85,8 +85,9 @@ test('killed before it heard that its order was taken, the app finds the one job
   const user = await signIn(cloud, email)
   const { items } = await user.ask('GET', '/api/imagine/ledger')
   expect(items.filter(({ reason }: { reason: string }) => reason === '图片生成')).toHaveLength(1)
-  const { delivery } = await user.ask('GET', `/api/imagine/generation/${request.requestId}`)
-  expect(delivery.status).toBe('saved')
+  const delivery = async () =>
+    (await user.ask('GET', `/api/imagine/generation/${request.requestId}`)).delivery.status
+  await expect.poll(delivery).toBe('saved')
 })
 
 test('killed during the second of two downloads, the app fetches only that one again', async () => {
