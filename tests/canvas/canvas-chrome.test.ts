@@ -167,6 +167,23 @@ test('a command does the same by its keys and by its entry', async () => {
   }
 })
 
+test('a click on one of several selected nodes chooses it; with Shift, it leaves the others', async () => {
+  await show('several.json', three)
+  const selected = () =>
+    page.$$eval('.vue-flow__node.selected', nodes => nodes.map(node => (node as HTMLElement).dataset.id))
+  const click = async (id: string) => {
+    const { x, y } = (await (await page.$(`[data-id=${id}] .content-card`))!.boundingBox())!
+    await page.mouse.click(x + 8, y + 8)
+  }
+  await drag([100, 120], [1300, 700])
+  await page.keyboard.down('Shift')
+  await click('a')
+  await page.keyboard.up('Shift')
+  await expect.poll(selected).toEqual(['b', 'c'])
+  await click('c')
+  await expect.poll(selected).toEqual(['c'])
+})
+
 test('an arrangement can be taken back alone, after other changes', async () => {
   await show('arranged.json', three)
   const before = await look()
@@ -258,4 +275,19 @@ test('the keyboard alone adds a node, finds another and goes to it', async () =>
   await press('Enter')
   await page.waitForSelector('.vue-flow__node.selected[data-id=c]')
   await expectAccessible(page)
+})
+
+test('a typed name stays with its canvas when the next one is added', async () => {
+  const { project } = await ask<{ project: { id: string } }>('POST', 'projects', { name: 'Names' })
+  await open(project.id)
+  await shown('画布1*')
+  await button('新增画布').click()
+  await page.waitForSelector('[role=tablist] input:focus')
+  await page.keyboard.type('Foxes')
+  await button('新增画布').click()
+  await page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>('[role=tablist] input')?.value === '画布3',
+  )
+  await press('Escape')
+  await shown('画布1', '画布3*', 'Foxes')
 })
