@@ -5,7 +5,10 @@ import { sameRecords, toRecord, type StoredRecord } from '#renderer/canvas/core/
 import { undoneBoard } from './storyboard-steps.ts'
 
 /** A state to go back to. It shares its records with the other steps and with saving, so it costs next to nothing. */
-export type HistoryStep = CanvasLook
+export type HistoryStep = CanvasLook & { aside?: Aside }
+
+/** What a step changed besides the graph, such as a text: its ways back and forth. */
+export type Aside = { undo(): void; redo(): void }
 
 /** Fields of a node's data that undo brings back. All others stay as they are: undo rolls back the graph, not prompts. */
 export const undoneData = ({ type }: { type?: string }) =>

@@ -46,6 +46,24 @@ test('a deleted node comes back with its wires and the data that it had last', a
   expect(graph.edges.value.map(({ id }) => id)).toEqual(['a-b'])
 })
 
+test('what is not of the graph has steps among the others', async () => {
+  using canvas = openHistory(textNode('a'))
+  const { graph, history } = canvas
+  let text = 'written over'
+  await history.batch(() => graph.addNodes(textNode('b', 400)))
+  history.recordAside({ undo: () => (text = 'mine'), redo: () => (text = 'written over') })
+  const look = () => [text, graph.nodes.value.length]
+
+  await history.undo()
+  expect(look()).toEqual(['mine', 2])
+  await history.undo()
+  expect(look()).toEqual(['mine', 1])
+  await history.redo()
+  await history.redo()
+  expect(look()).toEqual(['written over', 2])
+  expect(history.canRedo.value).toBe(false)
+})
+
 test('work that fails, and works that overlap, make one step each time', async () => {
   using canvas = openHistory()
   const { graph, history } = canvas

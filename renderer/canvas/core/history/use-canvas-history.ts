@@ -10,7 +10,7 @@ import {
   type GraphEdge,
   type GraphNode,
 } from '#renderer/canvas/core/graph/canvas-graph'
-import type { CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import {
@@ -19,6 +19,7 @@ import {
   structureOf,
   undoneData,
   undoneValue,
+  type Aside,
   type HistoryStep,
 } from './history-step.ts'
 import { withSyncedPrompts } from './storyboard-steps.ts'
@@ -64,14 +65,23 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     if (!idle.value) return
     const now = look()
     const before = steps.value[present.value]
-    if (before && sameStep(now, before)) return
-    steps.value = [...steps.value.slice(0, present.value + 1), now].slice(-MOST_STEPS)
+    if (!before || !sameStep(now, before)) add(now)
+  }
+
+  /** Makes a step of something that has just changed and isn't of the graph. */
+  function recordAside(aside: Aside) {
+    commit()
+    if (idle.value) add({ ...look(), aside })
+  }
+
+  function add(step: HistoryStep) {
+    steps.value = [...steps.value.slice(0, present.value + 1), step].slice(-MOST_STEPS)
     present.value = steps.value.length - 1
     forget(kept.nodes, 'nodes')
     forget(kept.edges, 'edges')
   }
 
-  function forget(map: Map<string, unknown>, list: keyof HistoryStep) {
+  function forget(map: Map<string, unknown>, list: keyof CanvasLook) {
     if (map.size === steps.value[present.value]![list].length) return
     const known = new Set(steps.value.flatMap(step => step[list].map(({ id }) => id)))
     for (const id of map.keys()) if (!known.has(id)) map.delete(id)
@@ -115,9 +125,11 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       const replaced = leaving.some(node => graph.findNode(node.id) !== node)
       if (replaced || !sameStep(look(), before)) throw failure('画布已发生变化，请重新撤销或重做', 409)
       withSyncedPrompts(graph, () => show(step, before))
+      if (target < present.value) steps.value[present.value]!.aside?.undo()
+      else step.aside?.redo()
       await nextTick()
       if (generation !== started) return
-      steps.value = steps.value.with(target, look())
+      steps.value = steps.value.with(target, { ...look(), aside: step.aside })
       present.value = target
     } finally {
       if (generation === started) {
@@ -204,6 +216,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     canUndo,
     canRedo,
     record,
+    recordAside,
     commit,
     async undo() {
       commit()

@@ -27,6 +27,8 @@ type EditingServices = {
   canvas: () => AgentCanvasContext | undefined
   /** Makes one undo step of all that the work changes. */
   batchCanvasHistory: CanvasHistory['batch']
+  /** Makes an undo step of a change that the canvas's own records don't show. */
+  recordAside: CanvasHistory['recordAside']
   canvasCanAddNode: (type: string) => boolean
   canvasNodeExists: (id: string) => boolean
   /** Aborts when the canvas is loaded anew, switched or closed. Take it when the work begins. */

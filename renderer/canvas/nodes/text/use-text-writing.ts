@@ -4,8 +4,9 @@ import { failure } from '#contracts/errors'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { TextNodeDocument } from '#renderer/canvas/editing/texts/text-document'
-import { readTexts } from '#renderer/canvas/editing/texts/text-documents'
+import { readTexts, textDocumentOf } from '#renderer/canvas/editing/texts/text-documents'
 import { useGenerationRun } from '#renderer/canvas/node-kit/generation/use-generation-run'
 import { useNodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -29,6 +30,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   const models = useTextModels(node, client)
   const references = useNodeReferences(context)
   const beginWork = useCanvasWork()
+  const recordAside = useCanvasService('recordAside')!
   const prompt = () => String(node.data.prompt ?? '').trim()
   let current = new AbortController()
   const cancel = () => current.abort()
@@ -79,10 +81,12 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     const { signal: stopped } = (current = new AbortController())
     const work = beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal: stopped })
     let arrived = ''
+    let former = ''
     const show = () => arrived.trim() && arrived !== text.value && document.show(arrived)
     const showing = setInterval(show, SHOW_EVERY_MS)
     try {
       const request = await prepare(work)
+      former = text.value
       document.beginReplacing()
       const answer = await client.generate({
         ...request,
@@ -104,8 +108,19 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
       clearInterval(showing)
       show()
       document.endReplacing({ abandoned: work.signal.aborted && !stopped.aborted })
+      recordReplacing(former, text.value)
       if (document.dirty.value) await document.save().catch(failSave)
     }
+  }
+
+  /** Undo brings back what the user had written, before it takes away anything else. */
+  function recordReplacing(former: string, written: string) {
+    if (!former.trim() || written === former) return
+    const edit = (value: string) => () => {
+      const found = graph.findNode(node.id) // the node itself may have gone and come back
+      if (found) textDocumentOf(graph, found).edit(value)
+    }
+    recordAside({ undo: edit(former), redo: edit(written) })
   }
 
   function failSave(error: unknown) {
