@@ -1,7 +1,12 @@
 import type { Usage } from '@earendil-works/pi-ai'
 import type { ToolDefinition } from '@earendil-works/pi-coding-agent'
 import type { AgentToolCall } from '#contracts/agent/chat-message'
-import { type AgentToolContext, type AgentToolDefinition, toolOutput } from '#contracts/agent/tool-definition'
+import {
+  toolFace,
+  toolOutput,
+  type AgentToolContext,
+  type AgentToolDefinition,
+} from '#contracts/agent/tool-definition'
 import { messageOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { STEP_RESULT_LENGTH, stepResult } from './turn-report.ts'
@@ -20,26 +25,10 @@ export function toSdkTools(
   toolLog: AgentToolCall[] = [],
 ) {
   return tools.map((tool): ToolDefinition => {
-    const {
-      name,
-      description,
-      parameters,
-      promptSnippet,
-      promptGuidelines,
-      prepareArguments,
-      executionMode,
-    } = tool
+    const { name } = tool
     return {
-      ...{
-        name,
-        label: name,
-        description,
-        parameters,
-        promptSnippet,
-        promptGuidelines,
-        prepareArguments,
-        executionMode,
-      },
+      ...toolFace(tool),
+      label: name,
       async execute(toolCallId, given, signal = new AbortController().signal, tell) {
         const args = (given ?? {}) as JsonRecord
         const step: AgentToolCall = { id: toolCallId, name, args, status: 'running' }

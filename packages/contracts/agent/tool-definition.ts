@@ -33,6 +33,25 @@ export type AgentToolDefinition = {
 
 export type ExecutableAgentTool = AgentToolDefinition & Required<Pick<AgentToolDefinition, 'execute'>>
 
+/** What agents and their loop know of a tool, without the way it is carried out. */
+export const toolFace = ({
+  name,
+  description,
+  parameters,
+  promptSnippet,
+  promptGuidelines,
+  prepareArguments,
+  executionMode,
+}: Omit<AgentToolDefinition, 'execute'>) => ({
+  name,
+  description,
+  parameters,
+  promptSnippet,
+  promptGuidelines,
+  prepareArguments,
+  executionMode,
+})
+
 /** A tool reads the fields that it needs; callers may add their own. */
 export type AgentToolContext = {
   signal?: AbortSignal

@@ -1,5 +1,4 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { createReadStream } from 'node:fs'
 import type { CanvasFileView } from '#contracts/agent/canvas-messages'
 import { failure } from '#contracts/errors'
 import {
@@ -8,6 +7,7 @@ import {
   protectedPathFailure,
 } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { fileImporter } from '#workspace-core/file-importer'
 import type { FileScope } from '#workspace-core/file-scope'
 import type { StreamedWrite, WorkspaceFiles, WorkspaceMutation } from '#workspace-core/file-types'
 import { abandonStream } from '#workspace-core/streamed-media'
@@ -181,24 +181,7 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
     },
 
     // The desktop's store has this short form of a streamed write, which would go past ours.
-    ...('importFile' in store && {
-      importFile: (
-        userId: string,
-        path: string,
-        mime: string,
-        source: string,
-        signal?: AbortSignal,
-        options = {},
-      ) =>
-        writeStream(userId, {
-          overwrite: true,
-          ...options,
-          path,
-          mime,
-          signal,
-          stream: createReadStream(source),
-        }),
-    }),
+    ...('importFile' in store && { importFile: fileImporter(writeStream) }),
   }
 
   return {

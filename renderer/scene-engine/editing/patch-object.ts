@@ -43,18 +43,18 @@ type Found = { halvixId: string; object3D: Object3D; descriptor: ObjectRecord }
 
 /** Changes an object's record and brings the object in line. Pictures arrive later, and so may the object. */
 export function patchObject(halvixId: unknown, partial: unknown, options: MutationOptions = {}) {
-  const target = findTarget(halvixId, options)
-  if (!isFound(target)) return target
-  if (!isRecord(partial)) return failed('partial must be an object.', target)
-  if (changesId(target, partial)) return failed(ID_STAYS, target)
-  const keys = Object.keys(partial)
-  const restore = keep(target, keys)
-  mergeRecord(target.descriptor, copyOf(partial))
-  return applyNow(target, keys, restore, options)
+  const merged = mergePartial(halvixId, partial, options)
+  return 'restore' in merged ? applyNow(merged.target, merged.keys, merged.restore, options) : merged
 }
 
 /** Waits for pictures and for an object that arrives later. Fails when a picture does. */
 export async function patchObjectAsync(halvixId: unknown, partial: unknown, options: MutationOptions = {}) {
+  const merged = mergePartial(halvixId, partial, options)
+  if (!('restore' in merged)) return merged
+  return runSteps(apply(merged.target, merged.keys, merged.restore, options, true))
+}
+
+function mergePartial(halvixId: unknown, partial: unknown, options: MutationOptions) {
   const target = findTarget(halvixId, options)
   if (!isFound(target)) return target
   if (!isRecord(partial)) return failed('partial must be an object.', target)
@@ -62,7 +62,7 @@ export async function patchObjectAsync(halvixId: unknown, partial: unknown, opti
   const keys = Object.keys(partial)
   const restore = keep(target, keys)
   mergeRecord(target.descriptor, copyOf(partial))
-  return runSteps(apply(target, keys, restore, options, true))
+  return { target, keys, restore }
 }
 
 /** The path is dotted or a JSON Pointer. */

@@ -1,4 +1,4 @@
-import { type ExecutableAgentTool, VIDEO_REVIEW_CONTENT } from '#contracts/agent/tool-definition'
+import { toolFace, type ExecutableAgentTool, VIDEO_REVIEW_CONTENT } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { DeviceTool, DeviceToolResult } from './device-tool.ts'
 
@@ -15,16 +15,8 @@ const SUMMARY_CHARACTERS = 4000
 
 /** Makes an agent's tool of a device tool: it runs only while it is allowed to, and ends when it no longer is. */
 export function guardDeviceTool(tool: DeviceTool, guard: DeviceToolGuard): ExecutableAgentTool {
-  const { name, description, parameters, promptSnippet, promptGuidelines, prepareArguments, executionMode } =
-    tool
   return {
-    name,
-    description,
-    parameters,
-    promptSnippet,
-    promptGuidelines,
-    prepareArguments,
-    executionMode,
+    ...toolFace(tool),
     async execute(args, context = {}) {
       if (!guard.isGranted())
         throw failure('此设备操作尚未开启或授权已撤销。请在设置 → 此设备操作中开启后重试。', 403)
@@ -40,7 +32,7 @@ export function guardDeviceTool(tool: DeviceTool, guard: DeviceToolGuard): Execu
         .finally(() => signal.throwIfAborted())
       if (result.isError) throw failure(textOf(result) || '操作未完成')
       const content = (result.userSummary || textOf(result)).slice(0, SUMMARY_CHARACTERS)
-      return { summary: { tool: name, content }, [VIDEO_REVIEW_CONTENT]: result.content }
+      return { summary: { tool: tool.name, content }, [VIDEO_REVIEW_CONTENT]: result.content }
     },
   }
 }

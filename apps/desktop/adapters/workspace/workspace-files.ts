@@ -1,5 +1,4 @@
 import { hash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import type { AssetTag } from '#contracts/workspace/asset-tags'
 import type { FileScope } from '#workspace-core/file-scope'
 import type {
@@ -16,6 +15,7 @@ import { restoreAssetMetadata, type TrashAssetMetadata } from './asset-metadata.
 import { ASSET_NAME_COLUMNS, AssetNames, type AssetName, type AssetRename } from './asset-names.ts'
 import { AssetTags, readTags, type AssetTagChange, type AssetTagReply } from './asset-tags.ts'
 import type { LocalStore } from '#adapters/store/local-store'
+import { fileImporter } from '#workspace-core/file-importer'
 
 type DesktopListEntry = WorkspaceListEntry & AssetName & { tags: string[]; tagRevision: string }
 export type DesktopListSnapshot = WorkspaceListSnapshot & {
@@ -23,7 +23,6 @@ export type DesktopListSnapshot = WorkspaceListSnapshot & {
   /** Changes whenever a file's tags do. */
   readonly assetTagsRevision: string
 }
-type ImportFileOptions = Omit<StreamedWrite, 'path' | 'mime' | 'stream' | 'signal' | 'revision'>
 
 /** The projects' files with their names and tags in the asset library. */
 export interface DesktopWorkspaceFiles extends WorkspaceFiles {
@@ -32,15 +31,7 @@ export interface DesktopWorkspaceFiles extends WorkspaceFiles {
   list(userId: string, project?: string): Promise<DesktopListEntry[]>
   listSnapshot(userId: string, project?: string): Promise<DesktopListSnapshot>
   writeStream(userId: string, write: StreamedWrite): Promise<Omit<CommittedFile, 'path'> & AssetName>
-  /** A file of this device; it overwrites unless told otherwise. */
-  importFile(
-    userId: string,
-    path: string,
-    mime: string,
-    source: string,
-    signal?: AbortSignal,
-    options?: ImportFileOptions,
-  ): Promise<Omit<CommittedFile, 'path'> & AssetName>
+  importFile: ReturnType<typeof fileImporter<Omit<CommittedFile, 'path'> & AssetName>>
   /** `assertCurrent` fails when the account has changed since the caller began; the change is then undone. */
   renameAsset(
     userId: string,
@@ -118,15 +109,7 @@ export function openDesktopFiles(store: LocalStore): DesktopWorkspaceFiles {
     listSnapshot,
 
     writeStream,
-    importFile: (userId, path, mime, source, signal, options) =>
-      writeStream(userId, {
-        overwrite: true,
-        ...options,
-        path,
-        mime,
-        signal,
-        stream: createReadStream(source),
-      }),
+    importFile: fileImporter(writeStream),
 
     renameAsset: async (userId, project, change, assertCurrent) =>
       names.rename(await files.scope(userId, project), change, assertCurrent),

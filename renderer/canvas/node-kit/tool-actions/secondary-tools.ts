@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { inject, provide, watch, type InjectionKey } from 'vue'
+import { inject, provide, watch, type InjectionKey, type Ref } from 'vue'
 import { useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { nodeElement } from '#renderer/canvas/editing/placing/show-nodes'
@@ -60,9 +60,19 @@ export function useNodeSecondaryTools(nodeId: string): SecondaryToolGroup {
   return group
 }
 
-/** In a component inside a node's body. The body itself registers with the group that it has made. */
-export const registerSecondaryTool = (open: SecondaryTool['open'], close: SecondaryTool['close']) =>
-  inject(groupKey, undefined)?.register({ open, close })
+/**
+ * In a component inside a node's body; the body itself registers with the group that it has made. Gives what closes
+ * the tool, unless it is busy.
+ */
+export function registerSecondaryTool(shown: Ref<boolean>, busy: () => boolean, onClosed: () => void) {
+  function close() {
+    if (busy()) return
+    shown.value = false
+    onClosed()
+  }
+  inject(groupKey, undefined)?.register({ open: () => shown.value, close })
+  return close
+}
 
 /** Around the view of a tool that is registered as a whole: its panels and dialogs only ask where the node is. */
 export const provideSecondaryToolAnchor = (anchor: SecondaryToolGroup['anchor']) =>

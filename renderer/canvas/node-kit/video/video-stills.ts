@@ -1,3 +1,4 @@
+import { ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { mediaDuration, mediaEvent } from '#renderer/canvas/node-kit/timed-media/media-element'
@@ -7,7 +8,7 @@ export const FILMSTRIP_FRAMES = 12
 const FILMSTRIP_CELL = { width: 160, height: 96 }
 
 /** Small pictures from even steps through a video, as they come. It ends early where the video can't be read. */
-export async function buildFilmstrip(
+async function buildFilmstrip(
   src: string,
   signal: AbortSignal,
   add: (picture: string) => void,
@@ -19,6 +20,22 @@ export async function buildFilmstrip(
       add(drawVideo(video, FILMSTRIP_CELL).toDataURL('image/jpeg', 0.75))
     }
   }).catch(() => undefined) // a strip with gaps still serves
+}
+
+/** Such pictures of the video at an address, or none while it is empty. */
+export function useFilmstrip(address: () => string | undefined, count?: number) {
+  const pictures = ref<string[]>([])
+  watch(
+    address,
+    (src, _, onCleanup) => {
+      const left = new AbortController()
+      onCleanup(() => left.abort())
+      pictures.value = []
+      if (src) void buildFilmstrip(src, left.signal, picture => pictures.value.push(picture), count)
+    },
+    { immediate: true },
+  )
+  return pictures
 }
 
 /** In seconds, as a player knows it; 0 for a video that states none. */

@@ -1,3 +1,4 @@
+import { objectPick } from '@vueuse/core'
 import type { JsonRecord } from '#contracts/json'
 import type { PromptModel } from '#creative-core/prompt-model'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
@@ -34,27 +35,11 @@ export type ImageGenerationData = NodeData &
   }
 
 /** What orders and agents name one by one. */
-export const namedSettings = ({
-  size,
-  ratio,
-  format,
-  background,
-  quality,
-  inputFidelity,
-  count,
-  layerDecomposition,
-  optimizePrompt,
-}: ImageSettings) => ({
-  size,
-  ratio,
-  format,
-  background,
-  quality,
-  inputFidelity,
-  count,
-  layerDecomposition,
-  optimizePrompt,
-})
+export const namedSettings = (settings: ImageSettings) =>
+  objectPick(settings, [
+    ...(['size', 'ratio', 'format', 'background', 'quality'] as const),
+    ...(['inputFidelity', 'count', 'layerDecomposition', 'optimizePrompt'] as const),
+  ])
 
 const defaults = (): Omit<ImageGenerationData, keyof NodeData> => ({
   prompt: '',
