@@ -7,13 +7,12 @@ import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
 
 /**
- * What stays free above and below nodes, in pixels: for the canvas's own bars, and for the toolbar above what is
- * selected. A single node's may open only later, once there is something to work on.
+ * What stays free above and below nodes, in pixels: for the canvas's own bars, the toolbar above what is selected, and
+ * the titles, which stay as large from afar. A single node's toolbar may open only later, once there is something to
+ * work on.
  */
-const ABOVE = 64 + 44
+const ABOVE = 64 + 44 + 36
 const BELOW = 80
-/** A node's title, in its own units. */
-const TITLE = 36
 
 export type ShowOptions = {
   /** Moves the view no more than it takes to see all; else they come into its middle, as large as they fit. */
@@ -48,7 +47,6 @@ export async function showNodes(
     const { offsetWidth: width, offsetHeight: height } = element!
     return { ...graph.findNode(nodeIds[index])!.computedPosition, width, height }
   })
-  const { x, y, width, height } = boundingBox(boxes)
   const panel = graph.vueFlowRef.value!.querySelector('.node-panel')?.getBoundingClientRect().height ?? 0
   const view = graph.dimensions.value
   const lane = freeHorizontalLanes(graph.vueFlowRef.value!, RAIL)
@@ -58,10 +56,9 @@ export async function showNodes(
     y: ABOVE,
     height: Math.max(view.height / 4, view.height - ABOVE - BELOW - Math.max(panel, panelHeight)),
   }
-  const box = { x, y: y - TITLE, width, height: height + TITLE }
   const viewport = graph.viewport.value
   const minZoom = keepZoom ? viewport.zoom : graph.minZoom.value
-  const target = viewOn(box, room, viewport, { gently, minZoom })
+  const target = viewOn(boundingBox(boxes), room, viewport, { gently, minZoom })
   if (target) await graph.setViewport(target, { duration })
   return true
 }

@@ -2,13 +2,13 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { placeInRows } from '#renderer/canvas/editing/placing/free-place'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { showErrorToast } from '#renderer/kit'
 import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from './media-kinds.ts'
@@ -27,15 +27,15 @@ const PROMPT_HEIGHT = 300
 
 /**
  * Makes a node of each file from the user's computer. The nodes are there at once and store their files by
- * themselves, and selected: several can be arranged or grouped at once. A file that can't be taken is told of, and the
- * others still come.
+ * themselves, in view and selected: several can be arranged or grouped at once. A file that can't be taken is told of,
+ * and the others still come.
  */
 export async function importFilesAsNodes(canvas: OpenCanvas, files: readonly File[], at: CanvasPoint) {
   const next = placeInRows(at, files.length, occupiedBoxes(canvas.graph))
   const place: Placing = ({ kind, pixels }) => next(plannedSize(kind, pixels))
   const made = await importEach(canvas, files, place)
   const ids = made.map(({ id }) => id)
-  if (ids.length) await selectNodes(canvas.graph, ids)
+  if (ids.length) void showNodes(canvas.graph, ids, { gently: true })
 }
 
 /** The same for pictures, clips and sounds that a node is to use: they come to its left, each in a free place. */

@@ -1,12 +1,13 @@
+import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
-import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 
-/** Several nodes that were selected one by one get the same frame around them as those selected by a drag. */
-export function useSelectionBox({
-  getSelectedNodes,
-  userSelectionActive,
-  nodesSelectionActive,
-}: CanvasGraph) {
+/**
+ * Several nodes that were selected one by one get the same frame around them as those selected by a drag. It lies over
+ * them, so that they are dragged together, but a click goes to what is under it.
+ */
+export function useSelectionBox(graph: CanvasGraph) {
+  const { getSelectedNodes, userSelectionActive, nodesSelectionActive } = graph
   let own = false
   watch(
     () => !userSelectionActive.value && getSelectedNodes.value.length > 1,
@@ -15,4 +16,17 @@ export function useSelectionBox({
       else if (!several && own) own = nodesSelectionActive.value = false
     },
   )
+
+  useEventListener(graph.vueFlowRef, 'click', ({ target, clientX, clientY }) => {
+    if (!(target as Element).matches('.vue-flow__nodesselection-rect')) return
+    const under = document
+      .elementsFromPoint(clientX, clientY)
+      .map(element => element.closest('.vue-flow__node'))
+    const node = graph.findNode(under.find(element => element)?.getAttribute('data-id'))
+    const others = getSelectedNodes.value.filter(each => each !== node)
+    if (!node) selectOnly(graph, [])
+    else if (!graph.multiSelectionActive.value) selectOnly(graph, [node])
+    else selectOnly(graph, node.selected ? others : [...others, node])
+    nodesSelectionActive.value = getSelectedNodes.value.length > 1
+  })
 }
