@@ -26,17 +26,24 @@ export function followFreeLane(graph: CanvasGraph) {
   watch(() => graph.dimensions.value.width, announceLayout, { immediate: true })
 }
 
+/** Of the canvas list at the top with a title under it, and of the controls at the bottom. */
+const BARS = { top: 64 + 30, bottom: 64 }
+
 /** Makes every "fit to view" of this graph leave out what floats over it. */
 export function fitIntoFreeLane(graph: CanvasGraph) {
   const { fitView } = graph
   const fitBeside: typeof fitView = ({ padding = 0.1, ...options } = {}) => {
-    const { width } = graph.dimensions.value
-    const lane = graph.vueFlowRef.value && freeHorizontalLanes(graph.vueFlowRef.value, 0)
-    if (!lane || lane.width >= width - 1 || typeof padding !== 'number')
-      return fitView({ padding, ...options })
-    const air = (lane.width * padding) / (1 + padding) / 2
-    const [left, right] = [lane.left + air, width - lane.left - lane.width + air]
-    return fitView({ ...options, padding: { y: padding, left: `${left}px`, right: `${right}px` } })
+    const view = graph.vueFlowRef.value
+    if (!view || typeof padding !== 'number') return fitView({ padding, ...options })
+    const { width, height } = graph.dimensions.value
+    const lane = freeHorizontalLanes(view, 0)
+    const air = (length: number) => (length * padding) / (1 + padding) / 2
+    const left = lane.left + air(lane.width)
+    const right = width - lane.left - lane.width + air(lane.width)
+    const top = Math.max(BARS.top, air(height))
+    const bottom = Math.max(BARS.bottom, air(height))
+    const sides = { left: `${left}px`, right: `${right}px`, top: `${top}px`, bottom: `${bottom}px` } as const
+    return fitView({ ...options, padding: sides })
   }
   Object.assign(graph, { fitView: fitBeside })
 }

@@ -21,6 +21,7 @@ import {
   type ImportedNode,
   type ReferenceType,
 } from './import-files.ts'
+import { classifyMediaFile } from './media-kinds.ts'
 import { importWorkspaceFilesAsNodes } from './import-library-files.ts'
 
 /** What dragging a file of the asset library carries: its path. */
@@ -69,6 +70,11 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   }
   const importFiles = (chosen: readonly File[], at: CanvasPoint) =>
     importing(() => importFilesAsNodes(canvas, chosen, at))
+  /** Nobody aims when pasting: what is there stays visible. */
+  const pasteAt = (pasted: readonly File[], at: CanvasPoint) => {
+    const size = plannedSize(classifyMediaFile(pasted[0]!).kind ?? 'text')
+    return importFiles(pasted, freePlace(at, size, occupiedBoxes(canvas.graph)))
+  }
   const importAsset = (path: string, at: CanvasPoint) =>
     importing(() => importWorkspaceFilesAsNodes(canvas, files(), [path], at))
 
@@ -97,7 +103,7 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
     const pasted = filesOrText(pastedMediaFiles(event), event.clipboardData?.getData('text/plain'))
     if (!pasted.length) return
     event.preventDefault()
-    void importFiles(pasted, canvas.pointer())
+    void pasteAt(pasted, canvas.pointer())
   })
 
   on('quor-canvas-add-asset', ({ path }) => {
@@ -162,7 +168,7 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
       })
       const pasted = filesOrText(media, text)
       if (!pasted.length) throw failure('剪贴板中没有可粘贴的内容')
-      await importFiles(pasted, at)
+      await pasteAt(pasted, at)
     },
   }
 }
