@@ -12,8 +12,9 @@ const CONTROL = 'button, a[href], [role=button]'
 export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
   const { target, defaultPrevented } = event
   if (defaultPrevented || isModalOpen() || !(target instanceof Element)) return false
-  const inside = target === document.body || target === document.documentElement || canvas?.contains(target)
-  if (!inside) return false
+  // without a focus, it is for the body, or for whatever is left around a selection that has gone
+  const around = target.contains(canvas) || target === document.body
+  if (!around && !canvas?.contains(target)) return false
   return (
     isForEmptyNote(event) ||
     !target.closest(fromButtons ? `${TEXT_ENTRY}, ${PANEL}` : `${TEXT_ENTRY}, ${PANEL}, ${CONTROL}`)

@@ -1,6 +1,5 @@
 import { nextTick, watch, type ComputedRef } from 'vue'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import { selectOnly } from '#renderer/canvas/core/graph/canvas-graph'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -8,6 +7,7 @@ import { showErrorToast } from '#renderer/kit'
 import { translateUi, type PendingCanvasInsert } from '#renderer/shell'
 import { freePlace } from './free-place.ts'
 import { occupiedBoxes } from './place-beside.ts'
+import { showNodes } from './show-nodes.ts'
 
 type InsertOptions = {
   canvas: OpenCanvas
@@ -29,13 +29,13 @@ export function usePendingInsert({ canvas, element, active, save }: InsertOption
       await nextTick() // the canvas's own nodes come first
       signal.throwIfAborted()
       if (!placed()) {
+        const id = crypto.randomUUID()
         await history.batch(() => {
-          const id = crypto.randomUUID()
           const node = nodeFor(insert)
           const position = freePlace(upperMiddle(), findNodeKind(node.type)!.size, occupiedBoxes(graph))
           graph.addNodes({ id, position, ...node })
-          selectOnly(graph, [graph.findNode(id)!])
         })
+        void showNodes(graph, [id])
       }
       await save()
       acknowledge?.(insert.id, insert.kind)
