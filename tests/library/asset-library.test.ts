@@ -269,6 +269,22 @@ test('a character made in one project is used in another, one undo step each tim
   const before = await characters()
   await hands.named('button', 'Delete', '.fx-confirm').click()
   await expect.poll(characters).toBe(before - 1)
+
+  // who names one and leaves at once has saved it
+  await page.$eval('.vue-flow__node-remote-imageNode', node =>
+    node.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })),
+  )
+  await hands.pick('Save as character')
+  await page.evaluate(() => {
+    const send = fetch
+    window.fetch = async (address, init) => {
+      await new Promise(resolve => setTimeout(resolve, 300))
+      return send(address, init)
+    }
+  })
+  await hands.enter('Tom')
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])
+  expect(await ask('GET', '&path=assets/characters.json')).toMatchObject({ items: [{ name: 'Tom' }] })
   project = home
   expect(await stored()).toContain('hero.png')
 })

@@ -1,5 +1,6 @@
+import { until } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
-import { ref, watch } from 'vue'
+import { onScopeDispose, ref, watch } from 'vue'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import {
@@ -18,6 +19,7 @@ import { askName, showErrorToast } from '#renderer/kit'
 import {
   announceCharacterChange,
   createScopedWorkspaceFileClient,
+  onPageSave,
   translateUi,
   type CharacterImage,
 } from '#renderer/shell'
@@ -30,6 +32,7 @@ export const askCharacterName = (title: string, name: string, signal: AbortSigna
 /** Makes characters of pictures: those that the user chooses, and groups of the canvas that are marked as one. */
 export function useCharacterSaving({ graph, id, directory, signal }: OpenCanvas) {
   const saving = ref(false)
+  onScopeDispose(onPageSave(() => until(saving).toBe(false))) // who names one and leaves at once has saved it
 
   function store(characters: (Partial<CharacterAsset> & Pick<CharacterAsset, 'name' | 'images'>)[]) {
     const now = new Date().toISOString()
