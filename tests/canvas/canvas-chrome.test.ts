@@ -141,6 +141,7 @@ const ways: [Parameters<typeof press>, () => Promise<unknown>][] = [
   [['Control', 'KeyD'], onSelection('创建副本')],
   [['Control', 'KeyG'], onSelection('打组')],
   [['Backspace'], onSelection('删除选中节点（3）')],
+  [['Delete'], onSelection('删除选中节点（3）')],
   [['Alt', 'Shift', 'KeyF'], () => button('整理画布').click()],
   [['Control', 'Equal'], inZoomMenu('放大')],
   [['Control', 'Minus'], inZoomMenu('缩小')],

@@ -1,15 +1,16 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
-import { generalSettings, matchesShortcut } from '#renderer/shell'
+import { defaultCanvasShortcuts, generalSettings, matchesShortcut } from '#renderer/shell'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
 
-/** What the system itself selects, copies and pastes by. */
+/** What the system itself selects, copies, pastes and deletes by. */
 const SYSTEM_SELECT_ALL = 'Ctrl+KeyA / Meta+KeyA'
 const SYSTEM_COPY = 'Ctrl+KeyC / Meta+KeyC'
 const SYSTEM_PASTE = 'Ctrl+KeyV / Meta+KeyV'
+const SYSTEM_DELETE = 'Delete'
 
 /** Runs commands by the user's own shortcuts, while nothing else has a claim on the keys. */
 export function useCommandKeys(
@@ -17,7 +18,12 @@ export function useCommandKeys(
   element: Ref<HTMLElement | null>,
   active: Readonly<Ref<boolean>>,
 ) {
-  const commandFor = (event: KeyboardEvent) => commandForKeys(event, generalSettings.value.canvasShortcuts)
+  function commandFor(event: KeyboardEvent) {
+    const shortcuts = generalSettings.value.canvasShortcuts
+    const deletes =
+      shortcuts.delete === defaultCanvasShortcuts.delete && matchesShortcut(event, SYSTEM_DELETE)
+    return commandForKeys(event, shortcuts) ?? (deletes ? findCommand('delete') : undefined)
+  }
   useEventListener(window, 'keydown', onKeydown)
   // panels keep their keys to themselves, but these count there too
   useEventListener(window, 'keydown', event => commandFor(event)?.fromButtons && onKeydown(event), {
