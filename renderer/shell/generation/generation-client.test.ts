@@ -18,11 +18,18 @@ let cloud: TestCloud
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
 let passing: (request: Request) => unknown
 let sent: string[]
+/** What the main process's questions about jobs wait for. */
+let questionGate: Promise<void> | undefined
 
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
   cloud = await startTestCloud()
-  runtime = await startTestRuntime({ origin: cloud.origin, requestFetch: fetch })
+  const send = fetch
+  const requestFetch: typeof fetch = async (url, init) => {
+    if (String(url).includes('/api/imagine/generation/')) await questionGate
+    return send(url, init)
+  }
+  runtime = await startTestRuntime({ origin: cloud.origin, requestFetch })
   openPageOn(runtime, request => {
     sent.push(`${request.method} ${new URL(request.url).pathname.replace(/[\da-f-]{36}/, 'ID')}`)
     return passing(request)
@@ -36,6 +43,7 @@ afterAll(async () => {
 })
 beforeEach(async () => {
   passing = () => {}
+  questionGate = undefined
   sent = []
   const email = `${crypto.randomUUID()}@example.com`
   await fetch('/api/imagine/email/verify-code', {
@@ -111,8 +119,12 @@ test('an order whose reply is lost is still the same order', async () => {
   expect(await open().resumeImage(ids[0]![0], request)).toHaveLength(1)
   for (const fault of ['!lost', '!uncertain']) {
     const unsure = node({ prompt: `${fault}\n山` })
-    expect(await open().generateImage(unsure.request)).toHaveLength(1)
-    expect([fault, unsure.statuses[0]]).toEqual([fault, 'confirming'])
+    const answered = Promise.withResolvers<void>()
+    questionGate = answered.promise
+    const pictures = open().generateImage(unsure.request)
+    await expect.poll(() => unsure.statuses).toEqual(['confirming'])
+    answered.resolve()
+    expect(await pictures).toHaveLength(1)
   }
 })
 
