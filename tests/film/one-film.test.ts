@@ -54,6 +54,11 @@ test('a film, from an idea in the library to its file', async () => {
   const { nodeIds } = await use(board, 'materializeShots')
   expect(nodeIds).toHaveLength(2)
   for (const shot of nodeIds) await use(shot, 'generateVideo')
+  const ordered = async () => {
+    const { items } = await agent.call('listGenerationHistory')
+    return items.filter(({ status }: { status: string }) => status !== 'submitting').length
+  }
+  await expect.poll(ordered).toBe(3)
 
   // a crash in the middle costs nothing
   app.kill('main')
