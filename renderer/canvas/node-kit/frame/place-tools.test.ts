@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { placeNodeTools } from './place-tools.ts'
+import { placeNodeTools, toolRoom } from './place-tools.ts'
 
 test.each([
   ['with room on all sides', 200, 200, 1400, [124, 416]],
@@ -32,4 +32,17 @@ test('a panel that fits neither below nor above covers the card, and not the too
   const view = { width: 1400, height: 500 }
   const places = placeNodeTools({ card, zoom: 0.2, view, rtl: false, canvases: 400, toolbar, panel })
   expect(places.panel.top).toBeGreaterThanOrEqual(places.toolbar.top + toolbar.height)
+})
+
+test.each([
+  ['beside a panel at the side where reading begins', false, { left: 424, width: 464 }, [424, 464]],
+  ['between the rail and the chat', false, { left: 12, width: 500 }, [92, 420]],
+  ['the same in a language that is read from the right', true, { left: 388, width: 500 }, [388, 420]],
+  ['over what leaves too little room', false, { left: 600, width: 288 }, [92, 796]],
+])('a wide toolbar stands %s', (_name, rtl, lane, place) => {
+  const scene = { card: { x: 300, y: 200, width: 350, height: 200 }, zoom: 1, canvases: 400, rtl, lane }
+  const view = { width: 900, height: 600 }
+  const { width } = toolRoom({ ...scene, view })
+  const { toolbar } = placeNodeTools({ ...scene, view, toolbar: { width, height: 40 } })
+  expect([toolbar.left, width]).toEqual(place)
 })

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { freeLane, intoLane, RAIL, type Lane } from '#renderer/canvas/core/graph/free-lanes'
+import { freeLane, RAIL, type Lane } from '#renderer/canvas/core/graph/free-lanes'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 
 /** The chosen node on the screen, and what opens around it, in pixels of the view. */
@@ -28,6 +28,8 @@ export type PanelWishes = {
 const CLOSED: Size & PanelWishes = { width: 0, height: 0 }
 const MARGIN = 12
 const GAP = 16
+/** In less, nothing can be worked with. */
+const LEAST_WIDTH = 320
 /** What the list of canvases and the controls take at the edges, with the margin around them. */
 const CANVASES = 64
 const CONTROLS = { width: 440, height: 64 }
@@ -36,10 +38,19 @@ const CONTROLS = { width: 440, height: 64 }
 export const isNarrow = (view: Size) => view.width <= 700
 
 /** How large toolbar and panel may be, the panel beside the toolbar. */
-export const toolRoom = ({ view, toolbar = CLOSED }: Pick<ToolScene, 'view' | 'toolbar'>): Size => ({
-  width: view.width - 2 * (isNarrow(view) ? MARGIN : RAIL),
-  height: view.height - CANVASES - CONTROLS.height - (toolbar.height && toolbar.height + GAP / 2),
+export const toolRoom = ({ toolbar = CLOSED, ...scene }: ToolScene): Size => ({
+  width: toolLane(scene).width,
+  height: scene.view.height - CANVASES - CONTROLS.height - (toolbar.height && toolbar.height + GAP / 2),
 })
+
+/** From side to side, beside the rail and whatever else floats over the canvas, unless that leaves too little. */
+function toolLane({ view, rtl, lane }: ToolScene): Lane {
+  const rail = isNarrow(view) ? MARGIN : RAIL
+  const whole = { left: rtl ? MARGIN : rail, width: view.width - rail - MARGIN }
+  const left = Math.max(whole.left, lane?.left ?? 0)
+  const right = Math.min(whole.left + whole.width, lane ? lane.left + lane.width : Infinity)
+  return right - left < LEAST_WIDTH ? whole : { left, width: right - left }
+}
 
 /** The sizes of the toolbar and the panel that are open: each keeps out of the other's way. */
 export const openTools = perCanvas('openNodeTools', () =>
@@ -97,12 +108,10 @@ export function placeNodeTools(scene: ToolScene) {
 /** From afar and from close by, the title stays about as large. */
 const titleHeight = (zoom: number) => 36 * Math.max(0.85, Math.min(zoom, 1.5))
 
-function centred({ card, view, rtl, lane }: ToolScene, { width }: Size) {
-  const margin = isNarrow(view) ? MARGIN : RAIL
+function centred(scene: ToolScene, { width }: Size) {
+  const { card, view, rtl } = scene
+  const lane = toolLane(scene)
   const middle = isNarrow(view) ? view.width / 2 : card.x + card.width / 2
-  const left = Math.max(
-    margin,
-    Math.min(intoLane(middle - width / 2, width, lane), view.width - margin - width),
-  )
+  const left = Math.max(lane.left, Math.min(middle - width / 2, lane.left + lane.width - width))
   return { left, fromStart: rtl ? view.width - left - width : left }
 }
