@@ -288,6 +288,35 @@ test('new paint lies where it was asked for, at the price that was shown, and is
   expect(readPixels(await desk.pictureOf(id), 'crop=1024:1024:896:280').data.equals(painted.data)).toBe(true)
 })
 
+test('in a small window, a tool shows the picture whole above its panel until the user looks elsewhere', async () => {
+  const { page } = desk
+  const box = async (selector: string) => (await (await page.waitForSelector(selector))!.boundingBox())!
+  await desk.show([pictureNode('plain', 0, 0, 'assets/in/scene.png')])
+  await page.setViewport({ width: 900, height: 600 })
+  await desk.focus('plain')
+  await desk.choose('More', 'Repaint')
+  const overlap = async () => {
+    const [picture, panel] = [await box('.marks-editor'), await box('.node-panel')]
+    return picture.y + picture.height - panel.y
+  }
+  await expect.poll(overlap).toBeLessThan(0)
+
+  await page.locator('.marks-editor').hover()
+  await page.keyboard.down('Control')
+  await page.mouse.wheel({ deltaY: -300 })
+  await page.keyboard.up('Control')
+  await expect.poll(overlap).toBeGreaterThan(0)
+  const { height } = await box('.node-panel')
+  await write('A moon\n\n\n\n\n\n')
+  await expect.poll(async () => (await box('.node-panel')).height).toBeGreaterThan(height)
+  expect(await overlap()).toBeGreaterThan(0)
+
+  await desk.press('Asset library')
+  const side = await box('.canvas-sidebar')
+  await expect.poll(async () => (await box('.node-toolbar')).x).toBeGreaterThan(side.x + side.width)
+  await page.setViewport({ width: 1440, height: 900 })
+})
+
 test('a light and a camera are set on their stages, and one press makes one node and one job', async () => {
   await desk.show([pictureNode('scene', 0, 0, 'assets/in/scene.png')])
   const { page } = desk

@@ -205,6 +205,7 @@ export async function openPictureDesk() {
     },
     /** Across an element, between fractions of its sides. */
     async drag(selector: string, from: [number, number], to: [number, number]) {
+      await app.page.locator(selector).hover() // once it no longer moves
       const { x, y, width, height } = (await (await app.page.waitForSelector(selector))!.boundingBox())!
       const { mouse } = app.page
       await mouse.move(x + from[0] * width, y + from[1] * height)

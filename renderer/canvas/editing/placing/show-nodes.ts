@@ -11,7 +11,8 @@ import type { Box } from '#renderer/canvas/core/graph/box'
  * the titles, which stay as large from afar. A single node's toolbar may open only later, once there is something to
  * work on.
  */
-const ABOVE = 64 + 44 + 36
+const BARS = 64
+const ABOVE = BARS + 44 + 36
 const BELOW = 80
 
 export type ShowOptions = {
@@ -22,6 +23,8 @@ export type ShowOptions = {
   duration?: number
   /** Room for a panel that is yet to open below them, in pixels of the screen. */
   panelHeight?: number
+  /** What a tool has laid around them, which is to be seen in their place. It wants no toolbar above it. */
+  frame?: Box
 }
 
 /**
@@ -31,7 +34,7 @@ export type ShowOptions = {
 export async function showNodes(
   graph: CanvasGraph,
   nodeIds: readonly string[],
-  { gently = false, keepZoom = false, duration = 300, panelHeight = 0 }: ShowOptions = {},
+  { gently = false, keepZoom = false, duration = 300, panelHeight = 0, frame }: ShowOptions = {},
 ) {
   selectOnly(
     graph,
@@ -50,15 +53,16 @@ export async function showNodes(
   const panel = graph.vueFlowRef.value!.querySelector('.node-panel')?.getBoundingClientRect().height ?? 0
   const view = graph.dimensions.value
   const lane = freeHorizontalLanes(graph.vueFlowRef.value!, RAIL)
+  const above = frame ? BARS : ABOVE
   const room = {
     x: lane.left,
     width: Math.max(100, lane.width),
-    y: ABOVE,
-    height: Math.max(view.height / 4, view.height - ABOVE - BELOW - Math.max(panel, panelHeight)),
+    y: above,
+    height: Math.max(view.height / 4, view.height - above - BELOW - Math.max(panel, panelHeight)),
   }
   const viewport = graph.viewport.value
   const minZoom = keepZoom ? viewport.zoom : graph.minZoom.value
-  const target = viewOn(boundingBox(boxes), room, viewport, { gently, minZoom })
+  const target = viewOn(frame ?? boundingBox(boxes), room, viewport, { gently, minZoom })
   if (target) await graph.setViewport(target, { duration })
   return true
 }
@@ -74,7 +78,8 @@ export function viewOn(
   const zoom = Math.max(minZoom, fitting)
   const place = (axis: 'x' | 'y', side: 'width' | 'height') => {
     const free = room[side] - box[side] * zoom
-    const now = box[axis] * viewport.zoom + viewport[axis] - room[axis]
+    const shrunk = box[side] * (viewport.zoom - zoom)
+    const now = box[axis] * viewport.zoom + viewport[axis] - room[axis] + shrunk / 2
     const within = gently ? Math.max(0, Math.min(now, free)) : free / 2
     return room[axis] + within - box[axis] * zoom
   }

@@ -1,6 +1,6 @@
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import type { Size } from '#renderer/canvas/core/graph/box'
+import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -43,8 +43,8 @@ export type OpenTool = {
   size?: Size
   marks?: Marks
   preview?: PanoramaPreview
-  /** How far it reaches below the picture, in the canvas's units. */
-  reach?: number
+  /** What it has laid around the picture, in the canvas's units. */
+  frame?: Box
 }
 
 /** What the view of a tool is given. */
@@ -97,7 +97,7 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
     if (!busy.value && !stays) dismiss()
   }
   const secondaryTools = useNodeSecondaryTools(node.id)
-  secondaryTools.register({ open: () => tool.value !== undefined, close })
+  secondaryTools.register({ open: () => tool.value !== undefined, close, frame: () => tool.value?.frame })
   watch(() => host.image()?.url, dismiss)
 
   /** Work that the user has asked for, and is told of when it fails. Gives nothing then. */

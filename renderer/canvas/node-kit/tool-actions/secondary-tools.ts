@@ -1,8 +1,12 @@
 import { useEventListener } from '@vueuse/core'
 import { inject, provide, watch, type InjectionKey, type Ref } from 'vue'
-import { useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasViewport } from '#creative-core/canvas-document'
+import type { Box } from '#renderer/canvas/core/graph/box'
+import { isChosen, useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
-import { nodeElement } from '#renderer/canvas/editing/placing/show-nodes'
+import { nodeElement, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { openTools } from '#renderer/canvas/node-kit/frame/place-tools'
 import { isModalOpen } from '#renderer/kit'
 
 /** A panel, dialog or editing mode that a node opens. */
@@ -10,6 +14,8 @@ export type SecondaryTool = {
   open: () => boolean
   /** One that is busy may stay, and so may one that would lose work though the user only did something beside it. */
   close: (reason?: ClosingReason) => void
+  /** What it has laid around the node, in the canvas's units. */
+  frame?: () => Box | undefined
 }
 
 /** The view moves, or the user turns to the canvas or away from it. Without a reason the tool itself is meant. */
@@ -41,7 +47,9 @@ export function useNodeSecondaryTools(nodeId: string): SecondaryToolGroup {
     tools.open.set(tool, nodeId)
     const button = tools.pressed?.nodeId === nodeId ? tools.pressed.button : undefined
     button?.setAttribute('data-secondary-node', nodeId)
+    const leave = keepInView(graph, nodeId, tool)
     return () => {
+      leave()
       tools.open.delete(tool)
       button?.removeAttribute('data-secondary-node')
     }
@@ -58,6 +66,33 @@ export function useNodeSecondaryTools(nodeId: string): SecondaryToolGroup {
   }
   provide(groupKey, group)
   return group
+}
+
+/** All that a panel has whose content is yet to come. */
+const PANEL_BORDERS = 2
+
+/**
+ * Brings the node and the panel below it into view together when a tool opens, and again when the panel grows, until
+ * the user looks elsewhere.
+ */
+function keepInView(graph: CanvasGraph, nodeId: string, { frame }: SecondaryTool) {
+  const node = graph.findNode(nodeId)!
+  let left: CanvasViewport | undefined
+  const panelHeight = () => {
+    const { panel } = openTools(graph)
+    const below = isChosen(graph, node) && !inDocumentView(graph, node) && !panel?.whole
+    return below && panel ? panel.height : 0
+  }
+  return watch(
+    panelHeight,
+    async height => {
+      if (height <= PANEL_BORDERS || (left && left !== graph.viewport.value)) return
+      left = undefined
+      await showNodes(graph, [nodeId], { gently: true, frame: frame?.() })
+      left = graph.viewport.value
+    },
+    { immediate: true, flush: 'post' },
+  )
 }
 
 /**
