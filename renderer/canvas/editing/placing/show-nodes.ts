@@ -58,7 +58,7 @@ export async function showNodes(
     x: lane.left,
     width: Math.max(100, lane.width),
     y: above,
-    height: Math.max(view.height / 4, view.height - above - BELOW - Math.max(panel, panelHeight)),
+    height: Math.max(view.height / 5, view.height - above - BELOW - Math.max(panel, panelHeight)),
   }
   const viewport = graph.viewport.value
   const minZoom = keepZoom ? viewport.zoom : graph.minZoom.value
