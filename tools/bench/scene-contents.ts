@@ -11,7 +11,7 @@ const ROUNDS = 15
 const FRAME_SECONDS = 0.016
 
 /** Imported late: it adds its rows to the tables of the engine that the other comparisons measure. */
-const loadCompleteEngine = () => import('#renderer/scene-engine/complete')
+const loadCompleteEngine = () => import('#renderer/scene-engine/complete/index')
 
 export async function compareSceneFrame(): Promise<Comparison> {
   const { createJsonScene, updateSceneMotion } = await loadCompleteEngine()

@@ -3,7 +3,7 @@ import {
   computeSceneFitBounds,
   createJsonSceneSimple,
   updateSceneMotion,
-} from '#renderer/scene-engine/complete'
+} from '#renderer/scene-engine/complete/index'
 import { BackSide, Vector3, type Mesh } from 'three'
 import { expect, onTestFinished, test, vi } from 'vitest'
 

@@ -9,7 +9,7 @@ import {
   redeployObjectFromRecord,
   registerDeployer,
   registerDomains,
-} from '#renderer/scene-engine/complete'
+} from '#renderer/scene-engine/complete/index'
 import type { Mesh, Object3D } from 'three'
 import { expect, test } from 'vitest'
 import { addRecordBuilders } from './record-builders.ts'

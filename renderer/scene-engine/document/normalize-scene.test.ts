@@ -1,10 +1,10 @@
 import { box, catchWarnings } from '#renderer/scene-engine/basics/test-scenes'
 import { normalizeSceneForLoad } from '#renderer/scene-engine/load/create-json-scene'
 import { expect, test } from 'vitest'
-import { mergeObjectLists } from './merge-lists.ts'
+import { mergeObjectLists } from '#renderer/scene-engine/complete/document/merge-lists'
 import { normalizeObjectRecord } from './normalize-record.ts'
 import { normalizeScenePayload } from './normalize-scene.ts'
-import { convertSubSceneLayout } from './sub-scene-layouts.ts'
+import { convertSubSceneLayout } from '#renderer/scene-engine/complete/document/sub-scene-layouts'
 import { flattenRecords } from './sub-scenes.ts'
 
 test.each<[object, string | undefined, object | null]>([

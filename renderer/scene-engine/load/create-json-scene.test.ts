@@ -8,7 +8,7 @@ import {
   LOAD_EVENTS,
   normalizeSceneForLoad,
   TEARDOWN_EVENTS,
-} from '#renderer/scene-engine/complete'
+} from '#renderer/scene-engine/complete/index'
 import { Group } from 'three'
 import { expect, test } from 'vitest'
 import type { LifecycleBus } from './lifecycle-bus.ts'

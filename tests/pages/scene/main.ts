@@ -1,7 +1,7 @@
 import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js'
 import { EffectComposer } from 'three/addons/postprocessing/EffectComposer.js'
-import * as engine from '#renderer/scene-engine/complete'
-import type { CanvasRuntime, LoadOptions, SceneDocument } from '#renderer/scene-engine/complete'
+import * as engine from '#renderer/scene-engine/complete/index'
+import type { CanvasRuntime, LoadOptions, SceneDocument } from '#renderer/scene-engine/complete/index'
 
 declare global {
   interface Window {

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, test } from 'vitest'
-import { convertSubSceneLayout } from '#renderer/scene-engine/document/sub-scene-layouts'
+import { convertSubSceneLayout } from '#renderer/scene-engine/complete/document/sub-scene-layouts'
 import { stageDocument, workshopDocument } from './documents.ts'
 import { useScenePage } from './scene-page.ts'
 

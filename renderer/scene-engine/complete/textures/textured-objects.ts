@@ -1,0 +1,73 @@
+// Puts pictures on what is built: solids, planes and records in the library's own terms.
+import { isRecord } from '#contracts/json'
+import { getRecordTextureUrl, hasRecordTexture } from '#renderer/scene-engine/complete/assets/asset-library'
+import { listOf, recordOf } from '#renderer/scene-engine/basics/values'
+import { createPlaneObject } from '#renderer/scene-engine/builders/planes'
+import { faceRecordsOf } from '#renderer/scene-engine/builders/solid-materials'
+import { primitiveKindOf, type SolidStep } from '#renderer/scene-engine/builders/solids'
+import type { RecordBuilder } from '#renderer/scene-engine/deploy/deploy-context'
+import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
+import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
+import type { RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { Mesh, type Material, type Object3D, type Texture } from 'three'
+import { createRecordTexture, whenTextureLoads } from './record-textures.ts'
+
+export const textureSolid: SolidStep = (mesh, record, context) => {
+  const materials = materialsOf(mesh)
+  if (primitiveKindOf(record) !== 'box') {
+    const material = [record.material, ...listOf(record.materials)].find(isRecord)
+    const wrapRepeat = material?.textureRepeat != null
+    return showRecordTexture(
+      createRecordTexture(material, { runtimeScope: context, wrapRepeat }),
+      materials,
+      context,
+    )
+  }
+  const faces = faceRecordsOf(record)
+  // one material stands for six faces that are alike: any of them, or the box's own, may name the picture
+  const [only, ...others] = materials
+  if (only && others.length === 0) {
+    const named = [...faces, record.material].find(face => hasRecordTexture(face, context))
+    return showRecordTexture(createRecordTexture(recordOf(named), { runtimeScope: context }), [only], context)
+  }
+  for (const [index, material] of materials.entries())
+    showRecordTexture(createRecordTexture(faces[index], { runtimeScope: context }), [material], context)
+}
+
+export function textureNativeObject(object: Object3D, record: ObjectRecord, context: RuntimeContext) {
+  if (!(object instanceof Mesh) || !getRecordTextureUrl(record.material, context)) return
+  const material = recordOf(record.material)
+  const texture = createRecordTexture(material, {
+    runtimeScope: context,
+    wrapRepeat: material.textureRepeat != null,
+    complaint: '[nativeObjectBuilder] texture load failed:',
+  })
+  showRecordTexture(texture, materialsOf(object), context)
+}
+
+/** A plane with a picture is built when the picture has arrived, and not at all if it never does. */
+export const createTexturedPlane: RecordBuilder = (record, parent, { runtimeContext }) => {
+  const texture = createRecordTexture(recordOf(record.material), { runtimeScope: runtimeContext })
+  if (!texture) return createPlaneObject(record, parent)
+  return whenTextureLoads(texture).then(
+    () => {
+      if (runtimeContext.disposed) return texture.dispose()
+      const plane = createPlaneObject(record, parent, texture)
+      runtimeContext.planeScrollMotion.setupPlaneScrollMotion(plane, record)
+      return plane
+    },
+    () => texture.dispose(),
+  )
+}
+
+/** Until its picture has arrived, an object shows in its own colour. */
+export function showRecordTexture(map: Texture | null, materials: Material[], context: RuntimeContext) {
+  if (!map) return
+  whenTextureLoads(map).then(
+    () => {
+      if (context.disposed) return map.dispose()
+      for (const material of materials) Object.assign(material, { map, needsUpdate: true })
+    },
+    () => map.dispose(),
+  )
+}
