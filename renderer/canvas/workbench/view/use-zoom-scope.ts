@@ -21,7 +21,9 @@ let scopes = 0
 export function useZoomScope(element: Readonly<Ref<HTMLElement | null>>, zoom: () => number) {
   const name = `canvas-${++scopes}`
   const sheet = new CSSStyleSheet()
-  const selector = ZOOMED.map(part => `[data-zoom-scope='${name}'] ${part}`).join(', ')
+  const selector = ZOOMED.map(
+    part => `[data-zoom-scope='${name}'] .vue-flow__node:not([data-out-of-sight]) ${part}`,
+  ).join(', ')
   sheet.insertRule(`${selector} { --canvas-zoom: 1 }`)
   const { style } = sheet.cssRules[0] as CSSStyleRule
   document.adoptedStyleSheets.push(sheet)
