@@ -59,13 +59,7 @@ test('an empty canvas loads neither chat, documents, stages and video tools nor 
   await page.waitForSelector('.agent-button__round')
   await settled(async () => scripts.size)
 
-  for (const area of [
-    'agent-chat',
-    'documents',
-    'director',
-    'canvas/node-kit/video',
-    'canvas/node-kit/ffmpeg',
-  ])
+  for (const area of ['agent-chat', 'documents', 'director', 'canvas/tools/video', 'canvas/tools/ffmpeg'])
     expect(shareOf(area, scripts), area).toBeLessThan(0.05)
   expect(codeOf(scripts)).not.toContain('THREE.')
   expect(agentLibraries()).toEqual(new Set())

@@ -26,18 +26,14 @@ import {
 } from '@phosphor-icons/vue'
 import type { Component } from 'vue'
 import type { MediaModel } from '#contracts/models/media-models'
-import {
-  layerModels,
-  referenceModels,
-  regionModels,
-} from '#renderer/canvas/node-kit/image-tools/image-models'
-import { imageIntentModels, imageIntents } from '#renderer/canvas/node-kit/image-tools/intents/image-intents'
-import { outpaintModels } from '#renderer/canvas/node-kit/image-tools/outpaint/outpaint-layout'
+import { layerModels, referenceModels, regionModels } from '#renderer/canvas/tools/image-tools/image-models'
+import { imageIntentModels, imageIntents } from '#renderer/canvas/tools/image-tools/intents/image-intents'
+import { outpaintModels } from '#renderer/canvas/tools/image-tools/outpaint/outpaint-layout'
 import {
   panoramaSizeForModel,
   type PanoramaMode,
-} from '#renderer/canvas/node-kit/image-tools/panorama/panorama-size'
-import { imagePresets } from '#renderer/canvas/node-kit/image-tools/presets/image-presets'
+} from '#renderer/canvas/tools/image-tools/panorama/panorama-size'
+import { imagePresets } from '#renderer/canvas/tools/image-tools/presets/image-presets'
 import { videoEditModels, videoIntents, videoModelsWithMode } from './video-intents.ts'
 
 /** Something that can be done to one node. Its texts are translation keys. */

@@ -5,20 +5,20 @@ import { msg } from '#contracts/i18n/message'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeBox } from '#renderer/canvas/editing/placing/place-beside'
-import { analyzeSilenceTool, processAudioTool } from '#renderer/canvas/node-kit/audio/audio-tools'
+import { analyzeSilenceTool, processAudioTool } from '#renderer/canvas/tools/audio/audio-tools'
 import {
   analyzeSilence,
   defaultSilenceSettings,
   type AudioSilenceAnalysis,
-} from '#renderer/canvas/node-kit/audio/silence-analysis'
+} from '#renderer/canvas/tools/audio/silence-analysis'
 import {
   runAudioOperation,
   type AudioChange,
   type TimeRange,
-} from '#renderer/canvas/node-kit/ffmpeg/audio-operation'
-import type { AudioFormat } from '#renderer/canvas/node-kit/ffmpeg/audio-types'
+} from '#renderer/canvas/tools/ffmpeg/audio-operation'
+import type { AudioFormat } from '#renderer/canvas/tools/ffmpeg/audio-types'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { useMediaRun, type MadeNode } from '#renderer/canvas/node-kit/timed-media/use-media-run'
+import { useMediaRun, type MadeNode } from '#renderer/canvas/tools/timed-media/use-media-run'
 import { isCancellation, showNodeErrorNotice } from '#renderer/kit'
 import { translateUi } from '#renderer/shell'
 

@@ -1,6 +1,6 @@
 // i18n-ignore-file
 import { z } from 'zod'
-import { clipEditRatios, clipEditResolutions } from '#renderer/canvas/node-kit/ffmpeg/clip-size'
+import { clipEditRatios, clipEditResolutions } from '#renderer/canvas/tools/ffmpeg/clip-size'
 
 /** What agents are told of the functions of the clip editor. */
 export const getClipTool = {

@@ -4,11 +4,11 @@ import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import type { TimeRange } from '#renderer/canvas/node-kit/ffmpeg/audio-operation'
+import type { TimeRange } from '#renderer/canvas/tools/ffmpeg/audio-operation'
 import { useNodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { readVideoDuration } from '#renderer/canvas/node-kit/video/video-stills'
+import { readVideoDuration } from '#renderer/canvas/tools/video/video-stills'
 import { translateUi } from '#renderer/shell'
 
 export type ClipTrack = ReturnType<typeof useClipTrack>

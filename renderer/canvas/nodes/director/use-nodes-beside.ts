@@ -10,7 +10,7 @@ import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-serv
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { imageFrameSize, videoFrameSize } from '#renderer/canvas/node-kit/media/media-size'
 import { nodeChangeSignature } from '#renderer/canvas/node-kit/media/node-media'
-import { claimMediaExport } from '#renderer/canvas/node-kit/video/export-claim'
+import { claimMediaExport } from '#renderer/canvas/tools/video/export-claim'
 import type { ExportKind, ExportTarget } from '#renderer/director'
 
 const UNMEASURED = { width: 320, height: 300 }

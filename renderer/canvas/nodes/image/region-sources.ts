@@ -1,18 +1,18 @@
 import { failure } from '#contracts/errors'
 import type { ImageModel } from '#contracts/models/media-models'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { buildEdit } from '#renderer/canvas/node-kit/image-tools/marks/paint-marks'
+import { buildEdit } from '#renderer/canvas/tools/image-tools/marks/paint-marks'
 import {
   assertOutpaintPng,
   assertOutpaintUploadFits,
   outpaintSizeForModel,
-} from '#renderer/canvas/node-kit/image-tools/outpaint/outpaint-layout'
+} from '#renderer/canvas/tools/image-tools/outpaint/outpaint-layout'
 import {
   isOutpaintPrompt,
   isPreparedOutpaint,
   NO_OUTPAINT_MODEL,
-} from '#renderer/canvas/node-kit/image-tools/outpaint/prepare-outpaint'
-import type { Picture, RegionConfig } from '#renderer/canvas/node-kit/image-tools/picture'
+} from '#renderer/canvas/tools/image-tools/outpaint/prepare-outpaint'
+import type { Picture, RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
 import { isCancellation } from '#renderer/kit'
 import { readDataUrl, type ImageRequest } from '#renderer/shell'
 

@@ -2,9 +2,9 @@ import { useObjectUrl } from '@vueuse/core'
 import { computed, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { useNodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
-import type { RegionKind } from '#renderer/canvas/node-kit/image-tools/marks/marks'
-import type { RegionConfig } from '#renderer/canvas/node-kit/image-tools/picture'
-import { usePictureTools } from '#renderer/canvas/node-kit/image-tools/use-picture-tools'
+import type { RegionKind } from '#renderer/canvas/tools/image-tools/marks/marks'
+import type { RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
+import { usePictureTools } from '#renderer/canvas/tools/image-tools/use-picture-tools'
 import {
   imageFrameSize,
   knownMediaSize,

@@ -1,7 +1,7 @@
 import { PhFilmStrip, PhImage } from '@phosphor-icons/vue'
 import type { VideoModel } from '#contracts/models/media-models'
 import type { EmptyStateHint } from '#renderer/canvas/node-kit/frame/node-empty-state.vue'
-import type { VideoMode } from '#renderer/canvas/node-kit/video/rules/mode-rules'
+import type { VideoMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { frameModes, referenceKindsOfMode, referenceModeOf, videoModeRow } from './settings/video-modes.ts'
 
 /** `kinds` are those of the files that it asks for; none where the user only writes. */

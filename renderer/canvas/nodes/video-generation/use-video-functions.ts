@@ -8,8 +8,8 @@ import { compactModelConfig } from '#renderer/canvas/node-kit/generation/compact
 import { totalPoints } from '#renderer/canvas/node-kit/generation/held-quote'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { generationModeOf } from '#renderer/canvas/node-kit/video/rules/mode-rules'
-import { remakeLimits, remakeModels } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import { generationModeOf } from '#renderer/canvas/tools/video/rules/mode-rules'
+import { remakeLimits, remakeModels } from '#renderer/canvas/tools/video/rules/remake-draft'
 import { translateUi } from '#renderer/shell'
 import {
   generateVideoTool,

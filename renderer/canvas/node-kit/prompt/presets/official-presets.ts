@@ -3,7 +3,7 @@ import {
   forModels,
   type ChineseAndEnglish,
 } from '#renderer/canvas/node-kit/chinese-or-english'
-import { imagePresets } from '#renderer/canvas/node-kit/image-tools/presets/image-presets'
+import { imagePresets } from '#renderer/canvas/tools/image-tools/presets/image-presets'
 import { translateUi } from '#renderer/shell'
 
 type Texts = [title: string, prompt: ChineseAndEnglish | string]

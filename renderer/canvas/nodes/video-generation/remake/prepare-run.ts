@@ -1,12 +1,12 @@
 import { failure } from '#contracts/errors'
 import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
 import { copyData } from '#renderer/canvas/core/graph/stored-records'
-import { assertEditMaterials } from '#renderer/canvas/node-kit/video/rules/edit-material'
+import { assertEditMaterials } from '#renderer/canvas/tools/video/rules/edit-material'
 import {
   remakeModels,
   type RemakeRange,
   type SegmentRemakeDraft,
-} from '#renderer/canvas/node-kit/video/rules/remake-draft'
+} from '#renderer/canvas/tools/video/rules/remake-draft'
 import { cutRemakeSegment } from './media/cut-segment.ts'
 import { normalizeRemakeRanges } from './remake-ranges.ts'
 import {

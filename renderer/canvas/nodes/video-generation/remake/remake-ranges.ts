@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { remakeLimits, type RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import { remakeLimits, type RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
 
 const SAME_TIME = 1e-6
 

@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord } from '#contracts/json'
 import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import type { RemakeRange, SegmentRemakeDraft } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import type { RemakeRange, SegmentRemakeDraft } from '#renderer/canvas/tools/video/rules/remake-draft'
 
 /** Whose sound the remade stretches have. */
 export type RemakeAudio = 'original' | 'generated'

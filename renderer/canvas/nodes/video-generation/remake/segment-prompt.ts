@@ -3,7 +3,7 @@ import { msg } from '#contracts/i18n/message'
 import { clockTime } from '#contracts/media/clock-time'
 import { readMarkup, writeTag, type PromptTag, type ReferenceTag } from '#creative-core/prompt-markup'
 import { arrangeLine, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
-import type { RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
 import { translateUi } from '#renderer/shell'
 import { unchangedPrompt } from './default-prompt.ts'
 

@@ -1,5 +1,5 @@
 import { clamp } from '@vueuse/core'
-import { remakeLimits, type RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import { remakeLimits, type RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
 
 /** What of a range is held: all of it, or one edge. */
 export type RangeGrip = 'move' | 'start' | 'end'

@@ -12,7 +12,7 @@ import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-tex
 import type { JobKeeper, NodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
 import type { NodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import type { RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
 import type { VideoNodeSettings } from '#renderer/canvas/nodes/video-generation/settings/use-video-settings'
 import { sentFile } from '#renderer/canvas/nodes/video-generation/settings/video-order'
 import type { VideoGenerationNodeData } from '#renderer/canvas/nodes/video-generation/settings/video-settings'

@@ -1,11 +1,11 @@
 import { clamp } from '@vueuse/core'
 import { computed, ref, shallowRef, watch, type Ref } from 'vue'
-import { usePointerDrag } from '#renderer/canvas/node-kit/picture/pointer-drag'
+import { usePointerDrag } from '#renderer/canvas/tools/picture/pointer-drag'
 import {
   remakeLimits,
   type RemakeRange,
   type SegmentRemakeDraft,
-} from '#renderer/canvas/node-kit/video/rules/remake-draft'
+} from '#renderer/canvas/tools/video/rules/remake-draft'
 import {
   areValidRanges,
   changedRange,

@@ -1,5 +1,5 @@
 import type { VideoModel } from '#contracts/models/media-models'
-import type { VideoMode } from '#renderer/canvas/node-kit/video/rules/mode-rules'
+import type { VideoMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { referenceModeOf, referenceQuota } from '#renderer/canvas/nodes/video-generation/settings/video-modes'
 
 export type ReplaceTab = keyof typeof replaceTabs

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { VideoModel } from '#contracts/models/media-models'
-import { generationModeOf } from '#renderer/canvas/node-kit/video/rules/mode-rules'
+import { generationModeOf } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { isFrameMode } from './video-modes.ts'
 import type { InputFile, VideoKeyframe, VideoSettings } from './video-settings.ts'
 

@@ -1,5 +1,5 @@
 import type { MediaKind, VideoModel } from '#contracts/models/media-models'
-import { storedMode, type VideoMode } from '#renderer/canvas/node-kit/video/rules/mode-rules'
+import { storedMode, type VideoMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { listedQuota, mediaKinds, referenceModeOf, referenceQuota } from './video-modes.ts'
 import type { VideoInputs, VideoSettings } from './video-settings.ts'
 

@@ -1,6 +1,6 @@
 // i18n-ignore-file: agents read it
 import type { VideoModel } from '#contracts/models/media-models'
-import type { VideoMode } from '#renderer/canvas/node-kit/video/rules/mode-rules'
+import type { VideoMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { kindNames, referenceKindsOfMode, referenceQuota } from './video-modes.ts'
 
 /** What has to be connected for a mode. */

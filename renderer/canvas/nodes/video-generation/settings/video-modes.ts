@@ -10,7 +10,7 @@ import {
 import type { Component } from 'vue'
 import { msg } from '#contracts/i18n/message'
 import type { MediaKind, VideoModel } from '#contracts/models/media-models'
-import { generationModeOf, type VideoMode } from '#renderer/canvas/node-kit/video/rules/mode-rules'
+import { generationModeOf, type VideoMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { translateUi } from '#renderer/shell'
 
 /** Its texts are translation keys. */

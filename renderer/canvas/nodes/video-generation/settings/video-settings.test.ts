@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { VideoModel } from '#contracts/models/media-models'
 import { videoDefaults } from '#contracts/models/model-defaults'
-import { storedMode } from '#renderer/canvas/node-kit/video/rules/mode-rules'
+import { storedMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { takeBatchStart } from '#renderer/canvas/nodes/video-generation/batch-copies'
 import { fitSettings } from './fit-settings.ts'
 import { settingChoices } from './setting-choices.ts'

@@ -4,7 +4,7 @@ import type { PromptModel } from '#creative-core/prompt-model'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import type { SegmentRemakeDraft } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import type { SegmentRemakeDraft } from '#renderer/canvas/tools/video/rules/remake-draft'
 import type { RemakeAudio, SegmentRemakeRun } from '#renderer/canvas/nodes/video-generation/remake/remake-run'
 
 export type VideoKeyframe = { reference: string; timestamp_s: number }

@@ -6,7 +6,7 @@ import {
   inheritedParametersForMode,
   ratiosForMode,
   resolutionsForDuration,
-} from '#renderer/canvas/node-kit/video/rules/mode-rules'
+} from '#renderer/canvas/tools/video/rules/mode-rules'
 import { findMode, matchingVideoModes } from './matching-modes.ts'
 import { isFrameMode } from './video-modes.ts'
 import type { InputFile, VideoInputs, VideoSettings } from './video-settings.ts'

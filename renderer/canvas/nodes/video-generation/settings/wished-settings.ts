@@ -1,7 +1,7 @@
 // i18n-ignore-file: agents read it
 import { failure } from '#contracts/errors'
 import type { VideoModel } from '#contracts/models/media-models'
-import { storedMode, type VideoMode } from '#renderer/canvas/node-kit/video/rules/mode-rules'
+import { storedMode, type VideoMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { withAllowedValues } from './fit-settings.ts'
 import {
   buildKeyframeReferences,

@@ -1,5 +1,5 @@
-import { exactTime } from '#renderer/canvas/node-kit/ffmpeg/probe'
-import type { RemakeRange } from '#renderer/canvas/node-kit/video/rules/remake-draft'
+import { exactTime } from '#renderer/canvas/tools/ffmpeg/probe'
+import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
 import { framesFilter, remakeAudioLayout, soundDelay, type RemakeVideo } from './remake-video.ts'
 
 /** A stretch of the merged video, counted in frames at the source's rate: no rounding adds up then. */

@@ -4,10 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
-import {
-  createBrowserFfmpeg,
-  type FfmpegCommandFactory,
-} from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
+import { createBrowserFfmpeg, type FfmpegCommandFactory } from '#renderer/canvas/tools/ffmpeg/browser-ffmpeg'
 import {
   createWorkspaceFileClient,
   getWorkspaceScope,

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
+import type { FfmpegCommandFactory } from '#renderer/canvas/tools/ffmpeg/browser-ffmpeg'
 import {
   audioStreams,
   parseFrameRate,
@@ -7,9 +7,9 @@ import {
   primaryVideoStream,
   type Probe,
   type ProbeStream,
-} from '#renderer/canvas/node-kit/ffmpeg/probe'
-import { ffprobeFile } from '#renderer/canvas/node-kit/ffmpeg/run-command'
-import { videoDisplayGeometry } from '#renderer/canvas/node-kit/ffmpeg/video-geometry'
+} from '#renderer/canvas/tools/ffmpeg/probe'
+import { ffprobeFile } from '#renderer/canvas/tools/ffmpeg/run-command'
+import { videoDisplayGeometry } from '#renderer/canvas/tools/ffmpeg/video-geometry'
 
 /** A video that can be cut and joined to the frame. */
 export type RemakeVideo = ReturnType<typeof remakeVideoInfo>

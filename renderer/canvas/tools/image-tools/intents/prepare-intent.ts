@@ -1,0 +1,80 @@
+import { failure } from '#contracts/errors'
+import type { JsonRecord } from '#contracts/json'
+import type { ImageModel } from '#contracts/models/media-models'
+import type { Size } from '#renderer/canvas/core/graph/box'
+import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import {
+  isSizeOffered,
+  withChoice,
+  type OutputChoice,
+} from '#renderer/canvas/node-kit/generation/image-sizes'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { addDerivedGeneration } from '#renderer/canvas/tools/image-tools/derived-generation'
+import {
+  layerModels,
+  preferredModel,
+  usableLayerSizes,
+} from '#renderer/canvas/tools/image-tools/image-models'
+import {
+  firstListed,
+  fittingOutput,
+  matchModelSizeForImage,
+} from '#renderer/canvas/tools/image-tools/output-choice'
+import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
+import { translateUi } from '#renderer/shell'
+import { imageIntentById } from './image-intents.ts'
+
+export type IntentRequest = OutputChoice & { id: string; model: ImageModel; prompt: string; quality?: string }
+
+export const NO_INTENT_MODEL = '暂无支持此图片操作的可用模型'
+export const REDRAW = 'image:ai-redraw'
+
+/** A redraw is as large as the model can make it; the others are as the node's own settings say. */
+export function intentOutput(
+  id: string,
+  model: ImageModel,
+  data: JsonRecord,
+  picture: Size | undefined,
+  wished: Partial<OutputChoice> = {},
+) {
+  if (wished.ratio && !model.imageRatios?.includes(wished.ratio)) throw failure(NO_INTENT_MODEL)
+  const largest = id === REDRAW && picture ? matchModelSizeForImage(model, picture) : undefined
+  return withChoice(model, largest?.size ? largest : fittingOutput(model, data, picture), wished)
+}
+
+export function assertIntentFits({ id, model, size, ratio, quality }: IntentRequest) {
+  const offered = id === REDRAW ? isSizeOffered(model, size) : model.imageSizes?.includes(size)
+  const listed = (value: string | undefined, list: string[] = []) => !value || list.includes(value)
+  if (!offered || !listed(ratio, model.imageRatios) || !listed(quality, model.quality))
+    throw failure(NO_INTENT_MODEL)
+}
+
+export function prepareIntent(picture: Picture, work: CanvasWork, request: IntentRequest) {
+  assertIntentFits(request)
+  const { id, model, prompt, size, ratio, quality } = request
+  return addDerivedGeneration(picture, work, {
+    label: translateUi(imageIntentById(id)!.label),
+    prompt: prompt.trim(),
+    model: storedModelKey(model),
+    size,
+    ratio,
+    ...(quality && { quality }),
+    ...(id === 'image:remove-background' && { background: 'transparent', format: 'png' }),
+  })
+}
+
+/** A node that parts the picture into layers. */
+export async function prepareLayers(picture: Picture, work: CanvasWork) {
+  const { data } = picture.node
+  const model = preferredModel(layerModels(await work.step(picture.models())), data.model)
+  if (!model) throw failure('当前模型不支持图层拆分')
+  const sizes = usableLayerSizes(model)
+  return addDerivedGeneration(picture, work, {
+    label: translateUi('图层分离'),
+    prompt: '',
+    model: storedModelKey(model),
+    size: firstListed(sizes, data.size) || sizes[0]!,
+    ratio: 'auto',
+    layerDecomposition: true,
+  })
+}
