@@ -1,16 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
-import { DATABASE_FILE } from '#adapters/store/local-store'
+import { DATABASE_FILE, MIGRATION_COMMAND } from '#adapters/store/local-store'
 import { messageOf } from '#contracts/errors'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { holdProcessLock } from '#shell/process-lock'
-import {
-  copyProjectLayout,
-  type LayoutCopyOptions,
-  pruneEmptyDirectories,
-} from '#workspace-core/layout/copy-layout'
-import { layoutAdvice, MIGRATION_COMMAND, projectLayoutReport } from '#workspace-core/layout/layout-report'
+import { copyProjectLayout, type LayoutCopyOptions, pruneEmptyDirectories } from './copy-layout.ts'
+import { layoutAdvice, projectLayoutReport } from './layout-report.ts'
 import {
   addProjectDimension,
   DEFAULT_PROJECT_NAME,
@@ -18,7 +14,7 @@ import {
   ensureProjectDimension,
   revertWorkspaceSchema,
   revertWorkspaceStateSchema,
-} from '#workspace-core/layout/table-forms'
+} from './table-forms.ts'
 
 const USAGE = `${MIGRATION_COMMAND} <data directory> [--apply | --rollback] [--allow-missing]
 

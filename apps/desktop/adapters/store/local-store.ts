@@ -5,10 +5,9 @@ import { failure } from '#contracts/errors'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { t, translate } from '#runtime-core/translation'
-import { MIGRATION_COMMAND } from '#workspace-core/layout/layout-report'
-import { ensureWorkspaceBlobColumn, tableColumns } from '#workspace-core/layout/table-forms'
 import { mediaRoot } from '#workspace-core/media-root'
 import { cleanProjectName } from '#workspace-core/projects'
+import { ensureWorkspaceBlobColumn, tableColumns } from '#workspace-core/table-columns'
 import { DESKTOP_SCHEMA } from './desktop-schema.ts'
 import { addMissingColumns, upgradeData } from './upgrade-database.ts'
 
@@ -16,6 +15,9 @@ import { addMissingColumns, upgradeData } from './upgrade-database.ts'
 export const LOCAL_USER = 'local'
 
 export const DATABASE_FILE = 'desktop.sqlite'
+
+/** Moves a database from before there were projects. */
+export const MIGRATION_COMMAND = 'node tools/migrate-projects/main.ts'
 
 export type ProjectRecord = {
   id: string

@@ -4,8 +4,8 @@ import { messageOf } from '#contracts/errors'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { BlobStore } from '#workspace-core/blob-store'
-import { tableColumns } from '#workspace-core/layout/table-forms'
 import { mediaRoot, statusOf } from '#workspace-core/media-root'
+import { tableColumns } from '#workspace-core/table-columns'
 
 const text = "TEXT NOT NULL DEFAULT ''"
 const ADDED_COLUMNS = {

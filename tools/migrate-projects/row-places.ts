@@ -1,7 +1,8 @@
 // i18n-ignore-file: for the operator who moves a database
 import { resolve, sep } from 'node:path'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
-import { contentColumns, tableColumns } from './table-forms.ts'
+import { tableColumns } from '#workspace-core/table-columns'
+import { contentColumns } from './table-forms.ts'
 
 export type IndexRow = {
   user: string

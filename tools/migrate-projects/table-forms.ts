@@ -1,6 +1,7 @@
 // i18n-ignore-file: for the operator who moves a database
 import { failure } from '#contracts/errors'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
+import { tableColumns } from '#workspace-core/table-columns'
 
 /** Before there were projects, files and state belonged to a user alone: "legacy". With projects they are "scoped". */
 export type ProjectLayout = {
@@ -37,12 +38,6 @@ export const PROJECTS_TABLE_DDL = `CREATE TABLE IF NOT EXISTS projects (${OWNER}
 export const ensureProjectsSchema = (db: SqliteDatabase) => db.exec(PROJECTS_TABLE_DDL)
 export const dropProjectsTable = (db: SqliteDatabase) => db.exec('DROP TABLE IF EXISTS projects')
 
-/** None where there is no such table. */
-export async function tableColumns(db: SqliteDatabase, table: string) {
-  const rows = await db.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
-  return rows.map(({ name }) => name)
-}
-
 export async function detectProjectLayout(db: SqliteDatabase): Promise<ProjectLayout> {
   if (!(await formOf(db, 'workspace_files'))) return { layout: 'fresh', filesScoped: true, stateScoped: true }
   const filesScoped = (await formOf(db, 'workspace_files')) === 'scoped'
@@ -60,18 +55,6 @@ export async function ensureWorkspaceSchema(db: SqliteDatabase) {
   if (!columns.length || columns.includes('project_id') || current)
     return { created: !columns.length, upgraded: false }
   return { created: false, upgraded: true, rows: await rebuildFiles(db, 'legacy') }
-}
-
-export async function ensureWorkspaceBlobColumn(db: SqliteDatabase) {
-  const columns = await tableColumns(db, 'workspace_files')
-  if (!columns.length || columns.includes('blob')) return { added: false }
-  try {
-    await db.exec('ALTER TABLE workspace_files ADD COLUMN blob TEXT')
-    return { added: true }
-  } catch (error) {
-    if (/duplicate column name/i.test(String(error))) return { added: true, raced: true }
-    throw error
-  }
 }
 
 export async function ensureWorkspaceStateSchema(db: SqliteDatabase) {

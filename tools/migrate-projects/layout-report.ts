@@ -1,12 +1,12 @@
 // i18n-ignore-file: for the operator who moves a database
 import { join } from 'node:path'
+import { MIGRATION_COMMAND } from '#adapters/store/local-store'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { BLOB_DIRECTORY, isBlobHash } from '#workspace-core/blob-store'
 import { mediaRoot, statusOf } from '#workspace-core/media-root'
+import { tableColumns } from '#workspace-core/table-columns'
 import { type IndexRow, indexRows, placesOf } from './row-places.ts'
-import { countRows, detectProjectLayout, tableColumns } from './table-forms.ts'
-
-export const MIGRATION_COMMAND = 'node tools/migrate-projects/main.ts'
+import { countRows, detectProjectLayout } from './table-forms.ts'
 
 export type LayoutReport = Awaited<ReturnType<typeof projectLayoutReport>>
 
