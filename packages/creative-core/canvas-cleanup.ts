@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg, type Message } from '#contracts/i18n/message'
 import { isRecord, parseJson } from '#contracts/json'
+import { nodeFolder } from '#contracts/workspace/project-layout'
 import { isMarkdownFile, isWithin, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
@@ -93,7 +94,7 @@ async function findUses(cleanup: CanvasCleanup, found: (directory: string, refus
   for (const { path: canvas, nodes } of canvases.filter(({ path }) => !removedFiles.has(path))) {
     for (const { id } of nodes)
       keep(
-        `assets/${id}`,
+        nodeFolder(id),
         directory => msg`素材目录 ${directory} 仍被保留画布 ${canvas} 的节点使用，画布与素材均未删除`,
       )
     const references = canvasFileReferences(nodes, scope)
@@ -113,7 +114,7 @@ async function findUses(cleanup: CanvasCleanup, found: (directory: string, refus
 }
 
 function assertOwned(directories: readonly string[], removed: readonly CleanupCanvas[]) {
-  const owned = new Set(removed.flatMap(({ nodes }) => nodes.map(({ id }) => `assets/${id}`)))
+  const owned = new Set(removed.flatMap(({ nodes }) => nodes.map(({ id }) => nodeFolder(id))))
   for (const directory of directories)
     if (!owned.has(directory) || !isWorkspacePath(directory) || directory.split('/').length !== 2)
       throw failure(msg`素材目录 ${directory} 不属于本次删除的画布，画布与素材均未删除`, 409)

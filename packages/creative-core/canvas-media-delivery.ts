@@ -1,3 +1,4 @@
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { validCanvas } from './canvas-document.ts'
 import {
   clearCanvasMediaTask,
@@ -41,7 +42,7 @@ export type CanvasFileAccess = {
 export async function patchCanvasMediaFiles(files: CanvasFileAccess, placement: CanvasMediaPlacement) {
   let placed = false
   for (const path of await files.list()) {
-    if (!/\.json$/i.test(path) || /^(assets|agent|providers)\//i.test(path)) continue
+    if (!mayBeCanvas(path)) continue
     const file = await readJson(files, path)
     if (!file || !applyCanvasMedia(file.value, placement)) continue
     placed = true

@@ -110,12 +110,13 @@ describe('a part of a remade video', () => {
   })
 })
 
-test('writes only the canvases that changed', async () => {
+test('writes only the canvases that changed, also in folders that sound like the app’s own', async () => {
   const taken = canvas({})
   const files: Record<string, string> = {
     'a.json': JSON.stringify(taken),
     'b.json': JSON.stringify(canvas({ taskRequestId: 'x' })),
     'broken.json': '{',
+    'providers/board.json': JSON.stringify(taken),
     'Agent/a.json': JSON.stringify(taken),
     'a.txt': JSON.stringify(taken),
   }
@@ -130,7 +131,7 @@ test('writes only the canvases that changed', async () => {
   }
   expect(await patchCanvasMediaFiles(access, placement)).toBe(true)
   expect(await patchCanvasMediaFiles(access, placement)).toBe(true)
-  expect(written).toEqual(['a.json'])
+  expect(written).toEqual(['a.json', 'providers/board.json'])
   expect(
     await patchCanvasMediaFiles(access, {
       ...placement,

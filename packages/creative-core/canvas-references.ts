@@ -1,4 +1,5 @@
 import { isRecord, listOf, recordOf, type JsonRecord } from '#contracts/json'
+import { nodeTextFile } from '#contracts/workspace/project-layout'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { canvasTextSnapshotReferences } from './canvas-text-snapshots.ts'
@@ -73,7 +74,7 @@ const scans = new WeakMap<JsonRecord, TextScan>()
 
 function textReferences(nodeId: string, data: JsonRecord, scope?: ReferenceScope) {
   const { textPath, textSnapshot, textSnapshotPath, textSnapshotPaths } = data
-  const bodyPath = isWorkspacePath(textPath) ? textPath : `assets/${nodeId}/content.md`
+  const bodyPath = isWorkspacePath(textPath) ? textPath : nodeTextFile(nodeId)
   const outputs = outputsOf(data, ['STRING']).filter(text => typeof text === 'string')
   if (typeof textSnapshot !== 'string' && !outputs.length) return []
   const key = JSON.stringify([scope, bodyPath, textSnapshotPath, textSnapshotPaths])

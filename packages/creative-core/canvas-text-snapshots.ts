@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
+import { nodeTextFile } from '#contracts/workspace/project-layout'
 import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { markdownFileReferences, type MarkdownFileReference } from './markdown-references.ts'
@@ -8,7 +9,7 @@ import { markdownFileReferences, type MarkdownFileReference } from './markdown-r
 
 /** Where a text node keeps its text. */
 export function canonicalNodeTextPath(nodeId: string) {
-  const path = `assets/${nodeId}/content.md`
+  const path = nodeTextFile(nodeId)
   if (!isTextBodyPath(path)) throw invalid()
   return path
 }

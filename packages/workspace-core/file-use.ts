@@ -1,7 +1,8 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
-import { isMarkdownFile, isWithin } from '#contracts/workspace/workspace-path'
+import { isSystemPath, mayBeCanvas } from '#contracts/workspace/project-layout'
+import { isInternalAssetPath, isMarkdownFile, isWithin } from '#contracts/workspace/workspace-path'
 import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { canvasFileReferences } from '#creative-core/canvas-references'
 import { CHARACTERS_PATH, characterFileReferences } from '#creative-core/character-references'
@@ -44,7 +45,7 @@ export class FileUse {
   }
 
   async assertUnused(scope: FileScope, path: string, fate: FileFate) {
-    if (isSystemPath(path)) return
+    if (isSystemPath(path) || isInternalAssetPath(path)) return
     const rows = (await this.#index.rows(scope)).filter(row => !isFolder(row))
     const owner = this.referenceScope(scope)
     const key = JSON.stringify([scope.userId, owner])
@@ -57,7 +58,7 @@ export class FileUse {
     for (const gone of [...known.keys()].filter(entry => !present.has(entry))) known.delete(gone)
 
     for (const [isUser, reader] of [
-      [isCanvasPath, this.#canvases],
+      [({ path }: FileRow) => mayBeCanvas(path), this.#canvases],
       [isDocument, this.#documents],
       [isCharacterFile, this.#characters],
     ] as const)
@@ -107,17 +108,6 @@ export class FileUse {
 }
 
 const isCharacterFile = ({ path }: FileRow) => path === CHARACTERS_PATH
-
-/** The app's own folders: what lies there is managed by its features, not by hand. */
-function isSystemPath(path: string) {
-  return /^(assets|agent|settings|skills)(\/|$)/i.test(path)
-}
-
-function isCanvasPath({ path }: FileRow) {
-  return (
-    /\.json$/i.test(path) && !/^(agent|assets)\//.test(path) && !/^settings\/providers\.json$/i.test(path)
-  )
-}
 
 function isDocument({ path, mime }: FileRow) {
   return isMarkdownFile(path, mime) && !/^(agent|settings|skills)\//i.test(path)

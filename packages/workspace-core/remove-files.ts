@@ -1,6 +1,7 @@
 import { failure, messageOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { recordOf } from '#contracts/json'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { isProtectedWorkspacePath, isWithin, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { assertCanvasCleanupSafe, canvasCleanupDocument } from '#creative-core/canvas-cleanup'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
@@ -146,13 +147,7 @@ async function assertCleanupSafe(
   files: readonly FileRow[],
   activePaths: string[],
 ) {
-  const candidates = files.filter(
-    row =>
-      !isFolder(row) &&
-      /\.json$/i.test(row.path) &&
-      !/^agent\//i.test(row.path) &&
-      !isProtectedWorkspacePath(row.path),
-  )
+  const candidates = files.filter(row => !isFolder(row) && mayBeCanvas(row.path))
   const canvases = []
   for (const { path } of candidates) {
     const { bytes } = await store.reader.read(scope, path).catch(cause => {

@@ -1,8 +1,9 @@
 import type { SerializedDockview } from 'dockview-vue'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
+import { nodeFolder } from '#contracts/workspace/project-layout'
 import { assertProjectAssetPath, isWithin } from '#contracts/workspace/workspace-path'
-import type { PathRevision } from '#renderer/shell'
+import type { PathRevision } from '#renderer/files'
 import { showDocumentError } from './document-error.ts'
 import type { FileMutation } from './document-host.ts'
 import { beginWork, type DocumentScope } from './document-scope.ts'
@@ -151,7 +152,7 @@ export function createFileCoordination(scope: DocumentScope, tabs: DocumentTabs,
 
   function getRetainedPaths() {
     const resources = tabs.documents().map(({ context }) => context.resource)
-    return [...new Set(resources.flatMap(({ path, nodeId }) => (nodeId ? [path, `assets/${nodeId}`] : path)))]
+    return [...new Set(resources.flatMap(({ path, nodeId }) => (nodeId ? [path, nodeFolder(nodeId)] : path)))]
   }
 
   return {

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
+import { nodeTextFile } from '#contracts/workspace/project-layout'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 
 /** One line of the stream from the main process to the page. */
@@ -56,7 +57,7 @@ export function toolWorkspaceStatePaths(
   state?: Pick<CanvasPageState, 'canvasId' | 'document' | 'retainedPaths'> | null,
 ): string[] {
   const { filePath, canvasPath, nodeId } = state?.document?.selection ?? {}
-  const nodeText = nodeId && state?.document?.handleId === 'text' ? `assets/${nodeId}/content.md` : undefined
+  const nodeText = nodeId && state?.document?.handleId === 'text' ? nodeTextFile(nodeId) : undefined
   return [state?.canvasId, filePath, canvasPath, ...(state?.retainedPaths ?? []), nodeText].filter(
     isWorkspacePath,
   )

@@ -1,10 +1,11 @@
 import { failure } from '#contracts/errors'
+import { nodeFolder } from '#contracts/workspace/project-layout'
 
-const folderOf = (nodeId: string) => `assets/${nodeId.replace(/[^A-Za-z0-9_-]/g, '_')}`
+const folderOf = (nodeId: string) => nodeFolder(nodeId.replace(/[^A-Za-z0-9_-]/g, '_'))
 
 export function directorModelPath(nodeId: string) {
   if (!nodeId || /[/\\]|^\.\.?$/.test(nodeId)) throw failure('节点 ID 不能作为文件夹名称')
-  return `assets/${nodeId}/model.json`
+  return `${nodeFolder(nodeId)}/model.json`
 }
 
 export const journalPath = (nodeId: string, commandId: string) =>

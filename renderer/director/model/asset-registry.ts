@@ -1,5 +1,6 @@
 import { ref, shallowRef } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
+import { nodeFolder } from '#contracts/workspace/project-layout'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { ExternalAsset } from '#director-document/contract/asset-indexes'
 import type { DirectorDocument } from '#director-document/schema/document'
@@ -8,7 +9,7 @@ import {
   registerDirectorAsset,
   removeDirectorExternalAsset,
 } from '#renderer/director/document/director-client'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { DirectorSurroundings } from './director-surroundings.ts'
 
 /** The models and panoramas that are registered for a node. */
@@ -33,7 +34,7 @@ export function createAssetRegistry({ nodeId, data, files }: DirectorSurrounding
 
   /** Another node's file, in this node's folder. One that is lost keeps its path, and can be removed in the editor. */
   async function adopt(path: string, kind: 'model' | 'panorama', name?: string) {
-    const own = `assets/${nodeId}/${lastSegment(path)}`
+    const own = `${nodeFolder(nodeId)}/${lastSegment(path)}`
     const exists = (file: string) =>
       files()
         .stat(file)

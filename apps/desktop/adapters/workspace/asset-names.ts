@@ -1,6 +1,7 @@
 import { assetDisplayName, generatedAssetName, safeAssetName } from '#contracts/workspace/asset-name'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
+import { isSystemPath, mayBeCanvas, nodeOf } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { translate } from '#runtime-core/translation'
 import type { FileScope } from '#workspace-core/file-scope'
@@ -240,7 +241,7 @@ export class AssetNames {
       CANVAS_MAX_BYTES,
     )
     for (const { path } of canvases) {
-      if (/^(assets|settings|agent)\//.test(path)) continue
+      if (!mayBeCanvas(path)) continue
       try {
         if (!(await this.#files.isCanvasFile(userId, path, project))) continue
         const { bytes } = await this.#files.read(userId, path, project)
@@ -255,17 +256,10 @@ export class AssetNames {
   }
 }
 
-/** The app keeps its own files there: they are no assets. */
-export function isSystemPath(path: string) {
-  return /^(agent|settings|skills)(\/|$)/i.test(path)
-}
-
 /** Named after its path by nobody's choice, so the name follows the path. */
 function isAutoNamed({ displayName, originalName, sourceKind }: AssetName, path: string) {
   return !originalName && sourceKind !== 'user' && (!displayName || displayName === lastSegment(path))
 }
-
-const nodeOf = (path: string) => /^assets\/([^/]+)\/./.exec(path)?.[1]
 
 function kindWord(mime: string) {
   if (mime.startsWith('image/')) return translate('图片')

@@ -1,9 +1,9 @@
 import { assetTagIds, BUILTIN_ASSET_TAGS, type AssetTag } from '#contracts/workspace/asset-tags'
 import { failure } from '#contracts/errors'
+import { isSystemPath } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { FileScope } from '#workspace-core/file-scope'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
-import { isSystemPath } from './asset-names.ts'
 import type { LocalStore } from '#adapters/store/local-store'
 import { trimmed } from '#contracts/json'
 

@@ -1,12 +1,12 @@
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import type { AgentMention } from '#contracts/agent/chat-message'
-import { CONVERSATION_FOLDER } from '#contracts/agent/conversation-ids'
 import type { MentionAssetItem } from '#contracts/agent/conversation-requests'
 import { failure } from '#contracts/errors'
 import { assetMediaKind } from '#contracts/media/file-extensions'
 import { filterAsync } from '#contracts/sequential'
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { folderOf, lastSegment } from '#contracts/workspace/workspace-path'
 import { translate } from '#runtime-core/translation'
 
@@ -25,9 +25,7 @@ export async function answerMentionQuery(
 
   const canvases = () =>
     filterAsync(
-      entries.filter(
-        entry => entry.path.endsWith('.json') && !entry.path.startsWith(`${CONVERSATION_FOLDER}/`),
-      ),
+      entries.filter(entry => mayBeCanvas(entry.path)),
       entry => files.isCanvasFile(userId, entry.path).catch(() => false),
     )
 

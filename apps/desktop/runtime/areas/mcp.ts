@@ -2,6 +2,7 @@ import { LOCAL_USER } from '#adapters/store/local-store'
 import { createMcpApi } from '#agent-core/mcp/mcp-api'
 import { failure, type StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import type { Area } from '#runtime-core/routes'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
 import { routeTable } from '#runtime/route-table'
@@ -17,7 +18,7 @@ export function createMcpArea(services: RuntimeServices): Area {
     for (const entry of await toolFiles.files.list(LOCAL_USER, project)) {
       if (paths.length === most) break
       if (
-        /\.json$/i.test(entry.path) &&
+        mayBeCanvas(entry.path) &&
         (await toolFiles.isCanvasFile(LOCAL_USER, entry, project).catch(unlessGone))
       )
         paths.push(entry.path)

@@ -3,6 +3,7 @@ import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { filterAsync, mapAsync } from '#contracts/sequential'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { translate } from '#runtime-core/translation'
 import type { RuntimeServices } from '#runtime/services'
 import type { WorkspaceListEntry } from '#workspace-core/file-types'
@@ -17,13 +18,10 @@ const MOST = { projects: 100, canvases: 200, nodes: 160, edges: 400, bytes: 8 * 
 export function createWorkspaceCatalogTools({ store, toolFiles }: RuntimeServices): ExecutableAgentTool[] {
   const { files } = toolFiles
   const isCanvas = async (project: string, path: string) =>
-    /\.json$/i.test(path) && files.isCanvasFile(LOCAL_USER, path, project).catch(() => false)
+    mayBeCanvas(path) && files.isCanvasFile(LOCAL_USER, path, project).catch(() => false)
 
   const canvasFilesOf = async (project: string) =>
-    filterAsync(
-      await files.list(LOCAL_USER, project),
-      async ({ path }) => !/^(agent|assets|skills|settings)\//i.test(path) && isCanvas(project, path),
-    )
+    filterAsync(await files.list(LOCAL_USER, project), ({ path }) => isCanvas(project, path))
 
   async function readCanvas(project: string, path: string) {
     const { bytes, revision } = await files.read(LOCAL_USER, path, project)

@@ -1,6 +1,7 @@
 import { userFacingError } from '#contracts/error-copy/user-facing-error'
 import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
+import { nodeOf } from '#contracts/workspace/project-layout'
 import { CUT_MARK } from './tool-texts.ts'
 
 type Bounds = { characters: number; mark: string; items: number; keys: number; depth: number }
@@ -63,7 +64,7 @@ export function agentTaskSummary(task: JsonRecord) {
     prompt: typeof task.prompt === 'string' ? clipForAgent(task.prompt) : undefined,
     createdAt: task.created_at ?? task.createdAt,
     startedAt: task.startedAt ?? task.started_at,
-    nodeId: /^assets\/([^/]+)/.exec(String(task.directory))?.[1],
+    nodeId: nodeOf(`${task.directory}/`),
     images: Array.isArray(task.images) ? task.images.flatMap(saved) : undefined,
     video: saved(task.video)[0],
     deliveryStatus: member(task.delivery, 'status'),

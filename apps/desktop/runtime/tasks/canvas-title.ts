@@ -1,5 +1,6 @@
 import { LOCAL_USER } from '#adapters/store/local-store'
 import { isRecord, parseJson, trimmed } from '#contracts/json'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { validCanvas } from '#creative-core/canvas-document'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
@@ -14,8 +15,7 @@ export async function canvasTitle(files: WorkspaceFiles, task: GenerationTaskRec
   const labels = new Set<string>()
   if (!nodeId) return ''
   for (const { path, size } of await files.list(LOCAL_USER, task.project_id)) {
-    if (!/\.json$/i.test(path) || /^(assets|agent|providers|settings)\//i.test(path)) continue
-    if (size > MAX_CANVAS_BYTES || signal.aborted) continue
+    if (!mayBeCanvas(path) || size > MAX_CANVAS_BYTES || signal.aborted) continue
     const canvas = parseJson(await canvasText(files, task.project_id, path, nodeId).catch(() => ''))
     const node = validCanvas(canvas) ? canvas.nodes.find(({ id }) => id === nodeId) : undefined
     const { label, taskRequestId } = isRecord(node?.data) ? node.data : {}

@@ -1,6 +1,7 @@
 import { until } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
 import { failure } from '#contracts/errors'
+import { nodeOf, nodeTextFile } from '#contracts/workspace/project-layout'
 import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { useOpenCanvases } from '#renderer/canvas/app/use-open-canvases'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -10,7 +11,9 @@ import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
 import { TEXT_TYPE, textDocumentOf } from '#renderer/canvas/editing/texts/text-documents'
 import type { DocumentHost, NodeAddress } from '#renderer/documents'
-import { translateUi, workInScope, type WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
+import { workInScope } from '#renderer/scope'
 import { canvasTextNodes, nodeTextOutputs } from './node-texts.ts'
 
 type NodeOperations = Omit<DocumentHost, 'mutateFiles' | 'copyFiles' | 'loadNodeHost'>
@@ -142,7 +145,8 @@ export function createNodeDocuments(
     },
 
     fileWritten(path) {
-      const [, nodeId] = /^assets\/([^/]+)\/content\.md$/.exec(path) ?? []
+      const nodeId = nodeOf(path)
+      if (!nodeId || path !== nodeTextFile(nodeId)) return
       for (const { graph } of canvases.views().map(({ canvas }) => canvas)) {
         const node = graph.findNode(nodeId)
         const text = node?.type === TEXT_TYPE && textDocumentOf(graph, node)

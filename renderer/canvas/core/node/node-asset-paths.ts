@@ -1,10 +1,11 @@
 import { failure } from '#contracts/errors'
+import { nodeFolder } from '#contracts/workspace/project-layout'
 
 /** The folder of the project that holds the node's own files. */
 export function nodeAssetFolder(nodeId: string) {
   if (!nodeId || /[/\\]/.test(nodeId) || nodeId === '.' || nodeId === '..')
     throw failure('节点 ID 不能作为文件夹名称')
-  return `assets/${nodeId}`
+  return nodeFolder(nodeId)
 }
 
 /** A fresh place there for a file, with the source's ending. */

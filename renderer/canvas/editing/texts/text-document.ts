@@ -1,5 +1,6 @@
 import { computed, reactive, readonly, ref, watch, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
+import { nodeTextFile } from '#contracts/workspace/project-layout'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
@@ -24,7 +25,7 @@ export function createTextDocument(
   replaced: Ref<readonly string[]>,
 ) {
   const { data } = node
-  const path = `assets/${node.id}/content.md`
+  const path = nodeTextFile(node.id)
   const loaded = ref(false)
   const loading = ref(false)
   /** In the reader's language; empty while all is well. */

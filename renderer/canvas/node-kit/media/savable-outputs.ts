@@ -1,14 +1,15 @@
 import { failure } from '#contracts/errors'
+import { nodeTextFile } from '#contracts/workspace/project-layout'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { nodePorts } from '#renderer/canvas/core/ports/node-ports'
 import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
 import type { SavableOutput } from '#renderer/canvas/core/services/canvas-services'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** What a node holds that can become a file of the asset library, in the order of its ports. */
 export function savableOutputs(node: GraphNode): SavableOutput[] {
-  const ownText = `assets/${node.id}/content.md`
+  const ownText = nodeTextFile(node.id)
   const hasOwnText = node.type === 'remote-textNode' && node.data.textPath === ownText
   return nodePorts(node, 'source').flatMap(({ id, label = id }): SavableOutput[] => {
     const output = node.data.outputs?.[id]

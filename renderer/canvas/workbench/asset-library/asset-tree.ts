@@ -1,7 +1,9 @@
 import { assetDisplayName, isOpaqueAssetName } from '#contracts/workspace/asset-name'
+import { isSystemPath } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
-import { translateUi, type WorkspaceFileEntry } from '#renderer/shell'
+import type { WorkspaceFileEntry } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 
 export type PreviewKind = 'image' | 'video' | 'audio'
 export type AssetFile = WorkspaceFileEntry & { type: 'file'; kind?: PreviewKind; searchText: string }
@@ -24,11 +26,9 @@ export type TreeSurroundings = {
   locale?: string
 }
 
-export const nodeIdOf = (path: string) => /^assets\/([^/]+)\//i.exec(path)?.[1]
-
 /** The app's own folders are no assets, nor is a file that no node could show; but all that nodes keep is. */
 export function isListedAsset({ type, path, name, mime }: WorkspaceFileEntry) {
-  if (/^(agent|settings|skills)(\/|$)/i.test(path)) return false
+  if (isSystemPath(path)) return false
   return (
     type === 'directory' || isInternalAssetPath(path) || Boolean(classifyMediaFile({ name, type: mime }).kind)
   )

@@ -1,8 +1,10 @@
 import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
-import { readFileHeader, translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import { readFileHeader, type WorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import { canvasPath, checkCanvasName, isCanvasFolder } from './canvas-names.ts'
 
 /** The project's canvases, by name as people count: 2 comes before 10. And the folders that can hold some. */
@@ -20,7 +22,7 @@ export async function listCanvasFiles(files: WorkspaceFileClient) {
 }
 
 export async function canvasesAmong(files: WorkspaceFileClient, paths: readonly string[]) {
-  const possible = paths.filter(path => /\.json$/i.test(path) && !/^(agent|assets)\//.test(path))
+  const possible = paths.filter(mayBeCanvas)
   const found = await Promise.all(possible.map(path => isCanvasFile(files, path)))
   return possible.filter((_, index) => found[index])
 }

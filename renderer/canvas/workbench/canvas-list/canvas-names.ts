@@ -1,9 +1,15 @@
 import { failure } from '#contracts/errors'
-import { folderOf, isWorkspacePath, joinPath, lastSegment } from '#contracts/workspace/workspace-path'
+import { isSystemPath } from '#contracts/workspace/project-layout'
+import {
+  folderOf,
+  isInternalAssetPath,
+  isWorkspacePath,
+  joinPath,
+  lastSegment,
+} from '#contracts/workspace/workspace-path'
 
 /** Names that some systems keep for devices. */
 const DEVICE = /^(con|prn|aux|nul|(com|lpt)[1-9])(\.|$)/i
-const OWN_FOLDERS = ['agent', 'assets', 'settings', 'skills']
 
 /** Whether every system can have a file or folder of this name. */
 export const isPortableName = (name: string) =>
@@ -21,7 +27,7 @@ export function checkCanvasFolder(text: string) {
   const folder = text.trim()
   if (!folder) return ''
   folder.split('/').forEach(checkCanvasName)
-  if (OWN_FOLDERS.includes(folder.split('/')[0]!.toLowerCase())) throw failure('不能使用项目保留目录')
+  if (!isCanvasFolder(folder)) throw failure('不能使用项目保留目录')
   return folder
 }
 
@@ -34,6 +40,6 @@ export function assertCanvasFilePath(path: string) {
 }
 
 /** Whether canvases can lie in this folder of the project. */
-export const isCanvasFolder = (folder: string) => !OWN_FOLDERS.includes(folder.split('/')[0]!)
+export const isCanvasFolder = (folder: string) => !isSystemPath(folder) && !isInternalAssetPath(folder)
 
 export const canvasPath = (folder: string, name: string) => joinPath(folder, `${name}.json`)

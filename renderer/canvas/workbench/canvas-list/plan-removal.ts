@@ -1,8 +1,9 @@
 import { failure } from '#contracts/errors'
+import { mayBeCanvas, nodeFolder } from '#contracts/workspace/project-layout'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import { canvasCleanupDocument, unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
-import type { CanvasRemoval, WorkspaceFileClient } from '#renderer/shell'
+import type { CanvasRemoval, WorkspaceFileClient } from '#renderer/files'
 
 /**
  * What goes to the trash with a canvas, or a folder of canvases: the folders of their nodes that no other canvas or document uses. `open` are the
@@ -17,9 +18,7 @@ export async function planCanvasRemoval(
   if (!guardedCanvasRemove || !filesRevision) throw failure('当前服务尚不支持安全删除画布，请更新后重试', 501)
   const stored = await Promise.all(
     entries
-      .filter(
-        ({ type, path: file }) => type === 'file' && /\.json$/i.test(file) && !/^(agent|assets)\//.test(file),
-      )
+      .filter(entry => entry.type === 'file' && mayBeCanvas(entry.path))
       .map(async entry => {
         const bytes = await (await files.read(entry.path)).arrayBuffer()
         return canvasCleanupDocument(new Uint8Array(bytes), entry.path) ?? []
@@ -30,7 +29,7 @@ export async function planCanvasRemoval(
   const own = stored.flat().flatMap(canvas => (isWithin(canvas.path, path) ? canvas.nodes : []))
   const texts = new Map<string, Promise<string>>()
   const directories = await unusedNodeFolders({
-    directories: [...new Set(own.map(({ id }) => `assets/${id}`))].filter(folder => folders.has(folder)),
+    directories: [...new Set(own.map(({ id }) => nodeFolder(id)))].filter(folder => folders.has(folder)),
     removedFiles: new Set(entries.map(entry => entry.path).filter(file => isWithin(file, path))),
     canvases,
     files: entries,

@@ -1,3 +1,4 @@
+import { nodeFolder } from '#contracts/workspace/project-layout'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { canvasFileReferences } from '#creative-core/canvas-references'
 import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
@@ -9,7 +10,7 @@ type FileUser = { id: string; data?: unknown }
 /** The project's paths that nodes use: their own folders, and all files that they name. */
 export function collectNodeAssetPaths(nodes: readonly FileUser[], scope?: ReferenceScope) {
   const paths = nodes.flatMap(node => [
-    `assets/${node.id}`,
+    nodeFolder(node.id),
     ...canvasFileReferences([node], scope).map(({ path }) => path),
   ])
   return [...new Set(paths)].filter(isWorkspacePath)
