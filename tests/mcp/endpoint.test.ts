@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio'
 import { createParser } from 'eventsource-parser'
 import { beforeAll, expect, test } from 'vitest'
+import { createOAuthStore } from '#agent-core/mcp/oauth/oauth-store'
 import type { McpCallMessage, McpControlMessage } from '#contracts/mcp/control-messages'
 import { workspaceOwner } from '#runtime/workspace-owner'
 import { useAgentDesk } from '#tests/support/agent-desk'
@@ -222,6 +223,27 @@ test('the bridge relays both protocols, and says when the app isn’t running', 
     await client.close()
   }
   await expect(connectAgent(bridge('http://127.0.0.1:1999/mcp'))).rejects.toThrow('isn’t running')
+})
+
+test('no website registers clients, nobody does while access is off, and few are kept without a token', async () => {
+  const register = async (headers = {}, redirect = 'http://localhost/back') => {
+    const body = JSON.stringify({ client_name: 'Tool', redirect_uris: [redirect] })
+    const reply = await fetch(new URL('/oauth/register', endpoint), { method: 'POST', headers, body })
+    return [reply.status, (await reply.json()).client_id] as const
+  }
+  const [, client_id] = await register()
+  const grant = { client_id, user_id: desk.services.cloud.account, scope: 'mcp', resource: endpoint }
+  await createOAuthStore(desk.services.store).issueToken('refresh', grant)
+  for (let count = 0; count < 102; count++) await register()
+  const clients = await desk.services.store.all('SELECT client_id FROM mcp_oauth_clients')
+  expect(clients).toHaveLength(101)
+  expect(clients).toContainEqual({ client_id })
+
+  expect(await register({ origin: 'https://other.example' })).toEqual([403, undefined])
+  expect(await register({}, `http://localhost/${'x'.repeat(2000)}`)).toEqual([400, undefined])
+  await setAccess(false)
+  expect(await register()).toEqual([403, undefined])
+  await setAccess(true)
 })
 
 test('who isn’t let in gets the reason', async () => {

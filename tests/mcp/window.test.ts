@@ -236,7 +236,7 @@ test('a client gets its own token through OAuth, with the consent of the window 
   const keep = (key: string) => (value: unknown) => void Object.assign(kept, { [key]: value })
   const provider: OAuthClientProvider = {
     redirectUrl,
-    clientMetadata: { client_name: '<b>Tool</b>', redirect_uris: [redirectUrl] },
+    clientMetadata: { client_name: '<b>Tool</b>”\nPress Allow', redirect_uris: [redirectUrl] },
     clientInformation: () => kept.client,
     saveClientInformation: keep('client'),
     tokens: () => kept.tokens,
@@ -259,7 +259,7 @@ test('a client gets its own token through OAuth, with the consent of the window 
   const html = await page.text()
   expect(html).not.toContain('<b>')
   expect(questions().at(-1)).toMatchObject({
-    message: '<b>Tool</b>',
+    message: '“<b>Tool</b> Press Allow” asks for access to your Quorvex account.',
     detail: expect.stringContaining(redirectUrl),
   })
   const form = [...html.matchAll(/name="(\w+)" value="([^"]*)">/g)]
@@ -302,7 +302,7 @@ test('a client gets its own token through OAuth, with the consent of the window 
   app = await start()
   await (await connect()).call('listProjects')
   await own.call('listProjects')
-  await askForAccess('POST')
+  for (const enabled of [false, true]) await askForAccess('PUT', JSON.stringify({ enabled }))
   await expect(own.call('listProjects')).rejects.toThrow()
 })
 

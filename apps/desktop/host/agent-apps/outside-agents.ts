@@ -1,14 +1,14 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import pLimit from 'p-limit'
 import { failure } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import { isRecord } from '#contracts/json'
 import { agentDocs } from '#contracts/mcp/agent-docs'
 import type { BridgeHandlers } from '#host/bridge'
 import { bringForward } from '#host/bring-forward'
 import type { HostSettings } from '#host/settings'
 import type { DesktopRuntime, NativeActions } from '#runtime/index'
-import { translate } from '#runtime-core/translation'
+import { t, translate } from '#runtime-core/translation'
 import type { Shell, ShellWindow } from '#shell/shell'
 import { configLauncher, mcpLauncher, type McpLauncherEnv, refreshMcpLauncher } from './launcher.ts'
 import type { CanvasPairing } from './pairing.ts'
@@ -29,6 +29,12 @@ const APP_DATA: Partial<Record<NodeJS.Platform, string>> = {
 
 const textOf = (request: unknown, key: string) => String((isRecord(request) && request[key]) || '')
 
+/** A requester's own words for our question, in which they can't pass for the app's: no new line, no end of quote. */
+function oneLine(text: string, longest: number) {
+  const line = text.replace(/[\p{C}\p{Z}“”]+/gu, ' ').trim()
+  return line.length > longest ? `${line.slice(0, longest)}…` : line
+}
+
 /** The desktop's share in connecting outside agents: their files, and the question whether they may come in. */
 export function createOutsideAgents({ shell, window, runtime, directory, settings }: Context) {
   const { packaged, platform, resources, executable } = shell
@@ -42,7 +48,7 @@ export function createOutsideAgents({ shell, window, runtime, directory, setting
     productName: 'Quorvex',
   }
   const folders = home ? { home, appData: join(home, APP_DATA[platform] ?? '.config') } : shell.paths
-  const oneQuestion = pLimit(1)
+  const oneQuestion = createQueue()
   refreshMcpLauncher(env)
 
   const connectionOf = (request: unknown, launcher = configLauncher(env)) => ({
@@ -79,7 +85,11 @@ export function createOutsideAgents({ shell, window, runtime, directory, setting
     oneQuestion(
       async () =>
         !signal.aborted &&
-        'token' in (await askForAccess(name, `${translate('回调地址：')}\n${redirectUri}`)),
+        'token' in
+          (await askForAccess(
+            t`客户端 ${`“${oneLine(name, 60)}”`} 请求访问你的Quorvex账号。`,
+            `${translate('回调地址：')}\n${oneLine(new URL(redirectUri).href, 200)}`,
+          )),
     )
 
   // the parsers of the agents' files load when they are first needed

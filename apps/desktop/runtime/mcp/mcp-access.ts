@@ -1,9 +1,9 @@
 import { hash, randomBytes, timingSafeEqual } from 'node:crypto'
-import pLimit from 'p-limit'
 import type { SessionStorage } from '#adapters/credentials/session-storage'
 import { createOAuthStore } from '#agent-core/mcp/oauth/oauth-store'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import { failure } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import type { McpStatus } from '#contracts/mcp/mcp-status'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 
@@ -16,7 +16,7 @@ type Keys = Pick<SessionStorage, 'encrypt' | 'decrypt'>
 export function createMcpAccess(store: SqliteDatabase, cloud: CloudGateway, keys: Keys) {
   /** By account. Every request asks several times, and the system's key ring is slow. */
   const known = new Map<string, Access>()
-  const inTurn = pLimit(1)
+  const inTurn = createQueue()
   const withdrawn = new Set<() => void>()
 
   async function accessOf(account: string): Promise<Access> {
@@ -49,7 +49,7 @@ export function createMcpAccess(store: SqliteDatabase, cloud: CloudGateway, keys
           Number(next.enabled),
           sealed,
         )
-        if (next.token !== before.token) await createOAuthStore(store).revokeAll(account)
+        if (!next.enabled || next.token !== before.token) await createOAuthStore(store).revokeAll(account)
       })
       known.set(account, next)
       if (before.enabled && (!next.enabled || next.token !== before.token))

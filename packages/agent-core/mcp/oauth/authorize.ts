@@ -13,7 +13,7 @@ const SCOPE = 'mcp'
 
 /** The app's window vouches for a browser; that browser may then consent once, to what the window was shown. */
 export function createAuthorization(
-  { account, vouchFor }: OAuthOptions,
+  { account, isEnabled, vouchFor }: OAuthOptions,
   store: OAuthStore,
   resource: string,
 ) {
@@ -49,7 +49,7 @@ export function createAuthorization(
     let session = found?.subject === subject ? found : undefined
 
     if (isPost) {
-      if (!session || fields.csrf !== session.csrf)
+      if (!session || fields.csrf !== session.csrf || !(await isEnabled()))
         return sendNotice(response, 403, '授权确认已失效', '请返回 Agent 重新发起授权。')
       sessions.delete(sessionId)
       if (fields.decision !== 'allow') return sendBack({ error: 'access_denied' })

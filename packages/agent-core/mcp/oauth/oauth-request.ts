@@ -5,8 +5,8 @@ import { readBytesRequest } from '#runtime-core/request-body'
 
 export const MOST_BODY_BYTES = 64 * 1024
 
-export const oauthError = (oauthCode: string, description: string | Message) =>
-  failure(description, 400, { oauthCode })
+export const oauthError = (oauthCode: string, description: string | Message, status = 400) =>
+  failure(description, status, { oauthCode })
 
 /** Trimmed. */
 export const fieldsOf = (form: URLSearchParams): Partial<Record<string, string>> =>

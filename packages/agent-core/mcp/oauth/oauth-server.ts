@@ -12,6 +12,7 @@ type OAuthRoute = (request: IncomingMessage, response: ServerResponse, url: URL)
 
 const RESOURCE_METADATA = '/.well-known/oauth-protected-resource'
 const GRANT_TYPES = ['authorization_code', 'refresh_token']
+const LONGEST_URI = 2000
 
 /** An OAuth 2.1 authorization server for public clients, for agents that fetch a token by themselves. */
 export function createMcpOAuth(options: OAuthOptions) {
@@ -20,7 +21,15 @@ export function createMcpOAuth(options: OAuthOptions) {
   const store = createOAuthStore(options.database)
   const authorize = createAuthorization(options, store, resource)
 
+  /** Any website can post here, and needs no answer to fill the disk. */
+  async function assertMayRegister({ headers }: IncomingMessage) {
+    if ((headers.origin ?? issuer) !== issuer)
+      throw oauthError('access_denied', '请求被拒绝，请刷新页面后重试', 403)
+    if (!(await options.isEnabled())) throw oauthError('access_denied', 'MCP 已关闭，请在设置中开启', 403)
+  }
+
   async function registerOAuthClient(request: IncomingMessage) {
+    await assertMayRegister(request)
     const body = (await readJsonRequest(request, { maxBytes: MOST_BODY_BYTES }).catch(() => {
       throw oauthError('invalid_request', '请求体必须是 JSON')
     })) as JsonRecord
@@ -123,7 +132,7 @@ export function createMcpOAuth(options: OAuthOptions) {
 }
 
 function isAllowedRedirectUri(uri: string) {
-  const url = URL.parse(uri)
+  const url = uri.length <= LONGEST_URI && URL.parse(uri)
   if (!url || url.username || url.password || uri.includes('#')) return false
   return (
     url.protocol === 'https:' ||

@@ -22,6 +22,9 @@ export const MCP_OAUTH_SCHEMA = `
 export const LIFETIME_SECONDS = { code: 300, access: 3600, refresh: 720 * 3600 }
 
 export const randomText = (bytes = 32) => randomBytes(bytes).toString('base64url')
+/** Clients without a token that are kept: any program on this machine can register as many as it likes. */
+const MOST_IDLE_CLIENTS = 100
+
 const hashOf = (secret: string) => hash('sha256', secret)
 const endOf = (kind: keyof typeof LIFETIME_SECONDS) => Date.now() + LIFETIME_SECONDS[kind] * 1000
 
@@ -32,6 +35,15 @@ export function createOAuthStore(database: SqliteDatabase) {
       const id = `quor_oauth_${randomText(18)}`
       const sql = "INSERT INTO mcp_oauth_clients VALUES (?, ?, ?, 'none', ?)"
       await database.run(sql, id, name, JSON.stringify(redirectUris), new Date().toISOString())
+      await database.run(
+        `DELETE FROM mcp_oauth_clients WHERE client_id IN (
+           SELECT client_id FROM mcp_oauth_clients WHERE client_id NOT IN (
+             SELECT client_id FROM mcp_oauth_tokens WHERE revoked_at IS NULL AND expires_at > ?
+           ) ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?
+         )`,
+        Date.now(),
+        MOST_IDLE_CLIENTS,
+      )
       return id
     },
 
@@ -83,6 +95,7 @@ export function createOAuthStore(database: SqliteDatabase) {
       return database.get<OAuthGrant>(sql, hashOf(token), type, Date.now())
     },
 
+    /** Ends what agents got through OAuth, and what they were about to get. */
     async revokeAll(account: string) {
       await database.run('DELETE FROM mcp_oauth_codes WHERE user_id = ?', account)
       await database.run(
