@@ -1,26 +1,18 @@
 import type { ImageContent } from '@earendil-works/pi-ai'
 import type { AgentCall } from '#agent-core/agent-call'
-import type { CreateTools, ModelChoice, ResolvedModel } from '#agent-core/agent-services'
-import type { KeyLocks } from '#agent-core/key-locks'
-import type { PromptTexts } from '#agent-core/prompts/system-prompts'
+import type { ModelChoice, ResolvedModel } from '#agent-core/agent-services'
 import type { TurnOptions } from '#agent-core/session/run-agent-turn'
 import type { ConversationFiles } from '#agent-core/single-file/conversation-files'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import type { AgentTurnEvent } from '#contracts/agent/turn-events'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import type { LiveAgentTurn } from './live-turn.ts'
 import type { PendingReplies } from './pending-replies.ts'
 
 /** What turns that live as long as their request are handed by the app. */
 export type TurnServices = {
   legacy: ConversationFiles
-  /** Both by `conversationKey`. */
-  lock: KeyLocks
-  liveTurns: Map<string, LiveAgentTurn>
   resolveModel(choice: ModelChoice): Promise<ResolvedModel>
-  createTools: CreateTools
-  promptTexts(userId: string, memoryEnabled: boolean): Promise<PromptTexts>
   prepareReferences(
     references: unknown,
     userId: string,
@@ -36,7 +28,6 @@ export type TurnContext = TurnServices & {
   body: JsonRecord
   model: ResolvedModel
   canvasCalls: PendingReplies<JsonRecord>
-  questions: PendingReplies<JsonRecord>
 }
 
 export type SendEvent = (event: AgentTurnEvent) => void

@@ -1,83 +1,36 @@
 import {
   type AgentCall,
   type AgentRoute,
-  conversationKey,
   isEmptyMessage,
   MESSAGE_BYTES,
-  readMemorySwitch,
   readMessage,
   readModelChoice,
-  reply,
 } from '#agent-core/agent-call'
-import { agentConversationPath, isUuidShaped } from '#contracts/agent/conversation-ids'
-import { readQuestionAnswer } from '#contracts/agent/question'
-import { failure, statusOf } from '#contracts/errors'
+import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import { replayed, runChatTurn } from './chat-turn.ts'
-import { runCompaction } from './compaction-turn.ts'
-import type { SupplementaryInput } from './live-turn.ts'
 import { runNodeTurn } from './node-turn.ts'
 import { createPendingReplies } from './pending-replies.ts'
-import type { TurnServices } from './turn-context.ts'
-import { newUserMessage } from './turn-transcript.ts'
+import type { TurnContext, TurnServices } from './turn-context.ts'
 
-const MOST_WAITING_INPUTS = 20
+type AnswerOthers = (
+  call: AgentCall,
+  body: JsonRecord,
+  canvasCalls: TurnContext['canvasCalls'],
+) => Promise<void>
 
-/** Turns that are streamed in the answer to their own request, and the requests that reach into them. */
-export function createTurnRoutes(services: TurnServices): Record<string, AgentRoute> {
-  const { legacy, liveTurns } = services
+/** Turns that are streamed in the answer to their own request: those of nodes, and whatever `answerOthers` takes. */
+export function createTurnRoutes(
+  services: TurnServices,
+  answerOthers: AnswerOthers,
+): Record<string, AgentRoute> {
   const canvasCalls = createPendingReplies<JsonRecord>()
-  const questions = createPendingReplies<JsonRecord>()
-
-  function openTurn(userId: string, file: string) {
-    const turn = liveTurns.get(conversationKey(userId, file))
-    return turn?.closed ? undefined : turn
-  }
-
-  async function addInput({ userId }: AgentCall, body: JsonRecord) {
-    const file = agentConversationPath(body.sessionFile)
-    const conversation = await legacy.get(userId, file)
-    const { inputId: id } = body
-    if (!isUuidShaped(id)) throw failure('补充消息编号无效')
-    if (conversation.messages.some(({ role, entryId }) => role === 'user' && entryId === id))
-      return { id, status: 'applied', conversation }
-    const turn = openTurn(userId, file)
-    if (!turn || turn.inputs.has(id)) return { id, status: turn?.inputs.get(id)?.status ?? 'idle' }
-    const written = readMessage(body)
-    if (isEmptyMessage(written)) throw failure('请提供有效的补充消息')
-    if (turn.unapplied.length >= MOST_WAITING_INPUTS)
-      throw failure('本轮补充较多，请等待当前步骤处理后继续', 429)
-
-    const input: SupplementaryInput = { message: newUserMessage(id, written), status: 'pending' }
-    turn.inputs.set(id, input)
-    try {
-      await turn.persist()
-      await turn.deliver(input)
-      return { id, status: input.status }
-    } catch (error) {
-      turn.inputs.delete(id)
-      await turn.persist()
-      if (statusOf(error) === 409) return { id, status: 'idle' }
-      throw error
-    }
-  }
-
   return {
     async 'POST /api/agent'(call) {
       const body = await call.body(MESSAGE_BYTES)
-      readMemorySwitch(body)
-      const { sessionFile, inputId = '' } = body
-      const file = sessionFile ? agentConversationPath(sessionFile) : ''
-      if (inputId && !isUuidShaped(inputId)) throw failure('消息编号无效')
-      const address = { file, inputId: String(inputId ?? '') }
-      if (await replayed({ ...services, call }, address)) return
-      const compacts = body.action === 'compact'
-      if (isEmptyMessage(readMessage(body)) && !compacts) throw failure('请先输入内容')
-
+      if (!body.nodeTurn) return answerOthers(call, body, canvasCalls)
+      if (isEmptyMessage(readMessage(body))) throw failure('请先输入内容')
       const model = await services.resolveModel(readModelChoice(body))
-      const context = { ...services, call, body, model, canvasCalls, questions }
-      if (compacts) await runCompaction(context)
-      else await (body.nodeTurn ? runNodeTurn(context) : runChatTurn(context, address))
+      await runNodeTurn({ ...services, call, body, model, canvasCalls })
     },
 
     async 'POST /api/agent/canvasResult'({ userId, body, response, helpers }) {
@@ -87,24 +40,6 @@ export function createTurnRoutes(services: TurnServices): Record<string, AgentRo
       return fate === 'unknown'
         ? helpers.json(response, 404, { ok: false, message: '画布调用已结束' })
         : { ok: true }
-    },
-
-    async 'POST /api/agent/answer'({ userId, body }) {
-      const answer = await body()
-      const fate = questions.deliver(userId, answer.callId, answer)
-      if (fate === 'unknown') throw failure('提问已结束或不存在', 404)
-      if (fate === 'foreign') throw failure('提问账号已变更，请重新生成', 403)
-      return reply(readQuestionAnswer(answer))
-    },
-
-    'POST /api/agent/input': async call => reply(await addInput(call, await call.body(MESSAGE_BYTES))),
-
-    async 'POST /api/agent/stop'({ userId, body }) {
-      const file = agentConversationPath((await body(64 * 1024)).sessionFile)
-      await legacy.read(userId, file)
-      const turn = openTurn(userId, file)
-      turn?.abort()
-      return reply({ stopped: Boolean(turn) })
     },
   }
 }

@@ -1,14 +1,15 @@
 import { join } from 'node:path'
 import { type AgentCall, type AgentRoute, conversationKey } from '#agent-core/agent-call'
 import { createAgentCanvasControl } from '#agent-core/canvas/canvas-control'
-import { createKeyLocks } from '#agent-core/key-locks'
 import type { DurableAgentApi } from '#agent-core/routes/durable-api'
 import { failuresOf, throwFailures } from '#agent-core/settle'
 import { createConversationFiles } from '#agent-core/single-file/conversation-files'
 import { createFileRoutes } from '#agent-core/single-file/file-routes'
-import type { LiveAgentTurn } from '#agent-core/turns/live-turn'
+import { createFileTurns, type LiveFileTurns } from '#agent-core/file-turns/file-turns'
+import type { TurnServices } from '#agent-core/turns/turn-context'
 import { createTurnRoutes } from '#agent-core/turns/turn-routes'
 import { failure } from '#contracts/errors'
+import { createQueues } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
 import { pageResultForModel } from '#media-core/agent-tools/director-preview'
 import { prepareNodeReferences } from '#media-core/agent-tools/node-references'
@@ -29,8 +30,8 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   const requests = new HttpIncomingRequests({ unavailable: 'Agent 服务正在关闭，请稍后重试' })
   const canvasControl = createAgentCanvasControl({ workspaceFiles: services.toolFiles })
   const models = createAgentModels(services)
-  const lock = createKeyLocks()
-  const liveTurns = new Map<string, LiveAgentTurn>()
+  const lock = createQueues()
+  const liveTurns: LiveFileTurns = new Map()
   const legacy = createConversationFiles({
     workspaceFiles: files,
     sessionDirectory: userId => join(mediaRoot(), '.agent-sessions', userId),
@@ -45,20 +46,25 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
         createDurableAgentApi(durableOptions(services, { legacy, canvasControl, models, personalization })),
     ))
 
+  const turns = {
+    legacy,
+    resolveModel: models.resolveAgentModel,
+    prepareReferences: (references, userId, signal) =>
+      prepareNodeReferences({ ...mediaSource(services, userId, signal), references }),
+    pageResultForModel,
+  } satisfies TurnServices
+  const fileTurns = createFileTurns({
+    ...turns,
+    lock,
+    liveTurns,
+    createTools: createTurnTools(services),
+    promptTexts: personalization.promptTexts,
+  })
   const signedOut = async () => Promise.reject(failure('请先登录', 401))
   const routes: Record<string, AgentRoute> = {
     ...createFileRoutes(legacy, lock),
-    ...createTurnRoutes({
-      legacy,
-      lock,
-      liveTurns,
-      resolveModel: models.resolveAgentModel,
-      createTools: createTurnTools(services),
-      promptTexts: personalization.promptTexts,
-      prepareReferences: (references, userId, signal) =>
-        prepareNodeReferences({ ...mediaSource(services, userId, signal), references }),
-      pageResultForModel,
-    }),
+    ...createTurnRoutes(turns, fileTurns.answer),
+    ...fileTurns.routes,
     'GET /api/agent/mentionSource': async ({ userId, url }) => ({
       data: await answerMentionQuery(files, userId, url.searchParams),
     }),

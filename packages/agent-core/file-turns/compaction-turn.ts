@@ -6,10 +6,11 @@ import { addTokens, NO_TOKENS } from '#agent-core/token-counts'
 import { agentConversationPath } from '#contracts/agent/conversation-ids'
 import { failure, messageOf } from '#contracts/errors'
 import { conversationEvents } from './conversation-events.ts'
-import { openTurnModel, runTurn, type TurnContext } from './turn-context.ts'
+import { openTurnModel, runTurn } from '#agent-core/turns/turn-context'
+import type { FileTurnContext } from './file-turn-context.ts'
 
 /** Has the model sum up the older part of a single-file conversation's session. */
-export async function runCompaction(context: TurnContext) {
+export async function runCompaction(context: FileTurnContext) {
   const { call, body, legacy, lock, liveTurns } = context
   const { userId, signal } = call
   const file = agentConversationPath(body.sessionFile)

@@ -8,13 +8,14 @@ import {
 import { listIn } from '#agent-core/single-file/stored-conversation'
 import type { AgentStatus } from '#contracts/agent/conversation-view'
 import { messageOf } from '#contracts/errors'
-import type { SendEvent, TurnContext } from './turn-context.ts'
+import type { SendEvent } from '#agent-core/turns/turn-context'
+import type { FileTurnContext } from './file-turn-context.ts'
 
 export type ParentReporter = ReturnType<typeof createParentReporter>
 
 /** How one turn of a single-file child keeps its parent informed: in the parent's file, and in its running turn. */
 export function createParentReporter(
-  context: TurnContext,
+  context: FileTurnContext,
   file: string,
   parentFile: string,
   send: SendEvent,

@@ -6,9 +6,10 @@ import type { AgentToolCall } from '#contracts/agent/chat-message'
 import { readQuestionAnswer, validateAskUserQuestion } from '#contracts/agent/question'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
+import type { FileTurnContext } from './file-turn-context.ts'
 import type { ParentReporter } from './child-reports.ts'
 import type { LiveAgentTurn } from './live-turn.ts'
-import { relayToPage, type SendEvent, type TurnContext } from './turn-context.ts'
+import { relayToPage, type SendEvent } from '#agent-core/turns/turn-context'
 
 type ChatPlace = {
   file: string
@@ -21,7 +22,7 @@ type ChatPlace = {
 
 /** The tools of a single-file conversation's turn. Questions and canvas calls go down its own stream. */
 export async function chatTools(
-  context: TurnContext,
+  context: FileTurnContext,
   { file, turn, toolLog, parent, send, signal }: ChatPlace,
 ) {
   const { userId } = context.call

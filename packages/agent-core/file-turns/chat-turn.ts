@@ -21,16 +21,12 @@ import type { AgentTurnEvent } from '#contracts/agent/turn-events'
 import { failure } from '#contracts/errors'
 import { chatTools } from './chat-tools.ts'
 import { createParentReporter } from './child-reports.ts'
+import type { FileTurnContext, FileTurnServices } from './file-turn-context.ts'
 import { conversationEvents } from './conversation-events.ts'
 import { LiveAgentTurn } from './live-turn.ts'
-import {
-  openTurnModel,
-  runTurn,
-  type SendEvent,
-  type TurnContext,
-  type TurnServices,
-} from './turn-context.ts'
-import { modelErrorText, turnEndText } from './turn-errors.ts'
+import { openTurnModel, runTurn, type SendEvent } from '#agent-core/turns/turn-context'
+import { modelErrorText } from '#agent-core/turns/turn-errors'
+import { turnEndText } from './turn-end-text.ts'
 import { createTurnTranscript, newUserMessage } from './turn-transcript.ts'
 
 /** The conversation that a request names and the id of its message; each may be empty. */
@@ -38,7 +34,7 @@ export type ChatAddress = { file: string; inputId: string }
 
 /** A message that the conversation already holds is answered with the conversation. Says whether it was. */
 export async function replayed(
-  { legacy, call }: Pick<TurnContext, 'call'> & TurnServices,
+  { legacy, call }: Pick<FileTurnContext, 'call'> & FileTurnServices,
   { file, inputId }: ChatAddress,
 ) {
   const conversation = file && inputId ? await legacy.get(call.userId, file) : undefined
@@ -51,7 +47,7 @@ export async function replayed(
 }
 
 /** A turn of a conversation that is kept in one file; a new one where none is named. It ends with its request. */
-export async function runChatTurn(context: TurnContext, address: ChatAddress) {
+export async function runChatTurn(context: FileTurnContext, address: ChatAddress) {
   const { call, legacy, lock, liveTurns } = context
   const { userId } = call
   const key = conversationKey(userId, address.file || 'new')
@@ -72,7 +68,7 @@ export async function runChatTurn(context: TurnContext, address: ChatAddress) {
   })
 }
 
-function prepare(stored: LegacyAgentConversation, { body }: TurnContext, { id }: AgentChatMessage) {
+function prepare(stored: LegacyAgentConversation, { body }: FileTurnContext, { id }: AgentChatMessage) {
   const { providerId, modelId, thinkingLevel } = readModelChoice(body)
   stored.pendingInputs = listIn(stored.pendingInputs).filter(({ entryId }) => entryId !== id)
   if (body.resendFrom) {
@@ -98,7 +94,7 @@ const STATUS_FOR_PARENT = {
 } as const
 
 async function converse(
-  context: TurnContext,
+  context: FileTurnContext,
   file: string,
   stored: LegacyAgentConversation,
   message: ReturnType<typeof newUserMessage>,

@@ -1,9 +1,9 @@
-import { createKeyLocks } from '#agent-core/key-locks'
 import { renderChatMessage } from '#agent-core/prompts/chat-message-text'
 import type { TurnControl } from '#agent-core/session/run-agent-turn'
 import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
+import { createQueues } from '#contracts/in-turn'
 import type { TurnTranscript } from './turn-transcript.ts'
 
 /** `pending`: stored. `queued`: handed to the model. `applied`: the model has taken it in. */
@@ -29,7 +29,7 @@ export class LiveAgentTurn {
   readonly end = Promise.withResolvers<void>()
   readonly #options: LiveTurnOptions
   readonly #stopping = new AbortController()
-  readonly #writes = createKeyLocks()
+  readonly #writes = createQueues()
 
   constructor(options: LiveTurnOptions) {
     this.#options = options

@@ -1,12 +1,12 @@
-import { createKeyLocks } from '#agent-core/key-locks'
 import { openLineStream } from '#agent-core/line-stream'
 import type { AgentTurnEvent } from '#contracts/agent/turn-events'
-import type { TurnContext } from './turn-context.ts'
+import { createQueues } from '#contracts/in-turn'
+import type { FileTurnContext } from './file-turn-context.ts'
 
 /** A conversation's stream: the end of a compaction is in the file before the page hears of it. */
-export function conversationEvents({ legacy, call }: TurnContext, file: string) {
+export function conversationEvents({ legacy, call }: FileTurnContext, file: string) {
   const stream = openLineStream<AgentTurnEvent>(call.response)
-  const inOrder = createKeyLocks()
+  const inOrder = createQueues()
   async function pass(event: AgentTurnEvent) {
     if (event.type === 'compaction' && !event.active && event.status !== 'skipped') {
       const { status = 'failed', reason, tokensBefore, tokensAfter, createdAt, contextUsage } = event
