@@ -9,7 +9,7 @@ import type { RouteHelpers } from '#runtime-core/routes'
 export type AgentCall = {
   request: IncomingMessage
   response: ServerResponse
-  userId: string
+
   url: URL
   helpers: RouteHelpers
   /** Ends when the client leaves or the service closes. */
@@ -26,8 +26,8 @@ export const MESSAGE_BYTES = 4 * 1024 * 1024
 
 export const projectNow = () => currentProject() || DEFAULT_PROJECT_ID
 
-/** A conversation's file names it only within its user's project. */
-export const conversationKey = (userId: string, file: string) => `${userId}:${projectNow()}:${file}`
+/** A conversation's file names it only within its project. */
+export const conversationKey = (file: string) => `${projectNow()}:${file}`
 
 /** How the agent's routes answer. */
 export const reply = <Data>(data: Data) => ({ code: 200, data })

@@ -30,6 +30,6 @@ export type TurnToolOptions = {
 }
 
 /** The tools that the main process carries out itself. */
-export type CreateTools = (userId: string, options: TurnToolOptions) => Promise<AgentToolDefinition[]>
+export type CreateTools = (options: TurnToolOptions) => Promise<AgentToolDefinition[]>
 
 export type ModelContent = string | (TextContent | ImageContent)[]

@@ -22,8 +22,6 @@ export type CloudGatewayOptions = {
   requestFetch?: CloudFetch
   /** The new session is in place. */
   onSessionChange?: () => void
-  /** A change of session begins; the page hasn't saved its work yet. */
-  onSessionRetiring?: () => void
   /** Runs the switch once the open window has saved, or fails without running it. */
   changeSession?: (apply: () => void) => void | Promise<void>
 }
@@ -207,11 +205,10 @@ export class CloudGateway {
   }
 
   async publishSession(session: CloudSession | null, cookie: string, revision: number) {
-    const { onSessionRetiring, changeSession = apply => apply(), onSessionChange } = this.#options
+    const { changeSession = apply => apply(), onSessionChange } = this.#options
     let written: Promise<WriteOutcome> = Promise.resolve('superseded')
     this.#switches += 1
     try {
-      onSessionRetiring?.()
       await changeSession(() => {
         this.assertAuthRevision(revision)
         this.#cookie = cookie

@@ -6,9 +6,10 @@ import {
   type DirectorCommandResult,
 } from '#director-document/contract/commands'
 import { directorModelPath } from '#director-document/contract/paths'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { revisionOf, type StageFiles } from './stage-files.ts'
-import { now, withTable, type Owner } from './tables.ts'
+import { now, withTable } from './tables.ts'
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS director_commands (
@@ -27,10 +28,10 @@ type Receipt = Omit<DirectorCommandResult, 'status'>
 export function createDirectorCommandStore(database: SqliteDatabase, files: StageFiles) {
   const open = withTable(database, 'director_commands', SCHEMA)
 
-  async function recordCommitted(owner: Owner, posted: DirectorCommand, resultRevision: string) {
+  async function recordCommitted(projectId: string, posted: DirectorCommand, resultRevision: string) {
     const db = await open()
     const command = directorCommandSchema.parse(posted)
-    const key = [owner.userId, owner.projectId, command.idempotencyKey]
+    const key = [LOCAL_USER, projectId, command.idempotencyKey]
     const find = () =>
       db.get<Receipt>(
         `SELECT id AS commandId, base_revision AS baseRevision, result_revision AS revision
@@ -41,7 +42,7 @@ export function createDirectorCommandStore(database: SqliteDatabase, files: Stag
     // before the revision: a receipt that was lost on its way is still good after the document has moved on
     const known = await find()
     if (known) return answer(known, true)
-    if ((await revisionOf(files, owner, directorModelPath(command.nodeId))) !== resultRevision)
+    if ((await revisionOf(files, projectId, directorModelPath(command.nodeId))) !== resultRevision)
       throw failure('导演文档 revision 与命令回执不一致', 409, { code: DIRECTOR_REVISION_CONFLICT })
 
     const { id, nodeId, sessionId, actor, kind, baseRevision, payload } = command

@@ -11,13 +11,13 @@ import { NEW_REVISION } from '#director-document/contract/fields'
 import { directorExternalAssetIndexPath } from '#director-document/contract/paths'
 import { sameJson } from '#director-document/records'
 import { readJsonFile, type LocatedFile, type StageFiles } from './stage-files.ts'
-import { now, type Owner } from './tables.ts'
+import { now } from './tables.ts'
 
 const MOST_ATTEMPTS = 10
 
 /** The models and panoramas that a stage may use. */
-export async function readExternalAssets(files: StageFiles, owner: Owner, nodeId: string) {
-  const file = await readJsonFile(files, owner, directorExternalAssetIndexPath(nodeId))
+export async function readExternalAssets(files: StageFiles, projectId: string, nodeId: string) {
+  const file = await readJsonFile(files, projectId, directorExternalAssetIndexPath(nodeId))
   const index = directorExternalAssetIndexSchema.parse(file?.value ?? { schemaVersion: 1, assets: [] })
   return { index, revision: file?.revision ?? NEW_REVISION }
 }
@@ -25,10 +25,10 @@ export async function readExternalAssets(files: StageFiles, owner: Owner, nodeId
 /** Notes a project file as it is now, in place of what was noted for its path. */
 export async function registerExternalAsset(
   files: StageFiles,
-  owner: Owner,
+  projectId: string,
   { nodeId, path, kind, name }: Pick<ExternalAsset, 'path' | 'kind' | 'name'> & { nodeId: string },
 ) {
-  const file = await files.locate(owner.userId, path, owner.projectId)
+  const file = await files.locate(path, projectId)
   const { revision, mime, size } = file
   if (mime === 'inode/directory') throw failure('文件不存在', 404)
   if (size > LARGEST_EXTERNAL_ASSET) throw failure('单个文件不能超过 200MB', 413)
@@ -44,7 +44,7 @@ export async function registerExternalAsset(
     sha256,
     createdAt: now(),
   }
-  await changeAssets(files, owner, nodeId, assets => {
+  await changeAssets(files, projectId, nodeId, assets => {
     const others = assets.filter(other => other.path !== path)
     if (others.length >= MOST_EXTERNAL_ASSETS) throw failure('一个导演台最多登记 200 个外部素材', 409)
     return [...others, asset]
@@ -52,22 +52,22 @@ export async function registerExternalAsset(
   return asset
 }
 
-export const removeExternalAsset = (files: StageFiles, owner: Owner, nodeId: string, path: string) =>
-  changeAssets(files, owner, nodeId, assets => assets.filter(asset => asset.path !== path))
+export const removeExternalAsset = (files: StageFiles, projectId: string, nodeId: string, path: string) =>
+  changeAssets(files, projectId, nodeId, assets => assets.filter(asset => asset.path !== path))
 
 async function changeAssets(
   files: StageFiles,
-  owner: Owner,
+  projectId: string,
   nodeId: string,
   change: (assets: ExternalAsset[]) => ExternalAsset[],
 ) {
   for (let attempt = 1; ; attempt++) {
-    const { index, revision } = await readExternalAssets(files, owner, nodeId)
+    const { index, revision } = await readExternalAssets(files, projectId, nodeId)
     const changed = directorExternalAssetIndexSchema.parse({ ...index, assets: change(index.assets) })
     if (sameJson(changed, index)) return
     try {
-      await files.writeBytes(owner.userId, {
-        project: owner.projectId,
+      await files.writeBytes({
+        project: projectId,
         path: directorExternalAssetIndexPath(nodeId),
         mime: 'application/json',
         bytes: Buffer.from(JSON.stringify(changed)),

@@ -9,8 +9,9 @@ import {
 } from '#director-document/contract/jobs'
 import { clamp } from '#director-document/math/vectors'
 import { givenFields } from '#director-document/records'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { SqliteDatabase, SqlValue } from '#runtime-core/sqlite-database'
-import { camelCased, now, parsedOr, withTable, type Owner } from './tables.ts'
+import { camelCased, now, parsedOr, withTable } from './tables.ts'
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS director_jobs (
@@ -38,49 +39,54 @@ type JobRequest = Omit<DirectorJobRequest, 'projectId' | 'outputPaths' | 'parame
 export function createDirectorJobStore(database: SqliteDatabase) {
   const open = withTable(database, 'director_jobs', SCHEMA, LATER_COLUMNS)
 
-  async function select({ userId, projectId }: Owner, condition: string, ...values: SqlValue[]) {
+  async function select(projectId: string, condition: string, ...values: SqlValue[]) {
     const sql = `SELECT * FROM director_jobs WHERE user_id = ? AND project_id = ? AND ${condition}`
-    return (await (await open()).all(sql, userId, projectId, ...values)).map(jobOf)
+    return (await (await open()).all(sql, LOCAL_USER, projectId, ...values)).map(jobOf)
   }
 
-  const get = async (owner: Owner, id: string) => (await select(owner, 'id = ?', id)).at(0)
+  const get = async (projectId: string, id: string) => (await select(projectId, 'id = ?', id)).at(0)
 
   /** Decides on a job as it is, with nobody else in between. */
   async function change(
-    owner: Owner,
+    projectId: string,
     id: string,
     write: (job: DirectorJob, db: SqliteDatabase) => Promise<unknown>,
   ) {
     const db = await open()
     return db.transaction(async () => {
-      const job = await get(owner, id)
+      const job = await get(projectId, id)
       if (job) await write(job, db)
-      return get(owner, id)
+      return get(projectId, id)
     })
   }
 
   return {
     get,
 
-    list: (owner: Owner, nodeId: string, limit = 50) =>
-      select(owner, 'node_id = ? ORDER BY updated_at DESC LIMIT ?', nodeId, clamp(Math.trunc(limit), 1, 100)),
+    list: (projectId: string, nodeId: string, limit = 50) =>
+      select(
+        projectId,
+        'node_id = ? ORDER BY updated_at DESC LIMIT ?',
+        nodeId,
+        clamp(Math.trunc(limit), 1, 100),
+      ),
 
-    async enqueue(owner: Owner, request: JobRequest) {
+    async enqueue(projectId: string, request: JobRequest) {
       const { nodeId, sessionId, type, sourceRevision, idempotencyKey, parameters = {} } = request
       const [db, id, time] = [await open(), crypto.randomUUID(), now()]
       await db.run(
         `INSERT INTO director_jobs (id, user_id, project_id, node_id, session_id, type, source_revision,
            idempotency_key, parameters, created_at, updated_at, state)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued') ON CONFLICT DO NOTHING`,
-        ...[id, owner.userId, owner.projectId, nodeId, sessionId, type, sourceRevision, idempotencyKey],
+        ...[id, LOCAL_USER, projectId, nodeId, sessionId, type, sourceRevision, idempotencyKey],
         ...[JSON.stringify(parameters), time, time],
       )
-      const [job] = await select(owner, 'idempotency_key = ?', idempotencyKey)
+      const [job] = await select(projectId, 'idempotency_key = ?', idempotencyKey)
       return { job, replayed: job?.id !== id }
     },
 
-    update: (owner: Owner, id: string, patch: DirectorJobPatch) =>
-      change(owner, id, (job, db) => {
+    update: (projectId: string, id: string, patch: DirectorJobPatch) =>
+      change(projectId, id, (job, db) => {
         const {
           state,
           progress,
@@ -104,8 +110,8 @@ export function createDirectorJobStore(database: SqliteDatabase) {
         )
       }),
 
-    requeue: (owner: Owner, id: string, sourceRevision?: string) =>
-      change(owner, id, (job, db) => {
+    requeue: (projectId: string, id: string, sourceRevision?: string) =>
+      change(projectId, id, (job, db) => {
         if (sourceRevision !== undefined && sourceRevision !== job.sourceRevision)
           throw failure('导演源场景版本已变化，不能恢复旧作业', 409)
         if (!canRequeueJob(job)) throw failure('当前导演作业不能重新排队', 409)
@@ -129,7 +135,7 @@ export function createDirectorJobStore(database: SqliteDatabase) {
          ) RETURNING *`,
         ...[leaseId, time, new Date(Date.now() - LEASE_MS).toISOString(), JSON.stringify(types)],
       )
-      return row && { ...jobOf(row), userId: String(row.user_id) }
+      return row && jobOf(row)
     },
 
     /** False when the lease is lost. */

@@ -4,9 +4,10 @@ import {
   type DirectorSession,
   type DirectorSessionEvent,
 } from '#director-document/contract/sessions'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { SqliteDatabase, SqlValue } from '#runtime-core/sqlite-database'
 import type { DirectorSessionHub } from './session-hub.ts'
-import { camelCased, now, parsedOr, withTable, type Owner } from './tables.ts'
+import { camelCased, now, parsedOr, withTable } from './tables.ts'
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS director_sessions (
@@ -34,18 +35,20 @@ export function createDirectorSessionStore(database: SqliteDatabase, hub?: Direc
     return sessions.at(0)
   }
 
-  const get = async ({ userId, projectId }: Owner, id: string) =>
-    (await query(`SELECT * FROM director_sessions WHERE ${OWNED} AND id = ?`, userId, projectId, id)).at(0)
+  const get = async (projectId: string, id: string) =>
+    (await query(`SELECT * FROM director_sessions WHERE ${OWNED} AND id = ?`, LOCAL_USER, projectId, id)).at(
+      0,
+    )
 
   return {
     get,
 
     /** An open session of the same page stays as it is; one that has ended comes back with its id and revision. */
     async open(
-      owner: Owner,
+      projectId: string,
       request: Pick<DirectorSession, 'nodeId' | 'rendererSessionId' | 'sourceRevision' | 'state'>,
     ) {
-      const key = [owner.userId, owner.projectId, request.nodeId, request.rendererSessionId]
+      const key = [LOCAL_USER, projectId, request.nodeId, request.rendererSessionId]
       const time = now()
       await query(
         `INSERT INTO director_sessions (user_id, project_id, node_id, renderer_session_id, id, source_revision, state,
@@ -61,11 +64,11 @@ export function createDirectorSessionStore(database: SqliteDatabase, hub?: Direc
     },
 
     async heartbeat(
-      owner: Owner,
+      projectId: string,
       id: string,
       beat: Pick<DirectorSession, 'revision' | 'state' | 'sourceRevision'>,
     ) {
-      const session = await get(owner, id)
+      const session = await get(projectId, id)
       if (!session) return undefined
       if (session.status !== 'open') throw failure('导演会话已关闭', 409)
       const changed = await query(
@@ -77,14 +80,22 @@ export function createDirectorSessionStore(database: SqliteDatabase, hub?: Direc
       return announce('heartbeat', changed)
     },
 
-    async close({ userId, projectId }: Owner, id: string) {
+    async close(projectId: string, id: string) {
       const sql = `UPDATE director_sessions SET status = 'closed', closed_at = ?, updated_at = ? WHERE ${OWNED} AND id = ? RETURNING *`
-      return announce('closed', await query(sql, now(), now(), userId, projectId, id))
+      return announce('closed', await query(sql, now(), now(), LOCAL_USER, projectId, id))
     },
 
     /** Those of one node, without a word to listeners. */
-    async expire({ userId, projectId }: Owner, nodeId: string, before: string) {
-      await query(`${EXPIRE} AND ${OWNED} AND node_id = ?`, now(), now(), before, userId, projectId, nodeId)
+    async expire(projectId: string, nodeId: string, before: string) {
+      await query(
+        `${EXPIRE} AND ${OWNED} AND node_id = ?`,
+        now(),
+        now(),
+        before,
+        LOCAL_USER,
+        projectId,
+        nodeId,
+      )
     },
 
     async expireStale(before: string) {

@@ -8,10 +8,11 @@ import {
   type ShareVisibility,
 } from '#director-document/contract/shares'
 import { clamp } from '#director-document/math/vectors'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { readExternalAssets } from './external-assets.ts'
 import { readJsonFile, revisionOf, type StageFiles } from './stage-files.ts'
-import { camelCased, now, withTable, type Owner } from './tables.ts'
+import { camelCased, now, withTable } from './tables.ts'
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS director_shares (
@@ -26,7 +27,7 @@ const LATER_COLUMNS = [
 ]
 const OWNED = 'token = ? AND user_id = ? AND project_id = ?'
 
-type Row = Omit<DirectorShare, 'model'> & Owner
+type Row = Omit<DirectorShare, 'model'> & { userId: string }
 
 /** Links to a stage that hold only while its document and its models are what they were. */
 export function createDirectorShareStore(database: SqliteDatabase, files: StageFiles) {
@@ -45,22 +46,22 @@ export function createDirectorShareStore(database: SqliteDatabase, files: StageF
   async function read(token: string, reader?: string) {
     const row = await findLive(token, reader)
     if (!row) return undefined
-    const stored = await readJsonFile(files, row, directorModelPath(row.nodeId))
-    const { index, revision } = await readExternalAssets(files, row, row.nodeId)
+    const stored = await readJsonFile(files, row.projectId, directorModelPath(row.nodeId))
+    const { index, revision } = await readExternalAssets(files, row.projectId, row.nodeId)
     if (stored?.revision !== row.revision || revision !== row.assetRevision) return undefined
     const models = index.assets.filter(isModelAsset)
-    const { userId, ...share } = row
-    return { share: { ...share, model: withoutPaths(stored.value, models) }, userId, models }
+    const { userId: _owner, ...share } = row
+    return { share: { ...share, model: withoutPaths(stored.value, models) }, models }
   }
 
   async function readAsset(token: string, assetId: string, reader?: string) {
     const found = await read(token, reader)
     const entry = found?.models.find(({ id }) => id === assetId)
     if (!found || !entry) return undefined
-    const { share, userId } = found
-    const file = await files.locate(userId, entry.path, share.projectId)
+    const { share } = found
+    const file = await files.locate(entry.path, share.projectId)
     return file.revision === entry.revision && (await findLive(token, reader))
-      ? { share, userId, file, entry }
+      ? { share, file, entry }
       : undefined
   }
 
@@ -74,29 +75,29 @@ export function createDirectorShareStore(database: SqliteDatabase, files: StageF
     resolveAsset: (token: string, assetId: string, reader?: string) =>
       readAsset(token, assetId, reader).catch(nothing),
 
-    async create(owner: Owner, nodeId: string, hours = SHARE_HOURS): Promise<NewDirectorShare> {
+    async create(projectId: string, nodeId: string, hours = SHARE_HOURS): Promise<NewDirectorShare> {
       const db = await open()
-      const { revision } = await files.locate(owner.userId, directorModelPath(nodeId), owner.projectId)
-      const assetRevision = await revisionOf(files, owner, directorExternalAssetIndexPath(nodeId))
+      const { revision } = await files.locate(directorModelPath(nodeId), projectId)
+      const assetRevision = await revisionOf(files, projectId, directorExternalAssetIndexPath(nodeId))
       const token = (crypto.randomUUID() + crypto.randomUUID()).replaceAll('-', '')
       const expiresAt = new Date(Date.now() + clamp(hours, 1, 720) * 3_600_000).toISOString()
       await db.run(
         `INSERT INTO director_shares (token, user_id, project_id, node_id, revision, asset_revision, created_at,
            expires_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-        ...[token, owner.userId, owner.projectId, nodeId, revision, assetRevision, now(), expiresAt],
+        ...[token, LOCAL_USER, projectId, nodeId, revision, assetRevision, now(), expiresAt],
       )
       return { token, revision, assetRevision, visibility: 'private', expiresAt }
     },
 
-    async setVisibility({ userId, projectId }: Owner, token: string, visibility: ShareVisibility) {
+    async setVisibility(projectId: string, token: string, visibility: ShareVisibility) {
       const sql = `UPDATE director_shares SET visibility = ? WHERE ${OWNED} AND revoked_at IS NULL RETURNING visibility`
-      return (await (await open()).get<Row>(sql, visibility, token, userId, projectId))?.visibility
+      return (await (await open()).get<Row>(sql, visibility, token, LOCAL_USER, projectId))?.visibility
     },
 
-    async revoke({ userId, projectId }: Owner, token: string) {
+    async revoke(projectId: string, token: string) {
       await (
         await open()
-      ).run(`UPDATE director_shares SET revoked_at = ? WHERE ${OWNED}`, now(), token, userId, projectId)
+      ).run(`UPDATE director_shares SET revoked_at = ? WHERE ${OWNED}`, now(), token, LOCAL_USER, projectId)
     },
   }
 }

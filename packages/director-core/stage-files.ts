@@ -1,6 +1,5 @@
 import { unlessMissing } from '#contracts/errors'
 import { NEW_REVISION } from '#director-document/contract/fields'
-import type { Owner } from './tables.ts'
 
 export type LocatedFile = {
   revision: string
@@ -12,19 +11,22 @@ export type LocatedFile = {
 
 /** What the director needs of the projects' files. All of it checks its paths. */
 export type StageFiles = {
-  locate(userId: string, path: string, project: string): Promise<LocatedFile>
-  read(userId: string, path: string, project: string): Promise<{ revision: string; bytes: Buffer }>
-  writeBytes(
-    userId: string,
-    file: { path: string; mime: string; bytes: Uint8Array; revision: string | null; project: string },
-  ): Promise<unknown>
+  locate(path: string, project: string): Promise<LocatedFile>
+  read(path: string, project: string): Promise<{ revision: string; bytes: Buffer }>
+  writeBytes(file: {
+    path: string
+    mime: string
+    bytes: Uint8Array
+    revision: string | null
+    project: string
+  }): Promise<unknown>
 }
 
-export async function revisionOf(files: StageFiles, { userId, projectId }: Owner, path: string) {
-  return (await files.locate(userId, path, projectId).catch(unlessMissing))?.revision ?? NEW_REVISION
+export async function revisionOf(files: StageFiles, projectId: string, path: string) {
+  return (await files.locate(path, projectId).catch(unlessMissing))?.revision ?? NEW_REVISION
 }
 
-export async function readJsonFile(files: StageFiles, { userId, projectId }: Owner, path: string) {
-  const file = await files.read(userId, path, projectId).catch(unlessMissing)
+export async function readJsonFile(files: StageFiles, projectId: string, path: string) {
+  const file = await files.read(path, projectId).catch(unlessMissing)
   return file && { revision: file.revision, value: JSON.parse(file.bytes.toString()) as unknown }
 }

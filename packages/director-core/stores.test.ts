@@ -10,10 +10,10 @@ import { createDirectorSessionStore } from './session-store.ts'
 import { createDirectorShareStore } from './share-store.ts'
 
 const project = useProject()
-const owner = { userId: USER, projectId: 'default' }
+const projectId = 'default'
 const MODEL = 'assets/n/model.json'
 const register = (path: string) =>
-  registerExternalAsset(project.files, owner, { nodeId: 'n', path, kind: 'model', name: 'm' })
+  registerExternalAsset(project.files, projectId, { nodeId: 'n', path, kind: 'model', name: 'm' })
 const after = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000)
 afterEach(() => void vi.useRealTimers())
 
@@ -29,14 +29,14 @@ test('a command gets one receipt, for the revision that is stored', async () => 
     payload: {},
   } as const
   const command = newDirectorCommand(fields)
-  expect((await recordCommitted(owner, command, 'new')).result.status).toBe('accepted')
+  expect((await recordCommitted(projectId, command, 'new')).result.status).toBe('accepted')
   await project.put(MODEL)
   const again = newDirectorCommand({ ...fields, idempotencyKey: command.idempotencyKey })
-  expect((await recordCommitted(owner, again, 'new')).result).toMatchObject({
+  expect((await recordCommitted(projectId, again, 'new')).result).toMatchObject({
     status: 'replayed',
     commandId: command.id,
   })
-  await expect(recordCommitted(owner, newDirectorCommand(fields), 'new')).rejects.toMatchObject({
+  await expect(recordCommitted(projectId, newDirectorCommand(fields), 'new')).rejects.toMatchObject({
     status: 409,
     code: 'DIRECTOR_REVISION_CONFLICT',
   })
@@ -51,18 +51,22 @@ test('a job moves by its table, is tried again on its own revision only, and out
     sourceRevision: 'r',
     idempotencyKey: 'key-of-job',
   } as const
-  const { id } = (await jobs.enqueue(owner, request)).job!
-  expect(await jobs.enqueue(owner, request)).toMatchObject({ replayed: true, job: { id } })
-  expect(await jobs.list({ ...owner, projectId: 'other' }, 'n')).toEqual([])
-  await expect(jobs.update(owner, id, { state: 'succeeded' })).rejects.toMatchObject(refusal(409, '迁移无效'))
-  expect(await jobs.update(owner, id, { state: 'unknown', progress: 150, errorCode: 'x' })).toMatchObject({
-    progress: 100,
-  })
-  await expect(jobs.requeue(owner, id, 'other')).rejects.toMatchObject(refusal(409, '版本已变化'))
-  expect(await jobs.requeue(owner, id, 'r')).not.toHaveProperty('errorCode')
+  const { id } = (await jobs.enqueue(projectId, request)).job!
+  expect(await jobs.enqueue(projectId, request)).toMatchObject({ replayed: true, job: { id } })
+  expect(await jobs.list('other', 'n')).toEqual([])
+  await expect(jobs.update(projectId, id, { state: 'succeeded' })).rejects.toMatchObject(
+    refusal(409, '迁移无效'),
+  )
+  expect(await jobs.update(projectId, id, { state: 'unknown', progress: 150, errorCode: 'x' })).toMatchObject(
+    {
+      progress: 100,
+    },
+  )
+  await expect(jobs.requeue(projectId, id, 'other')).rejects.toMatchObject(refusal(409, '版本已变化'))
+  expect(await jobs.requeue(projectId, id, 'r')).not.toHaveProperty('errorCode')
 
   expect(await jobs.claimNext('w', ['inspect'])).toBeUndefined()
-  expect(await jobs.claimNext('first')).toMatchObject({ id, state: 'running', userId: USER })
+  expect(await jobs.claimNext('first')).toMatchObject({ id, state: 'running' })
   after(29)
   expect(await jobs.claimNext('second')).toBeUndefined()
   after(2)
@@ -74,13 +78,13 @@ test('a session counts its heartbeats, expires in silence, and comes back as it 
   const hub = createDirectorSessionHub()
   const sessions = createDirectorSessionStore(project.database, hub)
   const open = () =>
-    sessions.open(owner, { nodeId: 'n', rendererSessionId: 'p', sourceRevision: 'new', state: {} })
+    sessions.open(projectId, { nodeId: 'n', rendererSessionId: 'p', sourceRevision: 'new', state: {} })
   const { id } = (await open())!
   const heard: string[] = []
   hub.subscribe(id, () => expect.unreachable())
   hub.subscribe(id, ({ type }) => heard.push(type))
   const beat = (revision: number) =>
-    sessions.heartbeat(owner, id, { revision, sourceRevision: 'r', state: { a: 1 } })
+    sessions.heartbeat(projectId, id, { revision, sourceRevision: 'r', state: { a: 1 } })
   await beat(0)
   await expect(beat(0)).rejects.toMatchObject(refusal(409, '版本冲突'))
   await sessions.expireStale('9999')
@@ -95,7 +99,7 @@ test('files registered at the same time all arrive, and none outside the project
   const [first] = await Promise.all([...paths, 'a.glb'].map(register))
   expect(first!.sha256).toBe(createHash('sha256').update('a.glb').digest('hex'))
   expect(
-    (await readExternalAssets(project.files, owner, 'n')).index.assets.map(({ path }) => path).sort(),
+    (await readExternalAssets(project.files, projectId, 'n')).index.assets.map(({ path }) => path).sort(),
   ).toEqual(paths)
   await expect(register('../../test.sqlite')).rejects.toThrow()
 })
@@ -107,20 +111,20 @@ test('a share shows no path, and holds only for its readers, its time and its re
     MODEL,
     JSON.stringify({ scene: { objectList: [{ objType: 'external', assetPath: 'car.glb' }] } }),
   )
-  const unregistered = await shares.create(owner, 'n')
+  const unregistered = await shares.create(projectId, 'n')
   expect(await shares.resolve(unregistered.token, USER)).toBeUndefined()
 
   const { id } = await register('car.glb')
   const [{ token }, brief, revoked] = (await Promise.all(
-    [168, 0, 168].map(hours => shares.create(owner, 'n', hours)),
+    [168, 0, 168].map(hours => shares.create(projectId, 'n', hours)),
   )) as [typeof unregistered, typeof unregistered, typeof unregistered]
   expect((await shares.resolve(token, USER))?.model).toEqual({
     scene: { objectList: [{ objType: 'external', assetId: id }] },
   })
   expect(await shares.resolve(token)).toBeUndefined()
-  await shares.setVisibility(owner, token, 'public')
+  await shares.setVisibility(projectId, token, 'public')
   expect((await shares.resolveAsset(token, id))?.file.size).toBe(7)
-  await shares.revoke(owner, revoked.token)
+  await shares.revoke(projectId, revoked.token)
   after(3601)
   expect([await shares.resolve(brief.token, USER), await shares.resolve(revoked.token, USER)]).toEqual([
     undefined,

@@ -1,7 +1,6 @@
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 
 /** Whose records are meant. */
-export type Owner = { userId: string; projectId: string }
 
 export const now = () => new Date().toISOString()
 

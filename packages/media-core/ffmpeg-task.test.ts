@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { FfmpegCallRecord, FfmpegStreamEvent } from '#contracts/media/ffmpeg'
-import { refusal, useProject, USER } from '#workspace-core/testing/project'
+import { refusal, useProject } from '#workspace-core/testing/project'
 import { runFfmpegTask, type FfmpegTask } from './ffmpeg-task.ts'
 import { makeMedia, processesWith } from './testing/media.ts'
 
@@ -25,7 +25,7 @@ beforeEach(async () => {
   for (const folder of [temporary, outside]) mkdirSync(folder)
   vi.stubEnv('TMPDIR', temporary)
   writeFileSync(join(outside, 'secret.mp4'), clip)
-  await project.files.upsert(USER, 'a.mp4', 'video/mp4', clip)
+  await project.files.upsert('a.mp4', 'video/mp4', clip)
 })
 
 const call = (method: string, ...args: unknown[]): FfmpegCallRecord => ({ method, args })
@@ -35,7 +35,7 @@ async function run(calls: FfmpegCallRecord[], operation = call('run'), more: Par
   const request = { options: {}, calls, operation, ...more.request }
   const emit = (event: FfmpegStreamEvent) => void events.push(event)
   try {
-    await runFfmpegTask({ workspaceFiles: project.files, userId: USER, emit, ...more, request })
+    await runFfmpegTask({ workspaceFiles: project.files, emit, ...more, request })
   } finally {
     expect(readdirSync(temporary)).toEqual([])
   }
@@ -73,7 +73,7 @@ test('grabs frames at even distances and joins clips', async () => {
     expect.arrayContaining(['out/tn.png', 'out/tn_1.png', 'out/tn_2.png']),
   )
 
-  await project.files.upsert(USER, "it's 好.mp4", 'video/mp4', clip)
+  await project.files.upsert("it's 好.mp4", 'video/mp4', clip)
   await run([call('input', 'a.mp4'), call('input', "it's 好.mp4")], call('mergeToFile', 'joined.mp4'))
   expect((await probe('joined.mp4')).duration).toBeCloseTo(4, 0)
 })

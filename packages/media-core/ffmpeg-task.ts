@@ -38,12 +38,11 @@ import { ffmpegPath, ffprobePath, lastLines, runTool } from './run-tool.ts'
 
 /** What the executor needs of the project file store. */
 type FfmpegFiles = {
-  stat(userId: string, path: string): Promise<NamedAsset>
-  list(userId: string): Promise<{ path: string; mime: string; revision: string }[]>
-  locate(userId: string, path: string): Promise<{ diskPath: string | null }>
-  copyTo(userId: string, path: string, destination: string): Promise<void>
+  stat(path: string): Promise<NamedAsset>
+  list(): Promise<{ path: string; mime: string; revision: string }[]>
+  locate(path: string): Promise<{ diskPath: string | null }>
+  copyTo(path: string, destination: string): Promise<void>
   importFiles(
-    userId: string,
     files: FfmpegOutput[],
     options: { signal?: AbortSignal; maxBytes: number },
   ): Promise<{ path: string }[]>
@@ -61,7 +60,7 @@ type FfmpegOutput = {
 
 export type FfmpegTask = {
   workspaceFiles: FfmpegFiles
-  userId: string
+
   request: Pick<FfmpegRequest, 'options' | 'calls' | 'operation'> & {
     /** Refuses to replace what nodes keep under `assets/`. */
     preserveInternalAssets?: boolean
@@ -83,12 +82,12 @@ export async function runFfmpegTask(task: FfmpegTask) {
   }
 }
 
-async function runTask({ workspaceFiles, userId, request, signal, emit }: FfmpegTask) {
+async function runTask({ workspaceFiles, request, signal, emit }: FfmpegTask) {
   const startedAt = new Date()
   const { options, calls, operation } = request
   const { method } = operation
   const plan = planOf(request)
-  const stored = new Map((await workspaceFiles.list(userId)).map(file => [file.path, file]))
+  const stored = new Map((await workspaceFiles.list()).map(file => [file.path, file]))
 
   await using sandbox = await FfmpegSandbox.create()
   // no option that a probe may have writes anything
@@ -98,7 +97,7 @@ async function runTask({ workspaceFiles, userId, request, signal, emit }: Ffmpeg
     const file = stored.get(path)
     if (!file || file.mime === 'inode/directory' || isProtectedWorkspacePath(path)) continue
     signal?.throwIfAborted()
-    const usable = await sandbox.bring(path, place => bring(workspaceFiles, userId, path, place))
+    const usable = await sandbox.bring(path, place => bring(workspaceFiles, path, place))
     if (!usable) named.delete(path)
   }
   for (const { source } of plan.inputs) {
@@ -130,7 +129,7 @@ async function runTask({ workspaceFiles, userId, request, signal, emit }: Ffmpeg
     if (request.preserveInternalAssets && isInternalAssetPath(path) && stored.has(path))
       throw failure('节点内部原件保持原位，请将媒体处理结果保存到新路径', 409)
   }
-  const title = await titleOf(workspaceFiles, userId, plan)
+  const title = await titleOf(workspaceFiles, plan)
   const imports = files.map(({ path, file }): FfmpegOutput => {
     const mime = outputMime(path)
     return {
@@ -150,7 +149,7 @@ async function runTask({ workspaceFiles, userId, request, signal, emit }: Ffmpeg
         : { displayName: basename(path) }),
     }
   })
-  const saved = await workspaceFiles.importFiles(userId, imports, { signal, maxBytes: Infinity })
+  const saved = await workspaceFiles.importFiles(imports, { signal, maxBytes: Infinity })
   emit({ event: 'filenames', args: [saved.map(({ path }) => path)] })
   emit({ event: 'end', args: [output.stdout || null, output.stderr || null] })
 }
@@ -159,14 +158,13 @@ const kindWords: Record<string, string> = { image: '图片', video: '视频', au
 const isScreenshot = (method: string) => screenshotMethods.includes(method)
 const trimmed = (text: string) => text.trim()
 
-const copyFile = (files: FfmpegFiles, userId: string, path: string, place: string) =>
-  files.copyTo(userId, path, place)
+const copyFile = (files: FfmpegFiles, path: string, place: string) => files.copyTo(path, place)
 
 /** A second name for the project's own file, which costs the same for a film of any size. */
-async function lendFile(files: FfmpegFiles, userId: string, path: string, place: string) {
-  const { diskPath } = await files.locate(userId, path)
+async function lendFile(files: FfmpegFiles, path: string, place: string) {
+  const { diskPath } = await files.locate(path)
   // another volume, or one that knows no links, still takes a copy
-  await link(diskPath ?? '', place).catch(() => files.copyTo(userId, path, place))
+  await link(diskPath ?? '', place).catch(() => files.copyTo(path, place))
 }
 
 const taskCancelled = () => Object.assign(new Error('FFmpeg 任务已取消'), { name: 'AbortError' })
@@ -302,10 +300,10 @@ const missingInput = (path: string) =>
   msg`FFmpeg 输入文件不在当前工作区：${path}（图片序列、清单文件这类通配或间接引用不会自动带进沙箱，请改用工作区里实际存在的直接路径）`
 
 /** Results are called after what they were made from. */
-async function titleOf(files: FfmpegFiles, userId: string, { inputs: [input] }: FfmpegCommandPlan) {
+async function titleOf(files: FfmpegFiles, { inputs: [input] }: FfmpegCommandPlan) {
   if (!input) return ''
   try {
-    return assetDisplayName(await files.stat(userId, input.source)).replace(/\.[^.]+$/, '')
+    return assetDisplayName(await files.stat(input.source)).replace(/\.[^.]+$/, '')
   } catch {
     return '' // it has been removed meanwhile
   }

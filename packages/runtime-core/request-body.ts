@@ -10,9 +10,6 @@ export type JsonRequestOptions = BytesRequestOptions & {
   /** Refuse everything but an object. */
   objectOnly?: boolean
   invalidMessage?: string
-  invalidStatus?: number
-  /** What an empty body stands for. */
-  emptyBody?: string
 }
 
 /** The whole body of a request, refused as soon as it is known to be too long. */
@@ -65,19 +62,13 @@ export function readBytesRequest(
 
 export async function readJsonRequest(
   request: IncomingMessage,
-  {
-    objectOnly = true,
-    invalidMessage = '请求格式无效',
-    invalidStatus = 400,
-    emptyBody = '{}',
-    ...options
-  }: JsonRequestOptions = {},
+  { objectOnly = true, invalidMessage = '请求格式无效', ...options }: JsonRequestOptions = {},
 ): Promise<unknown> {
   const bytes = await readBytesRequest(request, options)
-  const invalid = (cause?: unknown) => failure(invalidMessage, invalidStatus, { cause })
+  const invalid = (cause?: unknown) => failure(invalidMessage, 400, { cause })
   let value: unknown
   try {
-    value = JSON.parse(bytes.toString() || emptyBody)
+    value = JSON.parse(bytes.toString() || '{}')
   } catch (error) {
     throw invalid(error)
   }

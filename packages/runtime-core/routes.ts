@@ -1,8 +1,5 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 
-/** On whose behalf a request runs. Desktop stores keep their rows under the user id "local". */
-export type RouteContext = { userId: string; role: 'user' }
-
 /** What the server frame lends to every route module. */
 export type RouteHelpers = {
   /** Writes one complete JSON reply, in the language of the request. */
@@ -11,15 +8,12 @@ export type RouteHelpers = {
   readJson(request: IncomingMessage, limit?: number, signal?: AbortSignal): Promise<unknown>
   /** Refuses a request that another origin, or none, sent. */
   sameOrigin(request: IncomingMessage): void
-  pluginSignal?: AbortSignal
-  assertPluginScope?(): void
 }
 
 /** Answers its own paths, matched by exact path and method, and says whether it did. */
 export type RouteHandler = (
   request: IncomingMessage,
   response: ServerResponse,
-  context: RouteContext,
   url: URL,
   helpers: RouteHelpers,
 ) => Promise<boolean>

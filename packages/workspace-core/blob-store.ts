@@ -3,9 +3,10 @@ import { join } from 'node:path'
 import { failure, messageOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { flushFolder } from '#runtime-core/atomic-file'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { inParallel } from './in-parallel.ts'
-import { ensureMediaDirectory, mediaRoot, statusOf, validMediaOwner } from './media-root.ts'
+import { ensureMediaDirectory, filesRoot, statusOf } from './media-root.ts'
 import { STAGED_FILE, Staging } from './staging.ts'
 import type { StagedFile } from './streamed-media.ts'
 
@@ -19,7 +20,7 @@ export function isBlobHash(text: unknown): text is string {
 }
 
 /**
- * Contents by their SHA-256, one folder a user: equal contents are stored once, and any number of files share them.
+ * Contents by their SHA-256: equal contents are stored once, and any number of files share them.
  */
 export class BlobStore {
   #database: SqliteDatabase
@@ -28,36 +29,36 @@ export class BlobStore {
     this.#database = database
   }
 
-  path(userId: string, hash: string) {
+  path(hash: string) {
     if (!isBlobHash(hash)) throw new Error('blob 哈希无效')
-    return join(blobDirectory(userId), hash)
+    return join(blobDirectory(), hash)
   }
 
-  async stat(userId: string, hash: string) {
-    const status = isBlobHash(hash) ? await statusOf(this.path(userId, hash)) : undefined
+  async stat(hash: string) {
+    const status = isBlobHash(hash) ? await statusOf(this.path(hash)) : undefined
     return status?.isFile() ? status : undefined
   }
 
-  async staging(userId: string) {
-    return new Staging(await ensureMediaDirectory(blobDirectory(userId)))
+  async staging() {
+    return new Staging(await ensureMediaDirectory(blobDirectory()))
   }
 
   /** Gives staged contents their names; in the transaction whose rows name them, so that no clean-up runs between. */
-  async adopt(userId: string, contents: Iterable<StagedFile>) {
+  async adopt(contents: Iterable<StagedFile>) {
     await inParallel(contents, async ({ path, size, sha256 }) => {
-      const blob = this.path(userId, sha256)
+      const blob = this.path(sha256)
       const present = await statusOf(blob)
       // what no file names may have been changed since, through its second name in the system's trash
-      if (!present || !(await this.#isNamed(userId, sha256))) await rename(path, blob)
+      if (!present || !(await this.#isNamed(sha256))) await rename(path, blob)
       else if (present.isFile() && present.size === size) await utimes(blob, new Date(), new Date())
       else throw failure(msg`blob 已存在但长度不符：${blob}（${present.size} / ${size}）`, 500)
     })
-    await flushFolder(blobDirectory(userId))
+    await flushFolder(blobDirectory())
   }
 
   /** Removes a content that no file names any more, unless it is younger than the grace period. */
-  release(userId: string, hash: string) {
-    return this.#ifUnnamed(userId, hash, rm)
+  release(hash: string) {
+    return this.#ifUnnamed(hash, rm)
   }
 
   /**
@@ -65,41 +66,33 @@ export class BlobStore {
    * names too few. Removes what interrupted writes left behind.
    */
   async sweep(kept: string) {
-    for (const userId of await mediaOwners()) {
-      const folder = blobDirectory(userId)
-      for (const name of await readdir(folder).catch(() => [])) {
-        const setAside = async (path: string) => {
-          await mkdir(kept, { recursive: true, mode: 0o700 })
-          await rename(path, join(kept, name))
-        }
-        try {
-          if (isBlobHash(name)) await this.#ifUnnamed(userId, name, setAside)
-          else if (STAGED_FILE.test(name)) await removeStale(join(folder, name))
-        } catch (error) {
-          console.warn('[blob] 删除失败，留给对账回收：', join(folder, name), messageOf(error))
-        }
+    const folder = blobDirectory()
+    for (const name of await readdir(folder).catch(() => [])) {
+      const setAside = async (path: string) => {
+        await mkdir(kept, { recursive: true, mode: 0o700 })
+        await rename(path, join(kept, name))
+      }
+      try {
+        if (isBlobHash(name)) await this.#ifUnnamed(name, setAside)
+        else if (STAGED_FILE.test(name)) await removeStale(join(folder, name))
+      } catch (error) {
+        console.warn('[blob] 删除失败，留给对账回收：', join(folder, name), messageOf(error))
       }
     }
   }
 
-  #ifUnnamed(userId: string, hash: string, takeAway: (path: string) => Promise<void>) {
+  #ifUnnamed(hash: string, takeAway: (path: string) => Promise<void>) {
     return this.#database.transaction(async () => {
-      if (await this.#isNamed(userId, hash)) return
-      const status = await this.stat(userId, hash)
-      if (status && Date.now() - status.mtimeMs >= BLOB_GC_GRACE_MS) await takeAway(this.path(userId, hash))
+      if (await this.#isNamed(hash)) return
+      const status = await this.stat(hash)
+      if (status && Date.now() - status.mtimeMs >= BLOB_GC_GRACE_MS) await takeAway(this.path(hash))
     })
   }
 
-  async #isNamed(userId: string, hash: string) {
+  async #isNamed(hash: string) {
     const named = 'SELECT 1 FROM workspace_files WHERE blob = ? AND user_id = ? LIMIT 1'
-    return Boolean(await this.#database.get(named, hash, userId))
+    return Boolean(await this.#database.get(named, hash, LOCAL_USER))
   }
-}
-
-/** Everyone who has project files. */
-export async function mediaOwners() {
-  const entries = await readdir(mediaRoot(), { withFileTypes: true }).catch(() => [])
-  return entries.filter(entry => entry.isDirectory() && validMediaOwner(entry.name)).map(entry => entry.name)
 }
 
 /** What another process left is older than this one; nothing here waits a day for its transaction. */
@@ -109,7 +102,4 @@ async function removeStale(path: string) {
   if (status && status.ctimeMs < oldest) await rm(path, { force: true })
 }
 
-function blobDirectory(userId: string) {
-  if (!validMediaOwner(userId)) throw new Error('账号 id 无效')
-  return join(mediaRoot(), userId, BLOB_DIRECTORY)
-}
+const blobDirectory = () => join(filesRoot(), BLOB_DIRECTORY)

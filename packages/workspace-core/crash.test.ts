@@ -37,8 +37,7 @@ test('killed at any moment, every file is there as it was before or after the la
     }
     const { database, files } = await open()
     const found: Record<string, string> = {}
-    for (const { path } of await files.list('local'))
-      found[path] = (await files.read('local', path)).bytes.toString()
+    for (const { path } of await files.list()) found[path] = (await files.read(path)).bytes.toString()
     expect([state, after]).toContainEqual(found)
     state = found
     await database.close()

@@ -2,11 +2,12 @@ import { link, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { failure, messageOf } from '#contracts/errors'
 import { flushFolder } from '#runtime-core/atomic-file'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { BlobStore } from './blob-store.ts'
 import type { FileIndex, FileRow } from './file-index.ts'
 import type { FileScope } from './file-scope.ts'
 import { inParallel } from './in-parallel.ts'
-import { ensureMediaDirectory, mediaRoot, statusOf } from './media-root.ts'
+import { ensureMediaDirectory, filesRoot, statusOf } from './media-root.ts'
 import { ProjectFolders } from './project-folders.ts'
 import type { StagedFile } from './streamed-media.ts'
 
@@ -31,7 +32,7 @@ export class FileContents {
   async place(scope: FileScope, path: string, content: StagedFile, asBlob: boolean) {
     await this.folders.assertProject(scope)
     if (!asBlob && (await this.#placeOnDisk(scope, path, content))) return null
-    await this.blobs.adopt(scope.userId, [content])
+    await this.blobs.adopt([content])
     return content.sha256
   }
 
@@ -45,7 +46,7 @@ export class FileContents {
 
   /** Where a row's bytes are; undefined when they are gone. */
   async find(scope: FileScope, row: FileRow) {
-    const path = row.blob ? this.blobs.path(scope.userId, row.blob) : await this.folders.file(scope, row.path)
+    const path = row.blob ? this.blobs.path(row.blob) : await this.folders.file(scope, row.path)
     const status = await statusOf(path)
     return status?.isFile() ? { path, size: status.size } : undefined
   }
@@ -63,10 +64,10 @@ export class FileContents {
     const { database } = this.#index
     const remaining = 'SELECT 1 FROM projects WHERE user_id = ? AND id = ?'
     database.afterCommit(async () => {
-      const removed = join(mediaRoot(), scope.userId, `_removed-${crypto.randomUUID()}`)
+      const removed = join(filesRoot(), `_removed-${crypto.randomUUID()}`)
       try {
         await database.transaction(async () => {
-          if (await database.get(remaining, scope.userId, scope.project)) return
+          if (await database.get(remaining, LOCAL_USER, scope.project)) return
           if (await statusOf(this.folders.root(scope))) await rename(this.folders.root(scope), removed)
         })
         await rm(removed, { recursive: true, force: true })
@@ -96,7 +97,7 @@ export class FileContents {
     const emptied = new Set<string>()
     await inParallel(rows, async ({ path, blob }) => {
       try {
-        if (blob) await this.blobs.release(scope.userId, blob)
+        if (blob) await this.blobs.release(blob)
         else emptied.add(await this.#freeDiskFile(scope, path))
       } catch (error) {
         logLeftover(scope, path, error)
@@ -120,7 +121,7 @@ export class FileContents {
 }
 
 /** The change itself stands; the next sweep finds what stayed behind. */
-function logLeftover({ userId, project }: FileScope, path: string, error: unknown) {
-  const place = `user=${userId} project=${project} path=${path}`
+function logLeftover({ project }: FileScope, path: string, error: unknown) {
+  const place = `project=${project} path=${path}`
   console.warn(`[workspace] 删除磁盘文件失败，留给对账回收：${place} ${messageOf(error)}`)
 }

@@ -5,16 +5,9 @@ type ImportFileOptions = Omit<StreamedWrite, 'path' | 'mime' | 'stream' | 'signa
 
 /** The short form of a streamed write for a file of this device; it overwrites unless told otherwise. */
 export const fileImporter =
-  <Reply>(writeStream: (userId: string, write: StreamedWrite) => Promise<Reply>) =>
-  (
-    userId: string,
-    path: string,
-    mime: string,
-    source: string,
-    signal?: AbortSignal,
-    options?: ImportFileOptions,
-  ) =>
-    writeStream(userId, {
+  <Reply>(writeStream: (write: StreamedWrite) => Promise<Reply>) =>
+  (path: string, mime: string, source: string, signal?: AbortSignal, options?: ImportFileOptions) =>
+    writeStream({
       overwrite: true,
       ...options,
       path,

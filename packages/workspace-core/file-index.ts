@@ -1,6 +1,7 @@
 import { isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { failure } from '#contracts/errors'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import type { WorkspaceHooks } from './file-types.ts'
@@ -42,10 +43,10 @@ export class FileIndex {
   }
 
   /** The project that is meant, once the host allows it. */
-  async scope(userId: string, project?: string): Promise<FileScope> {
+  async scope(project?: string): Promise<FileScope> {
     const id = projectId(project || currentProject() || DEFAULT_PROJECT_ID)
     await this.hooks.projectAccess?.(id)
-    return { userId, project: id }
+    return { project: id }
   }
 
   path(path: unknown): string {
@@ -63,41 +64,41 @@ export class FileIndex {
     if (!this.isVisible(path)) throw failure('供应商密钥请在设置中管理', 403)
   }
 
-  row({ userId, project }: FileScope, path: string) {
+  row({ project }: FileScope, path: string) {
     return this.database.get<FileRow>(
       `SELECT ${COLUMNS} FROM workspace_files WHERE ${IN_SCOPE} AND path = ?`,
-      userId,
+      LOCAL_USER,
       project,
       path,
     )
   }
 
-  async bytesInRow({ userId, project }: FileScope, path: string) {
+  async bytesInRow({ project }: FileScope, path: string) {
     const sql = `SELECT bytes FROM workspace_files WHERE ${IN_SCOPE} AND path = ?`
-    const row = await this.database.get<{ bytes: Uint8Array | null }>(sql, userId, project, path)
+    const row = await this.database.get<{ bytes: Uint8Array | null }>(sql, LOCAL_USER, project, path)
     return row?.bytes ? Buffer.from(row.bytes) : undefined
   }
 
-  rows({ userId, project }: FileScope) {
+  rows({ project }: FileScope) {
     const sql = `SELECT ${COLUMNS} FROM workspace_files WHERE ${IN_SCOPE} ORDER BY path`
-    return this.database.all<FileRow>(sql, userId, project)
+    return this.database.all<FileRow>(sql, LOCAL_USER, project)
   }
 
   /** The row at the path and all below it, in path order. Their caller must be allowed to touch each of them. */
-  async tree({ userId, project }: FileScope, path: string) {
+  async tree({ project }: FileScope, path: string) {
     const sql = `SELECT ${COLUMNS} FROM workspace_files WHERE ${IN_TREE} ORDER BY path`
-    const rows = await this.database.all<FileRow>(sql, userId, project, path, path, path)
+    const rows = await this.database.all<FileRow>(sql, LOCAL_USER, project, path, path, path)
     for (const row of rows) this.assertVisible(row.path)
     return rows
   }
 
-  async put({ userId, project }: FileScope, row: Omit<FileRow, 'updated_at'>) {
+  async put({ project }: FileScope, row: Omit<FileRow, 'updated_at'>) {
     await this.database.run(
       `INSERT INTO workspace_files (user_id, project_id, path, mime, revision, updated_at, storage, size, blob)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET mime = excluded.mime, bytes = NULL, revision = excluded.revision,
          updated_at = excluded.updated_at, storage = excluded.storage, size = excluded.size, blob = excluded.blob`,
-      userId,
+      LOCAL_USER,
       project,
       row.path,
       row.mime,
@@ -110,7 +111,7 @@ export class FileIndex {
   }
 
   /** Gives a row another path; its names and tags go with it. */
-  async move({ userId, project }: FileScope, from: string, row: Omit<FileRow, 'updated_at'>) {
+  async move({ project }: FileScope, from: string, row: Omit<FileRow, 'updated_at'>) {
     await this.database.run(
       `UPDATE workspace_files SET bytes = NULL, path = ?, revision = ?, updated_at = ?, storage = ?, size = ?, blob = ?
        WHERE ${IN_SCOPE} AND path = ?`,
@@ -120,17 +121,17 @@ export class FileIndex {
       row.blob ? 'blob' : 'disk',
       row.size,
       row.blob,
-      userId,
+      LOCAL_USER,
       project,
       from,
     )
   }
 
-  async remove({ userId, project }: FileScope, paths: Iterable<string>) {
+  async remove({ project }: FileScope, paths: Iterable<string>) {
     for (const path of paths)
       await this.database.run(
         `DELETE FROM workspace_files WHERE ${IN_SCOPE} AND path = ?`,
-        userId,
+        LOCAL_USER,
         project,
         path,
       )

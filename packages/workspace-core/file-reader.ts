@@ -3,6 +3,7 @@ import { constants } from 'node:fs'
 import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { FileContents } from './file-contents.ts'
 import type { FileIndex, FileRow } from './file-index.ts'
 import type { FileScope } from './file-scope.ts'
@@ -41,7 +42,7 @@ export class FileReader {
     if (bytes) return { ...entry, size: bytes.length, storage: 'db', diskPath: null, bytes }
     const found = await this.#contents.find(scope, row)
     if (!found) {
-      const place = `user=${scope.userId} project=${scope.project} path=${path} blob=${blob ?? ''}`
+      const place = `project=${scope.project} path=${path} blob=${blob ?? ''}`
       console.warn(`[workspace] 索引存在但磁盘文件缺失：${place}`)
       throw failure('文件不存在', 404)
     }
@@ -98,7 +99,7 @@ export class FileReader {
     if (database.isTransaction()) return make()
     const counted = await database.get<{ changes: number }>('SELECT total_changes() AS changes')
     const state = counted!.changes
-    const key = JSON.stringify([scope.userId, scope.project, providerAccess.granted()])
+    const key = JSON.stringify([scope.project, providerAccess.granted()])
     const known = this.#snapshots.get(key)
     if (known?.state === state) return known.snapshot
     const snapshot = await make()
@@ -106,19 +107,19 @@ export class FileReader {
     return snapshot
   }
 
-  async fileCounts(userId: string) {
+  async fileCounts() {
     const rows = await this.#index.database.all<{ project_id: string; files: number }>(
       `SELECT project_id, count(*) AS files FROM workspace_files
        WHERE user_id = ? AND mime <> 'inode/directory' AND lower(path) <> 'settings/providers.json'
        GROUP BY project_id`,
-      userId,
+      LOCAL_USER,
     )
     return new Map(rows.map(row => [row.project_id, row.files]))
   }
 }
 
 /** Changes whenever a file of the list appears, vanishes or gets another content. */
-export function filesRevision({ userId, project }: FileScope, entries: readonly WorkspaceListEntry[]) {
+export function filesRevision({ project }: FileScope, entries: readonly WorkspaceListEntry[]) {
   const files = entries.map(entry => [entry.path, entry.revision])
-  return hash('sha256', JSON.stringify([userId, project, files]))
+  return hash('sha256', JSON.stringify([LOCAL_USER, project, files]))
 }

@@ -1,2 +1,2 @@
-/** Whose files an operation works on. */
-export type FileScope = { userId: string; project: string }
+/** The project whose files an operation works on. */
+export type FileScope = { project: string }

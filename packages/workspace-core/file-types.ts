@@ -128,31 +128,27 @@ export type WorkspaceHooks = {
   /** Fails when the project may not be used. Asked before any work on it. */
   projectAccess?(project: string): unknown
   /** Fails to refuse a change, in its transaction and before anything is done. */
-  userMutationGuard?(userId: string, project: string, change: { operation: string; path: string }): unknown
+  userMutationGuard?(project: string, change: { operation: string; path: string }): unknown
   /**
    * Keeps a copy of what is about to be removed, outside any transaction. The function it gives takes the copy back
    * when the removal then fails.
    */
   beforeRemove?(
-    userId: string,
     project: string,
     files: RemovedFile[],
     options: { trash: boolean; path: string },
   ): Promise<void | (() => unknown)>
   /** Follows every new, moved and copied row in the same transaction: names and tags. */
-  indexed?(userId: string, project: string, files: IndexedFile[], change: IndexChange): unknown
+  indexed?(project: string, files: IndexedFile[], change: IndexChange): unknown
   /** Whose addresses count as this project's own. */
-  referenceScope?(userId: string, project: string): ReferenceScope | undefined
-  referenceOwner?(userId: string): string | undefined
+  referenceScope?(project: string): ReferenceScope | undefined
+  referenceOwner?(): string | undefined
   /** Folders that running generation tasks write into. */
-  canvasCleanupReferences?(
-    userId: string,
-    project: string,
-  ): string[] | undefined | Promise<string[] | undefined>
+  canvasCleanupReferences?(project: string): string[] | undefined | Promise<string[] | undefined>
   /** The project that holds the text providers' settings, which outlive its other files. */
   providerProject?(): string
   /** In the transaction that removes a project, while its files are still there. */
-  beforeProjectRemoval?(userId: string, project: string): unknown
+  beforeProjectRemoval?(project: string): unknown
 }
 
 type RemovedFile = { path: string; mime: string; blob: string | null }
@@ -166,56 +162,52 @@ export type WorkspaceFiles = {
   /** The path as given, when it is one that the caller may reach. */
   path(path: unknown): string
   /** The project that is meant, when the host allows it. */
-  scope(userId: string, project?: string): Promise<FileScope>
+  scope(project?: string): Promise<FileScope>
   /** A project's folder on disk; fails for a project that the user doesn't have. */
-  projectRoot(userId: string, project?: string): Promise<string>
+  projectRoot(project?: string): Promise<string>
   /** Lets `work`, and nothing else, reach the providers' settings file, which holds the user's keys. */
   withProviderStoreAccess<Result>(work: () => Result | Promise<Result>): Promise<Result>
 
   /** Where a file's bytes are, without reading them. */
-  locate(userId: string, path: string, project?: string): Promise<WorkspaceFileEntry>
-  read(userId: string, path: string, project?: string): Promise<LoadedWorkspaceFile>
-  stat(userId: string, path: string, project?: string): Promise<WorkspaceFileStat>
-  list(userId: string, project?: string): Promise<WorkspaceListEntry[]>
-  listSnapshot(userId: string, project?: string): Promise<WorkspaceListSnapshot>
+  locate(path: string, project?: string): Promise<WorkspaceFileEntry>
+  read(path: string, project?: string): Promise<LoadedWorkspaceFile>
+  stat(path: string, project?: string): Promise<WorkspaceFileStat>
+  list(project?: string): Promise<WorkspaceListEntry[]>
+  listSnapshot(project?: string): Promise<WorkspaceListSnapshot>
   /** Files by project id, for projects that have any. */
-  fileCounts(userId: string): Promise<Map<string, number>>
-  isCanvasFile(userId: string, path: string, project?: string): Promise<boolean>
-  copyTo(userId: string, path: string, destination: string, project?: string): Promise<void>
+  fileCounts(): Promise<Map<string, number>>
+  isCanvasFile(path: string, project?: string): Promise<boolean>
+  copyTo(path: string, destination: string, project?: string): Promise<void>
 
   /** Writes without asking for a revision: the last writer wins. */
-  upsert(userId: string, path: string, mime: string, bytes: Uint8Array, project?: string): Promise<string>
-  writeBytes(
-    userId: string,
-    file: { path: string; mime: string; bytes: Uint8Array; revision?: string | null; project?: string },
-  ): Promise<{ revision: string }>
-  writeStream(userId: string, write: StreamedWrite): Promise<Omit<CommittedFile, 'path'>>
+  upsert(path: string, mime: string, bytes: Uint8Array, project?: string): Promise<string>
+  writeBytes(file: {
+    path: string
+    mime: string
+    bytes: Uint8Array
+    revision?: string | null
+    project?: string
+  }): Promise<{ revision: string }>
+  writeStream(write: StreamedWrite): Promise<Omit<CommittedFile, 'path'>>
   /** Several files from disk; all of them or none. */
-  importFiles(userId: string, files: ImportedFile[], options?: ImportOptions): Promise<CommittedFile[]>
-  mutate(userId: string, mutation: WorkspaceMutation): Promise<MutationReply>
+  importFiles(files: ImportedFile[], options?: ImportOptions): Promise<CommittedFile[]>
+  mutate(mutation: WorkspaceMutation): Promise<MutationReply>
 
   /** Removes a file or folder without the page's checks and without a copy. */
-  removeTree(
-    userId: string,
-    path: string,
-    project?: string,
-    expected?: PathRevision,
-  ): Promise<{ removed: number }>
+  removeTree(path: string, project?: string, expected?: PathRevision): Promise<{ removed: number }>
   /** Replaces every file below a folder, whose present files `expected` names. */
   replaceTree(
-    userId: string,
     prefix: string,
     files: { path: string; mime: string; bytes: Uint8Array }[],
     options?: { expected?: PathRevision[]; project?: string },
   ): Promise<{ files: number }>
   removeProject(
-    userId: string,
     project: string,
     options?: { preserveDefault?: boolean },
   ): Promise<{ rows: number; bytes: number }>
 
   /** One transaction for several changes; bytes that they free are removed after it. */
-  withDeferredBytes<Result>(work: () => Promise<Result>, userId: string): Promise<Result>
+  withDeferredBytes<Result>(work: () => Promise<Result>): Promise<Result>
   /** Removes what crashes and failed clean-ups left on disk: at start and once a day. */
   sweep(): Promise<void>
 }

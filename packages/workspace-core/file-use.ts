@@ -7,6 +7,7 @@ import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { canvasFileReferences } from '#creative-core/canvas-references'
 import { CHARACTERS_PATH, characterFileReferences } from '#creative-core/character-references'
 import { markdownFileReferences } from '#creative-core/markdown-references'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { FileIndex, FileRow } from './file-index.ts'
 import type { FileScope } from './file-scope.ts'
@@ -38,17 +39,17 @@ export class FileUse {
     this.#reader = reader
   }
 
-  referenceScope({ userId, project }: FileScope): ReferenceScope {
+  referenceScope({ project }: FileScope): ReferenceScope {
     const { referenceScope, referenceOwner } = this.#index.hooks
-    const owner = referenceOwner?.(userId) ?? userId
-    return referenceScope?.(userId, project) ?? { owner, project, defaultProject: DEFAULT_PROJECT_ID }
+    const owner = referenceOwner?.() ?? LOCAL_USER
+    return referenceScope?.(project) ?? { owner, project, defaultProject: DEFAULT_PROJECT_ID }
   }
 
   async assertUnused(scope: FileScope, path: string, fate: FileFate) {
     if (isSystemPath(path) || isInternalAssetPath(path)) return
     const rows = (await this.#index.rows(scope)).filter(row => !isFolder(row))
     const owner = this.referenceScope(scope)
-    const key = JSON.stringify([scope.userId, owner])
+    const key = JSON.stringify(owner)
     const known = this.#known.get(key) ?? new Map<string, KnownUse>()
     this.#known.set(key, known)
     const isFile = rows.some(row => row.path === path)

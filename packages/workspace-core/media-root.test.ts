@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync } fro
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ensureMediaDirectory, mediaRoot, validMediaOwner } from './media-root.ts'
+import { ensureMediaDirectory, mediaRoot } from './media-root.ts'
 
 let folder: string
 beforeEach(() => {
@@ -33,17 +33,4 @@ test('folders are made level by level, never through a link and never outside', 
   for (const path of [join(mediaRoot(), 'u/link/x'), join(mediaRoot(), '../elsewhere'), folder])
     await expect(ensureMediaDirectory(path)).rejects.toMatchObject({ status: 422 })
   expect(existsSync(join(folder, 'elsewhere/x'))).toBe(false)
-})
-
-test.each([
-  ['local', true],
-  ['x'.repeat(200), true],
-  ['x'.repeat(201), false],
-  ['_blobs', false],
-  ['.x', false],
-  ['..', false],
-  ['a/b', false],
-  ['', false],
-])('a folder named %s can be a user’s: %s', (name, valid) => {
-  expect(validMediaOwner(name)).toBe(valid)
 })

@@ -1,17 +1,9 @@
 import { constants, type Stats } from 'node:fs'
 import { chown, lstat, mkdir, stat } from 'node:fs/promises'
-import { dirname, relative, resolve, sep } from 'node:path'
+import { dirname, join, relative, resolve, sep } from 'node:path'
 import { failure, messageOf } from '#contracts/errors'
 import { flushFolder } from '#runtime-core/atomic-file'
-
-/** Folders of the media root that are no user's. */
-export const RESERVED_MEDIA_DIRECTORIES = [
-  '_artifacts',
-  '_blobs',
-  '_previews',
-  '.agent-sessions',
-  '.image-receipts',
-]
+import { LOCAL_USER } from '#runtime-core/local-user'
 
 /** Where all project files lie. Read anew at every call: tests and tools move it. */
 export function mediaRoot() {
@@ -20,18 +12,13 @@ export function mediaRoot() {
   return resolve(set || (KVT_DATA_DIR ? `${KVT_DATA_DIR}/media` : 'data/media'))
 }
 
+/** The folder of the projects and their contents. */
+export const filesRoot = () => join(mediaRoot(), LOCAL_USER)
+
 /** Another program of the machine's group may read the files when the operator says so. */
 export function mediaPermissions() {
   const group = process.env.KVT_MEDIA_MODE?.trim().toLowerCase() === 'group'
   return group ? { directory: 0o750, file: 0o640 } : { directory: 0o700, file: 0o600 }
-}
-
-export function validMediaOwner(name: unknown): name is string {
-  return (
-    typeof name === 'string' &&
-    /^[^./\\\0][^/\\\0]{0,199}$/.test(name) &&
-    !RESERVED_MEDIA_DIRECTORIES.includes(name)
-  )
 }
 
 /** Makes every missing level of a folder. A link on the way is refused: it could lead anywhere. */

@@ -3,15 +3,15 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { resolveMarkdownPath } from '#creative-core/markdown-path'
 import { Staging } from './staging.ts'
 import type { StagedFile } from './streamed-media.ts'
-import { refusal, useProject, USER } from './testing/project.ts'
+import { refusal, useProject } from './testing/project.ts'
 
 const project = useProject()
 const { put, text, paths, onDisk, seen } = project
 
 const move = async (path: string, target: string) =>
-  project.files.mutate(USER, { operation: 'rename', ...(await seen(path)), target })
+  project.files.mutate({ operation: 'rename', ...(await seen(path)), target })
 const copy = async (path: string, target: string) =>
-  project.files.mutate(USER, { operation: 'copy', ...(await seen(path)), target })
+  project.files.mutate({ operation: 'copy', ...(await seen(path)), target })
 const canvasWith = (url: string) => {
   const outputs = { out: { dataType: 'IMAGE', value: { url } } }
   const nodes = [{ id: 'n', position: { x: 0, y: 0 }, data: { outputs } }]
@@ -58,13 +58,13 @@ test.each([
   const removal = { operation: 'remove', ...(await seen('pics')) } as const
   for (const change of [
     () => move('pics', 'other'),
-    () => project.files.mutate(USER, removal),
+    () => project.files.mutate(removal),
     () => put('pics/a.png', 'b', 'image/png'),
   ])
     await expect(change()).rejects.toMatchObject(refusal(409, words))
   await copy('pics', 'other')
   await put(user, '"nothing"')
-  await project.files.mutate(USER, removal)
+  await project.files.mutate(removal)
   expect(await paths()).not.toContain('pics/a.png')
 })
 
@@ -100,9 +100,9 @@ test('a move is refused into itself, onto others and from an old view', async ()
   await expect(move('a', 'b/x.txt/a')).rejects.toMatchObject(refusal(409, '目标文件已存在'))
   const old = await seen('a')
   await put('a/x.txt', 'newer')
-  await expect(
-    project.files.mutate(USER, { operation: 'rename', ...old, target: 'c' }),
-  ).rejects.toMatchObject(refusal(409))
+  await expect(project.files.mutate({ operation: 'rename', ...old, target: 'c' })).rejects.toMatchObject(
+    refusal(409),
+  )
   expect(await paths()).toEqual(['a/x.txt', 'b/x.txt'])
 })
 
@@ -118,7 +118,7 @@ test('a batch of copies is made whole or not at all', async () => {
   await put('a.txt')
   const { revision } = await seen('a.txt')
   const batch = (...targets: string[]) =>
-    project.files.mutate(USER, {
+    project.files.mutate({
       operation: 'copy',
       path: 'a.txt',
       copies: targets.map(target => ({ path: 'a.txt', target, revision: revision! })),
@@ -138,7 +138,7 @@ test('a canvas is copied only as an independent one', async () => {
   const source = await seen('a')
   const independent = JSON.parse(canvasWith('x.png').replace('"n"', '"other"'))
   const canvasCopies = [{ ...source.sourceEntries[0]!, canvas: independent }]
-  await project.files.mutate(USER, { operation: 'copy', ...source, target: 'b', canvasCopies })
+  await project.files.mutate({ operation: 'copy', ...source, target: 'b', canvasCopies })
   expect(JSON.parse(await text('b/board.json'))).toMatchObject({ nodes: [{ id: 'other' }] })
 })
 

@@ -99,12 +99,12 @@ async function relocate(
   plan: () => Promise<Move[]>,
   change: (move: Move, content: NewContent | undefined) => Promise<string>,
 ) {
-  await using staging = await store.contents.blobs.staging(scope.userId)
+  await using staging = await store.contents.blobs.staging()
   const contents = await prepareContents(store, scope, mutation, await plan(), staging)
   return await store.database.transaction(async () => {
-    await store.hooks.userMutationGuard?.(scope.userId, scope.project, mutation)
+    await store.hooks.userMutationGuard?.(scope.project, mutation)
     const moves = await plan()
-    await store.contents.blobs.adopt(scope.userId, contents.values())
+    await store.contents.blobs.adopt(contents.values())
     const entries = []
     for (const move of moves) {
       if (isFolder(move.row)) await store.contents.placeFolder(scope, move.next).catch(passOverStray)
@@ -117,7 +117,7 @@ async function relocate(
       from: row.path,
     }))
     const kind = mutation.operation === 'rename' ? 'rename' : 'copy'
-    await store.hooks.indexed?.(scope.userId, scope.project, files, { kind, mutation })
+    await store.hooks.indexed?.(scope.project, files, { kind, mutation })
     return { revision: null, entries }
   })
 }

@@ -1,10 +1,11 @@
 import { realpath, rmdir } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { failure } from '#contracts/errors'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { FileIndex } from './file-index.ts'
 import type { FileScope } from './file-scope.ts'
-import { ensureMediaDirectory, mediaRoot, statusOf, validMediaOwner } from './media-root.ts'
+import { ensureMediaDirectory, filesRoot, statusOf } from './media-root.ts'
 
 /** Where a project's files lie on disk under their own names. */
 export class ProjectFolders {
@@ -14,15 +15,14 @@ export class ProjectFolders {
     this.#index = index
   }
 
-  async assertProject({ userId, project }: FileScope) {
+  async assertProject({ project }: FileScope) {
     if (project === DEFAULT_PROJECT_ID) return
     const sql = 'SELECT 1 FROM projects WHERE user_id = ? AND id = ?'
-    if (!(await this.#index.database.get(sql, userId, project))) throw failure('项目不存在', 404)
+    if (!(await this.#index.database.get(sql, LOCAL_USER, project))) throw failure('项目不存在', 404)
   }
 
-  root({ userId, project }: FileScope) {
-    if (!validMediaOwner(userId)) throw failure('文件路径无效')
-    return join(mediaRoot(), userId, project)
+  root({ project }: FileScope) {
+    return join(filesRoot(), project)
   }
 
   /** The place of a path on disk. Links on the way, or in the place itself, could lead out of the project. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refusal, useProject, USER } from './testing/project.ts'
+import { refusal, useProject } from './testing/project.ts'
 
 const project = useProject()
 const { put, paths, seen } = project
@@ -9,9 +9,9 @@ const canvasOf = (...ids: string[]) => {
   return JSON.stringify({ quorvexCanvas: true, nodes, edges: [], viewport: { x: 0, y: 0, zoom: 1 } })
 }
 const removeCanvas = async (path: string, ...directories: string[]) => {
-  const { filesRevision } = await project.files.listSnapshot(USER)
+  const { filesRevision } = await project.files.listSnapshot()
   const canvasCleanup = { directories, filesRevision }
-  return project.files.mutate(USER, { operation: 'remove', ...(await seen(path)), canvasCleanup })
+  return project.files.mutate({ operation: 'remove', ...(await seen(path)), canvasCleanup })
 }
 
 test('a canvas takes along the folders that only its nodes used', async () => {
@@ -33,11 +33,11 @@ test('a canvas takes along the folders that only its nodes used', async () => {
 test('nothing goes when the project changed since the page looked', async () => {
   await put('one.json', canvasOf('a'))
   await put('assets/a/x.png')
-  const { filesRevision } = await project.files.listSnapshot(USER)
+  const { filesRevision } = await project.files.listSnapshot()
   await put('new.txt')
   const canvasCleanup = { directories: ['assets/a'], filesRevision }
   await expect(
-    project.files.mutate(USER, { operation: 'remove', ...(await seen('one.json')), canvasCleanup }),
+    project.files.mutate({ operation: 'remove', ...(await seen('one.json')), canvasCleanup }),
   ).rejects.toMatchObject(refusal(409, '项目文件已更新'))
   expect(await paths()).toHaveLength(3)
 })
@@ -45,7 +45,7 @@ test('nothing goes when the project changed since the page looked', async () => 
 test('a set of installed files is replaced at once, and only the set that was seen', async () => {
   const file = (path: string) => ({ path, mime: 'text/plain', bytes: Buffer.from(path) })
   const install = (expected: { path: string; revision: string }[], ...files: string[]) =>
-    project.files.replaceTree(USER, 'skills/x', files.map(file), { expected })
+    project.files.replaceTree('skills/x', files.map(file), { expected })
   await install([], 'skills/x/a.md', 'skills/x/b/c.md')
   await expect(install([], 'skills/x/d.md')).rejects.toMatchObject(refusal(409, '请重新确认后再安装'))
   const { sourceEntries } = await seen('skills/x')
@@ -54,6 +54,6 @@ test('a set of installed files is replaced at once, and only the set that was se
   await install(sourceEntries, 'skills/x/d.md')
   expect(await paths()).toEqual(['skills/x/d.md'])
   const stale = { path: 'skills/x/d.md', revision: 'old' }
-  await expect(project.files.removeTree(USER, 'skills/x', '', stale)).rejects.toMatchObject(refusal(409))
-  expect(await project.files.removeTree(USER, 'skills/x')).toEqual({ removed: 1 })
+  await expect(project.files.removeTree('skills/x', '', stale)).rejects.toMatchObject(refusal(409))
+  expect(await project.files.removeTree('skills/x')).toEqual({ removed: 1 })
 })

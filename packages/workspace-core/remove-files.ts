@@ -4,6 +4,7 @@ import { recordOf } from '#contracts/json'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { isProtectedWorkspacePath, isWithin, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { assertCanvasCleanupSafe, canvasCleanupDocument } from '#creative-core/canvas-cleanup'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { FileRow } from './file-index.ts'
 import type { FileScope } from './file-scope.ts'
@@ -30,7 +31,7 @@ export async function removeFiles(
     if (!recursive && tree.some(row => row.path !== path)) throw failure('目录内仍有文件，未删除', 409)
     if (!cleanup) return tree
     const rows = await store.index.rows(scope)
-    const active = (await store.hooks.canvasCleanupReferences?.(scope.userId, scope.project)) ?? []
+    const active = (await store.hooks.canvasCleanupReferences?.(scope.project)) ?? []
     // Reading every canvas and document takes long; while nothing changes, what was found stays true.
     const state = JSON.stringify([await assertListUnchanged(store, scope, cleanup.filesRevision), active])
     if (state !== cleanupChecked)
@@ -41,15 +42,13 @@ export async function removeFiles(
   }
 
   const rows = await plan()
-  const undo = discard
-    ? undefined
-    : await store.hooks.beforeRemove?.(scope.userId, scope.project, rows, { trash, path })
+  const undo = discard ? undefined : await store.hooks.beforeRemove?.(scope.project, rows, { trash, path })
   try {
     await store.database.transaction(async () => {
-      await store.hooks.userMutationGuard?.(scope.userId, scope.project, mutation)
+      await store.hooks.userMutationGuard?.(scope.project, mutation)
       for (const directory of cleanup?.directories ?? []) {
         const change = { operation: 'remove', path: directory }
-        await store.hooks.userMutationGuard?.(scope.userId, scope.project, change)
+        await store.hooks.userMutationGuard?.(scope.project, change)
       }
       if (!sameRows(rows, await plan())) throw failure(CHANGED_ELSEWHERE, 409)
       await dropRows(store, scope, rows)
@@ -81,12 +80,12 @@ export async function removeTree(store: FileStore, scope: FileScope, path: strin
 
 /** Removes a project; the default one stays, empty. The providers' settings outlive their project's files. */
 export async function removeProject(store: FileStore, scope: FileScope, { preserveDefault = false } = {}) {
-  const { userId, project } = scope
+  const { project } = scope
   const isDefault = project === DEFAULT_PROJECT_ID
   if (isDefault && !preserveDefault) throw failure('默认项目不能删除')
   return store.database.transaction(async () => {
     await store.contents.folders.assertProject(scope)
-    await store.hooks.beforeProjectRemoval?.(userId, project)
+    await store.hooks.beforeProjectRemoval?.(project)
     const keepProviders = store.hooks.providerProject?.() === project
     const all = await store.index.rows(scope)
     const rows = all.filter(row => !(keepProviders && isProtectedWorkspacePath(row.path)))
@@ -97,10 +96,10 @@ export async function removeProject(store: FileStore, scope: FileScope, { preser
     const sql = isDefault
       ? 'UPDATE projects SET last_opened_at = NULL WHERE user_id = ? AND id = ?'
       : 'DELETE FROM projects WHERE user_id = ? AND id = ?'
-    await store.database.run(sql, userId, project)
+    await store.database.run(sql, LOCAL_USER, project)
     await store.database.run(
       'DELETE FROM workspace_state WHERE user_id = ? AND project_id = ?',
-      userId,
+      LOCAL_USER,
       project,
     )
     if (isDefault) await store.contents.release(scope, rows)

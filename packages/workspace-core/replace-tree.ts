@@ -26,7 +26,7 @@ export async function replaceTree(
   }
   await store.contents.folders.assertProject(scope)
 
-  await using staging = await store.contents.blobs.staging(scope.userId)
+  await using staging = await store.contents.blobs.staging()
   const contents: StagedFile[] = []
   for (const file of files) contents.push(await staging.bytes(file.bytes))
   return await store.database.transaction(async () => {
@@ -38,7 +38,7 @@ export async function replaceTree(
     if (present.length !== expected.length || present.some(row => known.get(row.path) !== row.revision))
       throw failure('技能文件已发生变化，请重新确认后再安装', 409)
 
-    await store.contents.blobs.adopt(scope.userId, contents)
+    await store.contents.blobs.adopt(contents)
     await store.index.remove(
       scope,
       present.map(row => row.path),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refusal, useProject, USER } from './testing/project.ts'
+import { refusal, useProject } from './testing/project.ts'
 
 const project = useProject()
 
@@ -15,9 +15,9 @@ const start = canvas(node('a', { label: '1' }), node('b'))
 /** Two pages open the same canvas. */
 async function openTwice() {
   await project.put('board.json', JSON.stringify(start), 'application/json')
-  const { revision } = await project.files.stat(USER, 'board.json')
+  const { revision } = await project.files.stat('board.json')
   const save = (changed: object, presented: string | null | undefined = revision) =>
-    project.files.mutate(USER, {
+    project.files.mutate({
       operation: 'saveCanvas',
       path: 'board.json',
       revision: presented,
@@ -66,11 +66,11 @@ test('saving what is stored writes nothing; what is no canvas is refused', async
   await expect(save({ nodes: [] })).rejects.toMatchObject(refusal(422, '画布保存数据无效'))
   const content = JSON.stringify(start)
   const write = (path: string, presented: string | null) =>
-    project.files.mutate(USER, { operation: 'write', path, revision: presented, content, encoding: 'text' })
+    project.files.mutate({ operation: 'write', path, revision: presented, content, encoding: 'text' })
   await expect(write('board.json', revision)).rejects.toMatchObject(refusal(409, '画布保存已升级'))
   await write('other.json', null)
   await project.put('board.json', 'broken')
   await expect(save(start)).rejects.toMatchObject(refusal(409, '画布文件格式无效'))
-  await project.files.removeTree(USER, 'board.json')
+  await project.files.removeTree('board.json')
   await expect(save(start)).rejects.toMatchObject(refusal(409, '删除或改名'))
 })

@@ -1,7 +1,7 @@
 import { globSync, mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { useProject, USER } from './testing/project.ts'
+import { useProject } from './testing/project.ts'
 
 const project = useProject()
 const DAY = 24 * 3_600_000
@@ -31,13 +31,13 @@ test('contents that the database has forgotten are kept aside, the newest first 
   for (const [age, name] of ['new', 'large', 'old and large'].entries()) {
     await project.put(name, 'first')
     await project.put(name)
-    const { diskPath } = await project.files.locate(USER, name)
+    const { diskPath } = await project.files.locate(name)
     if (age) truncateSync(diskPath!, 1.25 * 1024 ** 3) // a hole, which takes no room
     const written = new Date(Date.now() - (age + 1) * DAY)
     utimesSync(diskPath!, written, written)
   }
   const hashes = await Promise.all(
-    ['new', 'large'].map(async name => (await project.files.locate(USER, name)).blob),
+    ['new', 'large'].map(async name => (await project.files.locate(name)).blob),
   )
   await project.database.exec('DELETE FROM workspace_files')
   await project.files.sweep()

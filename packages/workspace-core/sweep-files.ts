@@ -2,10 +2,10 @@ import { glob, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { messageOf } from '#contracts/errors'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
-import { BLOB_DIRECTORY, BLOB_GC_GRACE_MS, mediaOwners } from './blob-store.ts'
+import { BLOB_DIRECTORY, BLOB_GC_GRACE_MS } from './blob-store.ts'
 import type { FileScope } from './file-scope.ts'
 import type { FileStore } from './file-store.ts'
-import { mediaRoot, statusOf } from './media-root.ts'
+import { filesRoot, mediaRoot, statusOf } from './media-root.ts'
 
 /** How long files that no row names are kept beside the projects. */
 const KEPT_MS = 30 * 24 * 3_600_000
@@ -22,16 +22,14 @@ export async function sweepFiles(store: FileStore) {
   const kept = join(unlisted, new Date().toISOString().slice(0, 19).replaceAll(':', '-'))
   await store.contents.blobs.sweep(join(kept, BLOB_DIRECTORY))
   await boundKeptBlobs(unlisted)
-  for (const userId of await mediaOwners()) {
-    for (const entry of await readdir(join(mediaRoot(), userId), { withFileTypes: true })) {
-      const folder = join(mediaRoot(), userId, entry.name)
-      try {
-        if (entry.name.startsWith('_removed-')) await rm(folder, { recursive: true, force: true })
-        else if (entry.isDirectory() && !/^[_.]/.test(entry.name))
-          await sweepProject(store, { userId, project: entry.name }, join(kept, entry.name))
-      } catch (error) {
-        console.warn('[workspace] 处理待回收字节时出错，交给对账回收：', folder, messageOf(error))
-      }
+  for (const entry of await readdir(filesRoot(), { withFileTypes: true }).catch(() => [])) {
+    const folder = join(filesRoot(), entry.name)
+    try {
+      if (entry.name.startsWith('_removed-')) await rm(folder, { recursive: true, force: true })
+      else if (entry.isDirectory() && !/^[_.]/.test(entry.name))
+        await sweepProject(store, { project: entry.name }, join(kept, entry.name))
+    } catch (error) {
+      console.warn('[workspace] 处理待回收字节时出错，交给对账回收：', folder, messageOf(error))
     }
   }
 }

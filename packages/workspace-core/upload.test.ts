@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, request } from 'node:http'
 import { connect, type AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
-import { useProject, USER } from './testing/project.ts'
+import { useProject } from './testing/project.ts'
 
 const project = useProject()
 const MEGABYTE = Buffer.alloc(2 ** 20, 7)
@@ -11,7 +11,7 @@ const MEGABYTE = Buffer.alloc(2 ** 20, 7)
 async function startServer(maxBytes?: number) {
   const server = createServer(async (incoming, response) => {
     const write = { path: 'v.mp4', mime: 'video/mp4', stream: incoming, maxBytes }
-    const answer = await project.files.writeStream(USER, write).catch(error => error)
+    const answer = await project.files.writeStream(write).catch(error => error)
     response.writeHead(answer.status ?? 200).end(JSON.stringify(answer))
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -35,7 +35,7 @@ test('an upload needs no more memory for being long', async () => {
   const before = process.memoryUsage().rss
   let peak = before
   const status = await upload(port, 400, () => (peak = Math.max(peak, process.memoryUsage().rss)))
-  expect([status, (await project.files.stat(USER, 'v.mp4')).size]).toEqual([200, 400 * 2 ** 20])
+  expect([status, (await project.files.stat('v.mp4')).size]).toEqual([200, 400 * 2 ** 20])
   expect((peak - before) / 2 ** 20).toBeLessThan(200)
 })
 

@@ -12,7 +12,7 @@ test('a file begins under its own name and is never rewritten in place', async (
   expect(readFileSync(onDisk('notes/a.md'), 'utf8')).toBe('one')
   const second = await put('notes/a.md', 'two')
   expect(second).not.toBe(first)
-  expect(await project.files.locate(USER, 'notes/a.md')).toMatchObject({
+  expect(await project.files.locate('notes/a.md')).toMatchObject({
     storage: 'blob',
     size: 3,
     revision: second,
@@ -24,26 +24,26 @@ test('a file begins under its own name and is never rewritten in place', async (
 test('what is streamed or imported has no name on disk, and equal contents are there once', async () => {
   const source = join(project.folder, 'out.bin')
   writeFileSync(source, 'same')
-  await project.files.writeStream(USER, {
+  await project.files.writeStream({
     path: 'a.png',
     mime: 'image/png',
     stream: Readable.from([Buffer.from('same')]),
   })
-  await project.files.importFiles(USER, [{ path: 'b.png', mime: 'image/png', source }])
+  await project.files.importFiles([{ path: 'b.png', mime: 'image/png', source }])
   expect([existsSync(onDisk('a.png')), existsSync(onDisk('b.png')), blobs()]).toEqual([false, false, 1])
   expect([await text('a.png'), await text('b.png')]).toEqual(['same', 'same'])
 })
 
 test('a content that was changed while no file named it isn’t taken for the new one', async () => {
   const upload = () =>
-    project.files.writeStream(USER, {
+    project.files.writeStream({
       path: 'a.png',
       mime: 'image/png',
       stream: Readable.from([Buffer.from('good')]),
     })
   await upload()
-  const { diskPath } = await project.files.locate(USER, 'a.png')
-  await project.files.removeTree(USER, 'a.png')
+  const { diskPath } = await project.files.locate('a.png')
+  await project.files.removeTree('a.png')
   writeFileSync(diskPath!, 'evil')
   await upload()
   expect(await text('a.png')).toBe('good')
@@ -54,8 +54,8 @@ test('an early version’s content is read, copied and moved from its row', asyn
     .exec(`INSERT INTO workspace_files (user_id, project_id, path, mime, bytes, revision, updated_at, storage)
     VALUES ('local', 'default', 'a.txt', 'text/plain', CAST('work' AS BLOB), 'r', '', 'db')`)
   expect(await text('a.txt')).toBe('work')
-  await project.files.mutate(USER, { operation: 'copy', ...(await seen('a.txt')), target: 'b.txt' })
-  await project.files.mutate(USER, { operation: 'rename', ...(await seen('a.txt')), target: 'c.txt' })
+  await project.files.mutate({ operation: 'copy', ...(await seen('a.txt')), target: 'b.txt' })
+  await project.files.mutate({ operation: 'rename', ...(await seen('a.txt')), target: 'c.txt' })
   expect([await text('b.txt'), await text('c.txt')]).toEqual(['work', 'work'])
 })
 
@@ -68,7 +68,7 @@ test('a change with fields of any type is done or refused in words', async () =>
       for (const value of [null, 1, [null], {}, copies, [{ path: 1 }]]) {
         await put('a.txt')
         const mutation = { operation, ...(await seen('a.txt')), target: crypto.randomUUID(), [field]: value }
-        const { status = 500 } = await project.files.mutate(USER, mutation as never).then(
+        const { status = 500 } = await project.files.mutate(mutation as never).then(
           () => ({ status: 200 }),
           error => error,
         )
@@ -78,7 +78,7 @@ test('a change with fields of any type is done or refused in words', async () =>
 
 test('a writer presents the revision it read', async () => {
   const write = (revision: string | null) =>
-    project.files.writeBytes(USER, { path: 'a.txt', mime: 'text/plain', bytes: Buffer.from('x'), revision })
+    project.files.writeBytes({ path: 'a.txt', mime: 'text/plain', bytes: Buffer.from('x'), revision })
   const { revision } = await write(null)
   await expect(write(null)).rejects.toMatchObject(refusal(409))
   await expect(write('other')).rejects.toMatchObject(refusal(409))
@@ -102,16 +102,16 @@ test.each([
 ])('refuses the path %j everywhere', async path => {
   for (const use of [
     () => put(path),
-    () => project.files.locate(USER, path),
+    () => project.files.locate(path),
     () =>
-      project.files.mutate(USER, {
+      project.files.mutate({
         operation: 'write',
         path,
         revision: null,
         content: '',
         encoding: 'text',
       }),
-    () => project.files.removeTree(USER, path),
+    () => project.files.removeTree(path),
   ])
     await expect(use()).rejects.toMatchObject(refusal(422, '文件路径无效'))
 })
@@ -122,12 +122,12 @@ test('links on disk lead nowhere', async () => {
   await expect(put('out/test.sqlite')).rejects.toMatchObject(refusal(422))
   rmSync(onDisk('real/a.txt'))
   symlinkSync(join(project.folder, 'test.sqlite'), onDisk('real/a.txt'))
-  await expect(project.files.read(USER, 'real/a.txt')).rejects.toMatchObject(refusal(422))
+  await expect(project.files.read('real/a.txt')).rejects.toMatchObject(refusal(422))
 })
 
 test('files and folders keep out of each other', async () => {
   await put('a/b.txt')
-  const folderAt = (path: string) => project.files.upsert(USER, path, 'inode/directory', Buffer.alloc(0))
+  const folderAt = (path: string) => project.files.upsert(path, 'inode/directory', Buffer.alloc(0))
   await expect(put('a')).rejects.toMatchObject(refusal(409, '目标路径下已有文件'))
   await expect(put('a/b.txt/c')).rejects.toMatchObject(refusal(409, '父路径不是目录'))
   await expect(folderAt('a/b.txt')).rejects.toMatchObject(refusal(409, '不能互相覆盖'))
@@ -145,7 +145,7 @@ test('the providers’ keys are reached by their settings only', async () => {
     late = async () => paths()
   })
   expect(await late()).toEqual([])
-  await expect(project.files.removeTree(USER, 'settings')).rejects.toMatchObject(refusal(403))
+  await expect(project.files.removeTree('settings')).rejects.toMatchObject(refusal(403))
 })
 
 test('a change that fails leaves no trace, and frees nothing', async () => {
@@ -155,7 +155,7 @@ test('a change that fails leaves no trace, and frees nothing', async () => {
     await put('a.txt', 'new')
     await put('b.txt')
     throw new Error('no')
-  }, USER)
+  })
   await expect(failing).rejects.toThrow('no')
   expect(await text('a.txt')).toBe('older')
   expect(await paths()).toEqual(['a.txt'])
@@ -165,7 +165,7 @@ test('a change that fails leaves no trace, and frees nothing', async () => {
 
 test('a stream that breaks off, or is too long, leaves nothing', async () => {
   const write = (stream: Readable, maxBytes?: number) =>
-    project.files.writeStream(USER, { path: 'v.mp4', mime: 'video/mp4', stream, maxBytes })
+    project.files.writeStream({ path: 'v.mp4', mime: 'video/mp4', stream, maxBytes })
   await expect(write(Readable.from([Buffer.alloc(5)]), 4)).rejects.toMatchObject(refusal(413))
   const broken = Readable.from(
     (async function* () {
@@ -187,15 +187,15 @@ test('imports come all or not at all', async () => {
   writeFileSync(source, 'result')
   const item = (path: string, revision?: string | null) => ({ path, mime: 'video/mp4', source, revision })
   await put('b.mp4', 'mine')
-  await expect(
-    project.files.importFiles(USER, [item('a.mp4', null), item('b.mp4', null)]),
-  ).rejects.toMatchObject(refusal(409, '本次结果未覆盖现有文件'))
-  const overtaken = project.files.importFiles(USER, [item('a.mp4'), item('b.mp4')], {
+  await expect(project.files.importFiles([item('a.mp4', null), item('b.mp4', null)])).rejects.toMatchObject(
+    refusal(409, '本次结果未覆盖现有文件'),
+  )
+  const overtaken = project.files.importFiles([item('a.mp4'), item('b.mp4')], {
     beforeCommit: path => path === 'b.mp4' && put('b.mp4', 'newer'),
   })
   await expect(overtaken).rejects.toMatchObject(refusal(409))
   expect([await paths(), await text('b.mp4')]).toEqual([['b.mp4'], 'mine'])
-  await project.files.importFiles(USER, [item('a.mp4'), item('b.mp4')])
+  await project.files.importFiles([item('a.mp4'), item('b.mp4')])
   expect([await text('a.mp4'), await text('b.mp4')]).toEqual(['result', 'result'])
 })
 
@@ -208,19 +208,17 @@ test('a removal keeps a copy first, and takes it back when it fails', async () =
   })
   Object.assign(project.files.hooks, { beforeRemove })
   const removal = { operation: 'remove', ...(await seen('a')) } as const
-  await expect(project.files.mutate(USER, { ...removal, recursive: false })).rejects.toMatchObject(
-    refusal(409),
-  )
+  await expect(project.files.mutate({ ...removal, recursive: false })).rejects.toMatchObject(refusal(409))
   expect(beforeRemove).not.toHaveBeenCalled()
   project.files.hooks.userMutationGuard = () => {
     throw new Error('no')
   }
-  await expect(project.files.mutate(USER, removal)).rejects.toThrow('no')
+  await expect(project.files.mutate(removal)).rejects.toThrow('no')
   expect([await paths(), undo.mock.calls.length]).toEqual([['a/b.txt'], 1])
   project.files.hooks.userMutationGuard = undefined
   await put('a/new.txt')
-  await expect(project.files.mutate(USER, removal)).rejects.toMatchObject(refusal(409, '目录内文件已更新'))
-  await project.files.mutate(USER, { ...removal, ...(await seen('a')) })
+  await expect(project.files.mutate(removal)).rejects.toMatchObject(refusal(409, '目录内文件已更新'))
+  await project.files.mutate({ ...removal, ...(await seen('a')) })
   expect([await paths(), existsSync(onDisk('a')), undo.mock.calls.length]).toEqual([[], false, 1])
 })
 
@@ -228,14 +226,14 @@ test('a project goes with its folder', async () => {
   const create = () =>
     project.database.run("INSERT OR REPLACE INTO projects VALUES ('local', 'p1', '一', '', NULL)")
   const root = join(project.folder, 'projects', USER, 'p1')
-  await expect(project.files.upsert(USER, 'a', 'text/plain', Buffer.from('x'), 'p1')).rejects.toMatchObject(
+  await expect(project.files.upsert('a', 'text/plain', Buffer.from('x'), 'p1')).rejects.toMatchObject(
     refusal(404),
   )
   await create()
-  await project.files.upsert(USER, 'a', 'text/plain', Buffer.from('x'), 'p1')
-  expect(await project.files.fileCounts(USER)).toEqual(new Map([['p1', 1]]))
-  expect(await project.files.removeProject(USER, 'p1')).toEqual({ rows: 1, bytes: 1 })
+  await project.files.upsert('a', 'text/plain', Buffer.from('x'), 'p1')
+  expect(await project.files.fileCounts()).toEqual(new Map([['p1', 1]]))
+  expect(await project.files.removeProject('p1')).toEqual({ rows: 1, bytes: 1 })
   expect(existsSync(root)).toBe(false)
-  await expect(project.files.projectRoot(USER, 'p1')).rejects.toMatchObject(refusal(404, '项目不存在'))
-  await expect(project.files.removeProject(USER, 'default')).rejects.toMatchObject(refusal(422))
+  await expect(project.files.projectRoot('p1')).rejects.toMatchObject(refusal(404, '项目不存在'))
+  await expect(project.files.removeProject('default')).rejects.toMatchObject(refusal(422))
 })

@@ -28,47 +28,46 @@ const changes: Record<WorkspaceMutation['operation'], Change> = {
 export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceHooks = {}): WorkspaceFiles {
   const store = createFileStore(database, hooks)
   const { index, reader } = store
-  const scopeOf = (userId: string, project?: string) => index.scope(userId, project)
+  const scopeOf = (project?: string) => index.scope(project)
 
   return {
     hooks,
     path: path => index.path(path),
     scope: scopeOf,
-    async projectRoot(userId, project) {
-      const scope = await scopeOf(userId, project)
+    async projectRoot(project) {
+      const scope = await scopeOf(project)
       await store.contents.folders.assertProject(scope)
       return store.contents.folders.root(scope)
     },
     withProviderStoreAccess: work => index.providerAccess.run(work),
 
-    locate: async (userId, path, project) => reader.locate(await scopeOf(userId, project), path),
-    read: async (userId, path, project) => reader.read(await scopeOf(userId, project), path),
-    async stat(userId, path, project) {
-      const { mime, size, revision, updated_at } = await reader.row(await scopeOf(userId, project), path)
+    locate: async (path, project) => reader.locate(await scopeOf(project), path),
+    read: async (path, project) => reader.read(await scopeOf(project), path),
+    async stat(path, project) {
+      const { mime, size, revision, updated_at } = await reader.row(await scopeOf(project), path)
       return { path, mime, size, revision, updated_at }
     },
-    list: async (userId, project) => reader.list(await scopeOf(userId, project)),
-    listSnapshot: async (userId, project) => reader.snapshot(await scopeOf(userId, project)),
-    fileCounts: userId => reader.fileCounts(userId),
-    isCanvasFile: async (userId, path, project) => reader.isCanvasFile(await scopeOf(userId, project), path),
-    copyTo: async (userId, path, destination, project) =>
-      reader.copyTo(await scopeOf(userId, project), path, destination),
+    list: async project => reader.list(await scopeOf(project)),
+    listSnapshot: async project => reader.snapshot(await scopeOf(project)),
+    fileCounts: () => reader.fileCounts(),
+    isCanvasFile: async (path, project) => reader.isCanvasFile(await scopeOf(project), path),
+    copyTo: async (path, destination, project) => reader.copyTo(await scopeOf(project), path, destination),
 
-    async upsert(userId, path, mime, bytes, project) {
+    async upsert(path, mime, bytes, project) {
       const file = fileOfBytes(index.path(path), mime, undefined, bytes)
-      const scope = await scopeOf(userId, project)
+      const scope = await scopeOf(project)
       const [written] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE })
       return written!.revision
     },
 
-    async writeBytes(userId, { path, mime, bytes, revision = null, project }) {
+    async writeBytes({ path, mime, bytes, revision = null, project }) {
       const file = fileOfBytes(index.path(path), cleanMime(mime), revision, bytes)
-      const scope = await scopeOf(userId, project)
+      const scope = await scopeOf(project)
       const [written] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE })
       return { revision: written!.revision }
     },
 
-    async writeStream(userId, { stream, signal, maxBytes, overwrite, revision = null, ...write }) {
+    async writeStream({ stream, signal, maxBytes, overwrite, revision = null, ...write }) {
       stream.on('error', () => undefined) // it may break off before anybody reads it
       try {
         const mime = cleanMime(write.mime)
@@ -80,7 +79,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
           asBlob: true,
           naming: write,
         }
-        const [written] = await writeFiles(store, await scopeOf(userId, write.project), [file], {
+        const [written] = await writeFiles(store, await scopeOf(write.project), [file], {
           signal,
           conflict: '文件已更新，请重新打开后再保存。',
           beforeCommit: (_file, size) => write.beforeCommit?.(size),
@@ -94,9 +93,9 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
       }
     },
 
-    async importFiles(userId, files, options = {}) {
+    async importFiles(files, options = {}) {
       const { project, signal, maxBytes = WORKSPACE_FILE_MAX_BYTES, beforeCommit, onFileCommit } = options
-      const scope = await scopeOf(userId, project)
+      const scope = await scopeOf(project)
       const paths = new Set<string>()
       const incoming = []
       for (const source of files) {
@@ -125,19 +124,17 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
       })
     },
 
-    async mutate(userId, mutation) {
+    async mutate(mutation) {
       index.path(mutation?.path)
       const change = Object.hasOwn(changes, mutation.operation) ? changes[mutation.operation] : undefined
       if (!change) throw failure('文件操作无效')
-      return change(store, await scopeOf(userId, mutation.project), mutation)
+      return change(store, await scopeOf(mutation.project), mutation)
     },
 
-    removeTree: async (userId, path, project, expected) =>
-      removeTree(store, await scopeOf(userId, project), path, expected),
-    replaceTree: async (userId, prefix, files, { expected = [], project } = {}) =>
-      replaceTree(store, await scopeOf(userId, project), prefix, files, expected),
-    removeProject: async (userId, project, options) =>
-      removeProject(store, await scopeOf(userId, project), options),
+    removeTree: async (path, project, expected) => removeTree(store, await scopeOf(project), path, expected),
+    replaceTree: async (prefix, files, { expected = [], project } = {}) =>
+      replaceTree(store, await scopeOf(project), prefix, files, expected),
+    removeProject: async (project, options) => removeProject(store, await scopeOf(project), options),
 
     withDeferredBytes: work => database.transaction(work),
     sweep: () => sweepFiles(store),

@@ -51,7 +51,7 @@ export async function writeFiles<File extends IncomingFile>(
   await store.contents.folders.assertProject(scope)
   for (const file of files) await check(file)
 
-  await using staging = await store.contents.blobs.staging(scope.userId)
+  await using staging = await store.contents.blobs.staging()
   const contents = new Map<File, StagedFile>()
   for (const file of files) {
     signal?.throwIfAborted()
@@ -64,7 +64,7 @@ export async function writeFiles<File extends IncomingFile>(
       const content = contents.get(file)
       await beforeCommit?.(file, content?.size ?? 0)
       const change = mutation ?? { operation: 'write', path: file.path }
-      await store.hooks.userMutationGuard?.(scope.userId, scope.project, change)
+      await store.hooks.userMutationGuard?.(scope.project, change)
       const row = await check(file)
       const written = await putFile(store, scope, file, content, row)
       await onFileCommit?.(file, written, !row)
@@ -134,6 +134,6 @@ async function putFile(
   await index.put(scope, { path, mime, revision, size, blob })
   if (row && content && row.blob !== blob) await contents.release(scope, [row])
   const file = { path, mime, created: !row, naming }
-  await hooks.indexed?.(scope.userId, scope.project, [file], { kind: 'write' })
+  await hooks.indexed?.(scope.project, [file], { kind: 'write' })
   return { path, revision, size, sha256: content?.sha256 ?? '' }
 }

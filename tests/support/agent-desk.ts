@@ -61,14 +61,13 @@ async function start() {
     asked,
     put: (path: string, content: string | Uint8Array | object, mime = 'application/json') =>
       files.upsert(
-        'local',
         path,
         mime,
         content instanceof Uint8Array
           ? content
           : Buffer.from(typeof content === 'string' ? content : JSON.stringify(content)),
       ),
-    stored: async (path: string) => JSON.parse(String((await files.read('local', path)).bytes)),
+    stored: async (path: string) => JSON.parse(String((await files.read(path)).bytes)),
     /** Anywhere in the data folder, the databases too. */
     async filesHolding(text: string) {
       const all = await readdir(runtime.directory, { recursive: true })
@@ -76,6 +75,6 @@ async function start() {
         (await readFile(join(runtime.directory, name)).catch(() => '')).includes(text),
       )
     },
-    paths: async (project?: string) => (await files.list('local', project)).map(({ path }) => path),
+    paths: async (project?: string) => (await files.list(project)).map(({ path }) => path),
   }
 }

@@ -10,7 +10,7 @@ import type { JsonRecord } from '#contracts/json'
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- a test reads just what it expects
 type Answer = any
 
-const scope = { userId: 'local', project: 'default', owner: 'local', generation: 1 }
+const scope = { project: 'default', owner: 'local', generation: 1 }
 
 /**
  * Takes the agent's place: from its next load on, the window's control requests come to a channel of the caller's own,
@@ -43,7 +43,7 @@ export async function takeCanvasChannel(page: Page) {
   return {
     control,
     /** What the guard of the files would be told. */
-    views: () => control.fileViews(scope.userId, scope.project, scope.owner),
+    views: () => control.fileViews(scope.project, scope.owner),
     /** Makes calls as one conversation does: it follows the canvas on which each has ended. */
     conversation(canvasId?: string) {
       const file = crypto.randomUUID()

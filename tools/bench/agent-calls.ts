@@ -65,7 +65,7 @@ export function compareGuardedWrite() {
           await database.run(add, `folder${more}/${at}.png`, crypto.randomUUID(), new Date().toISOString())
       })
       return fastest(() =>
-        toolWorkspaceFiles(files).files.upsert('local', 'notes.txt', 'text/plain', Buffer.from('a')),
+        toolWorkspaceFiles(files).files.upsert('notes.txt', 'text/plain', Buffer.from('a')),
       )
     }
     const bare = await writingAfter(1000)

@@ -34,7 +34,7 @@ export async function compareConversations(): Promise<Comparison[]> {
       role: index % 2 ? 'assistant' : 'user',
       content: `An earlier message, the ${index}th of this conversation.`,
     }))
-    await files.upsert('local', path, 'application/json', Buffer.from(JSON.stringify({ messages })))
+    await files.upsert(path, 'application/json', Buffer.from(JSON.stringify({ messages })))
     const chat = await client.open(path)
     const reaches = (word: string) => chat.until(view => view.messages.at(-1)!.content.includes(word))
     await chat.send('!long 1600')

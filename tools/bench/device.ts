@@ -82,7 +82,7 @@ export async function compareDeviceTransfer(): Promise<Comparison[]> {
   process.env.KVT_MEDIA_ROOT = join(folder.path, 'projects')
   const store = await LocalStore.open(folder.path)
   const { files } = toolWorkspaceFiles(openDesktopFiles(store))
-  const scope = { files, userId: 'local', project: 'default', scratch: folder.path }
+  const scope = { files, project: 'default', scratch: folder.path }
 
   const bare = await fastest(1, () => pipeline(createReadStream(source), createWriteStream(copy)))
   rmSync(copy)

@@ -84,21 +84,21 @@ export async function compareStageCommits(): Promise<Comparison[]> {
 
 export function compareStageModelMemory() {
   return inProject(async ({ database, files }) => {
-    const owner = { userId: 'local', projectId: 'default' }
+    const projectId = 'default'
     const stream = Readable.from(Array<Buffer>(200).fill(Buffer.alloc(2 ** 20)))
-    await files.writeStream('local', { path: 'large.glb', mime: 'model/gltf-binary', stream })
-    await files.upsert('local', 'assets/stage/model.json', 'application/json', Buffer.from('{}'))
+    await files.writeStream({ path: 'large.glb', mime: 'model/gltf-binary', stream })
+    await files.upsert('assets/stage/model.json', 'application/json', Buffer.from('{}'))
     const before = process.memoryUsage.rss()
     let most = before
     const watching = setInterval(() => (most = Math.max(most, process.memoryUsage.rss())), 5)
-    const { id } = await registerExternalAsset(files, owner, {
+    const { id } = await registerExternalAsset(files, projectId, {
       nodeId: 'stage',
       path: 'large.glb',
       kind: 'model',
       name: 'large',
     })
     const shares = createDirectorShareStore(database, files)
-    await shares.resolveAsset((await shares.create(owner, 'stage')).token, id, 'local')
+    await shares.resolveAsset((await shares.create(projectId, 'stage')).token, id, 'local')
     clearInterval(watching)
     return {
       name: 'Memory for registering and sharing a model of 200 MiB',

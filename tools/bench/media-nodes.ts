@@ -15,9 +15,9 @@ export function compareFilmProbe() {
       const path = `${megabytes}.mp4`
       const file = makeMedia(join(folder, path), 'testsrc2=s=640x360:d=4')
       truncateSync(file, megabytes * 2 ** 20) // what follows a film's end doesn't matter
-      await files.writeStream('local', { path, mime: 'video/mp4', stream: createReadStream(file) })
+      await files.writeStream({ path, mime: 'video/mp4', stream: createReadStream(file) })
       const request = { options: { source: path }, calls: [], operation: { method: 'ffprobe', args: [[]] } }
-      return fastest(() => runFfmpegTask({ workspaceFiles: files, userId: 'local', request, emit() {} }))
+      return fastest(() => runFfmpegTask({ workspaceFiles: files, request, emit() {} }))
     }
     const [ours, bare] = [await probe(500), await probe(5)]
     return { name: 'Probe of 500 MB against 5 MB', unit: 'ms', ours, bare, goal: 'at most 2' }

@@ -39,7 +39,7 @@ function compareRun(
 ) {
   return inProject(async ({ folder, files }): Promise<Comparison> => {
     const clip = await makeClip(folder)
-    await files.upsert('local', 'clip.mp4', 'video/mp4', await readFile(clip))
+    await files.upsert('clip.mp4', 'video/mp4', await readFile(clip))
     const bare = await fastest(async () => {
       await run('ffprobe', ['-v', 'error', '-of', 'json', '-show_format', clip])
       await run('ffmpeg', ['-v', 'error', '-y', ...before, '-i', clip, ...after, join(folder, target)])
@@ -49,9 +49,7 @@ function compareRun(
       calls: [call('input', 'clip.mp4'), ...calls],
       operation: call('save', target),
     }
-    const ours = await fastest(() =>
-      runFfmpegTask({ workspaceFiles: files, userId: 'local', request, emit() {} }),
-    )
+    const ours = await fastest(() => runFfmpegTask({ workspaceFiles: files, request, emit() {} }))
     return { name, unit: 'ms', ours, bare, goal }
   })
 }

@@ -19,14 +19,14 @@ export function compareFileList() {
       for (let at = 0; at < 10_000; at++)
         await database.run(add, `folder${at % 50}/${at}.png`, crypto.randomUUID(), new Date().toISOString())
     })
-    await files.listSnapshot('local') // names them
+    await files.listSnapshot() // names them
     const query = `SELECT path, mime, size, revision, updated_at, display_name, original_name, name_revision,
       name_source, asset_tags, asset_tags_revision FROM workspace_files
       WHERE user_id = ? AND project_id = ? ORDER BY path`
     const bare = await fastest(async () => JSON.stringify(await database.all(query, 'local', 'default')))
     const ours = await fastest(
-      async () => JSON.stringify(await files.listSnapshot('local')),
-      () => files.upsert('local', 'notes.txt', 'text/plain', Buffer.from(crypto.randomUUID())),
+      async () => JSON.stringify(await files.listSnapshot()),
+      () => files.upsert('notes.txt', 'text/plain', Buffer.from(crypto.randomUUID())),
     )
     return { name: 'List of 10,000 files', unit: 'ms', ours, bare, goal: 'under 3' }
   })
@@ -44,7 +44,7 @@ export function compareCanvasMerge() {
     const edges = nodes.slice(1).map(({ id }, at) => ({ id: `e${at}`, source: `n${at}`, target: id }))
     const base = { quorvexCanvas: true, nodes, edges, viewport: { x: 0, y: 0, zoom: 1 } }
     const text = JSON.stringify(base)
-    await files.upsert('local', 'board.json', 'application/json', Buffer.from(text))
+    await files.upsert('board.json', 'application/json', Buffer.from(text))
     const copy = join(folder, 'copy.json')
     const bare = await fastest(async () => {
       writeFileSync(copy, JSON.stringify(JSON.parse(text)))
@@ -54,7 +54,7 @@ export function compareCanvasMerge() {
     const ours = await fastest(() => {
       const mine = nodes.with(changed, { ...nodes[changed++]!, data: { ...data, label: 'Mine' } })
       const canvas = { ...base, nodes: mine }
-      return files.mutate('local', {
+      return files.mutate({
         operation: 'saveCanvas',
         path: 'board.json',
         revision: 'old',
@@ -73,7 +73,7 @@ export function compareUpload() {
     const megabytes = 256
     const source = () => Readable.from(Array.from({ length: megabytes * 16 }, () => chunk))
     const write = (stream: Readable) =>
-      files.writeStream('local', { path: 'a.mp4', mime: 'video/mp4', stream, overwrite: true })
+      files.writeStream({ path: 'a.mp4', mime: 'video/mp4', stream, overwrite: true })
     const plain = (stream: Readable) =>
       pipeline(stream, createWriteStream(join(folder, 'a'), { flush: true }))
     const rate = async (use: (stream: Readable) => Promise<unknown>) =>
@@ -91,8 +91,7 @@ export function compareUpload() {
 /** A removal beside 200 canvases that were read before, against reading them once more. */
 export function compareInUseTest() {
   return inProject(async ({ files }) => {
-    const write = (path: string, text: string) =>
-      files.upsert('local', path, 'application/json', Buffer.from(text))
+    const write = (path: string, text: string) => files.upsert(path, 'application/json', Buffer.from(text))
     const nodes = Array.from({ length: 200 }, (_, at) => ({
       id: `n${at}`,
       data: { textPath: `notes/${at}.md`, prompt: 'a few words '.repeat(15) },
@@ -101,11 +100,10 @@ export function compareInUseTest() {
     const canvases = Array.from({ length: 200 }, (_, at) => `${at}.json`)
     for (const path of canvases) await write(path, text)
     const bare = await fastest(async () => {
-      for (const path of canvases) JSON.parse((await files.read('local', path)).bytes.toString())
+      for (const path of canvases) JSON.parse((await files.read(path)).bytes.toString())
     })
     let revision = ''
-    const remove = () =>
-      files.mutate('local', { operation: 'remove', path: 'a.txt', revision, discard: true })
+    const remove = () => files.mutate({ operation: 'remove', path: 'a.txt', revision, discard: true })
     const ours = await fastest(remove, async () => (revision = await write('a.txt', 'a')))
     return { name: 'Removal beside 200 canvases', unit: 'ms', ours, bare, goal: 'under 0.5' }
   })

@@ -17,7 +17,7 @@ export function compareRemakeMerge() {
   return inProject(async ({ folder, files }) => {
     async function store(path: string, graph: string) {
       const file = makeMedia(join(folder, path), graph, ['-preset', 'ultrafast', '-pix_fmt', 'yuv420p'])
-      await files.writeStream('local', { path, mime: 'video/mp4', stream: createReadStream(file) })
+      await files.writeStream({ path, mime: 'video/mp4', stream: createReadStream(file) })
       return file
     }
     const source = await store('film.mp4', 'testsrc2=s=1280x720:d=60[out0];sine=d=60[out1]')
@@ -61,7 +61,6 @@ function runnerOn(workspaceFiles: Files): FfmpegCommandFactory {
       const request = { options: { source }, calls, operation: { method, args } }
       runFfmpegTask({
         workspaceFiles,
-        userId: 'local',
         request,
         emit: ({ event, args }) => listeners[event]?.(args[0]),
       }).catch(listeners.error)

@@ -13,7 +13,7 @@ const ROUNDS = 5
 /** A small JSON route of the local server, asked as the page asks it, against a bare Node server. */
 export async function compareServer(): Promise<Comparison> {
   const route: Area = {
-    async handle(_request, response, _context, url, { json }) {
+    async handle(_request, response, url, { json }) {
       if (url.pathname !== '/api/bench') return false
       json(response, 200, { ok: true })
       return true

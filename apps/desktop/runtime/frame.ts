@@ -6,7 +6,7 @@ import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import { json } from '#runtime-core/json-reply'
 import { readJsonRequest } from '#runtime-core/request-body'
 import { currentProject, withRequestProject } from '#runtime-core/request-project'
-import type { Area, RouteContext, RouteHelpers } from '#runtime-core/routes'
+import type { Area, RouteHelpers } from '#runtime-core/routes'
 import { resolveRequestLocale, runWithLocale } from '#runtime-core/translation'
 import { requiresDesktopProject } from './project-requirement.ts'
 import type { RendererLifecycle } from './renderer-lifecycle.ts'
@@ -25,7 +25,6 @@ export type FrameOptions = {
 export function createFrame(options: FrameOptions): RequestListener {
   const { address, token, areas, requests, renderer } = options
   const serveWebFile = createWebFiles(options.webRoot)
-  const context: RouteContext = { userId: 'local', role: 'user' }
   const helpers: RouteHelpers = {
     json,
     readJson: (request, maxBytes, signal) => readJsonRequest(request, { maxBytes, signal }),
@@ -75,7 +74,7 @@ export function createFrame(options: FrameOptions): RequestListener {
   }
 
   async function dispatch(request: IncomingMessage, response: ServerResponse, url: URL) {
-    for (const area of areas) if (await area.handle?.(request, response, context, url, helpers)) return
+    for (const area of areas) if (await area.handle?.(request, response, url, helpers)) return
     if (url.pathname.startsWith('/api/')) throw failure('接口不存在', 404)
     await serveWebFile(request, response, url.pathname)
   }

@@ -38,14 +38,14 @@ export function openWorkspace(
     projectAccess: project => store.project(project),
     referenceOwner: owner,
     // every owner's addresses of this device mean the same files
-    referenceScope: (_userId, project) => ({
+    referenceScope: project => ({
       origin: address,
       ownerMode: 'local',
       owner: owner(),
       project,
       defaultProject: DEFAULT_PROJECT_ID,
     }),
-    beforeRemove: async (_userId, project, removed, { trash: toSystem, path }) =>
+    beforeRemove: async (project, removed, { trash: toSystem, path }) =>
       toSystem ? systemTrash.put(lastSegment(path), project, removed) : trash.keep(project, removed),
   } satisfies DesktopWorkspaceFiles['hooks'])
 

@@ -1,10 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { RouteContext, RouteHandler, RouteHelpers } from '#runtime-core/routes'
+import type { RouteHandler, RouteHelpers } from '#runtime-core/routes'
 
 export type RouteCall = {
   request: IncomingMessage
   response: ServerResponse
-  context: RouteContext
   url: URL
   /** The values of the path's `:name` segments, decoded. */
   params: Record<string, string>
@@ -25,13 +24,13 @@ export function routeTable(
     return { method, segments: path.split('/'), route }
   })
 
-  const handle: RouteHandler = async (request, response, context, url, helpers) => {
+  const handle: RouteHandler = async (request, response, url, helpers) => {
     const segments = url.pathname.split('/')
     for (const { method, segments: pattern, route } of routes) {
       const params = method === request.method ? match(pattern, segments) : null
       if (!params) continue
       if (method !== 'GET' && method !== 'HEAD') helpers.sameOrigin(request)
-      const body = await route({ request, response, context, url, params, helpers })
+      const body = await route({ request, response, url, params, helpers })
       if (body !== undefined) helpers.json(response, 200, body)
       return true
     }

@@ -22,7 +22,7 @@ async function start(routes: Record<string, Route> = {}, area: Area = {}) {
   const runtime = await startTestRuntime({}, [
     () => ({
       ...area,
-      async handle(request, response, _context, url, helpers) {
+      async handle(request, response, url, helpers) {
         const route = routes[url.pathname]
         await route?.(request, response, helpers)
         return route !== undefined

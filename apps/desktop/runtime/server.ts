@@ -52,7 +52,7 @@ export async function startServer(
     stop: () => (stopped ??= running.disposeAsync()),
     renderer,
     cloud: services.cloud,
-    localFile: (path, project) => services.localFiles('local', path, project, { prepare: true }),
+    localFile: (path, project) => services.localFiles(path, project, { prepare: true }),
     grantCanvasPluginAccess: async (account, authRevision) => ({
       endpoint: `${address}/mcp`,
       token: await services.mcpAccess.grant(account, authRevision),

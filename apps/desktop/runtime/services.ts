@@ -34,7 +34,7 @@ export type FrameServices = {
 /** Somebody who works in projects, or keeps something of them elsewhere, and must hear when one is removed. */
 export type ProjectHolder = {
   /** Ends all work in the project, and refuses more until one of the two answers is called. */
-  prepareProjectRemoval(userId: string, project: string): Promise<{ finish(): Promise<void>; cancel(): void }>
+  prepareProjectRemoval(project: string): Promise<{ finish(): Promise<void>; cancel(): void }>
 }
 
 /** Everything that areas are built from. Each subject adds its members here and opens them below. */
@@ -106,7 +106,7 @@ export async function openServices(
   closing.defer(() => modelSignIn.stop())
   const providerFile = createProviderFile(store, workspace.files)
   const textProviders = new TextProviders(providerFile, modelKeys, modelSignIn.requests.restoreProvider)
-  workspace.files.hooks.beforeProjectRemoval = (_, project) => textProviders.keepBeforeRemoval(project)
+  workspace.files.hooks.beforeProjectRemoval = project => textProviders.keepBeforeRemoval(project)
   const textModels = new TextModels(cloud, textProviders, modelSignIn.requests)
 
   const media = openDesktopMedia(join(directory, 'cache'))
@@ -115,7 +115,7 @@ export async function openServices(
   const { files } = workspace
   const tasks = createLocalTasks({ store, files, cloud, ensureTools: media.ensureTools })
   closing.defer(() => tasks.stop())
-  files.hooks.canvasCleanupReferences = (_, project) => tasks.canvasCleanupReferences(project)
+  files.hooks.canvasCleanupReferences = project => tasks.canvasCleanupReferences(project)
 
   // pages get no fetch of ours: they need a connection that is pinned to the address that was checked
   const web = createWebTools({

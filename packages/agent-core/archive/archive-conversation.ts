@@ -26,7 +26,7 @@ export async function archiveConversation(
   runtime: ScopeRuntime,
   id: ConversationId,
 ): Promise<'again' | undefined> {
-  const { host, userId, options, account } = runtime
+  const { host, options, account } = runtime
   const { legacy } = options
   const state = await stateOf(runtime, id)
   const { metadata, activity, tail, busy } = state
@@ -45,7 +45,7 @@ export async function archiveConversation(
   ])
   const written = await host.harness.snapshot(ArchiveState, id, background)
   const unchanged = written?.tail === tail && written.header === header
-  if (unchanged && written.revision === (await legacy.revision(userId, file))) return
+  if (unchanged && written.revision === (await legacy.revision(file))) return
 
   const { nativeId: _nativeId, ...view } = await conversationView(runtime, id, { paged: false })
   const { messages, entries } = await (await host.conversation(id)).context(background)
@@ -60,7 +60,7 @@ export async function archiveConversation(
   // a file never mixes two states of its conversation
   if (JSON.stringify(await stateOf(runtime, id)) !== JSON.stringify(state)) return 'again'
 
-  const found = await legacy.readText(userId, file).catch(unlessMissing)
+  const found = await legacy.readText(file).catch(unlessMissing)
   if (!isOurs()) return
   const before = found && parseConversation(found.text)
   if (found && !isKnown(before, metadata, view.messages))
@@ -68,7 +68,7 @@ export async function archiveConversation(
   const { task = '', createdAt, updatedAt = createdAt } = metadata
   const copy = { ...withoutSession(before), ...view, task, createdAt, updatedAt, nativeCheckpoint }
   try {
-    const { revision } = await legacy.write(userId, file, copy, found?.revision ?? null)
+    const { revision } = await legacy.write(file, copy, found?.revision ?? null)
     await host.commit(
       async tx => void Object.assign(await tx.doc(ArchiveState, id), { tail, header, revision }),
     )
@@ -89,13 +89,12 @@ async function stateOf({ host }: ScopeRuntime, id: ConversationId) {
 }
 
 async function removeFiles(
-  { options: { legacy }, userId }: ScopeRuntime,
+  { options: { legacy } }: ScopeRuntime,
   metadata: AgentMetadata,
 ): Promise<undefined> {
   const { file, sourceSessionFile, agentSessionFile } = metadata
-  if (await legacy.revision(userId, file)) await legacy.remove(userId, file).catch(unlessMissing)
-  for (const session of new Set([sourceSessionFile, agentSessionFile]))
-    await legacy.removeSession(userId, session)
+  if (await legacy.revision(file)) await legacy.remove(file).catch(unlessMissing)
+  for (const session of new Set([sourceSessionFile, agentSessionFile])) await legacy.removeSession(session)
 }
 
 /**
@@ -115,13 +114,13 @@ function isKnown(
 
 /** What somebody else wrote becomes a conversation of its own; what is none any more is kept as it is. */
 async function saveAside(
-  { options: { legacy }, userId }: ScopeRuntime,
+  { options: { legacy } }: ScopeRuntime,
   { file, name, locale }: AgentMetadata,
   changed: LegacyAgentConversation | string,
 ) {
   const aside = `${CONVERSATION_FOLDER}/recovered-${agentArchiveHash([file, changed]).slice(0, 32)}.json`
-  if (await legacy.revision(userId, aside)) return
-  if (typeof changed === 'string') return legacy.writeText(userId, aside, changed, null)
+  if (await legacy.revision(aside)) return
+  if (typeof changed === 'string') return legacy.writeText(aside, changed, null)
   const copy = {
     ...withoutSession(changed),
     name: runWithLocale(locale, () => translate(msg`${changed.name || name}（同步记录）`)),
@@ -129,7 +128,7 @@ async function saveAside(
     recoveredFrom: file,
     nativeCheckpoint: validCheckpoint(changed),
   }
-  return legacy.write(userId, aside, copy, null)
+  return legacy.write(aside, copy, null)
 }
 
 /** A session belongs to this machine, and to one conversation. */

@@ -20,7 +20,6 @@ function openChannel() {
     })
     const ids = { connectionId: crypto.randomUUID(), viewId }
     const scope = {
-      userId: 'u',
       project: 'p',
       owner: 'o',
       generation,
@@ -41,7 +40,7 @@ function openChannel() {
 
   const call = (name: string, more?: Partial<CanvasCall>) =>
     control.call('key', { name, args: {}, generation: 1, signal: new AbortController().signal, ...more })
-  return { control, connect, call, views: () => control.fileViews('u', 'p', 'o') }
+  return { control, connect, call, views: () => control.fileViews('p', 'o') }
 }
 
 test('calls wait for a page of their account, say so, and reach it in their order', async () => {

@@ -9,10 +9,10 @@ import {
 } from '#contracts/agent/canvas-messages'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { LOCAL_USER } from '#runtime-core/local-user'
 
 /** Whose page a connection is. */
 export type CanvasConnectionScope = {
-  userId: string
   project: string
   /** The account session's `authRevision` when the page connected. */
   generation: number
@@ -40,8 +40,8 @@ export type CanvasCallAnswer = { result: unknown; canvasId?: string }
 
 /** What the channel needs of the guarded files. */
 type GuardedFiles = {
-  addViews(provider: (userId: string, project: string) => CanvasFileView[]): () => void
-  files: { hooks: { referenceOwner?(userId: string): string | undefined } }
+  addViews(provider: (project: string) => CanvasFileView[]): () => void
+  files: { hooks: { referenceOwner?(): string | undefined } }
 }
 
 type Connection = {
@@ -72,7 +72,7 @@ const HEARTBEAT_MS = 15_000
 const MOST_ERROR_CHARACTERS = 8000
 
 /**
- * The main process's end of the line to the open pages. A key names one user, account and project, and has one
+ * The main process's end of the line to the open pages. A key names one account and project, and has one
  * connection at most; a call waits for it without a time limit.
  */
 export function createAgentCanvasControl({ workspaceFiles }: { workspaceFiles?: GuardedFiles } = {}) {
@@ -80,16 +80,16 @@ export function createAgentCanvasControl({ workspaceFiles }: { workspaceFiles?: 
   const calls = new Map<string, PendingCanvasCall>()
   const retainedViews = new Map<string, RetainedCanvasView>()
   const retiredDocuments = new Set<string>()
-  const removeViews = workspaceFiles?.addViews((userId, project) =>
-    fileViews(userId, project, workspaceFiles.files.hooks.referenceOwner?.(userId) ?? userId),
+  const removeViews = workspaceFiles?.addViews(project =>
+    fileViews(project, workspaceFiles.files.hooks.referenceOwner?.() ?? LOCAL_USER),
   )
 
   const sentOn = (connection: Connection) => [...calls.values()].filter(call => call.sentOn === connection)
   const viewKey = (key: string, { scope }: Connection) => JSON.stringify([key, scope.viewId])
 
-  function fileViews(userId: string, project: string, owner: string): CanvasFileView[] {
+  function fileViews(project: string, owner: string): CanvasFileView[] {
     const isMeant = ({ scope }: { scope: CanvasConnectionScope }) =>
-      scope.userId === userId && scope.project === project && scope.owner === owner
+      scope.project === project && scope.owner === owner
     const connected = [...connections.values()].filter(
       connection => isMeant(connection) && !connection.retired,
     )

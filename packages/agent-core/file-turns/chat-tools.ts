@@ -25,12 +25,10 @@ export async function chatTools(
   context: FileTurnContext,
   { file, turn, toolLog, parent, send, signal }: ChatPlace,
 ) {
-  const { userId } = context.call
-
   const askUser: ToolRunner = async (_tool, args, { step, signal }) => {
     const content = validateAskUserQuestion(args)
     const reply = await context.questions
-      .wait({ userId, file, signal }, async callId => {
+      .wait({ file, signal }, async callId => {
         step.question = { callId, toolCallId: step.id, ...content }
         send({ type: 'question', ...step.question })
         await turn.persist()
@@ -44,7 +42,7 @@ export async function chatTools(
 
   const tools = [
     ...(readCanvasId(context.body) ? CANVAS_TOOLS : []),
-    ...(await context.createTools(userId, { signal, sessionId: file })),
+    ...(await context.createTools({ signal, sessionId: file })),
     ...(parent ? [reportTool(parent)] : []),
   ]
   const run: ToolRunner = (tool, args, call) => {

@@ -37,7 +37,7 @@ export async function replayed(
   { legacy, call }: Pick<FileTurnContext, 'call'> & FileTurnServices,
   { file, inputId }: ChatAddress,
 ) {
-  const conversation = file && inputId ? await legacy.get(call.userId, file) : undefined
+  const conversation = file && inputId ? await legacy.get(file) : undefined
   if (!conversation?.messages.some(({ role, entryId }) => role === 'user' && entryId === inputId))
     return false
   using stream = openLineStream<AgentTurnEvent>(call.response)
@@ -49,21 +49,20 @@ export async function replayed(
 /** A turn of a conversation that is kept in one file; a new one where none is named. It ends with its request. */
 export async function runChatTurn(context: FileTurnContext, address: ChatAddress) {
   const { call, legacy, lock, liveTurns } = context
-  const { userId } = call
-  const key = conversationKey(userId, address.file || 'new')
+  const key = conversationKey(address.file || 'new')
   if (liveTurns.has(key)) throw failure('当前对话正在处理，请补充当前任务', 409)
   await lock(key, async () => {
     call.signal.throwIfAborted()
     if (await replayed(context, address)) return
-    const exists = address.file && (await legacy.revision(userId, address.file))
-    const file = exists ? address.file : (await legacy.create(userId)).file
+    const exists = address.file && (await legacy.revision(address.file))
+    const file = exists ? address.file : (await legacy.create()).file
     const message = newUserMessage(address.inputId || crypto.randomUUID(), readMessage(context.body))
     let session: string | undefined
-    const stored = await legacy.update(userId, file, current => {
+    const stored = await legacy.update(file, current => {
       session = current.agentSessionFile
       prepare(current, context, message)
     })
-    if (!stored.agentSessionFile) await legacy.removeSession(userId, session)
+    if (!stored.agentSessionFile) await legacy.removeSession(session)
     await converse(context, file, stored, message)
   })
 }
@@ -100,14 +99,13 @@ async function converse(
   message: ReturnType<typeof newUserMessage>,
 ) {
   const { call, body, legacy, liveTurns, questions } = context
-  const { userId } = call
   const earlier = listIn(stored.messages)
   const transcript = createTurnTranscript([...earlier, message])
   const turn = new LiveAgentTurn({
     transcript,
     waiting: listIn(stored.pendingInputs),
-    update: change => legacy.update(userId, file, change),
-    answerQuestions: answer => questions.deliverToConversation(userId, file, { answer }),
+    update: change => legacy.update(file, change),
+    answerQuestions: answer => questions.deliverToConversation(file, { answer }),
   })
   const signal = AbortSignal.any([call.signal, turn.stopped])
   await using events = conversationEvents(context, file)
@@ -124,7 +122,7 @@ async function converse(
     turn.control = control
     if (!control) return void (turn.closed = true)
     // children may have reported since the file was read
-    for (const child of listIn((await legacy.read(userId, file)).subAgents))
+    for (const child of listIn((await legacy.read(file)).subAgents))
       await control.notify(subAgentUpdateMessage(child))
     for (const input of turn.unapplied) await turn.deliver(input)
   }
@@ -171,7 +169,7 @@ async function converse(
     send({ type: 'done' })
   }
 
-  const key = conversationKey(userId, file)
+  const key = conversationKey(file)
   const logLeaving = () => console.log('[agent] 客户端断开，abort 本轮')
   call.signal.addEventListener('abort', logLeaving)
   liveTurns.set(key, turn)
@@ -186,10 +184,7 @@ async function converse(
     const opened = openTurnModel(context)
     const result = await runTurn({
       ...opened,
-      systemPrompt: chatTurnPrompt(
-        await context.promptTexts(userId, stored.memoryEnabled!),
-        readCanvasId(body),
-      ),
+      systemPrompt: chatTurnPrompt(await context.promptTexts(stored.memoryEnabled!), readCanvasId(body)),
       tools: await chatTools(context, { file, turn, toolLog: transcript.toolLog, parent, send, signal }),
       prompt: renderChatMessage(message),
       userMessage: message,

@@ -23,7 +23,7 @@ export function createParentReporter(
   const {
     legacy,
     liveTurns,
-    call: { userId },
+    call: {},
   } = context
   const reports: string[] = []
 
@@ -38,9 +38,9 @@ export function createParentReporter(
       listIn(parent.subAgents).find(child => child.file === file)
     let entry
     try {
-      if (!entryIn(await legacy.read(userId, parentFile))) return
+      if (!entryIn(await legacy.read(parentFile))) return
       entry = entryIn(
-        await legacy.update(userId, parentFile, parent => void Object.assign(entryIn(parent) ?? {}, news)),
+        await legacy.update(parentFile, parent => void Object.assign(entryIn(parent) ?? {}, news)),
       )
     } catch (error) {
       // the child's own conversation is worth going on with
@@ -58,7 +58,7 @@ export function createParentReporter(
       id: news.updateId,
     })
     await liveTurns
-      .get(conversationKey(userId, parentFile))
+      .get(conversationKey(parentFile))
       ?.control?.notify(subAgentUpdateMessage(entry))
       .catch(error => console.warn('[agent] 父会话暂未接收更新，将在下一轮补送:', messageOf(error)))
   }

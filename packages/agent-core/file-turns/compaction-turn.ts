@@ -12,15 +12,15 @@ import type { FileTurnContext } from './file-turn-context.ts'
 /** Has the model sum up the older part of a single-file conversation's session. */
 export async function runCompaction(context: FileTurnContext) {
   const { call, body, legacy, lock, liveTurns } = context
-  const { userId, signal } = call
+  const { signal } = call
   const file = agentConversationPath(body.sessionFile)
-  const key = conversationKey(userId, file)
+  const key = conversationKey(file)
   if (liveTurns.has(key)) throw failure('当前任务仍在运行，自动整理会在需要时进行', 409)
 
   await lock(key, async () => {
     signal.throwIfAborted()
-    const { agentSessionFile: sessionFile } = await legacy.read(userId, file)
-    if (!(await isSafeAgentSessionFile(legacy.sessionDirectory(userId), sessionFile)))
+    const { agentSessionFile: sessionFile } = await legacy.read(file)
+    if (!(await isSafeAgentSessionFile(legacy.sessionDirectory(), sessionFile)))
       throw failure('请先完成一轮对话，再整理上下文')
     await using events = conversationEvents(context, file)
     const { send } = events
@@ -35,7 +35,7 @@ export async function runCompaction(context: FileTurnContext) {
         signal,
         send,
       })
-      const { stats } = await legacy.update(userId, file, stored => {
+      const { stats } = await legacy.update(file, stored => {
         const tokens = addTokens(stored.stats?.tokens ?? NO_TOKENS, spent)
         Object.assign(stored, { stats: { tokens }, contextUsage, updatedAt: new Date().toISOString() })
       })

@@ -11,7 +11,7 @@ export function conversationEvents({ legacy, call }: FileTurnContext, file: stri
     if (event.type === 'compaction' && !event.active && event.status !== 'skipped') {
       const { status = 'failed', reason, tokensBefore, tokensAfter, createdAt, contextUsage } = event
       await legacy
-        .update(call.userId, file, stored => {
+        .update(file, stored => {
           stored.lastCompaction = { status, reason, tokensBefore, tokensAfter, createdAt }
           stored.contextUsage = contextUsage ?? stored.contextUsage
         })

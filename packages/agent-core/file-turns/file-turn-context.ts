@@ -11,7 +11,7 @@ export type FileTurnServices = TurnServices & {
   lock: Queues
   liveTurns: Map<string, LiveAgentTurn>
   createTools: CreateTools
-  promptTexts(userId: string, memoryEnabled: boolean): Promise<PromptTexts>
+  promptTexts(memoryEnabled: boolean): Promise<PromptTexts>
 }
 
 export type FileTurnContext = TurnContext & FileTurnServices & { questions: PendingReplies<JsonRecord> }

@@ -46,19 +46,19 @@ export function createFileTurns(services: FileTurnServices) {
     await (compacts ? runCompaction(context) : runChatTurn(context, address))
   }
 
-  function openTurn(userId: string, file: string) {
-    const turn = liveTurns.get(conversationKey(userId, file))
+  function openTurn(file: string) {
+    const turn = liveTurns.get(conversationKey(file))
     return turn?.closed ? undefined : turn
   }
 
-  async function addInput({ userId }: AgentCall, body: JsonRecord) {
+  async function addInput(body: JsonRecord) {
     const file = agentConversationPath(body.sessionFile)
-    const conversation = await legacy.get(userId, file)
+    const conversation = await legacy.get(file)
     const { inputId: id } = body
     if (!isUuidShaped(id)) throw failure('补充消息编号无效')
     if (conversation.messages.some(({ role, entryId }) => role === 'user' && entryId === id))
       return { id, status: 'applied', conversation }
-    const turn = openTurn(userId, file)
+    const turn = openTurn(file)
     if (!turn || turn.inputs.has(id)) return { id, status: turn?.inputs.get(id)?.status ?? 'idle' }
     const written = readMessage(body)
     if (isEmptyMessage(written)) throw failure('请提供有效的补充消息')
@@ -80,20 +80,20 @@ export function createFileTurns(services: FileTurnServices) {
   }
 
   const routes: Record<string, AgentRoute> = {
-    async 'POST /api/agent/answer'({ userId, body }) {
+    async 'POST /api/agent/answer'({ body }) {
       const answer = await body()
-      const fate = questions.deliver(userId, answer.callId, answer)
+      const fate = questions.deliver(answer.callId, answer)
       if (fate === 'unknown') throw failure('提问已结束或不存在', 404)
       if (fate === 'foreign') throw failure('提问账号已变更，请重新生成', 403)
       return reply(readQuestionAnswer(answer))
     },
 
-    'POST /api/agent/input': async call => reply(await addInput(call, await call.body(MESSAGE_BYTES))),
+    'POST /api/agent/input': async call => reply(await addInput(await call.body(MESSAGE_BYTES))),
 
-    async 'POST /api/agent/stop'({ userId, body }) {
+    async 'POST /api/agent/stop'({ body }) {
       const file = agentConversationPath((await body(64 * 1024)).sessionFile)
-      await legacy.read(userId, file)
-      const turn = openTurn(userId, file)
+      await legacy.read(file)
+      const turn = openTurn(file)
       turn?.abort()
       return reply({ stopped: Boolean(turn) })
     },

@@ -1,5 +1,4 @@
 import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
-import { failure } from '#contracts/errors'
 import { libraryDisplayItem } from '#contracts/library/library-display-item'
 import { chooseLibraryReferences } from './choose-references.ts'
 import type { ReferenceSources } from './fetch-reference.ts'
@@ -13,8 +12,6 @@ export type LibraryToolsOptions = {
   sources: ReferenceSources
   /** The guarded files. Each execution must run in its own `run`, or a failed one can't take its files back. */
   workspaceFiles: ReferenceFiles
-  /** For calls whose context names none. */
-  userId?: string
 }
 
 /** The inspiration library for agents, who are told no author's name. */
@@ -23,19 +20,14 @@ export function createLibraryTools(options: LibraryToolsOptions): ExecutableAgen
   return [
     {
       ...searchTool,
-      async execute(args = {}, { signal, userId = options.userId } = {}) {
+      async execute(args = {}, { signal } = {}) {
         const found = await library.search(readLibraryQuery(args), signal)
         const answer = { ...found, items: found.items.map(libraryDisplayItem) }
         const candidates = referenceCandidates(found.items)
         const chosen = chooseLibraryReferences(args, candidates.length).map(index => candidates[index]!)
         if (!chosen.length) return answer
 
-        if (!userId) throw failure('当前没有可写的用户工作区', 409)
-        const saved = await saveLibraryReferences(
-          { files, userId, sources, signal },
-          chosen,
-          args.outputDirectory,
-        )
+        const saved = await saveLibraryReferences({ files, sources, signal }, chosen, args.outputDirectory)
         const told = saved.map(({ source: _source, ...reference }) => reference)
         return {
           ...answer,

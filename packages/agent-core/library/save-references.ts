@@ -7,21 +7,20 @@ import { fetchLibraryReferenceImage, type ReferenceSources } from './fetch-refer
 /** What saving needs of the guarded project files. */
 export type ReferenceFiles = {
   path(path: unknown): string
-  writeBytes(
-    userId: string,
-    file: { path: string; mime: string; bytes: Uint8Array; revision: null },
-  ): Promise<{ revision: string }>
-  mutate(
-    userId: string,
-    removal: { operation: 'remove'; path: string; revision: string; discard: true },
-  ): Promise<unknown>
+  writeBytes(file: {
+    path: string
+    mime: string
+    bytes: Uint8Array
+    revision: null
+  }): Promise<{ revision: string }>
+  mutate(removal: { operation: 'remove'; path: string; revision: string; discard: true }): Promise<unknown>
 }
 
 /** `index` is its place among all pictures of the page. */
 export type ReferenceCandidate = { index: number; itemId: string; image: LibraryImage }
 export type SavedReference = Awaited<ReturnType<typeof saveLibraryReference>>
 
-type Saving = { files: ReferenceFiles; userId: string; sources: ReferenceSources; signal?: AbortSignal }
+type Saving = { files: ReferenceFiles; sources: ReferenceSources; signal?: AbortSignal }
 
 /** What models write where they mean to name no folder. */
 const NO_FOLDER = /^(|default|root|none|null|undefined|auto|\.|\.\/|\/)$/i
@@ -61,7 +60,7 @@ export async function saveLibraryReferences(
 }
 
 async function saveLibraryReference(
-  { files, userId, sources, signal }: Saving,
+  { files, sources, signal }: Saving,
   { index, itemId, image }: ReferenceCandidate,
   directory: string,
 ) {
@@ -70,7 +69,7 @@ async function saveLibraryReference(
   const origin = hash('sha256', [source, itemId, image.id, image.index].join('\n')).slice(0, 12)
   const ending = mime.slice('image/'.length).replace(/[^a-z\d]/g, '') || 'bin'
   const path = `${directory}/reference-${origin}-${crypto.randomUUID()}.${ending}`
-  const { revision } = await files.writeBytes(userId, { path, mime, bytes, revision: null })
+  const { revision } = await files.writeBytes({ path, mime, bytes, revision: null })
   return {
     index,
     itemId,
@@ -85,13 +84,11 @@ async function saveLibraryReference(
 }
 
 /** Gives the paths that are still there. */
-async function takeBack({ files, userId }: Saving, saved: SavedReference[]) {
+async function takeBack({ files }: Saving, saved: SavedReference[]) {
   const left: string[] = []
   for (const { path, revision } of saved.toReversed())
-    await files
-      .mutate(userId, { operation: 'remove', path, revision, discard: true })
-      .catch((error: StatusError) => {
-        if (error.status !== 404) left.push(path)
-      })
+    await files.mutate({ operation: 'remove', path, revision, discard: true }).catch((error: StatusError) => {
+      if (error.status !== 404) left.push(path)
+    })
   return left
 }

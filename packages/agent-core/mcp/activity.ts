@@ -84,7 +84,7 @@ export function createMcpActivity({ assertProjectAccess }: McpOptions, pages: Mc
     },
 
     /** Ends all work in the project, and refuses more until one of the two answers is called. */
-    async prepareProjectRemoval(_userId: string, project: string) {
+    async prepareProjectRemoval(project: string) {
       await assertProjectOpen(project)
       assertAllConfirmed(project)
       closing.add(project)

@@ -100,7 +100,7 @@ export function createControlRoutes(
     },
   }
 
-  return async (request, response, _context, url, helpers) => {
+  return async (request, response, url, helpers) => {
     if (!url.pathname.startsWith('/api/mcp/')) return false
     activity.assertRunning()
     const route = routes[`${request.method} ${url.pathname}`]

@@ -81,12 +81,9 @@ export function createMcpApi(options: McpOptions) {
       .end(JSON.stringify({ jsonrpc: '2.0', id: null, error: { code, message: translate(message) } }))
   }
 
-  const handle: RouteHandler = async (request, response, context, url, helpers) => {
+  const handle: RouteHandler = async (request, response, url, helpers) => {
     if (url.pathname !== '/mcp')
-      return (
-        (await oauth.handle(request, response, url)) ||
-        handleControl(request, response, context, url, helpers)
-      )
+      return (await oauth.handle(request, response, url)) || handleControl(request, response, url, helpers)
     // few agents name a language; their users read the window's
     const locale = /[a-z]/i.test(request.headers['accept-language'] ?? '') ? getLocale() : options.locale()
     await runWithLocale(locale, () =>

@@ -24,7 +24,9 @@ export type McpOptions = OAuthOptions & {
 export type McpToolSource = {
   /** Files, web, library and media. */
   server(signal?: AbortSignal): ExecutableAgentTool[]
-  /** What this desktop adds. The catalogue also names those that aren't granted just now. */
+  /** What the app's stores tell without a page. */
+  stores: ExecutableAgentTool[]
+  /** What an agent may do on this device. The catalogue also names those that aren't granted just now. */
   host(options: { catalogOnly?: boolean; signal?: AbortSignal }): Promise<AgentToolDefinition[]>
   /** `inspectCanvasImages`, which asks the page for nodes and reads their pictures here. */
   canvasImages: AgentToolDefinition & {

@@ -44,7 +44,9 @@ export function createToolCalls(parts: McpParts) {
     if (catalogue.needsPage(name))
       return source.forModel({ name, args }, await pages.callPage(project, name, args, signal))
     const isMeant = (tool: { name: string }) => tool.name === name
-    const tool = source.server(signal).find(isMeant) ?? (await source.host({ signal })).find(isMeant)
+    const tool =
+      [...source.server(signal), ...source.stores].find(isMeant) ??
+      (await source.host({ signal })).find(isMeant)
     if (!tool?.execute) throw failure('设备访问尚未开启或授权已撤销，请在设置中开启后重试', 403)
     return tool.execute(args, { signal, toolCallId: String(id) })
   }
@@ -72,7 +74,7 @@ export function createToolCalls(parts: McpParts) {
       cancellable.set(cancelled, keyOf(caller, call.id))
       const signal = AbortSignal.any([cancelled.signal, caller.signal, call.signal])
       try {
-        const result = await inLane(laneOf(call.name, call.args), signal, () =>
+        const result = await inLane(laneOf(catalogue.definitionOf(call.name), call.args), signal, () =>
           execute({ ...call, signal }, caller),
         )
         return { content: toolOutput(result).content }

@@ -10,7 +10,7 @@ import {
   QUOTE_NODE_TOOL,
   SELF_TOOLS,
 } from './tool-texts.ts'
-import { projectCrossingTools, traitsOf } from './tool-traits.ts'
+import { traitsOf } from './tool-traits.ts'
 
 export type ToolCatalogue = ReturnType<typeof createToolCatalogue>
 
@@ -23,28 +23,30 @@ export function createToolCatalogue(source: McpToolSource) {
   const pageFree = ['listProjects', ...names(server)]
 
   async function hostTools(isBound: boolean) {
-    const tools = await source.host({ catalogOnly: true })
+    const tools = [...source.stores, ...(await source.host({ catalogOnly: true }))]
     const taken = new Set(names(own))
     for (const { name } of tools) {
       if (taken.has(name)) throw failure(msg`重复的 MCP 工具：${name}`, 500)
       taken.add(name)
     }
-    return tools.filter(({ name }) => !isBound || !projectCrossingTools.has(name)).map(forOutsideAgents)
+    return tools.filter(({ crossesProjects }) => !isBound || !crossesProjects).map(forOutsideAgents)
   }
 
   const needsPage = (name: string) => names(own).includes(name) && !pageFree.includes(name)
 
-  const entry = ({ name, description }: AgentToolDefinition, group: string) => ({
-    name,
+  const entry = (tool: AgentToolDefinition, group: string) => ({
+    name: tool.name,
     group,
     source: group === 'host' ? 'desktop' : 'mcp',
-    ...traitsOf(name),
-    requiresOpenCanvas: needsPage(name),
-    description,
+    ...traitsOf(tool),
+    requiresOpenCanvas: needsPage(tool.name),
+    description: tool.description,
   })
 
   return {
     needsPage,
+    /** Those of the device have no traits, so their names will do. */
+    definitionOf: (name: string) => [...own, ...source.stores].find(tool => tool.name === name) ?? { name },
     list: async (isBound: boolean) => [...own, ...(await hostTools(isBound))],
 
     async describe(isBound: boolean) {

@@ -1,43 +1,15 @@
 // i18n-ignore-file: written for models
 import { isCanvasStop } from '#contracts/agent/canvas-control'
+import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
 
-/** They don't wait for writes. */
-export const readLaneTools = new Set([
-  ...[
-    'getToolCatalog',
-    'getAppState',
-    'listProjects',
-    'getInspirationLibraryCatalog',
-    'listGenerationModels',
-  ],
-  ...[
-    'quoteGeneration',
-    'listWorkspaceProjects',
-    'listProjectCanvases',
-    'readProjectCanvas',
-    'listCharacters',
-  ],
-  ...['listGenerationHistory', 'listPendingGenerations', 'getAccountStatus', 'listTrash'],
-])
+type Traits = Pick<AgentToolDefinition, 'name' | 'readOnly' | 'overtakesWrites'>
 
+/** These overtake writes only for some of what they do. */
 const readLaneActions: Record<string, string[]> = {
   workspaceFiles: ['list', 'readText'],
   assetMetadata: ['listTags'],
 }
-
-/** An address that is bound to one project doesn't have them. */
-export const projectCrossingTools = new Set([
-  ...['listWorkspaceProjects', 'listProjectCanvases', 'readProjectCanvas'],
-  ...['listCharacters', 'listTrash', 'restoreTrash', 'createProject'],
-])
-
-const readOnlyTools = new Set([
-  ...readLaneTools,
-  ...['webFetch', 'webSearch', 'inspectImage', 'inspectVideo', 'ffprobe', 'getCanvas', 'findCanvasNodes'],
-  ...['getCanvasNodes', 'getCanvasEdges', 'getNodeTools', 'getDocument', 'estimateGroup', 'quoteCanvasNode'],
-  'inspectCanvasImages',
-])
 
 const CHARGEABLE_NODE_FUNCTIONS = ['node:generateImage', 'node:generateVideo', 'node:generateInpaint']
 const MODEL_CALLING_NODE_FUNCTIONS = ['node:generateText', 'node:runDirector']
@@ -69,18 +41,18 @@ const particulars: Record<string, JsonRecord> = {
   writeDocument: { requiresConfirmation: true },
 }
 
-export function laneOf(name: string, args: JsonRecord) {
-  const isReadLaneCall = readLaneActions[name]?.includes(String(args.action)) ?? readLaneTools.has(name)
+export function laneOf({ name, overtakesWrites }: Traits, args: JsonRecord) {
+  const isReadLaneCall = readLaneActions[name]?.includes(String(args.action)) ?? overtakesWrites
   if (isReadLaneCall || isCanvasStop({ name, args })) return 'read'
   return name === 'switchProject' ? 'switch' : 'write'
 }
 
 /** What the catalogue tells of a tool's effects. */
-export function traitsOf(name: string) {
+export function traitsOf({ name, readOnly, overtakesWrites }: Traits) {
   const isMixed = particulars[name]?.readWhen
   return {
-    sideEffect: isMixed ? 'mixed' : readOnlyTools.has(name) ? 'read' : 'write',
+    sideEffect: isMixed ? 'mixed' : readOnly ? 'read' : 'write',
     ...particulars[name],
-    readLane: readLaneTools.has(name) ? 'always' : name in readLaneActions ? 'by-arguments' : 'no',
+    readLane: overtakesWrites ? 'always' : name in readLaneActions ? 'by-arguments' : 'no',
   }
 }

@@ -7,6 +7,7 @@ const path = { type: 'string', description: '工作区内的相对路径' }
 export const FILE_TOOLS = {
   list: {
     name: 'listWorkspaceFiles',
+    replay: 'safe',
     description:
       '分页列出当前工作区的文件（图片、视频、音频、文本、技能等），返回路径、类型和大小。hasMore 为 true 时，把 nextOffset 作为 offset 再次调用。',
     parameters: {
@@ -20,6 +21,7 @@ export const FILE_TOOLS = {
   },
   read: {
     name: 'readWorkspaceFile',
+    replay: 'safe',
     description:
       '读取一个工作区文件：文本按 UTF-8 返回，二进制按 base64 返回。offset 是字节位置，每次读取受 maxBytes 限制；truncated 为 true 时用 nextOffset 继续读取，不要把片段当成完整文件。',
     parameters: {

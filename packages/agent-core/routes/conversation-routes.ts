@@ -32,7 +32,7 @@ export type DurableRoute = (call: DurableCall) => Promise<object | boolean>
 
 export const conversationRoutes: Record<string, DurableRoute> = {
   async 'GET /api/agent/list'({ runtime, url }) {
-    const { index, options, userId } = runtime
+    const { index, options } = runtime
     const durable = index
       .all()
       .filter(({ metadata }) => !metadata.parentFile && !metadata.deleted)
@@ -42,10 +42,7 @@ export const conversationRoutes: Record<string, DurableRoute> = {
         modified: updatedAt ?? createdAt,
         messageCount: 0,
       }))
-    const rows = newestFirst([
-      ...(await options.legacy.list(userId, file => !!index.byFile(file))),
-      ...durable,
-    ])
+    const rows = newestFirst([...(await options.legacy.list(file => !!index.byFile(file))), ...durable])
     const latest = url.searchParams.get('includeLatest') === '1' ? rows[0] : undefined
     return { ...reply(rows), session: latest ? await viewOf(runtime, latest.file) : null, engine: ENGINE }
   },
@@ -178,7 +175,7 @@ function readInputName({ inputId, submissionId }: JsonRecord) {
 async function viewOf(runtime: ScopeRuntime, file: string, { paged = true } = {}): Promise<ConversationView> {
   const entry = findConversation(runtime, file)
   if (entry) return conversationView(runtime, entry.id, { paged })
-  const view = await runtime.options.legacy.get(runtime.userId, file)
+  const view = await runtime.options.legacy.get(file)
   const page = paged && { ...pageOf(view.messages), messageCount: view.messages.length }
   return { ...view, ...page, engine: ENGINE, historyRevision: 0 }
 }

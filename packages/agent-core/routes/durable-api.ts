@@ -37,19 +37,19 @@ export function createDurableAgentApi(options: DurableAgentOptions) {
   }
 
   /** The scope in which a request began, and a test that it still is the present one. */
-  function holdScope(userId: string, moved: string) {
-    const name = scopes.nameNow(userId)
-    const owner = workspaceOwner(userId)
+  function holdScope(moved: string) {
+    const name = scopes.nameNow()
+    const owner = workspaceOwner()
     async function assertHeld() {
       scopes.assertUsable(name)
-      if (projectNow() !== name.project || workspaceOwner(userId) !== owner) throw failure(moved, 409)
+      if (projectNow() !== name.project || workspaceOwner() !== owner) throw failure(moved, 409)
       await options.assertProject(name.project)
     }
     return { name, owner, assertHeld }
   }
 
   async function converse(call: AgentCall, route: string) {
-    const { name, owner, assertHeld } = holdScope(call.userId, '工作区已切换，请重试')
+    const { name, owner, assertHeld } = holdScope('工作区已切换，请重试')
     // an answer can set paid work going, for whoever is signed in by then
     async function assertScope() {
       if (route !== 'POST /api/agent/native/answer') return
@@ -63,8 +63,8 @@ export function createDurableAgentApi(options: DurableAgentOptions) {
     return conversationRoutes[route]!({ ...call, runtime, assertScope })
   }
 
-  async function control({ request, response, url, userId, body }: AgentCall, route: string) {
-    const { name, owner, assertHeld } = holdScope(userId, '工作区已切换，请重新连接')
+  async function control({ request, response, url, body }: AgentCall, route: string) {
+    const { name, owner, assertHeld } = holdScope('工作区已切换，请重新连接')
     const { key, project } = name
     await assertHeld()
     if (route !== CONTROL_EVENTS) {
@@ -79,7 +79,6 @@ export function createDurableAgentApi(options: DurableAgentOptions) {
     const documentId = String(request.headers['x-quorvex-document'] ?? '')
     if ([connectionId, viewId, documentId].some(id => id.length > 64)) throw failure('画布连接标识无效')
     const connection = {
-      userId,
       project,
       generation: name.generation,
       owner,

@@ -76,7 +76,7 @@ async function admit(
   submission: Submission,
   { request, signal }: AgentCall,
 ) {
-  const { host, options, userId } = runtime
+  const { host, options } = runtime
   const { data, choice, compaction, canvasId, memoryEnabled, resendFrom, resumeInputId, whenBusy } =
     submission
   /** The sender must still be there to see what comes of it. */
@@ -92,10 +92,7 @@ async function admit(
   const metadata = await host.metadata(id)
   const tools = await host.scope(() => allowedTools(runtime, id, metadata, canvasId), metadata)
   const content = await step(
-    host.scope(
-      () => (compaction ? '' : options.contextualInput(data, userId, { supportsImages, signal })),
-      metadata,
-    ),
+    host.scope(() => (compaction ? '' : options.contextualInput(data, { supportsImages, signal })), metadata),
   )
   if (resumeInputId && !metadata.pausedInputs?.some(paused => paused.id === resumeInputId))
     throw failure('这条消息已接入任务，无法再调整', 409)
@@ -127,12 +124,12 @@ async function admit(
 
 /** A sub-agent keeps what it was given; a main conversation has what the user allows now. */
 async function allowedTools(
-  { host, options, userId }: ScopeRuntime,
+  { host, options }: ScopeRuntime,
   id: ConversationId,
   metadata: AgentMetadata,
   canvasId: string,
 ) {
   if (metadata.parentId || metadata.teamName || metadata.agentProfile) return host.toolNames(id)
   const onCanvas = canvasId || metadata.canvasId ? options.canvasTools : []
-  return ['subagent', ...[...(await options.createTools(userId, {})), ...onCanvas].map(({ name }) => name)]
+  return ['subagent', ...[...(await options.createTools({})), ...onCanvas].map(({ name }) => name)]
 }

@@ -17,7 +17,7 @@ export type DurableAgentOptions = {
   /** The key of the signed-in account; empty for nobody. */
   identity(): string
   /** Whose files the page must believe to work on. */
-  workspaceOwner(userId: string): string
+  workspaceOwner(): string
   assertProject(project: string): unknown
   /** The conversations that exist as project files. */
   legacy: ConversationFiles
@@ -29,17 +29,16 @@ export type DurableAgentOptions = {
   runCanvasTool(
     call: { name: string; args: JsonRecord },
     onCanvas: CanvasOperation,
-    context: AgentToolContext & { userId: string },
+    context: AgentToolContext,
   ): Promise<unknown>
 
   resolveModel(choice: ModelChoice): Promise<ResolvedModel>
   /** Fails when the model may not be used now. */
   beforeModelRequest(choice: ModelChoice): unknown
-  instructions(userId: string, metadata: AgentMetadata, tools: AgentToolDefinition[]): Promise<string>
+  instructions(metadata: AgentMetadata, tools: AgentToolDefinition[]): Promise<string>
   /** A message as its model gets it, with its pictures. */
   contextualInput(
     message: AgentInputData,
-    userId: string,
     options: { supportsImages: boolean; signal: AbortSignal },
   ): Promise<ModelContent>
 

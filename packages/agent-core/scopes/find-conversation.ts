@@ -33,15 +33,15 @@ async function importConversation(
   file: string,
   expected?: IndexEntry,
 ): Promise<IndexEntry> {
-  const { host, index, options, userId } = runtime
-  const stored = await options.legacy.read(userId, file)
+  const { host, index, options } = runtime
+  const stored = await options.legacy.read(file)
   if (expected && stored.parentFile !== expected.metadata.file) throw notItsChild()
   await assertNoLoop(runtime, file, stored)
   const parent = stored.parentFile
     ? await findOrImportConversation(runtime, agentConversationPath(stored.parentFile))
     : undefined
 
-  const imported = await importedConversation(file, stored, parent, options.legacy.sessionDirectory(userId))
+  const imported = await importedConversation(file, stored, parent, options.legacy.sessionDirectory())
   await host.loadTools()
   const { id } = await host.scope(async () => {
     const metadata = { ...options.conversationDefaults(parent?.metadata), ...imported.metadata }
@@ -56,16 +56,12 @@ async function importConversation(
 }
 
 /** Before any parent's lock is taken: two files that name each other would wait for each other for ever. */
-async function assertNoLoop(
-  { index, options, userId }: ScopeRuntime,
-  file: string,
-  stored: LegacyAgentConversation,
-) {
+async function assertNoLoop({ index, options }: ScopeRuntime, file: string, stored: LegacyAgentConversation) {
   const line = [file]
   for (let next = stored.parentFile; next && !index.byFile(next);) {
     if (line.includes(next)) throw failure('原对话父子关系存在循环', 409)
     line.push(next)
-    next = (await options.legacy.read(userId, agentConversationPath(next))).parentFile
+    next = (await options.legacy.read(agentConversationPath(next))).parentFile
   }
 }
 

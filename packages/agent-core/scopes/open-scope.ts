@@ -12,6 +12,7 @@ import { createKeyLocks } from '#agent-core/key-locks'
 import { failuresOf, throwFailures } from '#agent-core/settle'
 import { createObservers } from '#agent-core/view/observers'
 import { failure, messageOf } from '#contracts/errors'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { withReplyLanguage } from '#runtime-core/reply-language'
 import { withWorkspaceProject } from '#runtime-core/request-project'
 import { runWithLocale } from '#runtime-core/translation'
@@ -31,7 +32,7 @@ export type ScopeGuards = {
 
 /** Opens a scope's store, wires it to the app, and stops whatever its last run left unfinished. */
 export async function openScope(options: DurableAgentOptions, name: ScopeName, guards: ScopeGuards) {
-  const { key, userId, project } = name
+  const { key, project } = name
   const { directory, legacy } = options
 
   // tools and hooks inherit the async context of whichever request woke the scheduler: this is their own
@@ -48,16 +49,15 @@ export async function openScope(options: DurableAgentOptions, name: ScopeName, g
     {
       path: join(directory, `${key}.sqlite`),
       models: models.runtime,
-      catalog: () => toolCatalog(options, userId),
+      catalog: () => toolCatalog(options),
       scope,
       executeTool: (tool, args, place) => executeTool(options, runtime, { name: tool, args }, place),
-      instructions: async (metadata, tools) =>
-        withReplyLanguage(await options.instructions(userId, metadata, tools)),
+      instructions: async (metadata, tools) => withReplyLanguage(await options.instructions(metadata, tools)),
       prepareConversation: (metadata, id) => models.bind(host, id, metadata),
       resolveChildren: (id, files, { abortSignal }) =>
         resolveChildConversations(runtime, id, files, abortSignal),
       async delegation(task, parent, parentTools) {
-        const offered = [...options.canvasTools, ...(await options.createTools(userId, {}))]
+        const offered = [...options.canvasTools, ...(await options.createTools({}))]
         return options.delegation(task, parent, {
           parent: parentTools,
           available: offered.map(tool => tool.name),
@@ -70,10 +70,10 @@ export async function openScope(options: DurableAgentOptions, name: ScopeName, g
   let runtime: ScopeRuntime
 
   try {
-    await writeFile(join(directory, `${key}.scope.json`), JSON.stringify({ userId, project }), {
+    await writeFile(join(directory, `${key}.scope.json`), JSON.stringify({ userId: LOCAL_USER, project }), {
       mode: 0o600,
     })
-    const index = await openConversationIndex(host, legacy.sessionDirectory(userId))
+    const index = await openConversationIndex(host, legacy.sessionDirectory())
     runtime = { ...name, options, host, index, models, observers: createObservers(), lock: createKeyLocks() }
     await index.settle()
     await scope(() => fillDefaults(runtime))

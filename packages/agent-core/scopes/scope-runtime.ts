@@ -6,7 +6,7 @@ import type { DurableAgentOptions } from './durable-options.ts'
 import type { ScopeModels } from './scope-models.ts'
 
 /** One user, account and project. `generation` counts the changes of account before it was opened. */
-export type ScopeName = { key: string; userId: string; account: string; project: string; generation: number }
+export type ScopeName = { key: string; account: string; project: string; generation: number }
 
 /** The open conversations of one scope. */
 export type ScopeRuntime = ScopeName & {

@@ -1,22 +1,19 @@
 import type { DurableAgentRuntime } from '#agent-core/durable/durable-runtime'
 import type { ToolCallPlace } from '#agent-core/durable/runtime-options'
-import { REPLAY_SAFE_TOOLS } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { CanvasOperation, DurableAgentOptions } from './durable-options.ts'
 import type { ScopeName } from './scope-runtime.ts'
 
 /** Every tool that a conversation of this user could be given. */
-export async function toolCatalog({ canvasTools, createTools }: DurableAgentOptions, userId: string) {
-  return [...canvasTools, ...(await createTools(userId, { catalogOnly: true }))].map(tool =>
-    REPLAY_SAFE_TOOLS.has(tool.name) ? { ...tool, replay: 'safe' as const } : tool,
-  )
+export async function toolCatalog({ canvasTools, createTools }: DurableAgentOptions) {
+  return [...canvasTools, ...(await createTools({ catalogOnly: true }))]
 }
 
 /** Carries out a call, on the canvas page or here. What is allowed is asked anew each time. */
 export async function executeTool(
   options: DurableAgentOptions,
-  { key, userId, generation, host }: ScopeName & { host: DurableAgentRuntime },
+  { key, generation, host }: ScopeName & { host: DurableAgentRuntime },
   call: { name: string; args: JsonRecord },
   { api, context, metadata }: ToolCallPlace,
 ) {
@@ -32,9 +29,9 @@ export async function executeTool(
     return result
   }
   if (options.canvasTools.some(({ name }) => name === call.name))
-    return options.runCanvasTool(call, onCanvas, { userId, signal, toolCallId })
+    return options.runCanvasTool(call, onCanvas, { signal, toolCallId })
 
-  const tools = await options.createTools(userId, { signal, sessionId: metadata.file })
+  const tools = await options.createTools({ signal, sessionId: metadata.file })
   const execute = tools.find(({ name }) => name === call.name)?.execute
   if (!execute) throw failure('当前工具未获授权或已关闭，请检查设备访问设置', 403)
   return execute(call.args, {

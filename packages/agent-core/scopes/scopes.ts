@@ -7,6 +7,7 @@ import { lineage, stopConversation } from '#agent-core/durable/stopping'
 import { failuresOf, throwFailures } from '#agent-core/settle'
 import { failure } from '#contracts/errors'
 import { mapAsync } from '#contracts/sequential'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { DurableAgentOptions } from './durable-options.ts'
 import { closeScope, openScope } from './open-scope.ts'
 import type { ScopeName, ScopeRuntime } from './scope-runtime.ts'
@@ -15,7 +16,7 @@ export type Scopes = ReturnType<typeof createScopes>
 
 const NOT_CLOSED = 'Agent 运行时关闭未完成'
 
-/** The open stores, one for each user, account and project, and their end with the account, the project or the app. */
+/** The open stores, one for each account and project, and their end with the account, the project or the app. */
 export function createScopes(options: DurableAgentOptions, currentGeneration: () => number) {
   const { directory, identity, canvasControl } = options
   const open = new Map<string, ScopeRuntime>()
@@ -26,23 +27,21 @@ export function createScopes(options: DurableAgentOptions, currentGeneration: ()
   const closingProjects = new Set<string>()
   let exiting = false
 
-  const projectKey = ({ userId, project }: Pick<ScopeName, 'userId' | 'project'>) =>
-    JSON.stringify([userId, project])
   const isStale = ({ account, generation }: ScopeName) =>
     account !== identity() || generation !== currentGeneration()
   const where = <Value>(map: Map<ScopeName, Value>, test: (name: ScopeName) => boolean) =>
     [...map].flatMap(([name, value]) => (test(name) ? [value] : []))
 
   /** The scope of the running request. */
-  function nameNow(userId: string): ScopeName {
+  function nameNow(): ScopeName {
     const [account, project] = [identity(), projectNow()]
-    const key = hash('sha256', JSON.stringify([userId, account, project]))
-    return { key, userId, account, project, generation: currentGeneration() }
+    const key = hash('sha256', JSON.stringify([LOCAL_USER, account, project]))
+    return { key, account, project, generation: currentGeneration() }
   }
 
   function assertCurrent(name: ScopeName) {
     if (exiting || isStale(name)) throw failure('账号已切换，原任务已停止', 403)
-    if (closingProjects.has(projectKey(name))) throw failure('项目正在关闭', 409)
+    if (closingProjects.has(name.project)) throw failure('项目正在关闭', 409)
   }
 
   /** For requests, which are told of the app's end in words of its own. */
@@ -120,17 +119,13 @@ export function createScopes(options: DurableAgentOptions, currentGeneration: ()
     assertUsable,
     runtimeOf,
     accountChanged: () => retireAll(isStale, true),
-    prepareProjectRemoval(userId: string, project: string) {
-      const going = projectKey({ userId, project })
-      closingProjects.add(going)
-      return retireAll(name => projectKey(name) === going, true)
+    prepareProjectRemoval(project: string) {
+      closingProjects.add(project)
+      return retireAll(name => name.project === project, true)
     },
-    cancelProjectRemoval: (userId: string, project: string) =>
-      void closingProjects.delete(projectKey({ userId, project })),
-    async finishProjectRemoval(userId: string, project: string) {
-      await removeStores(directory, userId, project).finally(() =>
-        closingProjects.delete(projectKey({ userId, project })),
-      )
+    cancelProjectRemoval: (project: string) => void closingProjects.delete(project),
+    async finishProjectRemoval(project: string) {
+      await removeStores(directory, project).finally(() => closingProjects.delete(project))
     },
     /** What runs stays in its store; the next opening stops it. */
     close() {
@@ -149,7 +144,7 @@ async function stopAllWork({ host }: ScopeRuntime) {
 }
 
 /** Of every account. A store's name tells nothing; the note beside it does. */
-async function removeStores(directory: string, userId: string, project: string) {
+async function removeStores(directory: string, project: string) {
   for (const note of await readdir(directory).catch(() => [])) {
     const [, key] = /^([\da-f]{64})\.scope\.json$/.exec(note) ?? []
     const scope =
@@ -157,7 +152,7 @@ async function removeStores(directory: string, userId: string, project: string) 
       (await readFile(join(directory, note), 'utf8')
         .then(JSON.parse)
         .catch(() => undefined))
-    if (scope?.userId !== userId || scope.project !== project) continue
+    if (scope?.userId !== LOCAL_USER || scope.project !== project) continue
     for (const ending of ['sqlite', 'sqlite-wal', 'sqlite-shm', 'scope.json'])
       await rm(join(directory, `${key}.${ending}`), { force: true })
   }

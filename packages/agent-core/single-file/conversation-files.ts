@@ -11,20 +11,22 @@ import { type LegacyAgentConversation, legacyView, listIn, withParts } from './s
 
 /** What is needed of the project file store. */
 type ProjectFiles = {
-  read(userId: string, path: string): Promise<{ bytes: Buffer; revision: string }>
-  stat(userId: string, path: string): Promise<{ revision: string }>
-  list(userId: string): Promise<{ path: string; updatedAt: string }[]>
-  writeBytes(
-    userId: string,
-    file: { path: string; mime: string; bytes: Uint8Array; revision: string | null },
-  ): Promise<{ revision: string }>
-  removeTree(userId: string, path: string): Promise<{ removed: number }>
+  read(path: string): Promise<{ bytes: Buffer; revision: string }>
+  stat(path: string): Promise<{ revision: string }>
+  list(): Promise<{ path: string; updatedAt: string }[]>
+  writeBytes(file: {
+    path: string
+    mime: string
+    bytes: Uint8Array
+    revision: string | null
+  }): Promise<{ revision: string }>
+  removeTree(path: string): Promise<{ removed: number }>
 }
 
 export type ConversationFilesOptions = {
   workspaceFiles: ProjectFiles
-  sessionDirectory(userId: string): string
-  isRunning(userId: string, file: string): boolean
+  sessionDirectory(): string
+  isRunning(file: string): boolean
 }
 
 export type ConversationFiles = ReturnType<typeof createConversationFiles>
@@ -37,33 +39,33 @@ export function createConversationFiles({
   sessionDirectory,
   isRunning,
 }: ConversationFilesOptions) {
-  async function readText(userId: string, file: string) {
-    const { bytes, revision } = await files.read(userId, file)
+  async function readText(file: string) {
+    const { bytes, revision } = await files.read(file)
     return { text: bytes.toString(), revision }
   }
 
-  async function read(userId: string, file: string) {
-    return assertConversation((await readText(userId, file)).text)
+  async function read(file: string) {
+    return assertConversation((await readText(file)).text)
   }
 
   /** `revision` is what the writer read; null for a file that must not exist yet. */
-  function writeText(userId: string, path: string, text: string, revision: string | null) {
-    return files.writeBytes(userId, { path, mime: 'application/json', bytes: Buffer.from(text), revision })
+  function writeText(path: string, text: string, revision: string | null) {
+    return files.writeBytes({ path, mime: 'application/json', bytes: Buffer.from(text), revision })
   }
 
-  function write(userId: string, file: string, stored: LegacyAgentConversation, revision: string | null) {
+  function write(file: string, stored: LegacyAgentConversation, revision: string | null) {
     const messages = Array.isArray(stored.messages) ? stored.messages.map(withParts) : []
-    return writeText(userId, file, JSON.stringify({ ...stored, messages }), revision)
+    return writeText(file, JSON.stringify({ ...stored, messages }), revision)
   }
 
   /** The one way to change a file: `change` runs again when somebody else was faster. A file that is gone stays gone. */
-  async function update(userId: string, file: string, change: Change) {
+  async function update(file: string, change: Change) {
     for (let attempt = 1; ; attempt++) {
-      const { text, revision } = await readText(userId, file)
+      const { text, revision } = await readText(file)
       const stored = assertConversation(text)
       await change(stored)
       try {
-        await write(userId, file, stored, revision)
+        await write(file, stored, revision)
         return stored
       } catch (error) {
         if (statusOf(error) !== 409 || attempt === 20) throw error
@@ -72,16 +74,16 @@ export function createConversationFiles({
   }
 
   /** One after another; `stored` is missing where a file can't be read. */
-  async function* readAll(userId: string, skip?: (file: string) => boolean) {
-    for (const { path: file, updatedAt } of await files.list(userId)) {
+  async function* readAll(skip?: (file: string) => boolean) {
+    for (const { path: file, updatedAt } of await files.list()) {
       if (!file.startsWith(`${CONVERSATION_FOLDER}/`) || !file.endsWith('.json') || skip?.(file)) continue
-      yield { file, updatedAt, stored: await read(userId, file).catch(() => undefined) }
+      yield { file, updatedAt, stored: await read(file).catch(() => undefined) }
     }
   }
 
-  async function list(userId: string, skip?: (file: string) => boolean) {
+  async function list(skip?: (file: string) => boolean) {
     const rows: AgentConversationSummary[] = []
-    for await (const { file, updatedAt, stored } of readAll(userId, skip)) {
+    for await (const { file, updatedAt, stored } of readAll(skip)) {
       if (!stored || stored.parentFile) continue
       const modified = String(stored.updatedAt || updatedAt || stored.createdAt || '')
       rows.push({
@@ -94,13 +96,12 @@ export function createConversationFiles({
     return newestFirst(rows)
   }
 
-  async function create(userId: string, given: LegacyAgentConversation = {}) {
+  async function create(given: LegacyAgentConversation = {}) {
     const file = newConversationPath()
     const createdAt = new Date().toISOString()
-    const agentSessionFile = await ensureAgentSessionFile(sessionDirectory(userId), file)
+    const agentSessionFile = await ensureAgentSessionFile(sessionDirectory(), file)
     const name = given.name?.slice(0, 80) || NEW_CONVERSATION_NAME
     await write(
-      userId,
       file,
       { ...given, name, messages: [], createdAt, updatedAt: createdAt, agentSessionFile },
       null,
@@ -108,13 +109,12 @@ export function createConversationFiles({
     return { file, name, messages: [], parentFile: given.parentFile, task: given.task }
   }
 
-  const removeSession = (userId: string, sessionFile: unknown) =>
-    resetAgentSession(sessionDirectory(userId), sessionFile)
+  const removeSession = (sessionFile: unknown) => resetAgentSession(sessionDirectory(), sessionFile)
 
   /** A conversation with all its descendants. */
-  async function remove(userId: string, file: string) {
+  async function remove(file: string) {
     const known = new Map<string, Pick<LegacyAgentConversation, 'parentFile' | 'agentSessionFile'>>()
-    for await (const { file: other, stored } of readAll(userId))
+    for await (const { file: other, stored } of readAll())
       known.set(other, { parentFile: stored?.parentFile, agentSessionFile: stored?.agentSessionFile })
     if (!known.has(file)) throw failure('对话不存在或已被删除', 404)
     const family = new Set([file])
@@ -123,15 +123,15 @@ export function createConversationFiles({
 
     const { parentFile } = known.get(file)!
     if (parentFile && known.has(parentFile) && !family.has(parentFile))
-      await update(userId, parentFile, parent => {
+      await update(parentFile, parent => {
         parent.subAgents = listIn(parent.subAgents).filter(child => child.file !== file)
         parent.updatedAt = new Date().toISOString()
       }).catch(() => {}) // a parent that can't be written keeps nobody from deleting its child
 
     let removed = 0
     for (const member of family) {
-      await removeSession(userId, known.get(member)!.agentSessionFile)
-      removed += (await files.removeTree(userId, member).catch(unlessMissing))?.removed ?? 0
+      await removeSession(known.get(member)!.agentSessionFile)
+      removed += (await files.removeTree(member).catch(unlessMissing))?.removed ?? 0
     }
     return { file, removed, files: [...family] }
   }
@@ -147,15 +147,13 @@ export function createConversationFiles({
     create,
     remove,
     removeSession,
-    revision: async (userId: string, file: string) =>
-      (await files.stat(userId, file).catch(unlessMissing))?.revision,
-    get: async (userId: string, file: string) =>
-      legacyView(file, await read(userId, file), isRunning(userId, file)),
+    revision: async (file: string) => (await files.stat(file).catch(unlessMissing))?.revision,
+    get: async (file: string) => legacyView(file, await read(file), isRunning(file)),
     /** They lie outside the project, and don't go with it by themselves. */
-    async sessionFiles(userId: string) {
+    async sessionFiles() {
       const found = []
-      for await (const { file, stored } of readAll(userId))
-        found.push(sessionFileOf(sessionDirectory(userId), file), stored?.agentSessionFile)
+      for await (const { file, stored } of readAll())
+        found.push(sessionFileOf(sessionDirectory(), file), stored?.agentSessionFile)
       return found
     },
   }

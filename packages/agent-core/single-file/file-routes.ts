@@ -11,40 +11,36 @@ import { listIn } from './stored-conversation.ts'
 export function createFileRoutes(files: ConversationFiles, lock: KeyLocks): Record<string, AgentRoute> {
   /** A turn holds the same lock, so these wait for its end. */
   const changing =
-    (
-      change: (userId: string, file: string, body: JsonRecord) => Promise<unknown>,
-      limit?: number,
-    ): AgentRoute =>
-    async ({ userId, signal, body }) => {
+    (change: (file: string, body: JsonRecord) => Promise<unknown>, limit?: number): AgentRoute =>
+    async ({ signal, body }) => {
       const given = await body(limit)
       const file = agentConversationPath(given.sessionFile)
-      return lock(conversationKey(userId, file), async () => {
+      return lock(conversationKey(file), async () => {
         signal.throwIfAborted()
-        return reply(await change(userId, file, given))
+        return reply(await change(file, given))
       })
     }
 
   return {
-    'GET /api/agent/list': timed(async ({ userId, url }) => {
-      const rows = await files.list(userId)
+    'GET /api/agent/list': timed(async ({ url }) => {
+      const rows = await files.list()
       if (url.searchParams.get('includeLatest') !== '1') return reply(rows)
-      return { ...reply(rows), session: rows[0] ? await files.get(userId, rows[0].file) : null }
+      return { ...reply(rows), session: rows[0] ? await files.get(rows[0].file) : null }
     }),
 
-    'GET /api/agent/get': timed(async ({ userId, url }) =>
-      reply(await files.get(userId, agentConversationPath(url.searchParams.get('sessionFile')))),
+    'GET /api/agent/get': timed(async ({ url }) =>
+      reply(await files.get(agentConversationPath(url.searchParams.get('sessionFile')))),
     ),
 
-    async 'POST /api/agent/create'({ userId, body }) {
+    async 'POST /api/agent/create'({ body }) {
       await body()
-      return reply(await files.create(userId))
+      return reply(await files.create())
     },
 
-    'PATCH /api/agent/rename': changing(async (userId, file, body) => {
+    'PATCH /api/agent/rename': changing(async (file, body) => {
       const name = textIn(body.name).slice(0, 80)
       if (!name) throw failure('对话名称不能为空')
       await files.update(
-        userId,
         file,
         stored => void Object.assign(stored, { name, updatedAt: new Date().toISOString() }),
       )
@@ -53,9 +49,9 @@ export function createFileRoutes(files: ConversationFiles, lock: KeyLocks): Reco
 
     'DELETE /api/agent/delete': changing(files.remove, 64 * 1024),
 
-    'DELETE /api/agent/message': changing(async (userId, file, body) => {
+    'DELETE /api/agent/message': changing(async (file, body) => {
       let outdatedSession: string | undefined
-      await files.update(userId, file, stored => {
+      await files.update(file, stored => {
         const before = listIn(stored.messages)
         stored.messages = messagesLeft(before, body)
         stored.updatedAt = new Date().toISOString()
@@ -64,8 +60,8 @@ export function createFileRoutes(files: ConversationFiles, lock: KeyLocks): Reco
         outdatedSession = stored.agentSessionFile
         stored.agentSessionFile = stored.agentSessionSeeded = undefined
       })
-      await files.removeSession(userId, outdatedSession)
-      return files.get(userId, file)
+      await files.removeSession(outdatedSession)
+      return files.get(file)
     }),
   }
 }

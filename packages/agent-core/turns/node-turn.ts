@@ -59,10 +59,10 @@ async function answer(
   { systemPrompt, tools, references }: ReturnType<typeof readNodeTurn>,
   send: SendEvent,
 ) {
-  const { userId, signal } = context.call
+  const { signal } = context.call
   const opened = openTurnModel(context)
   send({ type: 'status', message: '正在读取参考素材与视频采样画面…' })
-  const { images, manifest, tools: ownTools } = await context.prepareReferences(references, userId, signal)
+  const { images, manifest, tools: ownTools } = await context.prepareReferences(references, signal)
   if (images.length && !opened.model.input.includes('image'))
     throw failure('所选模型不支持查看参考画面，请选择支持图片的模型')
 

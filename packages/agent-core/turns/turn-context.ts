@@ -15,7 +15,6 @@ export type TurnServices = {
   resolveModel(choice: ModelChoice): Promise<ResolvedModel>
   prepareReferences(
     references: unknown,
-    userId: string,
     signal: AbortSignal,
   ): Promise<{ images: ImageContent[]; manifest: unknown; tools: AgentToolDefinition[] }>
   /** What a model gets of the page's answer to a call. */
@@ -34,25 +33,25 @@ export type SendEvent = (event: AgentTurnEvent) => void
 
 /** Has the page carry out a tool. */
 export async function relayToPage(
-  { call: { userId }, canvasCalls, pageResultForModel }: TurnContext,
+  { call: {}, canvasCalls, pageResultForModel }: TurnContext,
   asked: { name: string; args: JsonRecord },
   send: SendEvent,
   signal: AbortSignal,
 ) {
   const reply = await canvasCalls
-    .wait({ userId, signal }, callId => send({ type: 'canvasCall', callId, ...asked }))
+    .wait({ signal }, callId => send({ type: 'canvasCall', callId, ...asked }))
     .catch(cause => Promise.reject(failure('对话已停止，画布操作已取消', 409, { cause })))
   if ('error' in reply) throw failure(String(reply.error || '画布操作失败'))
   return pageResultForModel(asked, reply.result ?? null)
 }
 
 /** The model of a turn, with the thinking that its settings carry. */
-export function openTurnModel({ model: { settings, open }, legacy, call }: TurnContext) {
+export function openTurnModel({ model: { settings, open }, legacy }: TurnContext) {
   const { reasoningEffort: thinkingLevel = 'off' } = settings
   return {
     ...open({ thinking: thinkingLevel !== 'off' }),
     thinkingLevel,
-    cwd: legacy.sessionDirectory(call.userId),
+    cwd: legacy.sessionDirectory(),
   }
 }
 

@@ -33,9 +33,9 @@ export function createTurnRoutes(
       await runNodeTurn({ ...services, call, body, model, canvasCalls })
     },
 
-    async 'POST /api/agent/canvasResult'({ userId, body, response, helpers }) {
+    async 'POST /api/agent/canvasResult'({ body, response, helpers }) {
       const result = await body()
-      const fate = canvasCalls.deliver(userId, result.callId, result)
+      const fate = canvasCalls.deliver(result.callId, result)
       if (fate === 'foreign') throw failure('工具回执账号已变更，请重新生成', 403)
       return fate === 'unknown'
         ? helpers.json(response, 404, { ok: false, message: '画布调用已结束' })

@@ -7,7 +7,10 @@ const ALL_OR_NOTHING = '整批校验，任一项不合法则全部不执行。'
 const WHICH_CANVAS = 'canvasId 省略或留空表示当前画布，未知的 canvasId 会失败。'
 
 /** What each operation is called, and what the model is promised of it. */
-export const canvasToolTexts: Record<CanvasToolName, [label: string, description: string]> = {
+export const canvasToolTexts: Record<
+  CanvasToolName,
+  [label: string, description: string, readOnly?: 'reads']
+> = {
   getCanvas: [
     '画布概览',
     `读取当前画布的概览：id、节点数、连线数、选中节点数、viewport、view（工具栏开关）和 history（canUndo、canRedo），不返回全部节点、连线或函数。include 可加 canvases（画布列表）、nodeTypes（availableNodeTypes）和 folders（画布文件夹），前两项共用 cursor 与 limit 分页。传入的 canvasId 不是当前画布时会被忽略，结果带 canvasIdMismatch 和 requestedCanvasId。画布内容只能通过画布工具读取和修改，不要直接读写画布文件。${PAGED}`,
@@ -139,6 +142,7 @@ export const canvasToolTexts: Record<CanvasToolName, [label: string, description
   estimateGroup: [
     '分组整体询价',
     '与分组“整组生成”的确认逻辑相同：列出 canvasGroup（含嵌套分组）内所有图片和视频生成节点，按各自当前设置通过 node:getConfig 读取报价并求和；使用自有模型或没有报价的节点计入 unquoted。只询价，不生成；用户确认后再调用各节点的 generateImage 或 generateVideo。',
+    'reads',
   ],
 
   nodeTools: [
@@ -153,6 +157,7 @@ export const canvasToolTexts: Record<CanvasToolName, [label: string, description
   getDocument: [
     '读取文档',
     '读取当前文档的文本、documentId、canWriteText 和选择状态；canWriteText 为 false 表示当前打开方式不能写入文本。',
+    'reads',
   ],
   openDocument: [
     '打开文档',

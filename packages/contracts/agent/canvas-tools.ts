@@ -1,16 +1,23 @@
-import { canvasSchemas, isPanelTool, projectSchemas, type CanvasToolName } from './canvas-schemas.ts'
+import {
+  canvasSchemas,
+  isCanvasReadTool,
+  isPanelTool,
+  projectSchemas,
+  type CanvasToolName,
+} from './canvas-schemas.ts'
 import { canvasToolTexts, projectToolTexts } from './canvas-tool-texts.ts'
-import type { AgentToolDefinition } from './tool-definition.ts'
+import { READS, type AgentToolDefinition } from './tool-definition.ts'
 import { toolParameters } from './tool-parameters.ts'
 
 /** Everything that an agent may ask of the open page. The main process only hands it on; the page does it. */
 export const canvasOperations = (Object.keys(canvasSchemas) as CanvasToolName[]).map(name => {
-  const [label, description] = canvasToolTexts[name]
-  return { name, label, description, parameters: canvasSchemas[name] }
+  const [label, description, reads] = canvasToolTexts[name]
+  const traits = isCanvasReadTool(name) ? READS : { readOnly: reads === 'reads' }
+  return { name, label, description, parameters: canvasSchemas[name], ...traits }
 })
 
 export const CANVAS_TOOLS: readonly AgentToolDefinition[] = canvasOperations.map(
-  ({ name, description, parameters }) => ({ name, description, parameters: toolParameters(parameters) }),
+  ({ label: _label, parameters, ...tool }) => ({ ...tool, parameters: toolParameters(parameters) }),
 )
 
 export const PANEL_TOOLS = CANVAS_TOOLS.filter(tool => isPanelTool(tool.name))
@@ -19,6 +26,7 @@ export const PANEL_TOOLS = CANVAS_TOOLS.filter(tool => isPanelTool(tool.name))
 export const PROJECT_TOOLS: readonly AgentToolDefinition[] = (['listProjects', 'switchProject'] as const).map(
   name => {
     const [label, description] = projectToolTexts[name]
-    return { name, label, description, parameters: toolParameters(projectSchemas[name]) }
+    const traits = name === 'listProjects' && { readOnly: true, overtakesWrites: true }
+    return { name, label, description, parameters: toolParameters(projectSchemas[name]), ...traits }
   },
 )

@@ -25,13 +25,22 @@ export type AgentToolDefinition = {
   /** Handed unchanged to the agent loop, as `executionMode` is. */
   prepareArguments?: (args: unknown) => unknown
   executionMode?: 'sequential' | 'parallel'
-  /** Whether a call that was interrupted may run again. */
-  replay?: 'safe' | 'unsafe'
+  /** Outside agents are told that no call of it changes anything. */
+  readOnly?: boolean
+  /** A call that was interrupted may run again. */
+  replay?: 'safe'
+  /** An outside agent's call doesn't wait for those that write. */
+  overtakesWrites?: boolean
+  /** It reaches beyond the current project. */
+  crossesProjects?: boolean
   /** Checks the arguments that it reads, whatever its caller validated. See `toolOutput` for what it may answer. */
   execute?: (args: JsonRecord, context: AgentToolContext) => Promise<unknown>
 }
 
 export type ExecutableAgentTool = AgentToolDefinition & Required<Pick<AgentToolDefinition, 'execute'>>
+
+/** The traits of a tool that only reads. */
+export const READS = { readOnly: true, replay: 'safe' } as const
 
 /** What agents and their loop know of a tool, without the way it is carried out. */
 export const toolFace = ({
@@ -42,6 +51,8 @@ export const toolFace = ({
   promptGuidelines,
   prepareArguments,
   executionMode,
+  readOnly,
+  replay,
 }: Omit<AgentToolDefinition, 'execute'>) => ({
   name,
   description,
@@ -50,12 +61,14 @@ export const toolFace = ({
   promptGuidelines,
   prepareArguments,
   executionMode,
+  readOnly,
+  replay,
 })
 
 /** A tool reads the fields that it needs; callers may add their own. */
 export type AgentToolContext = {
   signal?: AbortSignal
-  userId?: string
+
   toolCallId?: string
   /** Takes a partial result while the call runs. */
   onUpdate?: (update: { content: ToolContentPart[] }) => void
@@ -100,36 +113,6 @@ export function toolOutput<Usage = unknown>(result: unknown): ToolOutput<Usage> 
     details: summary === undefined || summary === null ? {} : { publicSummary: asText(summary) },
   }
 }
-
-/** The tools that change nothing, so that a call cut off by an interruption may run again. */
-export const REPLAY_SAFE_TOOLS: ReadonlySet<string> = new Set([
-  'listWorkspaceFiles',
-  'readWorkspaceFile',
-  'listWorkspaceProjects',
-  'listProjectCanvases',
-  'readProjectCanvas',
-  'webFetch',
-  'webSearch',
-  'probeMedia',
-  'ffprobe',
-  'analyzeAudioSilence',
-  'inspectImage',
-  'inspectCanvasImages',
-  'inspectVideo',
-  'read',
-  'ls',
-  'find',
-  'grep',
-  'localToolInfo',
-  'getCanvas',
-  'quoteGeneration',
-  'listGenerationModels',
-  'findCanvasNodes',
-  'getCanvasNodes',
-  'getCanvasEdges',
-  'getNodeTools',
-  'teamResources',
-])
 
 function asText(value: unknown) {
   return typeof value === 'string' ? value : JSON.stringify(value ?? null)

@@ -11,7 +11,6 @@ import { frameRate, type ProbedMedia } from './model-media.ts'
 import { FFMPEG_TOOL, FFPROBE_TOOL, PROBE_MEDIA_TOOL } from './tool-texts.ts'
 
 export type MediaToolsOptions = Pick<FfmpegTask, 'workspaceFiles' | 'signal'> & {
-  userId?: string
   beforeExecute?(): unknown
 }
 
@@ -64,13 +63,12 @@ async function run(
   { steps, operation, options }: JsonRecord,
   context: AgentToolContext = {},
 ) {
-  const { userId = tools.userId ?? '', signal = tools.signal } = context
+  const { signal = tools.signal } = context
   await tools.beforeExecute?.()
   let result: unknown
   let filenames: string[] | undefined
   await runFfmpegTask({
     workspaceFiles: tools.workspaceFiles,
-    userId,
     signal,
     request: {
       options: recordOf(options),

@@ -16,8 +16,8 @@ export type LocatedFile = {
 
 /** Whose files a model is shown. */
 export type MediaSource = {
-  workspaceFiles: { locate(userId: string, path: string): Promise<LocatedFile> }
-  userId: string
+  workspaceFiles: { locate(path: string): Promise<LocatedFile> }
+
   ensureMediaTools?(): Promise<void>
   /** For calls that bring none of their own. */
   signal?: AbortSignal

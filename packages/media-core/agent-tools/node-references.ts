@@ -63,8 +63,8 @@ export async function prepareNodeReferences({
   return { images, manifest, tools: films.size ? [inspectReference] : [] }
 }
 
-async function readImage({ workspaceFiles, userId }: MediaSource, path: string) {
-  const { mime, size, diskPath, bytes } = await workspaceFiles.locate(userId, path)
+async function readImage({ workspaceFiles }: MediaSource, path: string) {
+  const { mime, size, diskPath, bytes } = await workspaceFiles.locate(path)
   if (!MODEL_IMAGE_TYPES.includes(mime) || size > 4 * 1024 * 1024)
     throw failure('参考图片须为 PNG、JPEG、WebP 或 GIF，且不超过 4 MB')
   return imagePart(bytes ?? (await readFile(diskPath!)), mime)

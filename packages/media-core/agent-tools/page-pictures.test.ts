@@ -49,15 +49,14 @@ test('of the pictures on a canvas eight are shown, and unknown nodes are named',
     if (ids.includes('gone')) throw new Error('节点不存在')
     return { nodes: ids.map(id => ({ id, outputs: outputs[id] })) }
   }
-  const locate = async (_user: string, path: string) => ({
+  const locate = async (path: string) => ({
     path,
     mime: '',
     size: 12,
     diskPath: null,
     bytes: jpeg,
   })
-  const inspect = (args: JsonRecord) =>
-    inspectCanvasImages(args, canvas, { workspaceFiles: { locate }, userId: 'u' })
+  const inspect = (args: JsonRecord) => inspectCanvasImages(args, canvas, { workspaceFiles: { locate } })
 
   const result = await inspect({ nodeIds: ['many', 'gone', 'text'] })
   expect(result.summary).toMatchObject({

@@ -1,5 +1,5 @@
 // i18n-ignore-file: models read this
-import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
+import { READS, type AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { chainMethods, queryMethods, runMethods } from '#contracts/media/ffmpeg'
 
 const PATH_RULE =
@@ -9,6 +9,7 @@ const mediaPath = { type: 'string', description: '工作区媒体文件路径，
 
 export const FFPROBE_TOOL: AgentToolDefinition = {
   name: 'ffprobe',
+  ...READS,
   description: `用FFprobe 探测工作区媒体的原始信息（格式、时长、尺寸、帧率、音轨、章节等），支持原生探测选项，返回完整的 ffprobe JSON。${PATH_RULE}`,
   parameters: {
     type: 'object',
@@ -66,6 +67,7 @@ export const FFMPEG_TOOL: AgentToolDefinition = {
 
 export const PROBE_MEDIA_TOOL: AgentToolDefinition = {
   name: 'probeMedia',
+  replay: 'safe',
   description:
     '读取工作区图片、视频或音频的常用元信息（格式、时长、尺寸、帧率、编码、声道、采样率）。只需要这些字段时比 ffprobe 更省；完整的原始 JSON 用 ffprobe。',
   parameters: { type: 'object', properties: { path: mediaPath }, required: ['path'] },
@@ -73,6 +75,7 @@ export const PROBE_MEDIA_TOOL: AgentToolDefinition = {
 
 export const AUDIO_SILENCE_TOOL: AgentToolDefinition = {
   name: 'analyzeAudioSilence',
+  replay: 'safe',
   description: '按音量找出工作区音频或视频里有声和无声的时间区间，可用于口播粗剪。只读，不转写对白。',
   parameters: { type: 'object', properties: { path: mediaPath }, required: ['path'] },
 }
@@ -89,6 +92,7 @@ const seconds = (most: number) => distinct({ type: 'number', minimum: 0 }, most)
 
 export const videoReviewDefinition = (maxFrames: number): AgentToolDefinition => ({
   name: 'inspectVideo',
+  ...READS,
   description:
     '查看当前账号工作区视频的真实采样画面，返回按时间顺序排列的图片和元信息。默认均匀采样6帧，可指定1–8个秒数，适合视频复刻与镜头分析；不转写声音，不代表看过全部画面。不接收外部URL或其他账号路径，不创建原片副本。',
   parameters: {
@@ -126,6 +130,7 @@ export const INSPECT_REFERENCE_TOOL: AgentToolDefinition = {
 /** That it takes just one of the two is tested when it runs: vendors refuse `oneOf` at a schema's top. */
 export const workspaceImageToolDefinition: AgentToolDefinition = {
   name: 'inspectImage',
+  ...READS,
   description:
     '看清当前项目图片的实际画面。path 查看单张；paths 一次查看 1–4 张，结果按项目路径标记。路径来自画布节点输出、聊天附件或工作区文件列表。整理未命名素材时，用节点 ID 与输出路径关联，请按看到的画面判断内容。',
   parameters: {
@@ -137,6 +142,7 @@ export const workspaceImageToolDefinition: AgentToolDefinition = {
 
 export const canvasImageToolDefinition: AgentToolDefinition = {
   name: 'inspectCanvasImages',
+  ...READS,
   description:
     '直接查看本对话绑定画布上的图片。省略 nodeIds 时查看当前选中的 1–4 个节点。整理未命名素材时，先用 findCanvasNodes 分批定位，再传 nodeIds。返回每张图的实际画面以及对应节点 ID。传入不存在的节点 ID 不会让整次调用失败，会列在 missingNodeIds 和 unknownNodeIds 里；一个节点有多个图片输出时全部返回，每次最多 8 张（omittedOutputs 是被略去的数量）。',
   parameters: {

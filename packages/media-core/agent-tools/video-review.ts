@@ -25,12 +25,15 @@ const INPUT = [
   ...['-format_whitelist', 'mov,matroska,webm,avi,flv,mpeg,mpegvideo,mpegts,ogg,asf,mxf,h264,hevc'],
 ]
 
+/** One call shows a model no more. */
+const MAX_FRAMES = 8
+
 /** `inspectVideo`: models can't watch a film, so they get small frames of it with their times. */
-export function createVideoReviewTool({ maxFrames = 8, ...source }: MediaSource & { maxFrames?: number }) {
+export function createVideoReviewTool(source: MediaSource) {
   return {
-    ...videoReviewDefinition(maxFrames),
+    ...videoReviewDefinition(MAX_FRAMES),
     async execute(args, { signal = source.signal } = {}) {
-      const { summary, frames } = await sampleVideo({ ...source, signal }, readSampling(args, maxFrames))
+      const { summary, frames } = await sampleVideo({ ...source, signal }, readSampling(args, MAX_FRAMES))
       const timed = frames.flatMap((frame, index) => [
         textPart(NOTES.frame(index + 1, summary.samples[index]!.seekSeconds)),
         frame,
@@ -57,8 +60,8 @@ function readSampling({ path, frameCount, timestamps }: JsonRecord, most: number
 }
 
 export async function sampleVideo(source: MediaSource, { path, frameCount = 6, timestamps }: Sampling) {
-  const { workspaceFiles, userId, signal } = source
-  const file = await workspaceFiles.locate(userId, path)
+  const { workspaceFiles, signal } = source
+  const file = await workspaceFiles.locate(path)
   await untilAborted(Promise.resolve(source.ensureMediaTools?.()), signal)
 
   return onDisk(file, async film => {

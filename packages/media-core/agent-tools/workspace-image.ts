@@ -25,10 +25,10 @@ export const isProjectPath = (path: unknown): path is string => isWorkspacePath(
 
 /** A project's picture for a model: a small one of a common kind as it is, any other as a JPEG. */
 export async function readWorkspaceImage(source: MediaSource, path: unknown) {
-  const { workspaceFiles, userId, signal } = source
+  const { workspaceFiles, signal } = source
   if (!isProjectPath(path)) throw failure('请选择当前工作区里的图片')
   signal?.throwIfAborted()
-  const file = await workspaceFiles.locate(userId, path)
+  const file = await workspaceFiles.locate(path)
   if (file.size > LARGEST_SOURCE) throw failure('文件超过允许的读取大小', 413)
   const head = file.bytes ?? (await buffer(createReadStream(file.diskPath!, { end: MODEL_IMAGE_BYTES - 1 })))
   const type = imageMimeFromBytes(head)

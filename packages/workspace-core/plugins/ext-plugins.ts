@@ -19,8 +19,8 @@ type ExtPluginRecord = { name: string; displayName?: string; author?: string; ve
 type Described = Partial<ExtMetadata> & Pick<FileExtensionDescriptor, 'loadError'>
 
 /** The file viewers of the request's project, those that come with the app among them. Each change is one transaction. */
-export function createExtPlugins(files: WorkspaceFiles, userId: string) {
-  const shelf = openPluginShelf<ExtPluginRecord>('ext', files, userId)
+export function createExtPlugins(files: WorkspaceFiles) {
+  const shelf = openPluginShelf<ExtPluginRecord>('ext', files)
 
   async function readDisabled() {
     const damaged = '扩展启停设置无法读取或格式无效，请检查后重试'

@@ -17,8 +17,8 @@ import { assertVersionLength } from './plugin-version.ts'
 type StoredRecord = Partial<NodePluginRecord> & { name: string }
 
 /** The node plug-ins of the request's project. Each change is one transaction. */
-export function createNodePlugins(files: WorkspaceFiles, userId: string) {
-  const shelf = openPluginShelf<StoredRecord>('node', files, userId)
+export function createNodePlugins(files: WorkspaceFiles) {
+  const shelf = openPluginShelf<StoredRecord>('node', files)
 
   return {
     async list(): Promise<NodePluginEntry[]> {

@@ -5,7 +5,6 @@ import { fetchPinnedResponse, publicAddresses, type PublicAddressOptions } from 
 import { translate } from '#runtime-core/translation'
 
 export type DownloadOptions = Pick<PublicAddressOptions, 'signal' | 'lookupImpl' | 'allowPrivate'> & {
-  limitBytes?: number
   /** What is fetched, as messages name it. A translation key. */
   label?: string
   timeoutMs?: number
@@ -17,7 +16,7 @@ const REDIRECTS = [301, 302, 303, 307, 308]
 
 /** Fetches an address that the user gave: only from public hosts, and within limits of size and time. */
 export async function downloadPluginFile(address: string, options: DownloadOptions = {}): Promise<Buffer> {
-  const { signal: caller, limitBytes = MAX_PLUGIN_BYTES, timeoutMs = 30_000 } = options
+  const { signal: caller, timeoutMs = 30_000 } = options
   const label = translate(options.label ?? '文件')
   caller?.throwIfAborted()
   const url = new URL(assertPluginUrl(address))
@@ -27,7 +26,7 @@ export async function downloadPluginFile(address: string, options: DownloadOptio
     return await readFile(
       await followRedirects(url, label, { ...options, signal }),
       label,
-      limitBytes,
+      MAX_PLUGIN_BYTES,
       signal,
     )
   } catch (cause) {

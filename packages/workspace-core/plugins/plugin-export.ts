@@ -4,10 +4,10 @@ import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { assertPluginName, openPluginShelf } from './plugin-shelf.ts'
 
 /** A plug-in's script as it was installed, for another project or another user. */
-export async function exportPlugin(files: WorkspaceFiles, userId: string, type: unknown, asked: unknown) {
+export async function exportPlugin(files: WorkspaceFiles, type: unknown, asked: unknown) {
   if (type !== 'node' && type !== 'ext') throw failure('导出类型无效')
   const name = assertPluginName(type, asked)
-  const bytes = await openPluginShelf(type, files, userId).script(name)
+  const bytes = await openPluginShelf(type, files).script(name)
   if (!bytes.length) throw failure('插件脚本为空，无法导出', 404)
   if (bytes.length > MAX_PLUGIN_BYTES) throw failure('插件脚本超过 20 MB，无法导出', 413)
   return { fileName: `${name}.umd.js`, bytes }

@@ -10,22 +10,18 @@ import { requireNewerVersion } from './plugin-version.ts'
 type Registered = { name: string; version?: string }
 
 /** The folder of a project in which the plug-ins of one kind lie: their scripts, and the registry that lists them. */
-export function openPluginShelf<Entry extends Registered>(
-  kind: PluginKind,
-  files: WorkspaceFiles,
-  userId: string,
-) {
+export function openPluginShelf<Entry extends Registered>(kind: PluginKind, files: WorkspaceFiles) {
   const { folder, isName, titled, ...texts } = pluginKinds[kind]
   const scriptPath = (name: string) => `${folder}/${name}.umd.js`
-  const stat = (path: string) => files.stat(userId, path).catch(unlessMissing)
-  const script = async (name: string) => (await files.read(userId, scriptPath(name))).bytes
+  const stat = (path: string) => files.stat(path).catch(unlessMissing)
+  const script = async (name: string) => (await files.read(scriptPath(name))).bytes
 
   /** Nothing when there is no such file. One that is damaged blocks all who need it, so that nobody writes over it. */
   async function readJson<Value>(file: string, fits: (value: unknown) => boolean, damaged: string) {
     const path = `${folder}/${file}`
     if (!(await stat(path))) return undefined
     try {
-      const { bytes } = await files.read(userId, path)
+      const { bytes } = await files.read(path)
       const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
       if (fits(value)) return value as Value
     } catch (cause) {
@@ -35,7 +31,7 @@ export function openPluginShelf<Entry extends Registered>(
   }
 
   const writeJson = (file: string, value: unknown) =>
-    files.upsert(userId, `${folder}/${file}`, 'application/json', Buffer.from(JSON.stringify(value)))
+    files.upsert(`${folder}/${file}`, 'application/json', Buffer.from(JSON.stringify(value)))
 
   const isRegistry = (list: unknown) =>
     Array.isArray(list) &&
@@ -65,7 +61,7 @@ export function openPluginShelf<Entry extends Registered>(
     installed,
     script,
     /** All that the work writes arrives together, or not at all. */
-    change: <Result>(work: () => Promise<Result>) => files.withDeferredBytes(work, userId),
+    change: <Result>(work: () => Promise<Result>) => files.withDeferredBytes(work),
 
     /** Stores a script with its entry, which is made from the one before. Call it inside `change`. */
     async install(
@@ -75,7 +71,7 @@ export function openPluginShelf<Entry extends Registered>(
       const before = await find(name)
       if (before && !force)
         requireNewerVersion(await installedVersion(before), version, translate(titled(name)))
-      await files.upsert(userId, scriptPath(name), 'text/javascript', bytes)
+      await files.upsert(scriptPath(name), 'text/javascript', bytes)
       await writeEntries([...(await others(name)), entryAfter(before)])
     },
 
@@ -89,7 +85,7 @@ export function openPluginShelf<Entry extends Registered>(
       await installed(name)
       await writeEntries(await others(name))
       const file = await stat(scriptPath(name))
-      if (file) await files.mutate(userId, { operation: 'remove', path: file.path, revision: file.revision })
+      if (file) await files.mutate({ operation: 'remove', path: file.path, revision: file.revision })
     },
   }
 }

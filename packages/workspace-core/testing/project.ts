@@ -16,15 +16,15 @@ export function useProject() {
     files: undefined as unknown as ReturnType<typeof createWorkspaceFiles>,
 
     put: (path: string, text = path, mime = 'text/plain') =>
-      fixture.files.upsert(USER, path, mime, Buffer.from(text)),
-    text: async (path: string) => (await fixture.files.read(USER, path)).bytes.toString(),
-    paths: async () => (await fixture.files.list(USER)).map(entry => entry.path),
+      fixture.files.upsert(path, mime, Buffer.from(text)),
+    text: async (path: string) => (await fixture.files.read(path)).bytes.toString(),
+    paths: async () => (await fixture.files.list()).map(entry => entry.path),
     onDisk: (path: string) => join(fixture.folder, 'projects', USER, 'default', path),
     blobs: () => globSync(join(fixture.folder, 'projects', USER, '_blobs/*')).length,
 
     /** What the page sends about a file or folder that it moves, copies or removes. */
     async seen(path: string) {
-      const rows = (await fixture.files.list(USER)).filter(row => `${row.path}/`.startsWith(`${path}/`))
+      const rows = (await fixture.files.list()).filter(row => `${row.path}/`.startsWith(`${path}/`))
       const sourceEntries = rows.map(row => ({ path: row.path, revision: row.revision }))
       return { path, revision: rows.find(row => row.path === path)?.revision ?? null, sourceEntries }
     },

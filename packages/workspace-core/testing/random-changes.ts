@@ -36,7 +36,7 @@ function say(line: unknown) {
 type Files = ReturnType<typeof createWorkspaceFiles>
 
 async function pickChange(files: Files): Promise<RandomChange> {
-  const known = (await files.list('local')).map(entry => entry.path)
+  const known = (await files.list()).map(entry => entry.path)
   const anyPath = () => `d${pick([0, 1, 2])}/${pick(['', 'e/'])}f${pick([0, 1, 2, 3])}.txt`
   const path = pick([...known, ...known.map(file => file.slice(0, file.lastIndexOf('/'))), anyPath()])
   const kind = pick(['write', 'write', 'rename', 'copy', 'remove'] as const)
@@ -45,11 +45,11 @@ async function pickChange(files: Files): Promise<RandomChange> {
 }
 
 async function makeChange(files: Files, { kind, path, text, target }: RandomChange) {
-  if (kind === 'write') return files.upsert('local', path, 'text/plain', Buffer.from(text!))
-  const rows = (await files.list('local')).filter(row => `${row.path}/`.startsWith(`${path}/`))
+  if (kind === 'write') return files.upsert(path, 'text/plain', Buffer.from(text!))
+  const rows = (await files.list()).filter(row => `${row.path}/`.startsWith(`${path}/`))
   const sourceEntries = rows.map(row => ({ path: row.path, revision: row.revision }))
   const revision = rows.find(row => row.path === path)?.revision ?? null
-  return files.mutate('local', { operation: kind, path, target, revision, sourceEntries })
+  return files.mutate({ operation: kind, path, target, revision, sourceEntries })
 }
 
 function pick<T>(values: readonly T[]): T {

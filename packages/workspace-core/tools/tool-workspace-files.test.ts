@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import { beforeEach, expect, test } from 'vitest'
 import type { CanvasFileView } from '#contracts/agent/canvas-messages'
-import { refusal, useProject, USER } from '#workspace-core/testing/project'
+import { refusal, useProject } from '#workspace-core/testing/project'
 import { toolWorkspaceFiles } from './tool-workspace-files.ts'
 import { createWorkspaceFilesCore } from './workspace-files-core.ts'
 
@@ -11,9 +11,9 @@ let view: CanvasFileView
 
 const guard = () => toolWorkspaceFiles(project.files)
 const core = () => createWorkspaceFilesCore({ workspaceFiles: guard().files })
-const write = (path: string) => core().write(USER, { path, content: 'new' })
+const write = (path: string) => core().write({ path, content: 'new' })
 const change = async (operation: 'rename' | 'copy' | 'remove', path: string, target?: string) =>
-  guard().files.mutate(USER, { operation, target, ...(await project.seen(path)) })
+  guard().files.mutate({ operation, target, ...(await project.seen(path)) })
 
 beforeEach(async () => {
   view = { paths: ['open.json', 'assets/shown'], uncertain: false }
@@ -25,7 +25,7 @@ beforeEach(async () => {
 
 test.each([
   ['the keys', () => write('Settings/Providers.json'), 403, '该文件受保护'],
-  ['reading the keys', () => core().read(USER, { path: 'settings/providers.json' }), 403, '该文件受保护'],
+  ['reading the keys', () => core().read({ path: 'settings/providers.json' }), 403, '该文件受保护'],
   ['the folder of the keys', () => change('rename', 'settings', 'old'), 403, '该路径受保护'],
   ['a copy of that folder', () => change('copy', 'settings', 'old'), 403, '该路径受保护'],
   ['the list of plug-ins', () => write('nodes/plugins.json'), 403, '该路径受保护'],
@@ -34,7 +34,7 @@ test.each([
   [
     'a copy into ext in a batch',
     () =>
-      guard().files.mutate(USER, {
+      guard().files.mutate({
         operation: 'copy',
         path: 'notes/a.txt',
         copies: [{ path: 'notes/a.txt', target: 'ext/a.js', revision: 'any' }],
@@ -49,9 +49,9 @@ test.each([
   ['a node’s file', () => write('assets/n1/content.md'), 409, '请用节点工具编辑'],
   ['a move among nodes’ files', () => change('rename', 'notes/a.txt', 'assets/a.txt'), 409, '请将副本保存'],
 ])('a tool is refused %s, and nothing changes', async (_, attempt, status, words) => {
-  const before = await project.files.list(USER)
+  const before = await project.files.list()
   await expect(attempt()).rejects.toMatchObject(refusal(status, words))
-  expect(await project.files.list(USER)).toEqual(before)
+  expect(await project.files.list()).toEqual(before)
 })
 
 test('while a page is at work, only new files can be written', async () => {
@@ -75,9 +75,7 @@ test('a file that a page opens during a long write is not replaced', async () =>
     overwrite: true,
     stream: Readable.from(slowly()),
   }
-  await expect(guard().files.writeStream(USER, writing)).rejects.toMatchObject(
-    refusal(409, '正在Quorvex里打开'),
-  )
+  await expect(guard().files.writeStream(writing)).rejects.toMatchObject(refusal(409, '正在Quorvex里打开'))
   expect(await project.text('notes/a.txt')).toBe('notes/a.txt')
 })
 
@@ -89,36 +87,34 @@ test('only the execution that wrote a node’s file can take it back', async () 
   })
   const later = guard().run(() => change('remove', 'assets/n1/kept.txt'))
   await expect(later).rejects.toMatchObject(refusal(409, '节点内部文件保持原位'))
-  const { entries } = await core().list(USER, { pathPrefix: 'assets/' })
+  const { entries } = await core().list({ pathPrefix: 'assets/' })
   expect(entries.map(({ path }) => path)).toEqual(['assets/n1/content.md', 'assets/n1/kept.txt'])
 })
 
 test('a Chinese text that is read in pages joins to the file', async () => {
   const content = `\uFEFF${'雪地里的狐狸🦊，'.repeat(200)}`
-  await core().write(USER, { path: 'story.md', content, mime: 'text/markdown; charset=utf-8' })
+  await core().write({ path: 'story.md', content, mime: 'text/markdown; charset=utf-8' })
   const pages: string[] = []
   for (let offset: number | null = 0; offset !== null;) {
-    const page = await core().read(USER, { path: 'story.md', maxBytes: 1000, offset })
+    const page = await core().read({ path: 'story.md', maxBytes: 1000, offset })
     pages.push('text' in page ? page.text! : '')
     offset = page.nextOffset
   }
   expect([pages.length, pages.join('')]).toEqual([6, content])
-  await expect(core().read(USER, { path: 'story.md', offset: 4 })).rejects.toThrow('UTF-8 字符边界')
+  await expect(core().read({ path: 'story.md', offset: 4 })).rejects.toThrow('UTF-8 字符边界')
 })
 
 test('lists, binary reads and writes keep to their limits', async () => {
   await project.put('a.bin', 'x'.repeat(800), 'application/octet-stream')
-  expect(await core().read(USER, { path: 'a.bin', maxBytes: 500 })).toMatchObject({
+  expect(await core().read({ path: 'a.bin', maxBytes: 500 })).toMatchObject({
     bytes: 750,
     nextOffset: 750,
   })
-  expect(await core().list(USER, { limit: 0.5 })).toMatchObject({
+  expect(await core().list({ limit: 0.5 })).toMatchObject({
     entries: [{ path: 'a.bin' }],
     total: 6,
     nextOffset: 1,
   })
-  await expect(core().list(USER, { offset: 1.5 })).rejects.toThrow('非负整数')
-  await expect(core().write(USER, { path: 'b', content: 'x'.repeat(200_001) })).rejects.toMatchObject(
-    refusal(413),
-  )
+  await expect(core().list({ offset: 1.5 })).rejects.toThrow('非负整数')
+  await expect(core().write({ path: 'b', content: 'x'.repeat(200_001) })).rejects.toMatchObject(refusal(413))
 })

@@ -15,14 +15,13 @@ import { assertToolFileMutation, type ToolFileChange } from './assert-tool-mutat
 
 /** Tells which files the pages of a project hold just now. */
 export type FileViewProvider = (
-  userId: string,
   project: string,
 ) => readonly CanvasFileView[] | Promise<readonly CanvasFileView[]>
 
 export type ToolWorkspaceFiles<Store extends WorkspaceFiles = WorkspaceFiles> = {
   /** The store's operations, each behind its check. */
   files: Store
-  isCanvasFile(userId: string, entry: { path: string; mime: string }, project?: string): Promise<boolean>
+  isCanvasFile(entry: { path: string; mime: string }, project?: string): Promise<boolean>
   /** Gives the function that takes the provider away again. */
   addViews(provider: FileViewProvider): () => void
   /** Runs one execution of a tool, which may remove again the node files that it wrote itself. */
@@ -48,43 +47,42 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
   const providers = new Set<FileViewProvider>()
   const ownedRevisions = new AsyncLocalStorage<Map<string, string>>()
 
-  const ownerKey = ({ userId, project }: FileScope, path: string) =>
-    JSON.stringify([userId, project, store.hooks.referenceOwner?.(userId), path])
+  const ownerKey = ({ project }: FileScope, path: string) =>
+    JSON.stringify([project, store.hooks.referenceOwner?.(), path])
 
   function recordWrite(scope: FileScope, path: string, revision: string | null) {
     if (revision && isInternalAssetPath(path)) ownedRevisions.getStore()?.set(ownerKey(scope, path), revision)
   }
 
-  const isCanvasFile: ToolWorkspaceFiles['isCanvasFile'] = async (userId, { path, mime }, project) =>
-    mime !== FOLDER_MIME && store.isCanvasFile(userId, path, project)
+  const isCanvasFile: ToolWorkspaceFiles['isCanvasFile'] = async ({ path, mime }, project) =>
+    mime !== FOLDER_MIME && store.isCanvasFile(path, project)
 
   async function check(scope: FileScope, ...changes: ToolFileChange[]) {
-    const { userId, project } = scope
+    const { project } = scope
     for (const { path, target = path } of changes)
       for (const end of [path, target]) {
         // before the store sees it, which has other words for this
         if (isProtectedWorkspacePath(end)) throw protectedPathFailure()
         store.path(end)
       }
-    const entries = await store.withProviderStoreAccess(() => store.list(userId, project))
-    const views = (await Promise.all([...providers].map(provider => provider(userId, project)))).flat()
+    const entries = await store.withProviderStoreAccess(() => store.list(project))
+    const views = (await Promise.all([...providers].map(provider => provider(project)))).flat()
     for (const change of changes)
       await assertToolFileMutation({
         ...change,
         entries,
         views,
-        isCanvas: entry => isCanvasFile(userId, entry, project),
+        isCanvas: entry => isCanvasFile(entry, project),
         ownsWrite: (path, revision) => ownedRevisions.getStore()?.get(ownerKey(scope, path)) === revision,
       })
   }
 
   /** A write of one file: checked before, and remembered afterwards. */
   async function written<Reply extends { revision: string }>(
-    userId: string,
     { path, mime, project }: { path: string; mime: string; project?: string },
     write: (scope: FileScope) => Promise<Reply>,
   ) {
-    const scope = await store.scope(userId, project)
+    const scope = await store.scope(project)
     await check(scope, { path, operation: mime === FOLDER_MIME ? 'mkdir' : 'write' })
     const reply = await write(scope)
     recordWrite(scope, path, reply.revision)
@@ -92,17 +90,17 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
   }
 
   const reading =
-    <Rest extends unknown[], Reply>(read: (userId: string, path: string, ...rest: Rest) => Promise<Reply>) =>
-    async (userId: string, path: string, ...rest: Rest) => {
+    <Rest extends unknown[], Reply>(read: (path: string, ...rest: Rest) => Promise<Reply>) =>
+    async (path: string, ...rest: Rest) => {
       assertToolMayRead(path)
-      return read(userId, path, ...rest)
+      return read(path, ...rest)
     }
 
-  async function writeStream(userId: string, write: StreamedWrite) {
+  async function writeStream(write: StreamedWrite) {
     write.stream.on('error', () => undefined) // it may break off while it is checked
     try {
-      return await written(userId, write, scope =>
-        store.writeStream(userId, {
+      return await written(write, scope =>
+        store.writeStream({
           ...write,
           ...(isInternalAssetPath(write.path) && { overwrite: false, revision: null }),
           project: scope.project,
@@ -125,28 +123,27 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
     locate: reading(store.locate),
     stat: reading(store.stat),
     copyTo: reading(store.copyTo),
-    list: async (userId, project) =>
-      (await store.list(userId, project)).filter(entry => !isProtectedWorkspacePath(entry.path)),
+    list: async project => (await store.list(project)).filter(entry => !isProtectedWorkspacePath(entry.path)),
 
-    async upsert(userId, path, mime, bytes, project) {
+    async upsert(path, mime, bytes, project) {
       const file = { path, mime, bytes, project }
-      const { revision } = await written(userId, file, async () =>
+      const { revision } = await written(file, async () =>
         isInternalAssetPath(path)
-          ? store.writeBytes(userId, { ...file, revision: null })
-          : { revision: await store.upsert(userId, path, mime, bytes, project) },
+          ? store.writeBytes({ ...file, revision: null })
+          : { revision: await store.upsert(path, mime, bytes, project) },
       )
       return revision
     },
-    writeBytes: (userId, file) => written(userId, file, () => store.writeBytes(userId, file)),
+    writeBytes: file => written(file, () => store.writeBytes(file)),
     writeStream,
 
-    async importFiles(userId, sources, options = {}) {
-      const scope = await store.scope(userId, options.project)
+    async importFiles(sources, options = {}) {
+      const scope = await store.scope(options.project)
       await check(scope, ...sources.map(({ path }) => ({ path })))
       const incoming = sources.map(file =>
         isInternalAssetPath(file.path) ? { ...file, revision: null } : file,
       )
-      const committed = await store.importFiles(userId, incoming, {
+      const committed = await store.importFiles(incoming, {
         ...options,
         async beforeCommit(path) {
           await check(scope, { path })
@@ -157,27 +154,23 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
       return committed
     },
 
-    async mutate(userId, mutation) {
-      const scope = await store.scope(userId, mutation.project)
+    async mutate(mutation) {
+      const scope = await store.scope(mutation.project)
       await check(scope, ...changesOf(mutation))
-      const reply = await store.mutate(userId, mutation)
+      const reply = await store.mutate(mutation)
       if (mutation.operation === 'write') recordWrite(scope, mutation.path, reply.revision)
       return reply
     },
 
-    async removeTree(userId, path, project, expected) {
-      await check(await store.scope(userId, project), { path, operation: 'remove' })
-      return store.removeTree(userId, path, project, expected)
+    async removeTree(path, project, expected) {
+      await check(await store.scope(project), { path, operation: 'remove' })
+      return store.removeTree(path, project, expected)
     },
 
-    async replaceTree(userId, prefix, tree, options) {
+    async replaceTree(prefix, tree, options) {
       const writes = tree.map(({ path }) => ({ path }))
-      await check(
-        await store.scope(userId, options?.project),
-        { path: prefix, operation: 'replace' },
-        ...writes,
-      )
-      return store.replaceTree(userId, prefix, tree, options)
+      await check(await store.scope(options?.project), { path: prefix, operation: 'replace' }, ...writes)
+      return store.replaceTree(prefix, tree, options)
     },
 
     // The desktop's store has this short form of a streamed write, which would go past ours.

@@ -11,11 +11,11 @@ export function createWorkspaceFilesCore({ workspaceFiles }: { workspaceFiles: W
   const { files } = toolWorkspaceFiles(workspaceFiles)
 
   return {
-    async list(userId: string, args: JsonRecord = {}) {
+    async list(args: JsonRecord = {}) {
       const prefix = String(args.pathPrefix || args.path || '')
       const offset = (args.offset ?? 0) as number
       if (!Number.isSafeInteger(offset) || offset < 0) throw failure('列表偏移必须是非负整数')
-      const matches = (await files.list(userId))
+      const matches = (await files.list())
         .filter(entry => entry.path.startsWith(prefix))
         .sort((one, other) => (one.path < other.path ? -1 : 1))
       const entries = matches.slice(offset, offset + bounded(args.limit, 200, 1, 500))
@@ -24,8 +24,8 @@ export function createWorkspaceFilesCore({ workspaceFiles }: { workspaceFiles: W
       return { entries, offset, total: matches.length, hasMore, nextOffset }
     },
 
-    async read(userId: string, args: JsonRecord = {}) {
-      const file = await files.locate(userId, args.path as string)
+    async read(args: JsonRecord = {}) {
+      const file = await files.locate(args.path as string)
       const offset = (args.offset ?? 0) as number
       const maxBytes = bounded(args.maxBytes, 100_000, 1000, MOST_BYTES)
       const isText = /^text\/|json|xml|javascript|markdown/.test(file.mime)
@@ -47,14 +47,14 @@ export function createWorkspaceFilesCore({ workspaceFiles }: { workspaceFiles: W
       }
     },
 
-    async write(userId: string, args: JsonRecord = {}) {
+    async write(args: JsonRecord = {}) {
       assertToolMayRead(args.path)
       const path = files.path(args.path)
       const bytes = Buffer.from(String(args.content ?? ''))
       if (bytes.length > MOST_BYTES) throw failure('文件内容不能超过 200KB', 413)
       const mime =
         typeof args.mime === 'string' && /^[\w.+-]+\/[\w.+-]+$/.test(args.mime) ? args.mime : 'text/plain'
-      return { path, revision: await files.upsert(userId, path, mime, bytes), bytes: bytes.length }
+      return { path, revision: await files.upsert(path, mime, bytes), bytes: bytes.length }
     },
   }
 }

@@ -21,10 +21,10 @@ export async function codingTools(cwd: string, shells: ShellName[]) {
   }
   // their types ask for a session of the library, which they do well without
   return [
-    library.createReadToolDefinition(cwd),
+    { ...library.createReadToolDefinition(cwd), replay: 'safe' },
     library.createWriteToolDefinition(cwd),
     library.createEditToolDefinition(cwd),
-    library.createLsToolDefinition(cwd),
+    { ...library.createLsToolDefinition(cwd), replay: 'safe' },
     ...shells.map(shell => shellTools[shell](cwd, shellOptions)),
   ] as unknown as DeviceTool[]
 }

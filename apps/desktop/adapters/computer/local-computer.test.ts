@@ -43,7 +43,7 @@ function openComputer(directory = mkdtempSync(join(root, 'data-'))) {
     reveal: path => revealed.push(path),
   })
   const tool = async (name: string) =>
-    (await computer.tools('local', { catalogOnly: true })).find(tool => tool.name === name)!
+    (await computer.tools({ catalogOnly: true })).find(tool => tool.name === name)!
   async function call(name: string, args: Record<string, unknown>, context: AgentToolContext = {}) {
     const [part] = toolOutput(await (await tool(name)).execute(args, context)).content
     return part?.type === 'text' ? part.text : ''
@@ -70,15 +70,15 @@ test('access belongs to one account, lasts, and keeps what others wrote into its
   const { directory, grantFile } = openComputer()
   writeFileSync(grantFile, '{"later":1}')
   const { computer, call } = openComputer(directory)
-  expect(await computer.tools('local')).toEqual([])
+  expect(await computer.tools()).toEqual([])
   await expect(call('ls', {})).rejects.toThrow('请在设置 → 此设备操作中开启')
   await expect(computer.grant('bob')).rejects.toThrow('登录状态已改变')
 
   await Promise.all([computer.grant('ann'), computer.setDirectory(root)])
-  expect((await computer.tools('local')).map(({ name }) => name).join(' ')).toBe(
+  expect((await computer.tools()).map(({ name }) => name).join(' ')).toBe(
     'read write edit ls bash find grep browser localToolInfo importLocalFile exportWorkspaceFile locateLocalFiles revealLocalFile',
   )
-  const [anns] = await computer.tools('local')
+  const [anns] = await computer.tools()
   account = 'bob'
   expect(computer.status().enabled).toBe(false)
   await computer.grant('bob')

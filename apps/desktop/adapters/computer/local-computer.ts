@@ -98,7 +98,7 @@ export function createLocalComputer(options: LocalComputerOptions) {
   }
 
   /** The list belongs to the account, project and folder of this moment: make a new one for each call. */
-  async function tools(userId: string, { catalogOnly, sessionId, signal }: DeviceToolsOptions = {}) {
+  async function tools({ catalogOnly, sessionId, signal }: DeviceToolsOptions = {}) {
     if (!catalogOnly && !isEnabled()) return []
     const cwd = status().directory
     const key = accountKey()
@@ -120,7 +120,7 @@ export function createLocalComputer(options: LocalComputerOptions) {
       ...localSearchTools(cwd),
       browserTool(cwd, owner, browserRuntime),
       localToolInfo(cwd),
-      ...workspaceTransferTools({ files, userId, project, cwd, scratch, localFiles, reveal }),
+      ...workspaceTransferTools({ files, project, cwd, scratch, localFiles, reveal }),
     ].map(tool => guardDeviceTool(tool, guard))
   }
 

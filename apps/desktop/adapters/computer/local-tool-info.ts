@@ -34,6 +34,7 @@ const COMMANDS = new Map(
 export function localToolInfo(cwd: string): DeviceTool {
   return {
     name: 'localToolInfo',
+    replay: 'safe',
     description: descriptions.localToolInfo,
     parameters: {
       type: 'object',

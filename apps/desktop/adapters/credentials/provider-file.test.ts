@@ -25,7 +25,7 @@ beforeEach(async () => {
     new SessionStorage({ ...keys, getSafeStorage }),
     async provider => provider,
   )
-  files.hooks.beforeProjectRemoval = (_, project) => providers.keepBeforeRemoval(project)
+  files.hooks.beforeProjectRemoval = project => providers.keepBeforeRemoval(project)
 })
 afterEach(async () => {
   await store.close()
@@ -41,10 +41,10 @@ const provider = (id: string, label = id) => ({
 })
 const put = (content: string | Uint8Array, project = 'default') =>
   files.withProviderStoreAccess(() =>
-    files.upsert('local', PROVIDER_PATH, 'application/json', Buffer.from(content), project),
+    files.upsert(PROVIDER_PATH, 'application/json', Buffer.from(content), project),
   )
 const stored = async () =>
-  (await files.withProviderStoreAccess(() => files.read('local', PROVIDER_PATH, 'default'))).bytes.toString()
+  (await files.withProviderStoreAccess(() => files.read(PROVIDER_PATH, 'default'))).bytes.toString()
 const shown = async () => (await providers.list()).map(({ id, label, hasKey }) => [id, label, hasKey])
 
 test('saves at the same time all stay', async () => {
@@ -90,6 +90,6 @@ test('providers that other projects hold are found, and outlive their project', 
     ['b', 'b', true],
   ])
   await put(JSON.stringify({ providers: [provider('a', 'old'), provider('c')] }), old.id)
-  await files.removeProject('local', old.id)
+  await files.removeProject(old.id)
   expect((await shown()).map(([id, label]) => `${id} ${label}`)).toEqual(['a recent', 'b b', 'c c'])
 })

@@ -1,7 +1,8 @@
 import type { ProviderFile } from '#cloud-client/text-providers'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
-import { LOCAL_USER, type LocalStore } from '#adapters/store/local-store'
+import type { LocalStore } from '#adapters/store/local-store'
 
 export const PROVIDER_PATH = 'settings/providers.json'
 
@@ -18,12 +19,12 @@ export function createProviderFile(store: LocalStore, files: WorkspaceFiles): Pr
   return {
     async read(project = DEFAULT_PROJECT_ID) {
       if (!(await exists(project))) return null
-      const read = () => files.read(LOCAL_USER, PROVIDER_PATH, project)
+      const read = () => files.read(PROVIDER_PATH, project)
       return (await files.withProviderStoreAccess(read)).bytes
     },
     async write(bytes) {
       await files.withProviderStoreAccess(() =>
-        files.upsert(LOCAL_USER, PROVIDER_PATH, 'application/json', bytes, DEFAULT_PROJECT_ID),
+        files.upsert(PROVIDER_PATH, 'application/json', bytes, DEFAULT_PROJECT_ID),
       )
     },
     async otherProjects() {
@@ -36,6 +37,6 @@ export function createProviderFile(store: LocalStore, files: WorkspaceFiles): Pr
       )
       return rows.map(row => row.project_id)
     },
-    change: work => files.withDeferredBytes(work, LOCAL_USER),
+    change: work => files.withDeferredBytes(work),
   }
 }

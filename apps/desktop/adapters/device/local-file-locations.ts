@@ -13,7 +13,6 @@ import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 type LocalFile = { path: string; copy: boolean; mime: string; size: number }
 
 export type LocalFileLocations = (
-  userId: string,
   path: string,
   project?: string,
   options?: { prepare?: boolean },
@@ -34,9 +33,9 @@ type Located = Awaited<ReturnType<DesktopWorkspaceFiles['locate']>>
 export function createLocalFileLocations({ files, directory, projectName }: Options): LocalFileLocations {
   const running = new Map<string, Promise<LocalFile>>()
 
-  async function locate(userId: string, path: string, project: string | undefined, prepare: boolean) {
+  async function locate(path: string, project: string | undefined, prepare: boolean) {
     if (isProtectedWorkspacePath(path)) throw failure('该文件受保护，不能读取或修改', 403)
-    const file = await files.locate(userId, path, project)
+    const file = await files.locate(path, project)
     const { mime, size, storage, diskPath } = file
     if (mime === FOLDER_MIME) throw failure('请选择实际文件。')
     if (storage === 'disk' && diskPath) return { path: diskPath, copy: false, mime, size }
@@ -52,12 +51,11 @@ export function createLocalFileLocations({ files, directory, projectName }: Opti
     return { path: target, copy: true, mime, size }
   }
 
-  return async (userId, path, project, { prepare = false } = {}) => {
-    if (!prepare) return locate(userId, path, project, false)
-    const scope = await files.scope(userId, project)
-    const key = JSON.stringify([userId, scope.project, path])
-    const copy =
-      running.get(key) ?? locate(userId, path, scope.project, true).finally(() => running.delete(key))
+  return async (path, project, { prepare = false } = {}) => {
+    if (!prepare) return locate(path, project, false)
+    const scope = await files.scope(project)
+    const key = JSON.stringify([scope.project, path])
+    const copy = running.get(key) ?? locate(path, scope.project, true).finally(() => running.delete(key))
     running.set(key, copy)
     return copy
   }

@@ -9,11 +9,10 @@ import { untilAborted } from '#contracts/until-aborted'
 import {
   alignMediaOwner,
   ensureMediaDirectory,
+  filesRoot,
   mediaPermissions,
-  mediaRoot,
   statusOf,
 } from '#workspace-core/media-root'
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { messageOf } from '#contracts/errors'
 import { sweepCache, sweepRegularly } from './sweep-cache.ts'
 
@@ -32,7 +31,7 @@ const limits = {
 /** Copies of project videos that every page can play, made once for each content and kept for a day. */
 export function createVideoPlayback(ensureTools: () => Promise<void>) {
   const jobs = new MediaJobs(1)
-  const folder = () => join(mediaRoot(), LOCAL_USER, '_previews')
+  const folder = () => join(filesRoot(), '_previews')
   const sweep = () => sweepCache(folder(), { ...limits, active: path => jobs.has(path) })
   const sweeps = sweepRegularly(sweep, '[video-playback]')
 

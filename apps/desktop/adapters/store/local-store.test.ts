@@ -71,7 +71,7 @@ test('the default project is listed once it holds a file of the user, named in t
 })
 
 test('an early version’s state is read, and keeps the default project in the list', async () => {
-  expect(await store.workspaceForUser('local')).toMatchObject({
+  expect(await store.workspaceForUser()).toMatchObject({
     workspace: null,
     assets: [],
     updatedAt: null,
@@ -79,7 +79,7 @@ test('an early version’s state is read, and keeps the default project in the l
   await store.run(
     "INSERT INTO workspace_state (user_id, project_id, assets) VALUES ('local', 'default', '[1]')",
   )
-  expect(await store.workspaceForUser('local')).toMatchObject({ workspace: {}, assets: [1], canvasFiles: {} })
+  expect(await store.workspaceForUser()).toMatchObject({ workspace: {}, assets: [1], canvasFiles: {} })
   expect(await names()).toEqual(['项目'])
 })
 

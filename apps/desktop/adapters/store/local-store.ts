@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { failure } from '#contracts/errors'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { t, translate } from '#runtime-core/translation'
@@ -12,7 +13,6 @@ import { DESKTOP_SCHEMA } from './desktop-schema.ts'
 import { addMissingColumns, upgradeData } from './upgrade-database.ts'
 
 /** The one user of this machine's stores. The signed-in cloud account is no user here, only an account key. */
-export const LOCAL_USER = 'local'
 
 export const DATABASE_FILE = 'desktop.sqlite'
 
@@ -163,10 +163,10 @@ export class LocalStore extends SqliteDatabase {
   }
 
   /** What an early version kept for a project. Canvases have always been files on the desktop. */
-  async workspaceForUser(userId: string, project = DEFAULT_PROJECT_ID) {
+  async workspaceForUser(project = DEFAULT_PROJECT_ID) {
     const row = await this.get<{ workspace: string; assets: string; updated_at: string | null }>(
       'SELECT workspace, assets, updated_at FROM workspace_state WHERE user_id = ? AND project_id = ?',
-      userId,
+      LOCAL_USER,
       project,
     )
     const workspace: unknown = JSON.parse(row?.workspace ?? 'null')

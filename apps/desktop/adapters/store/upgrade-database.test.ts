@@ -36,9 +36,9 @@ test('what an earlier version stored is all there', async () => {
     const store = await LocalStore.open(directory)
     const files = openDesktopFiles(store)
     expect(await store.projects()).toMatchObject([{ id: 'default', name: '项目' }])
-    const read = async (path: string) => String((await files.read('local', path)).bytes)
+    const read = async (path: string) => String((await files.read(path)).bytes)
     expect([await read('a.txt'), await read('assets/n/task-0.png')]).toEqual(['work', 'picture'])
-    expect(await files.stat('local', 'a.txt')).toMatchObject({ revision: 'r', size: 4 })
+    expect(await files.stat('a.txt')).toMatchObject({ revision: 'r', size: 4 })
     await store.close()
   }
 })

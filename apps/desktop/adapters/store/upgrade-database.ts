@@ -44,16 +44,16 @@ export async function upgradeData(database: SqliteDatabase) {
 /** Files were once kept in their rows. */
 async function moveContentsToDisk(database: SqliteDatabase) {
   const blobs = new BlobStore(database)
-  const rows = await database.all<{ row: number; user: string }>(
-    'SELECT rowid AS row, user_id AS user FROM workspace_files WHERE bytes NOT NULL',
+  const rows = await database.all<{ row: number }>(
+    'SELECT rowid AS row FROM workspace_files WHERE bytes NOT NULL',
   )
-  for (const { row, user } of rows) {
+  for (const { row } of rows) {
     try {
-      await using staging = await blobs.staging(user)
+      await using staging = await blobs.staging()
       const sql = 'SELECT bytes FROM workspace_files WHERE rowid = ?'
       const content = await staging.bytes((await database.get<{ bytes: Uint8Array }>(sql, row))!.bytes)
       await database.transaction(async () => {
-        await blobs.adopt(user, [content])
+        await blobs.adopt([content])
         await database.run(
           "UPDATE workspace_files SET bytes = NULL, storage = 'blob', size = ?, blob = ? WHERE rowid = ?",
           ...[content.size, content.sha256, row],

@@ -2,9 +2,10 @@ import { createReadStream } from 'node:fs'
 import { Readable } from 'node:stream'
 import { failure, messageOf, statusOf } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { inParallel } from '#workspace-core/in-parallel'
 import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
-import { LOCAL_USER, type LocalStore } from '#adapters/store/local-store'
+import type { LocalStore } from '#adapters/store/local-store'
 import { TrashBackups, type SweepGuard } from './trash-backups.ts'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 
@@ -73,14 +74,14 @@ export class DesktopTrash {
       const { id: project } = await this.#store.ensureTrashProject(row.project_id, row.account)
       const path = await this.#freePath(project, row.path)
       const metadata: TrashAssetMetadata = JSON.parse(row.asset_metadata)
-      await this.#files.writeStream(LOCAL_USER, {
+      await this.#files.writeStream({
         path,
         project,
         mime: row.mime,
         stream: backup ? createReadStream(backup) : Readable.from([row.bytes], { objectMode: false }),
         signal,
         onFileCommit: async file => {
-          await this.#files.restoreAssetMetadata(LOCAL_USER, project, file, metadata)
+          await this.#files.restoreAssetMetadata(project, file, metadata)
           await this.#store.run('DELETE FROM desktop_trash WHERE id = ?', id)
         },
       })
@@ -104,7 +105,7 @@ export class DesktopTrash {
   }
 
   async #add(project: string, { id, path, mime, backup }: KeptFile) {
-    const metadata = await readAssetMetadata(this.#store, { userId: LOCAL_USER, project }, path)
+    const metadata = await readAssetMetadata(this.#store, { project }, path)
     await this.#store.run(
       `INSERT INTO desktop_trash (id, project_id, path, mime, bytes, deleted_at, account, disk_path, asset_metadata)
        VALUES (?, ?, ?, ?, x'', ?, coalesce((SELECT account FROM desktop_sync WHERE project_id = ?), ''), ?, ?)`,
@@ -122,7 +123,7 @@ export class DesktopTrash {
   /** A file whose bytes are gone can't be kept, and must not be impossible to remove for that. */
   async #locate(path: string, project: string) {
     try {
-      return await this.#files.locate(LOCAL_USER, path, project)
+      return await this.#files.locate(path, project)
     } catch (error) {
       if (statusOf(error) !== 404) throw error
       console.warn('[desktop-trash] MISSING_SOURCE_SKIPPED', path, messageOf(error))

@@ -4,7 +4,7 @@ import { failure } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { isDiskFull } from '#runtime-core/disk-full'
 import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
-import { LOCAL_USER, type LocalStore } from '#adapters/store/local-store'
+import type { LocalStore } from '#adapters/store/local-store'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 
 export type SystemTrashOptions = {
@@ -50,7 +50,7 @@ export class SystemTrash {
   /** Without room for a copy a second name has to do. The user can edit that, so nothing else may share its content. */
   async #lend(path: string, place: string, project: string) {
     const { store, files } = this.#options
-    const { diskPath, blob = null } = await files.locate(LOCAL_USER, path, project)
+    const { diskPath, blob = null } = await files.locate(path, project)
     const sharing = await store.all('SELECT 1 FROM workspace_files WHERE blob = ? LIMIT 2', blob)
     if (!diskPath || sharing.length > 1 || (await stat(diskPath)).nlink > 1) return false
     await rm(place, { force: true })
@@ -69,10 +69,10 @@ export class SystemTrash {
       await mkdir(mime === FOLDER_MIME ? place : dirname(place), { recursive: true })
       if (mime === FOLDER_MIME) continue
       try {
-        await files.copyTo(LOCAL_USER, path, place, project).catch(async error => {
+        await files.copyTo(path, place, project).catch(async error => {
           if (!isDiskFull(error) || !(await this.#lend(path, place, project))) throw error
         })
-        metadata[path] = await readAssetMetadata(store, { userId: LOCAL_USER, project }, path)
+        metadata[path] = await readAssetMetadata(store, { project }, path)
       } catch (error) {
         const { code, status } = error as { code?: string; status?: number }
         if (code !== 'ENOENT' && status !== 404) throw error

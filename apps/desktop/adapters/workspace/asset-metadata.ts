@@ -1,6 +1,7 @@
 import { safeAssetName } from '#contracts/workspace/asset-name'
 import type { AssetTag } from '#contracts/workspace/asset-tags'
 import { isRecord } from '#contracts/json'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { FileScope } from '#workspace-core/file-scope'
 import type { AssetNames } from './asset-names.ts'
 import { type AssetTags, readTags } from './asset-tags.ts'
@@ -19,19 +20,19 @@ export type TrashAssetMetadata = {
 
 export async function readAssetMetadata(
   store: LocalStore,
-  { userId, project }: FileScope,
+  { project }: FileScope,
   path: string,
 ): Promise<TrashAssetMetadata> {
   const row = await store.get<Omit<TrashAssetMetadata, 'tagDefinitions'>>(
     `SELECT display_name, original_name, name_source, asset_tags FROM workspace_files
      WHERE user_id = ? AND project_id = ? AND path = ?`,
-    userId,
+    LOCAL_USER,
     project,
     path,
   )
   const tagDefinitions = await store.all<AssetTag>(
     'SELECT id, label FROM workspace_asset_tags WHERE user_id = ? AND project_id = ? ORDER BY rowid',
-    userId,
+    LOCAL_USER,
     project,
   )
   return { ...row, tagDefinitions }

@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { isSystemPath, mayBeCanvas, nodeOf } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { translate } from '#runtime-core/translation'
 import type { FileScope } from '#workspace-core/file-scope'
 import type {
@@ -61,7 +62,7 @@ export class AssetNames {
   /** Names what is left. Nodes' files are called after their nodes, which takes reading the canvases. */
   async nameUnnamed(scope: FileScope) {
     if (this.#store.isTransaction()) return this.#nameUnnamed(scope)
-    const key = JSON.stringify([scope.userId, scope.project])
+    const key = scope.project
     const running =
       this.#running.get(key) ?? this.#nameUnnamed(scope).finally(() => this.#running.delete(key))
     this.#running.set(key, running)
@@ -98,17 +99,17 @@ export class AssetNames {
     })
   }
 
-  #row({ userId, project }: FileScope, path: string) {
+  #row({ project }: FileScope, path: string) {
     return this.#store.get<Row>(
       `SELECT path, mime, revision, asset_tags AS tags, ${ASSET_NAME_COLUMNS} FROM workspace_files
        WHERE ${IN_PROJECT} AND path = ?`,
-      userId,
+      LOCAL_USER,
       project,
       path,
     )
   }
 
-  async write({ userId, project }: FileScope, path: string, name: Omit<AssetName, 'nameRevision'>) {
+  async write({ project }: FileScope, path: string, name: Omit<AssetName, 'nameRevision'>) {
     const revision = crypto.randomUUID()
     await this.#store.run(
       `UPDATE workspace_files SET display_name = ?, original_name = ?, name_source = ?, name_revision = ?
@@ -117,7 +118,7 @@ export class AssetNames {
       name.originalName,
       name.sourceKind,
       revision,
-      userId,
+      LOCAL_USER,
       project,
       path,
     )
@@ -143,16 +144,16 @@ export class AssetNames {
 
   /** Numbered through the project, so that two results never share a name. */
   async #generatedName(
-    { userId, project }: FileScope,
+    { project }: FileScope,
     mime: string,
     { title, createdAt, operation = '' }: NonNullable<AssetNaming['generatedName']>,
   ) {
-    const key = `asset-name-sequence:${JSON.stringify([userId, project])}`
+    const key = `asset-name-sequence:${JSON.stringify([LOCAL_USER, project])}`
     const last = await this.#store.get<{ value: unknown }>(
       `SELECT coalesce((SELECT value FROM desktop_meta WHERE key = ?),
          (SELECT max(rowid) FROM workspace_files WHERE ${IN_PROJECT})) AS value`,
       key,
-      userId,
+      LOCAL_USER,
       project,
     )
     let sequence = Number(last?.value)
@@ -160,7 +161,7 @@ export class AssetNames {
     const taken = `SELECT 1 FROM workspace_files WHERE ${IN_PROJECT} AND display_name = ?`
     let name
     do name = generatedAssetName(title, mime, createdAt, ++sequence, operation)
-    while (await this.#store.get(taken, userId, project, name))
+    while (await this.#store.get(taken, LOCAL_USER, project, name))
     await this.#store.run('INSERT OR REPLACE INTO desktop_meta VALUES (?, ?)', key, String(sequence))
     return name
   }
@@ -182,7 +183,7 @@ export class AssetNames {
       `UPDATE workspace_files SET asset_tags = ?, asset_tags_revision = ? WHERE ${IN_PROJECT} AND path = ?`,
       source.tags,
       crypto.randomUUID(),
-      scope.userId,
+      LOCAL_USER,
       scope.project,
       path,
     )
@@ -196,11 +197,11 @@ export class AssetNames {
   }
 
   /** Folders have no names. */
-  #unnamed({ userId, project }: FileScope, ...path: [] | [string]) {
+  #unnamed({ project }: FileScope, ...path: [] | [string]) {
     return this.#store.all<UnnamedRow>(
       `SELECT rowid AS number, path, mime, updated_at AS time FROM workspace_files
        WHERE ${IN_PROJECT} AND display_name = '' AND mime <> ? ${path.length ? 'AND path = ?' : ''}`,
-      userId,
+      LOCAL_USER,
       project,
       FOLDER_MIME,
       ...path,
@@ -208,7 +209,7 @@ export class AssetNames {
   }
 
   async #nameByPath(
-    { userId, project }: FileScope,
+    { project }: FileScope,
     unnamed: readonly UnnamedRow[],
     labels?: ReadonlyMap<string, string>,
   ) {
@@ -224,7 +225,7 @@ export class AssetNames {
          WHERE ${IN_PROJECT} AND path = ? AND display_name = ''`,
         name,
         crypto.randomUUID(),
-        userId,
+        LOCAL_USER,
         project,
         path,
       )
@@ -232,19 +233,19 @@ export class AssetNames {
   }
 
   /** What the user called the nodes whose folders hold files. */
-  async #nodeLabels({ userId, project }: FileScope) {
+  async #nodeLabels({ project }: FileScope) {
     const labels = new Map<string, string>()
     const canvases = await this.#store.all<{ path: string }>(
       `SELECT path FROM workspace_files WHERE ${IN_PROJECT} AND mime = 'application/json' AND size <= ?`,
-      userId,
+      LOCAL_USER,
       project,
       CANVAS_MAX_BYTES,
     )
     for (const { path } of canvases) {
       if (!mayBeCanvas(path)) continue
       try {
-        if (!(await this.#files.isCanvasFile(userId, path, project))) continue
-        const { bytes } = await this.#files.read(userId, path, project)
+        if (!(await this.#files.isCanvasFile(path, project))) continue
+        const { bytes } = await this.#files.read(path, project)
         for (const { id, data } of JSON.parse(bytes.toString('utf8')).nodes)
           if (isRecord(data) && typeof data.label === 'string' && data.label.trim())
             labels.set(id, data.label.trim())

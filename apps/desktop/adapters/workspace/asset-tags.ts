@@ -2,6 +2,7 @@ import { assetTagIds, BUILTIN_ASSET_TAGS, type AssetTag } from '#contracts/works
 import { failure } from '#contracts/errors'
 import { isSystemPath } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { FileScope } from '#workspace-core/file-scope'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 import type { LocalStore } from '#adapters/store/local-store'
@@ -30,10 +31,10 @@ export class AssetTags {
     this.#files = files
   }
 
-  async catalogue({ userId, project }: FileScope): Promise<AssetTag[]> {
+  async catalogue({ project }: FileScope): Promise<AssetTag[]> {
     const own = await this.#store.all<AssetTag>(
       `SELECT id, label FROM workspace_asset_tags WHERE ${IN_PROJECT} ORDER BY rowid`,
-      userId,
+      LOCAL_USER,
       project,
     )
     return [...BUILTIN_ASSET_TAGS, ...own]
@@ -50,27 +51,33 @@ export class AssetTags {
     })
   }
 
-  async write({ userId, project }: FileScope, path: string, tags: readonly string[]) {
+  async write({ project }: FileScope, path: string, tags: readonly string[]) {
     const revision = crypto.randomUUID()
     await this.#store.run(
       `UPDATE workspace_files SET asset_tags = ?, asset_tags_revision = ? WHERE ${IN_PROJECT} AND path = ?`,
       JSON.stringify(tags),
       revision,
-      userId,
+      LOCAL_USER,
       project,
       path,
     )
     return revision
   }
 
-  async create({ userId, project }: FileScope, { id, label }: AssetTag) {
-    await this.#store.run('INSERT INTO workspace_asset_tags VALUES (?, ?, ?, ?)', userId, project, id, label)
+  async create({ project }: FileScope, { id, label }: AssetTag) {
+    await this.#store.run(
+      'INSERT INTO workspace_asset_tags VALUES (?, ?, ?, ?)',
+      LOCAL_USER,
+      project,
+      id,
+      label,
+    )
   }
 
   async #assign(scope: FileScope, { tags, revision, tagRevision, ...change }: AssetTagChange) {
     const path = this.#files.path(change.path)
     if (isSystemPath(path)) throw failure('文件操作无效')
-    const row = await this.#store.get<TaggedRow>(`${TAGGED} AND path = ?`, scope.userId, scope.project, path)
+    const row = await this.#store.get<TaggedRow>(`${TAGGED} AND path = ?`, LOCAL_USER, scope.project, path)
     if (!row || row.mime === FOLDER_MIME) throw failure('素材不可读取', 404)
     if (row.revision !== revision || row.tagRevision !== (tagRevision ?? ''))
       throw failure('素材已变化，请重新选择后操作', 409)
@@ -82,7 +89,7 @@ export class AssetTags {
   }
 
   async #edit(scope: FileScope, { operation, ...change }: AssetTagChange) {
-    const { userId, project } = scope
+    const { project } = scope
     const catalogue = await this.catalogue(scope)
     const id = operation === 'create' ? crypto.randomUUID() : String(change.id)
     const own = catalogue.some(tag => tag.id === id && !tag.builtin)
@@ -92,7 +99,7 @@ export class AssetTags {
       await this.#takeOff(scope, id)
       await this.#store.run(
         `DELETE FROM workspace_asset_tags WHERE ${IN_PROJECT} AND id = ?`,
-        userId,
+        LOCAL_USER,
         project,
         id,
       )
@@ -106,7 +113,7 @@ export class AssetTags {
       await this.#store.run(
         `UPDATE workspace_asset_tags SET label = ? WHERE ${IN_PROJECT} AND id = ?`,
         label,
-        userId,
+        LOCAL_USER,
         project,
         id,
       )
@@ -117,7 +124,7 @@ export class AssetTags {
   async #takeOff(scope: FileScope, id: string) {
     const rows = await this.#store.all<TaggedRow>(
       `${TAGGED} AND instr(asset_tags, ?)`,
-      scope.userId,
+      LOCAL_USER,
       scope.project,
       JSON.stringify(id),
     )

@@ -1,7 +1,7 @@
 import { failure, statusOf } from '#contracts/errors'
 import { isRecord, trimmed, type JsonRecord } from '#contracts/json'
 import { CHARACTERS_PATH } from '#creative-core/character-references'
-import { LOCAL_USER, type LocalStore, type ProjectRecord } from '#adapters/store/local-store'
+import { type LocalStore, type ProjectRecord } from '#adapters/store/local-store'
 import type { DesktopWorkspaceFiles } from './workspace-files.ts'
 
 /** A saved character with the project it belongs to. */
@@ -68,7 +68,7 @@ export class Characters {
       try {
         const bytes = Buffer.from(JSON.stringify({ ...file, items: changed }))
         const path = CHARACTERS_PATH
-        await this.#files.writeBytes(LOCAL_USER, { path, mime: 'application/json', bytes, revision, project })
+        await this.#files.writeBytes({ path, mime: 'application/json', bytes, revision, project })
         return
       } catch (error) {
         if (statusOf(error) !== 409 || attempt === 3) throw error
@@ -77,7 +77,7 @@ export class Characters {
   }
 
   async #read(project: string) {
-    const { bytes, revision } = await this.#files.read(LOCAL_USER, CHARACTERS_PATH, project)
+    const { bytes, revision } = await this.#files.read(CHARACTERS_PATH, project)
     let file: unknown
     try {
       file = JSON.parse(bytes.toString('utf8'))

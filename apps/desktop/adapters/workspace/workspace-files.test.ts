@@ -7,7 +7,6 @@ import type { StreamedWrite } from '#workspace-core/file-types'
 import { LocalStore } from '#adapters/store/local-store'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from './workspace-files.ts'
 
-const USER = 'local'
 let directory: string
 let store: LocalStore
 let files: DesktopWorkspaceFiles
@@ -24,20 +23,20 @@ afterEach(async () => {
 })
 
 const write = (path: string, more: Partial<StreamedWrite> = {}) =>
-  files.writeStream(USER, { path, mime: 'image/png', stream: Readable.from([Buffer.from(path)]), ...more })
+  files.writeStream({ path, mime: 'image/png', stream: Readable.from([Buffer.from(path)]), ...more })
 const change = async (operation: 'rename' | 'copy', path: string, target: string, more = {}) => {
-  const entries = await files.list(USER)
+  const entries = await files.list()
   const sourceEntries = entries.filter(entry => `${entry.path}/`.startsWith(`${path}/`))
   const revision = sourceEntries.find(entry => entry.path === path)?.revision ?? null
-  await files.mutate(USER, { operation, path, target, revision, sourceEntries, ...more })
+  await files.mutate({ operation, path, target, revision, sourceEntries, ...more })
 }
 const names = async () =>
-  Object.fromEntries((await files.list(USER)).map(file => [file.path, [file.displayName, file.sourceKind]]))
+  Object.fromEntries((await files.list()).map(file => [file.path, [file.displayName, file.sourceKind]]))
 
 test('every file gets a name: its own, its path or its node', async () => {
   const node = 'b0a7c1de-0000-4000-8000-000000000001'
   const canvas = { quorvexCanvas: true, nodes: [{ id: node, data: { label: ' 海报 ' } }], edges: [] }
-  await files.upsert(USER, 'board.json', 'application/json', Buffer.from(JSON.stringify(canvas)))
+  await files.upsert('board.json', 'application/json', Buffer.from(JSON.stringify(canvas)))
   await write(`assets/${node}/x.png`)
   await write('plain.png')
   await write(`${node}.png`)
@@ -49,7 +48,7 @@ test('every file gets a name: its own, its path or its node', async () => {
     [`${node}.png`]: [expect.stringMatching(/^图片_\d{8}_\d{3}\.png$/), 'legacy'],
     'up.png': ['cat.png', 'upload'],
   })
-  expect(await files.stat(USER, 'up.png')).toMatchObject({ originalName: 'cat.jpg' })
+  expect(await files.stat('up.png')).toMatchObject({ originalName: 'cat.jpg' })
 })
 
 test('results with one title are numbered on, also after one of them has gone', async () => {
@@ -57,19 +56,19 @@ test('results with one title are numbered on, also after one of them has gone', 
   const numberOf = async (path: string) =>
     Number(/_(\d+)\.png$/.exec((await write(path, { generatedName })).displayName)![1])
   const first = await numberOf('1.png')
-  await files.removeTree(USER, '1.png')
+  await files.removeTree('1.png')
   expect(await numberOf('2.png')).toBe(first + 1)
 })
 
 test('names follow a move only where nobody chose them; copies keep names and tags', async () => {
   await write('a/1.png')
   await write('a/2.png')
-  const { revision, nameRevision } = await files.stat(USER, 'a/2.png')
+  const { revision, nameRevision } = await files.stat('a/2.png')
   const renamed = { path: 'a/2.png', revision, nameRevision, displayName: 'Chosen' }
-  await files.renameAsset(USER, '', renamed)
-  await expect(files.renameAsset(USER, '', renamed)).rejects.toMatchObject({ status: 409 })
+  await files.renameAsset('', renamed)
+  await expect(files.renameAsset('', renamed)).rejects.toMatchObject({ status: 409 })
   const tags = ['builtin:scene']
-  await files.changeAssetTags(USER, '', { operation: 'assign', path: 'a/2.png', revision, tags })
+  await files.changeAssetTags('', { operation: 'assign', path: 'a/2.png', revision, tags })
 
   await change('rename', 'a/1.png', 'a/3.png')
   await change('rename', 'a/2.png', 'a/4.png')
@@ -82,20 +81,20 @@ test('names follow a move only where nobody chose them; copies keep names and ta
     'b/3.png': ['3.png', 'copy'],
     'b/4.png': ['Chosen.png', 'copy'],
   })
-  const tagged = (await files.list(USER)).filter(file => file.tags.length)
+  const tagged = (await files.list()).filter(file => file.tags.length)
   expect(tagged.map(file => file.path)).toEqual(['a/4.png', 'b/4.png'])
   expect(tagged[0]!.tagRevision).not.toBe(tagged[1]!.tagRevision)
 })
 
 test('a change for an account that has gone is undone', async () => {
   await write('a.png')
-  const { revision, nameRevision } = await files.stat(USER, 'a.png')
+  const { revision, nameRevision } = await files.stat('a.png')
   let calls = 0
   const assertCurrent = () => {
     if (++calls === 2) throw new Error('another account')
   }
   const rename = { path: 'a.png', revision, nameRevision, displayName: 'b' }
-  await expect(files.renameAsset(USER, '', rename, assertCurrent)).rejects.toThrow('another account')
+  await expect(files.renameAsset('', rename, assertCurrent)).rejects.toThrow('another account')
   expect(await names()).toMatchObject({ 'a.png': ['a.png', 'legacy'] })
 })
 
@@ -112,17 +111,17 @@ test.each([
   [{ operation: 'explode' }, 422],
 ])('the tag change %o is refused', async (asked, status) => {
   const { revision } = await write('a.png')
-  await files.changeAssetTags(USER, '', { operation: 'create', label: 'night' })
+  await files.changeAssetTags('', { operation: 'create', label: 'night' })
   const given = { path: 'a.png', revision, tagRevision: '', ...asked }
-  await expect(files.changeAssetTags(USER, '', given)).rejects.toMatchObject({ status })
+  await expect(files.changeAssetTags('', given)).rejects.toMatchObject({ status })
 })
 
 test('a file of this device is imported', async () => {
   const source = join(directory, 'source.bin')
   writeFileSync(source, 'one')
-  await files.importFile(USER, 'a.png', 'image/png', source, undefined, { originalName: 'source.bin' })
+  await files.importFile('a.png', 'image/png', source, undefined, { originalName: 'source.bin' })
   writeFileSync(source, 'two!')
-  expect(await files.importFile(USER, 'a.png', 'image/png', source)).toMatchObject({
+  expect(await files.importFile('a.png', 'image/png', source)).toMatchObject({
     size: 4,
     originalName: 'source.bin',
   })

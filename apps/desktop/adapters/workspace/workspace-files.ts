@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import type { AssetTag } from '#contracts/workspace/asset-tags'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { FileScope } from '#workspace-core/file-scope'
 import type {
   CommittedFile,
@@ -26,29 +27,26 @@ export type DesktopListSnapshot = WorkspaceListSnapshot & {
 
 /** The projects' files with their names and tags in the asset library. */
 export interface DesktopWorkspaceFiles extends WorkspaceFiles {
-  stat(userId: string, path: string, project?: string): Promise<WorkspaceFileStat & AssetName>
-  locate(userId: string, path: string, project?: string): Promise<WorkspaceFileEntry & AssetName>
-  list(userId: string, project?: string): Promise<DesktopListEntry[]>
-  listSnapshot(userId: string, project?: string): Promise<DesktopListSnapshot>
-  writeStream(userId: string, write: StreamedWrite): Promise<Omit<CommittedFile, 'path'> & AssetName>
+  stat(path: string, project?: string): Promise<WorkspaceFileStat & AssetName>
+  locate(path: string, project?: string): Promise<WorkspaceFileEntry & AssetName>
+  list(project?: string): Promise<DesktopListEntry[]>
+  listSnapshot(project?: string): Promise<DesktopListSnapshot>
+  writeStream(write: StreamedWrite): Promise<Omit<CommittedFile, 'path'> & AssetName>
   importFile: ReturnType<typeof fileImporter<Omit<CommittedFile, 'path'> & AssetName>>
   /** `assertCurrent` fails when the account has changed since the caller began; the change is then undone. */
   renameAsset(
-    userId: string,
     project: string,
     change: AssetRename,
     assertCurrent?: () => unknown,
   ): Promise<Omit<AssetName, 'sourceKind'> & { path: string; revision: string }>
-  assetTagCatalog(userId: string, project: string): Promise<AssetTag[]>
+  assetTagCatalog(project: string): Promise<AssetTag[]>
   changeAssetTags(
-    userId: string,
     project: string,
     change: AssetTagChange,
     assertCurrent?: () => unknown,
   ): Promise<AssetTagReply>
   /** In the transaction that brings the file back. */
   restoreAssetMetadata(
-    userId: string,
     project: string,
     file: { path: string; mime: string },
     metadata: TrashAssetMetadata,
@@ -61,8 +59,7 @@ export function openDesktopFiles(store: LocalStore): DesktopWorkspaceFiles {
   const files = createWorkspaceFiles(store)
   const names = new AssetNames(store, files)
   const tags = new AssetTags(store, files)
-  files.hooks.indexed = (userId, project, changed, change) =>
-    names.indexed({ userId, project }, changed, change)
+  files.hooks.indexed = (project, changed, change) => names.indexed({ project }, changed, change)
 
   const withName = async <File extends object>(scope: FileScope, path: string, file: File) => ({
     ...file,
@@ -71,12 +68,12 @@ export function openDesktopFiles(store: LocalStore): DesktopWorkspaceFiles {
 
   /** By the snapshot of the files alone, which is the same record while nothing has changed. */
   const snapshots = new WeakMap<WorkspaceListSnapshot, DesktopListSnapshot>()
-  async function listSnapshot(userId: string, project?: string) {
-    const scope = await files.scope(userId, project)
-    const known = snapshots.get(await files.listSnapshot(userId, scope.project))
+  async function listSnapshot(project?: string) {
+    const scope = await files.scope(project)
+    const known = snapshots.get(await files.listSnapshot(scope.project))
     if (known) return known
     await names.nameUnnamed(scope)
-    const plain = await files.listSnapshot(userId, scope.project)
+    const plain = await files.listSnapshot(scope.project)
     const entries = await decorate(store, scope, plain.entries)
     const snapshot = {
       entries,
@@ -90,46 +87,46 @@ export function openDesktopFiles(store: LocalStore): DesktopWorkspaceFiles {
     return snapshot
   }
 
-  async function writeStream(userId: string, write: StreamedWrite) {
-    const written = await files.writeStream(userId, write)
-    return withName(await files.scope(userId, write.project), write.path, written)
+  async function writeStream(write: StreamedWrite) {
+    const written = await files.writeStream(write)
+    return withName(await files.scope(write.project), write.path, written)
   }
 
   return {
     ...files,
-    async stat(userId, path, project) {
-      const scope = await files.scope(userId, project)
-      return withName(scope, path, await files.stat(userId, path, scope.project))
+    async stat(path, project) {
+      const scope = await files.scope(project)
+      return withName(scope, path, await files.stat(path, scope.project))
     },
-    async locate(userId, path, project) {
-      const scope = await files.scope(userId, project)
-      return withName(scope, path, await files.locate(userId, path, scope.project))
+    async locate(path, project) {
+      const scope = await files.scope(project)
+      return withName(scope, path, await files.locate(path, scope.project))
     },
-    list: async (userId, project) => [...(await listSnapshot(userId, project)).entries],
+    list: async project => [...(await listSnapshot(project)).entries],
     listSnapshot,
 
     writeStream,
     importFile: fileImporter(writeStream),
 
-    renameAsset: async (userId, project, change, assertCurrent) =>
-      names.rename(await files.scope(userId, project), change, assertCurrent),
-    assetTagCatalog: async (userId, project) => tags.catalogue(await files.scope(userId, project)),
-    changeAssetTags: async (userId, project, change, assertCurrent) =>
-      tags.change(await files.scope(userId, project), change, assertCurrent),
-    restoreAssetMetadata: async (userId, project, file, metadata) =>
-      restoreAssetMetadata({ names, tags }, await files.scope(userId, project), file, metadata),
+    renameAsset: async (project, change, assertCurrent) =>
+      names.rename(await files.scope(project), change, assertCurrent),
+    assetTagCatalog: async project => tags.catalogue(await files.scope(project)),
+    changeAssetTags: async (project, change, assertCurrent) =>
+      tags.change(await files.scope(project), change, assertCurrent),
+    restoreAssetMetadata: async (project, file, metadata) =>
+      restoreAssetMetadata({ names, tags }, await files.scope(project), file, metadata),
   }
 }
 
 async function decorate(
   store: LocalStore,
-  { userId, project }: FileScope,
+  { project }: FileScope,
   entries: readonly WorkspaceListEntry[],
 ): Promise<DesktopListEntry[]> {
   const rows = await store.all<AssetName & { path: string; tags: string; tagRevision: string }>(
     `SELECT path, asset_tags AS tags, asset_tags_revision AS tagRevision, ${ASSET_NAME_COLUMNS}
      FROM workspace_files WHERE user_id = ? AND project_id = ?`,
-    userId,
+    LOCAL_USER,
     project,
   )
   const known = new Map(rows.map(row => [row.path, row]))

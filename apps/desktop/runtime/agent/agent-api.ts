@@ -14,6 +14,7 @@ import type { JsonRecord } from '#contracts/json'
 import { pageResultForModel } from '#media-core/agent-tools/director-preview'
 import { prepareNodeReferences } from '#media-core/agent-tools/node-references'
 import { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { withWorkspaceProject } from '#runtime-core/request-project'
 import type { Area, RouteHandler } from '#runtime-core/routes'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
@@ -34,8 +35,8 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   const liveTurns: LiveFileTurns = new Map()
   const legacy = createConversationFiles({
     workspaceFiles: files,
-    sessionDirectory: userId => join(mediaRoot(), '.agent-sessions', userId),
-    isRunning: (userId, file) => liveTurns.get(conversationKey(userId, file))?.closed === false,
+    sessionDirectory: () => join(mediaRoot(), '.agent-sessions', LOCAL_USER),
+    isRunning: file => liveTurns.get(conversationKey(file))?.closed === false,
   })
 
   // its library takes a while to load, and the first page doesn't need it
@@ -49,8 +50,8 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   const turns = {
     legacy,
     resolveModel: models.resolveAgentModel,
-    prepareReferences: (references, userId, signal) =>
-      prepareNodeReferences({ ...mediaSource(services, userId, signal), references }),
+    prepareReferences: (references, signal) =>
+      prepareNodeReferences({ ...mediaSource(services, signal), references }),
     pageResultForModel,
   } satisfies TurnServices
   const fileTurns = createFileTurns({
@@ -65,8 +66,8 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
     ...createFileRoutes(legacy, lock),
     ...createTurnRoutes(turns, fileTurns.answer),
     ...fileTurns.routes,
-    'GET /api/agent/mentionSource': async ({ userId, url }) => ({
-      data: await answerMentionQuery(files, userId, url.searchParams),
+    'GET /api/agent/mentionSource': async ({ url }) => ({
+      data: await answerMentionQuery(files, url.searchParams),
     }),
     'GET /api/agent/observe': signedOut,
     'GET /api/agent/control/events': signedOut,
@@ -84,7 +85,7 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
     if (body !== undefined) helpers.json(response, 200, body)
   }
 
-  const handle: RouteHandler = async (request, response, { userId }, url, helpers) => {
+  const handle: RouteHandler = async (request, response, url, helpers) => {
     if (!url.pathname.startsWith('/api/agent')) return false
     const registration = requests.begin(request, response)
     // it may have left while the frame held it back
@@ -92,26 +93,26 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
     let read: Promise<unknown> | undefined
     const body = (limit?: number) => (read ??= helpers.readJson(request, limit)) as Promise<JsonRecord>
     try {
-      await answer({ request, response, userId, url, helpers, body, signal: registration.clientSignal })
+      await answer({ request, response, url, helpers, body, signal: registration.clientSignal })
       return true
     } finally {
       registration.finish()
     }
   }
 
-  const prepareProjectRemoval: ProjectHolder['prepareProjectRemoval'] = async (userId, project) => {
+  const prepareProjectRemoval: ProjectHolder['prepareProjectRemoval'] = async project => {
     const stores = await durable()
-    const cancel = () => stores.cancelProjectRemoval(userId, project)
+    const cancel = () => stores.cancelProjectRemoval(project)
     try {
-      await stores.prepareProjectRemoval(userId, project)
+      await stores.prepareProjectRemoval(project)
       const sessions = await withWorkspaceProject(project, async () => {
-        const running = [...liveTurns].filter(([key]) => key.startsWith(conversationKey(userId, '')))
+        const running = [...liveTurns].filter(([key]) => key.startsWith(conversationKey('')))
         await Promise.all(running.map(([, turn]) => (turn.abort(), turn.end.promise)))
-        return legacy.sessionFiles(userId)
+        return legacy.sessionFiles()
       })
       async function finish() {
-        await stores.finishProjectRemoval(userId, project)
-        for (const session of sessions) await legacy.removeSession(userId, session)
+        await stores.finishProjectRemoval(project)
+        for (const session of sessions) await legacy.removeSession(session)
       }
       return { finish, cancel }
     } catch (error) {

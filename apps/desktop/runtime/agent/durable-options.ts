@@ -39,13 +39,13 @@ export function durableOptions(
     resolveModel: choice => models.resolveAgentModel(choice, { shared: true }),
     beforeModelRequest: models.assertTextAccess,
 
-    async instructions(userId, { memoryEnabled, canvasId, parentId }, tools) {
-      const texts = await personalization.promptTexts(userId, memoryEnabled)
+    async instructions({ memoryEnabled, canvasId, parentId }, tools) {
+      const texts = await personalization.promptTexts(memoryEnabled)
       const device = await readDeviceContext(computer.status(), join(directory, 'agent-runtime'))
       return durablePrompt(texts, { canvasId, isChild: Boolean(parentId), tools, device })
     },
-    contextualInput: (message, userId, { signal, supportsImages }) =>
-      includeUserImages(renderChatMessage(message), message, mediaSource(services, userId, signal), {
+    contextualInput: (message, { signal, supportsImages }) =>
+      includeUserImages(renderChatMessage(message), message, mediaSource(services, signal), {
         supportsImages,
       }),
 

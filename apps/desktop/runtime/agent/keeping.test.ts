@@ -159,7 +159,7 @@ test('removing a project in a turn leaves no store and no file', async () => {
   expect(await desk.ask('POST', '/api/imagine/workspace/projects/remove', { id })).toMatchObject({ ok: true })
   await chat.ended
   expect(await everything()).toEqual(before)
-  expect((await desk.services.files.fileCounts('local')).has(id)).toBe(false)
+  expect((await desk.services.files.fileCounts()).has(id)).toBe(false)
 })
 
 test('after a kill in a reply and in a tool, what was said is there and nothing runs again', async () => {

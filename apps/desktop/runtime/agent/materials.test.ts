@@ -103,7 +103,7 @@ test('the mention menu gets names that a reader knows', async () => {
 
   expect(await names()).toEqual(['Fox', 'chat', '已删除的节点 · T', '素材 · T'])
   const stream = Readable.from([png])
-  await desk.services.files.writeStream('local', {
+  await desk.services.files.writeStream({
     path: 'assets/own/x.png',
     mime: 'image/png',
     stream,

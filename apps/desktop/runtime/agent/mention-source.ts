@@ -15,18 +15,14 @@ type Entry = Awaited<ReturnType<DesktopWorkspaceFiles['list']>>[number]
 const MOST_ITEMS = 200
 
 /** Answers those questions of the chat's mention menu that need the project's files. */
-export async function answerMentionQuery(
-  files: DesktopWorkspaceFiles,
-  userId: string,
-  query: URLSearchParams,
-) {
-  const entries = (await files.list(userId)).filter(({ mime }) => mime !== 'inode/directory')
+export async function answerMentionQuery(files: DesktopWorkspaceFiles, query: URLSearchParams) {
+  const entries = (await files.list()).filter(({ mime }) => mime !== 'inode/directory')
   const path = query.get('path') ?? ''
 
   const canvases = () =>
     filterAsync(
       entries.filter(entry => mayBeCanvas(entry.path)),
-      entry => files.isCanvasFile(userId, entry.path).catch(() => false),
+      entry => files.isCanvasFile(entry.path).catch(() => false),
     )
 
   /** By node id; empty for a node whose name tells nothing. */
@@ -34,8 +30,7 @@ export async function answerMentionQuery(
     const labels = new Map<string, string>()
     for (const canvas of await canvases())
       try {
-        for (const { id, data, label } of JSON.parse(String((await files.read(userId, canvas.path)).bytes))
-          .nodes) {
+        for (const { id, data, label } of JSON.parse(String((await files.read(canvas.path)).bytes)).nodes) {
           const name = String(data?.label || label || '').trim()
           labels.set(id, isPlaceholderLabel(name) || /^[\da-f]{8}-[\da-f]{4}-/i.test(name) ? '' : name)
         }
@@ -69,8 +64,7 @@ export async function answerMentionQuery(
         label: listed?.name ?? lastSegment(path),
         source: { kind: 'asset', path },
         dataType,
-        value:
-          dataType === 'STRING' ? String((await files.read(userId, path)).bytes) : { url: path, mimeType },
+        value: dataType === 'STRING' ? String((await files.read(path)).bytes) : { url: path, mimeType },
       } satisfies AgentMention
     }
     case 'canvases':

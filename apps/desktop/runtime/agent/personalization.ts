@@ -18,9 +18,9 @@ export function createPersonalization({ files, computer, options }: RuntimeServi
   const globalFile = join(options.directory, 'instructions.md')
   const oneAtATime = createKeyLocks()
 
-  async function read(userId: string, kind: unknown): Promise<PersonalDocument> {
+  async function read(kind: unknown): Promise<PersonalDocument> {
     if (kind === 'global') return readGlobal()
-    const file = await files.read(userId, projectFile(kind)).catch(unlessMissing)
+    const file = await files.read(projectFile(kind)).catch(unlessMissing)
     return file ? { content: file.bytes.toString(), revision: file.revision } : UNWRITTEN
   }
 
@@ -34,17 +34,13 @@ export function createPersonalization({ files, computer, options }: RuntimeServi
     }
   }
 
-  async function write(
-    userId: string,
-    kind: unknown,
-    { content, revision }: PersonalDocument,
-  ): Promise<PersonalDocument> {
+  async function write(kind: unknown, { content, revision }: PersonalDocument): Promise<PersonalDocument> {
     const bytes = Buffer.from(content)
     if (kind === 'global') return oneAtATime('', () => writeGlobal(bytes, revision))
     try {
       return {
         content,
-        ...(await files.writeBytes(userId, {
+        ...(await files.writeBytes({
           path: projectFile(kind),
           mime: 'text/markdown',
           bytes,
@@ -63,8 +59,8 @@ export function createPersonalization({ files, computer, options }: RuntimeServi
   }
 
   /** As every turn reads them, with what device control has to say. */
-  async function promptTexts(userId: string, memoryEnabled = true) {
-    const text = async (kind: string) => (await read(userId, kind)).content.trim()
+  async function promptTexts(memoryEnabled = true) {
+    const text = async (kind: string) => (await read(kind)).content.trim()
     return {
       system: await text('system'),
       global: await text('global'),

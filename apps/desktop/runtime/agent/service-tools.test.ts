@@ -32,11 +32,11 @@ beforeEach(() => void (passing = () => undefined))
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- a test reads just what it expects
 function call(name: string, args: JsonRecord): Promise<any> {
-  const tool = [...libraryTools(services, 'local'), ...quoteTools(services)].find(each => each.name === name)!
+  const tool = [...libraryTools(services), ...quoteTools(services)].find(each => each.name === name)!
   return services.toolFiles.run(() => tool.execute(args, {}))
 }
 const search = (args: JsonRecord) => call('searchInspirationLibrary', args)
-const stored = async () => (await services.files.list('local')).map(({ path }) => path)
+const stored = async () => (await services.files.list()).map(({ path }) => path)
 
 test('a page goes on from the archive into the showcase, which answers alone when the archive is down', async () => {
   const { total } = await search({ source: 'archive' })

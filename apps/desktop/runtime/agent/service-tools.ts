@@ -7,12 +7,11 @@ import type { RuntimeServices } from '#runtime/services'
 
 // What agents ask of the cloud service, those of the chat and those from outside alike.
 
-export const libraryTools = ({ library, libraryPictures, web, toolFiles }: RuntimeServices, userId: string) =>
+export const libraryTools = ({ library, libraryPictures, web, toolFiles }: RuntimeServices) =>
   createLibraryTools({
     library,
     sources: { ...libraryPictures, web },
     workspaceFiles: toolFiles.files,
-    userId,
   })
 
 export const quoteTools = ({ cloud, tasks }: RuntimeServices) =>

@@ -17,30 +17,25 @@ import { createWorkspaceFilesCore } from '#workspace-core/tools/workspace-files-
 import { libraryTools, quoteTools } from './service-tools.ts'
 
 /** The project's files as a tool may see them. */
-export const mediaSource = ({ toolFiles, media }: RuntimeServices, userId: string, signal?: AbortSignal) => ({
+export const mediaSource = ({ toolFiles, media }: RuntimeServices, signal?: AbortSignal) => ({
   workspaceFiles: toolFiles.files,
-  userId,
   signal,
   ensureMediaTools: media.ensureTools,
 })
 
 /** What the agent can do in the main process, in the order in which a model is told. */
-async function toolRows(
-  services: RuntimeServices,
-  userId: string,
-  options: TurnToolOptions,
-): Promise<AgentToolDefinition[]> {
+async function toolRows(services: RuntimeServices, options: TurnToolOptions): Promise<AgentToolDefinition[]> {
   const { toolFiles, media, web, computer } = services
-  const source = mediaSource(services, userId, options.signal)
+  const source = mediaSource(services, options.signal)
   const ffmpeg = { ...source, beforeExecute: media.ensureTools }
   const files = createWorkspaceFilesCore(source)
   return [
     ASK_USER_TOOL,
-    { ...FILE_TOOLS.list, execute: args => files.list(userId, args) },
-    { ...FILE_TOOLS.read, execute: args => files.read(userId, args) },
-    { ...FILE_TOOLS.write, execute: args => files.write(userId, args) },
-    ...createSharedTools({ userId, webTools: web }),
-    ...libraryTools(services, userId),
+    { ...FILE_TOOLS.list, execute: args => files.list(args) },
+    { ...FILE_TOOLS.read, execute: args => files.read(args) },
+    { ...FILE_TOOLS.write, execute: args => files.write(args) },
+    ...createSharedTools(web),
+    ...libraryTools(services),
     createProbeMediaTool(ffmpeg),
     createWorkspaceImageTool(source),
     createVideoReviewTool(source),
@@ -48,17 +43,17 @@ async function toolRows(
     {
       ...AUDIO_SILENCE_TOOL,
       execute: async ({ path }, { signal }) =>
-        media.silence(await toolFiles.files.locate(userId, String(path)), { signal }),
+        media.silence(await toolFiles.files.locate(String(path)), { signal }),
     },
     ...quoteTools(services),
     ...createWorkspaceCatalogTools(services),
-    ...(await computer.tools(userId, options)),
+    ...(await computer.tools(options)),
   ]
 }
 
 export function createTurnTools(services: RuntimeServices): CreateTools {
-  return async (userId, options) =>
-    (await toolRows(services, userId, options)).map(({ execute, ...tool }) =>
+  return async options =>
+    (await toolRows(services, options)).map(({ execute, ...tool }) =>
       execute
         ? { ...tool, execute: (args, context) => services.toolFiles.run(() => execute(args, context)) }
         : tool,
@@ -71,9 +66,9 @@ export function createCanvasTools(
 ): Pick<DurableAgentOptions, 'canvasTools' | 'runCanvasTool'> {
   return {
     canvasTools: [...CANVAS_TOOLS, canvasImageToolDefinition],
-    runCanvasTool: async (call, onCanvas, { userId, signal }) =>
+    runCanvasTool: async (call, onCanvas, { signal }) =>
       call.name === canvasImageToolDefinition.name
-        ? inspectCanvasImages(call.args, onCanvas, mediaSource(services, userId, signal))
+        ? inspectCanvasImages(call.args, onCanvas, mediaSource(services, signal))
         : pageResultForModel(call, await onCanvas(call.name, call.args)),
   }
 }

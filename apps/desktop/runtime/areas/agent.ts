@@ -12,12 +12,11 @@ export function createAgentArea(services: RuntimeServices): Area {
   services.projectHolders.add(agent)
 
   const documents = routeTable({
-    'GET /api/imagine/personalization': ({ context, url }) =>
-      personalization.read(context.userId, url.searchParams.get('document')),
-    'POST /api/imagine/personalization': async ({ context, request, helpers }) => {
+    'GET /api/imagine/personalization': ({ url }) => personalization.read(url.searchParams.get('document')),
+    'POST /api/imagine/personalization': async ({ request, helpers }) => {
       const { document, content, revision } = (await helpers.readJson(request)) as JsonRecord
       const written = { content: String(content ?? ''), revision: revision ? String(revision) : null }
-      return personalization.write(context.userId, document, written)
+      return personalization.write(document, written)
     },
   })
 

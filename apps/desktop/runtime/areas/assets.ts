@@ -14,12 +14,11 @@ export function createAssetsArea({ store, files }: RuntimeServices): Area {
   return {
     handle: routeTable({
       'POST /api/imagine/workspace/asset-name': async call =>
-        files.renameAsset(call.context.userId, '', (await body(call)) as AssetRename),
-      'GET /api/imagine/workspace/asset-tags': async ({ context }) => ({
-        tags: await files.assetTagCatalog(context.userId, ''),
+        files.renameAsset('', (await body(call)) as AssetRename),
+      'GET /api/imagine/workspace/asset-tags': async () => ({
+        tags: await files.assetTagCatalog(''),
       }),
-      'POST /api/imagine/workspace/asset-tags': async call =>
-        files.changeAssetTags(call.context.userId, '', await body(call)),
+      'POST /api/imagine/workspace/asset-tags': async call => files.changeAssetTags('', await body(call)),
 
       'GET /api/imagine/workspace/characters': async () => ({ items: await characters.list() }),
       'POST /api/imagine/workspace/characters': async call => {

@@ -9,8 +9,8 @@ import type { RuntimeServices } from '#runtime/services'
 /** Shows the page where files are on this device, and opens their folders. Agents' work here ends with the account. */
 export function createDeviceFilesArea({ computer, localFiles, options }: RuntimeServices): Area {
   const body = async ({ request, helpers }: RouteCall) => (await helpers.readJson(request)) as JsonRecord
-  const locate = ({ context }: RouteCall, { path, project }: JsonRecord, prepare: boolean) =>
-    localFiles(context.userId, String(path), project ? String(project) : undefined, { prepare })
+  const locate = ({ path, project }: JsonRecord, prepare: boolean) =>
+    localFiles(String(path), project ? String(project) : undefined, { prepare })
   const folders = { home: homedir(), appData: process.env.APPDATA ?? '' }
 
   return {
@@ -19,11 +19,11 @@ export function createDeviceFilesArea({ computer, localFiles, options }: Runtime
     handle: routeTable({
       'POST /api/desktop/local-path': async call => {
         const request = await body(call)
-        const { path, copy } = await locate(call, request, request.prepare === true)
+        const { path, copy } = await locate(request, request.prepare === true)
         return { path, display: displayPath(path, folders), copy }
       },
       'POST /api/desktop/reveal': async call => {
-        const { path } = await locate(call, await body(call), true)
+        const { path } = await locate(await body(call), true)
         options.native.reveal(path)
         return { ok: true }
       },

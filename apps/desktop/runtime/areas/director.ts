@@ -11,17 +11,17 @@ import { createDirectorSessionHub } from '#director-core/session-hub'
 import { createDirectorSessionStore } from '#director-core/session-store'
 import { createDirectorShareStore } from '#director-core/share-store'
 import { readJsonFile, revisionOf } from '#director-core/stage-files'
-import type { Owner } from '#director-core/tables'
 import { directorCommandSchema } from '#director-document/contract/commands'
 import { directorNodeIdSchema, NEW_REVISION, revisionSchema } from '#director-document/contract/fields'
 import { directorJobCreateSchema, directorJobPatchSchema } from '#director-document/contract/jobs'
 import { directorAssetIndexPath, directorModelPath } from '#director-document/contract/paths'
 import { directorSessionSchema } from '#director-document/contract/sessions'
 import { shareVisibilitySchema } from '#director-document/contract/shares'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import type { Area } from '#runtime-core/routes'
 import { serveFileContent } from '#runtime-core/serve-file'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
-import { type Route, type RouteCall, routeTable } from '#runtime/route-table'
+import { type Route, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
 /** An open editor reports every five seconds. */
@@ -47,15 +47,11 @@ export function createDirectorArea({ store: db, files }: RuntimeServices): Area 
   let expiring = expireSilent()
   const timer = setInterval(() => (expiring = expireSilent()), EXPIRY_EVERY_MS).unref()
 
-  async function ownerOf({ context }: RouteCall): Promise<Owner> {
-    return { userId: context.userId, projectId: (await files.scope(context.userId)).project }
-  }
-
   /** Checks the query, or the body of a change, before any store is touched. */
   const route =
     <Input>(
       schema: z.ZodType<Input>,
-      answer: (owner: Owner, input: Input, id: string) => Promise<object | void>,
+      answer: (projectId: string, input: Input, id: string) => Promise<object | void>,
     ): Route =>
     async call => {
       const { request, helpers, url, params } = call
@@ -65,47 +61,53 @@ export function createDirectorArea({ store: db, files }: RuntimeServices): Area 
         reads ? Object.fromEntries(url.searchParams) : await helpers.readJson(request),
       )
       if (!input.success) throw failure('请求格式无效', 400, { cause: input.error })
-      return { ok: true, ...(await answer(await ownerOf(call), input.data, params.id ?? '')) }
+      return { ok: true, ...(await answer((await files.scope()).project, input.data, params.id ?? '')) }
     }
 
   return {
     handle: routeTable({
       'POST /api/imagine/director/commands': route(
         z.object({ command: directorCommandSchema, resultRevision: z.string().max(200) }),
-        (owner, { command, resultRevision }) => commands.recordCommitted(owner, command, resultRevision),
+        (projectId, { command, resultRevision }) =>
+          commands.recordCommitted(projectId, command, resultRevision),
       ),
 
       'POST /api/imagine/director/jobs': route(directorJobCreateSchema, jobs.enqueue),
       'GET /api/imagine/director/jobs': route(
         ofNode.extend({ limit: z.coerce.number().optional() }),
-        async (owner, { nodeId, limit }) => ({ jobs: await jobs.list(owner, nodeId, limit) }),
+        async (projectId, { nodeId, limit }) => ({ jobs: await jobs.list(projectId, nodeId, limit) }),
       ),
-      'PATCH /api/imagine/director/jobs/:id': route(directorJobPatchSchema, async (owner, patch, id) => ({
-        job: (await jobs.update(owner, id, patch)) ?? missing('导演作业不存在'),
+      'PATCH /api/imagine/director/jobs/:id': route(directorJobPatchSchema, async (projectId, patch, id) => ({
+        job: (await jobs.update(projectId, id, patch)) ?? missing('导演作业不存在'),
       })),
-      'POST /api/imagine/director/jobs/:id/resume': route(z.unknown(), async (owner, _, id) => {
-        const { nodeId } = (await jobs.get(owner, id)) ?? missing('导演作业不存在')
+      'POST /api/imagine/director/jobs/:id/resume': route(z.unknown(), async (projectId, _, id) => {
+        const { nodeId } = (await jobs.get(projectId, id)) ?? missing('导演作业不存在')
         return {
-          job: await jobs.requeue(owner, id, await revisionOf(files, owner, directorModelPath(nodeId))),
+          job: await jobs.requeue(
+            projectId,
+            id,
+            await revisionOf(files, projectId, directorModelPath(nodeId)),
+          ),
         }
       }),
 
       'POST /api/imagine/director/sessions': route(
         ofNode.extend({ rendererSessionId, sourceRevision, state }),
-        async (owner, request) => ({ session: await sessions.open(owner, request) }),
+        async (projectId, request) => ({ session: await sessions.open(projectId, request) }),
       ),
       'PATCH /api/imagine/director/sessions/:id': route(
         z.object({ revision, sourceRevision: revisionSchema, state }),
-        async (owner, beat, id) => ({
-          session: (await sessions.heartbeat(owner, id, beat)) ?? missing('导演会话不存在'),
+        async (projectId, beat, id) => ({
+          session: (await sessions.heartbeat(projectId, id, beat)) ?? missing('导演会话不存在'),
         }),
       ),
-      'DELETE /api/imagine/director/sessions/:id': route(z.unknown(), async (owner, _, id) => ({
-        session: (await sessions.close(owner, id)) ?? missing('导演会话不存在'),
+      'DELETE /api/imagine/director/sessions/:id': route(z.unknown(), async (projectId, _, id) => ({
+        session: (await sessions.close(projectId, id)) ?? missing('导演会话不存在'),
       })),
       async 'GET /api/imagine/director/sessions/:id/events'(call) {
         const { response, params } = call
-        const session = (await sessions.get(await ownerOf(call), params.id!)) ?? missing('导演会话不存在')
+        const session =
+          (await sessions.get((await files.scope()).project, params.id!)) ?? missing('导演会话不存在')
         if (response.destroyed) return
         const send = (event: object) => response.write(`data: ${JSON.stringify(event)}\n\n`)
         response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-store' })
@@ -115,8 +117,8 @@ export function createDirectorArea({ store: db, files }: RuntimeServices): Area 
         unsubscribe()
       },
 
-      'GET /api/imagine/director/assets': route(ofNode, async (owner, { nodeId }) => {
-        const file = await readJsonFile(files, owner, directorAssetIndexPath(nodeId))
+      'GET /api/imagine/director/assets': route(ofNode, async (projectId, { nodeId }) => {
+        const file = await readJsonFile(files, projectId, directorAssetIndexPath(nodeId))
         const none = { schemaVersion: 1, modelRevision: NEW_REVISION, assets: [] }
         return { index: file?.value ?? none, revision: file?.revision ?? NEW_REVISION }
       }),
@@ -125,33 +127,33 @@ export function createDirectorArea({ store: db, files }: RuntimeServices): Area 
           kind: z.enum(['model', 'panorama']),
           name: z.string().transform(name => name.slice(0, 160)),
         }),
-        async (owner, request) => ({ asset: await registerExternalAsset(files, owner, request) }),
+        async (projectId, request) => ({ asset: await registerExternalAsset(files, projectId, request) }),
       ),
-      'GET /api/imagine/director/external-assets': route(ofNode, (owner, { nodeId }) =>
-        readExternalAssets(files, owner, nodeId),
+      'GET /api/imagine/director/external-assets': route(ofNode, (projectId, { nodeId }) =>
+        readExternalAssets(files, projectId, nodeId),
       ),
-      'DELETE /api/imagine/director/external-assets': route(ofFile, (owner, { nodeId, path }) =>
-        removeExternalAsset(files, owner, nodeId, path),
+      'DELETE /api/imagine/director/external-assets': route(ofFile, (projectId, { nodeId, path }) =>
+        removeExternalAsset(files, projectId, nodeId, path),
       ),
 
       'POST /api/imagine/director/shares': route(
         ofNode.extend({ expiresInHours: z.number().optional() }),
-        (owner, { nodeId, expiresInHours }) => shares.create(owner, nodeId, expiresInHours),
+        (projectId, { nodeId, expiresInHours }) => shares.create(projectId, nodeId, expiresInHours),
       ),
       'PATCH /api/imagine/director/shares/:id': route(
         z.object({ visibility: shareVisibilitySchema }),
-        async (owner, { visibility }, token) => ({
-          visibility: (await shares.setVisibility(owner, token, visibility)) ?? missing(SHARE_GONE),
+        async (projectId, { visibility }, token) => ({
+          visibility: (await shares.setVisibility(projectId, token, visibility)) ?? missing(SHARE_GONE),
         }),
       ),
       // a preview window knows no project: these two take it from the share
-      'GET /api/imagine/director/shares/:token': async ({ context, params }) => ({
+      'GET /api/imagine/director/shares/:token': async ({ params }) => ({
         ok: true,
-        ...((await shares.resolve(params.token!, context.userId)) ?? missing(SHARE_GONE)),
+        ...((await shares.resolve(params.token!, LOCAL_USER)) ?? missing(SHARE_GONE)),
       }),
-      async 'GET /api/imagine/director/shares/:token/assets/:id'({ request, response, context, params }) {
+      async 'GET /api/imagine/director/shares/:token/assets/:id'({ request, response, params }) {
         const { file } =
-          (await shares.resolveAsset(params.token!, params.id!, context.userId)) ?? missing(SHARE_GONE)
+          (await shares.resolveAsset(params.token!, params.id!, LOCAL_USER)) ?? missing(SHARE_GONE)
         const headers = { 'cache-control': 'no-store' }
         if (!(await serveFileContent(request, response, { ...file, mime: 'model/gltf-binary' }, { headers })))
           missing(SHARE_GONE)

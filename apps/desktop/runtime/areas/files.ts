@@ -49,8 +49,8 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
   }
 
   const lists = new WeakMap<DesktopListSnapshot, Buffer>()
-  async function list({ request, response, context }: RouteCall) {
-    const snapshot = await files.listSnapshot(context.userId)
+  async function list({ request, response }: RouteCall) {
+    const snapshot = await files.listSnapshot()
     let bytes = lists.get(snapshot)
     if (!bytes) {
       const { entries, filesRevision } = snapshot
@@ -75,8 +75,8 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
   }
 
   async function readOnce(call: RouteCall, path: string) {
-    const { request, response, context, url } = call
-    const file = typed(await files.locate(context.userId, path))
+    const { request, response, url } = call
+    const file = typed(await files.locate(path))
     const wanted = Object.keys(derived).find(key => url.searchParams.get(key) === '1')
     const made = wanted && (await derive(call, file, derived[wanted]!))
     if (made && !('diskPath' in made)) return made
@@ -89,12 +89,12 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
   }
 
   function derive(
-    { request, response, context, url }: RouteCall,
+    { request, response, url }: RouteCall,
     file: MediaFile & { project: string },
     make: Derive,
   ) {
     const check = async () => {
-      const { revision } = await files.stat(context.userId, file.path, file.project)
+      const { revision } = await files.stat(file.path, file.project)
       if (revision !== file.revision) throw failure('文件已更新，请刷新后重试', 409)
     }
     return withRequestSignal(request, response, incomingRequestSignal(request), signal =>
@@ -105,9 +105,9 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
   return {
     handle: routeTable({
       'GET /api/imagine/workspace/files': read,
-      'HEAD /api/imagine/workspace/files': async ({ response, context, url }) => {
+      'HEAD /api/imagine/workspace/files': async ({ response, url }) => {
         const path = url.searchParams.get('path') ?? ''
-        const file = typed(await files.stat(context.userId, path))
+        const file = typed(await files.stat(path))
         response
           .writeHead(200, {
             'content-type': file.mime,
@@ -120,10 +120,10 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
           })
           .end()
       },
-      'POST /api/imagine/workspace/files': async ({ request, context, helpers }) =>
-        files.mutate(context.userId, (await helpers.readJson(request, MUTATION_BYTES)) as WorkspaceMutation),
-      'PUT /api/imagine/workspace/files': async ({ request, context, url: { searchParams: query } }) =>
-        files.writeStream(context.userId, {
+      'POST /api/imagine/workspace/files': async ({ request, helpers }) =>
+        files.mutate((await helpers.readJson(request, MUTATION_BYTES)) as WorkspaceMutation),
+      'PUT /api/imagine/workspace/files': async ({ request, url: { searchParams: query } }) =>
+        files.writeStream({
           path: query.get('path') ?? '',
           mime: request.headers['content-type'] ?? '',
           stream: request,

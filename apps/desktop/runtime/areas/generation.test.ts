@@ -134,7 +134,7 @@ test('a cancelled job is paid for only when it was running', async () => {
   const waiting = order({ prompt: '!wait 20\n山' })
   await submit(waiting)
   expect(await services.tasks.pending('default')).toMatchObject([{ requestId: waiting.requestId }])
-  expect(await services.files.hooks.canvasCleanupReferences!('local', 'default')).toEqual(['pictures'])
+  expect(await services.files.hooks.canvasCleanupReferences!('default')).toEqual(['pictures'])
   const free = (await ask(waiting.requestId, '/cancel')).body
   expect(free).toMatchObject({ status: 'cancelled', chargedPoints: 0, balance: before })
 
@@ -215,10 +215,10 @@ test('three pictures land on a canvas that is closed, and landing again changes 
 test('the cloud keeps its copy of a result whose bytes aren’t on the disk as they came', async () => {
   const { hooks, locate } = services.files
   const { indexed } = hooks
-  hooks.indexed = async (userId, project, files, change) => {
+  hooks.indexed = async (project, files, change) => {
     hooks.indexed = indexed
-    await indexed?.(userId, project, files, change)
-    const { diskPath, size } = await locate(userId, files[0]!.path, project)
+    await indexed?.(project, files, change)
+    const { diskPath, size } = await locate(files[0]!.path, project)
     await writeFile(diskPath!, Buffer.alloc(size))
   }
   const [damaged, sound] = [order({ prompt: '坏' }), order({ prompt: '好' })]

@@ -3,7 +3,7 @@ import type { Area } from '#runtime-core/routes'
 /** Says that the server answers. */
 export function createHealthArea(): Area {
   return {
-    async handle(request, response, _context, url, { json }) {
+    async handle(request, response, url, { json }) {
       if (url.pathname !== '/health' || request.method !== 'GET') return false
       json(response, 200, { ok: true })
       return true

@@ -52,11 +52,11 @@ export function createLibraryArea(services: RuntimeServices): Area {
   })
 
   return {
-    async handle(request, response, context, url, helpers) {
+    async handle(request, response, url, helpers) {
       const { method, headers } = request
       const { pathname, search } = url
       if (!PUBLIC_FILE.test(pathname) || (method !== 'GET' && method !== 'HEAD'))
-        return routes(request, response, context, url, helpers)
+        return routes(request, response, url, helpers)
       // another server might read these as steps out of the folder
       if (/%(2f|5c|2e)/i.test(pathname)) throw failure('灵感库文件地址无效', 400)
       const range = new Headers(headers.range ? { range: headers.range } : {})

@@ -1,4 +1,3 @@
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { createMcpApi } from '#agent-core/mcp/mcp-api'
 import { failure, type StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
@@ -15,12 +14,9 @@ export function createMcpArea(services: RuntimeServices): Area {
 
   async function canvasFiles(project: string, most: number) {
     const paths: string[] = []
-    for (const entry of await toolFiles.files.list(LOCAL_USER, project)) {
+    for (const entry of await toolFiles.files.list(project)) {
       if (paths.length === most) break
-      if (
-        mayBeCanvas(entry.path) &&
-        (await toolFiles.isCanvasFile(LOCAL_USER, entry, project).catch(unlessGone))
-      )
+      if (mayBeCanvas(entry.path) && (await toolFiles.isCanvasFile(entry, project).catch(unlessGone)))
         paths.push(entry.path)
     }
     return paths
@@ -42,7 +38,7 @@ export function createMcpArea(services: RuntimeServices): Area {
     tools: async () => (await import('#runtime/mcp/tool-source')).createToolSource(services),
   })
   services.projectHolders.add(mcp)
-  toolFiles.addViews((_, project) => mcp.fileViews(project))
+  toolFiles.addViews(project => mcp.fileViews(project))
   access.onWithdrawn(mcp.disconnectUser)
 
   const settings = routeTable({

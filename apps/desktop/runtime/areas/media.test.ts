@@ -17,7 +17,7 @@ beforeEach(async () => {
   }
   runtime = await startTestRuntime({}, [...areas, lend])
   const clip = makeMedia(join(runtime.webRoot, 'a.mp4'), 'testsrc=s=64x48:d=1:r=10')
-  await files.upsert('local', 'a.mp4', 'video/mp4', readFileSync(clip))
+  await files.upsert('a.mp4', 'video/mp4', readFileSync(clip))
 })
 afterEach(() => runtime.stop())
 
@@ -49,7 +49,7 @@ test('streams a run to its end and its failure as an event', async () => {
   expect(reply.headers.get('content-type')).toBe('text/event-stream; charset=utf-8')
   const events = await eventsOf(reply)
   expect(events.at(-2)).toEqual({ event: 'filenames', args: [['b.webp']] })
-  expect(await files.stat('local', 'b.webp')).toMatchObject({ mime: 'image/webp' })
+  expect(await files.stat('b.webp')).toMatchObject({ mime: 'image/webp' })
 
   const missing = await eventsOf(await execute({ calls: [call('input', 'no.mp4')] }))
   expect(missing).toEqual([
@@ -84,5 +84,5 @@ test('runs three at once, each once, until they are cancelled or their page leav
   page.abort()
   await Promise.allSettled(others.map(reply => reply.text()))
   await expect.poll(() => processesWith('endless.mp4')).toEqual([])
-  expect((await files.list('local')).map(({ path }) => path)).toEqual(['a.mp4'])
+  expect((await files.list()).map(({ path }) => path)).toEqual(['a.mp4'])
 })

@@ -20,7 +20,7 @@ export function createMediaArea({ cloud, files, media }: RuntimeServices): Area 
   const tasks = new Map<string, { cancel(): Promise<void> }>()
 
   async function execute(call: RouteCall) {
-    const { request, response, context, helpers } = call
+    const { request, response, helpers } = call
     assertWorkspaceRequest(request, helpers)
     let task: FfmpegRequest
     let key: string
@@ -28,7 +28,7 @@ export function createMediaArea({ cloud, files, media }: RuntimeServices): Area 
       task = readFfmpegRequest(await helpers.readJson(request, FFMPEG_LIMITS.requestBytes))
       const project = currentProject() || DEFAULT_PROJECT_ID
       assertOwnDirectory(task.directory, workspaceOwner(cloud), project)
-      key = [context.userId, project, task.requestId].join('\0')
+      key = [project, task.requestId].join('\0')
       const { method } = task.operation
       if (method === 'cancel') await tasks.get(key)?.cancel()
       if (method === 'cancel' || method === 'prepare') return { code: 200, message: '', data: null }
@@ -60,7 +60,7 @@ export function createMediaArea({ cloud, files, media }: RuntimeServices): Area 
       const server = incomingRequestSignal(request, controller.signal)
       await withRequestSignal(request, response, server, async signal => {
         await untilAborted(media.ensureTools(), signal)
-        await runFfmpegTask({ workspaceFiles: files, userId: context.userId, request: task, signal, emit })
+        await runFfmpegTask({ workspaceFiles: files, request: task, signal, emit })
       })
     } catch (error) {
       emit({ event: 'error', args: [errorRecord(error)] })

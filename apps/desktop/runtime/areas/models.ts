@@ -10,6 +10,7 @@ import { OFFICIAL_PROVIDER_ID, type PublicTextModel } from '#contracts/models/te
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { bodyStream } from '#runtime-core/body-stream'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { readModelJson } from '#runtime-core/request-body'
 import { withRequestSignal } from '#runtime-core/request-signal'
 import type { Area } from '#runtime-core/routes'
@@ -123,8 +124,8 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
       }),
 
       'POST /api/ai/generate': withCode(
-        generation(({ request, response, context }, payload, signal) =>
-          compat.streamText(request, response, context, { payload, signal }),
+        generation(({ request, response }, payload, signal) =>
+          compat.streamText(request, response, { role: 'user', userId: LOCAL_USER }, { payload, signal }),
         ),
       ),
 

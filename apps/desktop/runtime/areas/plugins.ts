@@ -17,35 +17,29 @@ const MIB = 1024 * KIB
 
 /** Kinds of node and file viewers that others wrote: installed into a project, listed, and served to the page. */
 export function createPluginsArea({ files, options }: RuntimeServices): Area {
-  const nodes = ({ context }: RouteCall) => createNodePlugins(files, context.userId)
-  const exts = ({ context }: RouteCall) => createExtPlugins(files, context.userId)
+  const nodes = createNodePlugins(files)
+  const exts = createExtPlugins(files)
   const named = ({ url }: RouteCall) => url.searchParams.get('name')
   const howTo = (signal: AbortSignal): InstallOptions => ({
     signal,
     allowPrivate: !options.packaged && process.env.KVT_PLUGIN_ALLOW_PRIVATE_HOSTS === 'true',
   })
 
-  const saveExt = change((call, body) => exts(call).saveConfig(body), 512 * KIB)
-  const switchExt = change((call, body) => exts(call).setEnabled(body))
-  const uninstallExt = change((call, body) => exts(call).uninstall(body))
+  const saveExt = change(body => exts.saveConfig(body), 512 * KIB)
+  const switchExt = change(body => exts.setEnabled(body))
+  const uninstallExt = change(body => exts.uninstall(body))
 
   const routes = routeTable({
-    'GET /api/nodes/get': async call => ({ code: 200, data: await nodes(call).list() }),
-    'GET /api/nodes/files': async call => sendScript(call.response, await nodes(call).script(named(call))),
-    'POST /api/nodes/install': change(
-      (call, body, signal) => nodes(call).install(body, howTo(signal)),
-      22 * MIB,
-    ),
-    'POST /api/nodes/config': change((call, body) => nodes(call).saveConfig(body), 256 * KIB),
-    'POST /api/nodes/remove': change((call, body) => nodes(call).remove(body)),
-    'POST /api/nodes/toggle': change((call, body) => nodes(call).toggle(body)),
+    'GET /api/nodes/get': async () => ({ code: 200, data: await nodes.list() }),
+    'GET /api/nodes/files': async call => sendScript(call.response, await nodes.script(named(call))),
+    'POST /api/nodes/install': change((body, signal) => nodes.install(body, howTo(signal)), 22 * MIB),
+    'POST /api/nodes/config': change(body => nodes.saveConfig(body), 256 * KIB),
+    'POST /api/nodes/remove': change(body => nodes.remove(body)),
+    'POST /api/nodes/toggle': change(body => nodes.toggle(body)),
 
-    'GET /api/ext/list': async call => ({ code: 200, data: await exts(call).list() }),
-    'GET /api/ext/read': async call => sendScript(call.response, await exts(call).script(named(call))),
-    'POST /api/ext/install': change(
-      (call, body, signal) => exts(call).install(body, howTo(signal)),
-      30 * MIB,
-    ),
+    'GET /api/ext/list': async () => ({ code: 200, data: await exts.list() }),
+    'GET /api/ext/read': async call => sendScript(call.response, await exts.script(named(call))),
+    'POST /api/ext/install': change((body, signal) => exts.install(body, howTo(signal)), 30 * MIB),
     'POST /api/ext/save': saveExt,
     'PUT /api/ext/save': saveExt,
     'POST /api/ext/setEnabled': switchExt,
@@ -54,10 +48,9 @@ export function createPluginsArea({ files, options }: RuntimeServices): Area {
     'DELETE /api/ext/uninstall': uninstallExt,
 
     async 'GET /api/plugins/export'(call) {
-      const { context, url, response } = call
-      if (context.role !== 'user') throw failure('请先登录', 401)
+      const { url, response } = call
       const type = url.searchParams.get('type')
-      const { fileName, bytes } = await exportPlugin(files, context.userId, type, named(call))
+      const { fileName, bytes } = await exportPlugin(files, type, named(call))
       sendScript(response, bytes, {
         'content-disposition': `attachment; filename="${fileName}"`,
         'cache-control': 'no-store',
@@ -66,8 +59,8 @@ export function createPluginsArea({ files, options }: RuntimeServices): Area {
   })
 
   return {
-    async handle(request, response, context, url, helpers) {
-      if (await routes(request, response, context, url, helpers)) return true
+    async handle(request, response, url, helpers) {
+      if (await routes(request, response, url, helpers)) return true
       if (url.pathname.startsWith('/api/nodes/')) throw failure('节点接口不存在', 404)
       if (url.pathname.startsWith('/api/ext/')) throw failure('文件扩展接口不存在', 404)
       return false
@@ -77,7 +70,7 @@ export function createPluginsArea({ files, options }: RuntimeServices): Area {
 
 /** A route that only the page's own code may call. Its signal ends with the request: an install then writes nothing. */
 function change(
-  work: (call: RouteCall, body: JsonRecord, signal: AbortSignal) => Promise<unknown>,
+  work: (body: JsonRecord, signal: AbortSignal) => Promise<unknown>,
   bodyLimit?: number,
 ): Route {
   return call => {
@@ -85,7 +78,7 @@ function change(
     assertWorkspaceRequest(request, helpers)
     return withRequestSignal(request, response, incomingRequestSignal(request), async signal => {
       const body = (await helpers.readJson(request, bodyLimit, signal)) as JsonRecord
-      return { code: 200, data: await work(call, body, signal) }
+      return { code: 200, data: await work(body, signal) }
     })
   }
 }

@@ -1,4 +1,3 @@
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { Area } from '#runtime-core/routes'
@@ -14,7 +13,7 @@ export function createProjectsArea({ store, files, systemTrash, projectHolders }
     const { name } = await store.project(id)
     const prepared = []
     try {
-      for (const holder of projectHolders) prepared.push(await holder.prepareProjectRemoval(LOCAL_USER, id))
+      for (const holder of projectHolders) prepared.push(await holder.prepareProjectRemoval(id))
       await removeFiles(id, name)
     } catch (error) {
       for (const removal of prepared) removal.cancel()
@@ -25,20 +24,20 @@ export function createProjectsArea({ store, files, systemTrash, projectHolders }
 
   /** They go to the system's trash first; a change meanwhile keeps the project. */
   async function removeFiles(id: string, name: string) {
-    const { entries, filesRevision } = await files.listSnapshot(LOCAL_USER, id)
+    const { entries, filesRevision } = await files.listSnapshot(id)
     if (entries.length) await systemTrash.put(name, id, entries)
     await files.withDeferredBytes(async () => {
-      const current = await files.listSnapshot(LOCAL_USER, id)
+      const current = await files.listSnapshot(id)
       if (current.filesRevision !== filesRevision)
         throw failure('目录内文件已更新，操作未执行，请重新选择后操作', 409)
-      await files.removeProject(LOCAL_USER, id, { preserveDefault: true })
-    }, LOCAL_USER)
+      await files.removeProject(id, { preserveDefault: true })
+    })
   }
 
   return {
     handle: routeTable({
       'GET /api/imagine/workspace/projects': async () => {
-        const [projects, counts] = [await store.projects(), await files.fileCounts(LOCAL_USER)]
+        const [projects, counts] = [await store.projects(), await files.fileCounts()]
         return {
           projects: projects.map(project => ({ ...project, fileCount: counts.get(project.id) ?? 0 })),
         }

@@ -48,12 +48,12 @@ export async function importLibraryVideo(work: VideoImport) {
   const path = `assets/library-${file.sha256}.${extension}`
   const mime = video.mimeType
   async function verify() {
-    const stored = await files.locate('local', path, project)
+    const stored = await files.locate(path, project)
     if (stored.blob !== file.sha256 || stored.size !== file.size || stored.mime !== mime)
       throw failure('文件已更新，请重新打开后再保存。', 409)
   }
   const write = () =>
-    files.writeStream('local', {
+    files.writeStream({
       ...{ path, project, mime, signal },
       stream: createReadStream(file.path),
       revision: null,

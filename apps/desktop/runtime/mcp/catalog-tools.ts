@@ -1,4 +1,3 @@
-import { LOCAL_USER } from '#adapters/store/local-store'
 import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
@@ -18,13 +17,13 @@ const MOST = { projects: 100, canvases: 200, nodes: 160, edges: 400, bytes: 8 * 
 export function createWorkspaceCatalogTools({ store, toolFiles }: RuntimeServices): ExecutableAgentTool[] {
   const { files } = toolFiles
   const isCanvas = async (project: string, path: string) =>
-    mayBeCanvas(path) && files.isCanvasFile(LOCAL_USER, path, project).catch(() => false)
+    mayBeCanvas(path) && files.isCanvasFile(path, project).catch(() => false)
 
   const canvasFilesOf = async (project: string) =>
-    filterAsync(await files.list(LOCAL_USER, project), ({ path }) => isCanvas(project, path))
+    filterAsync(await files.list(project), ({ path }) => isCanvas(project, path))
 
   async function readCanvas(project: string, path: string) {
-    const { bytes, revision } = await files.read(LOCAL_USER, path, project)
+    const { bytes, revision } = await files.read(path, project)
     const document: unknown = JSON.parse(bytes.toString())
     const isValid = isRecord(document) && Array.isArray(document.nodes) && Array.isArray(document.edges)
     return { revision, canvas: isValid ? (document as StoredCanvas) : undefined }
@@ -74,7 +73,7 @@ export function createWorkspaceCatalogTools({ store, toolFiles }: RuntimeService
         const project = await store.project(String(projectId))
         const path = String(canvasId)
         if (!(await isCanvas(project.id, path))) throw failure('指定路径不是该项目中的画布')
-        if ((await files.stat(LOCAL_USER, path, project.id)).size > MOST.bytes)
+        if ((await files.stat(path, project.id)).size > MOST.bytes)
           throw failure('画布文件过大，已拒绝一次读取；请先用 listProjectCanvases 确认目标', 413)
         const { canvas, revision } = await readCanvas(project.id, path)
         if (!canvas) throw failure('画布文件结构无效')

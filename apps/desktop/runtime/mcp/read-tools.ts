@@ -1,4 +1,3 @@
-import { LOCAL_USER } from '#adapters/store/local-store'
 import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
@@ -35,7 +34,7 @@ export function createMcpReadTools(services: RuntimeServices): ExecutableAgentTo
     name: string
   }): Promise<JsonRecord[]> {
     try {
-      const { bytes } = await files.read(LOCAL_USER, 'assets/characters.json', projectId)
+      const { bytes } = await files.read('assets/characters.json', projectId)
       const { version, items } = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
       return (version === 1 ? (items as unknown[]) : [])
         .filter(item => isRecord(item) && typeof item.id === 'string' && typeof item.name === 'string')
@@ -48,19 +47,19 @@ export function createMcpReadTools(services: RuntimeServices): ExecutableAgentTo
   async function assetMetadata(args: JsonRecord) {
     const guard = accountGuard()
     const { id: project } = await store.project(projectNow())
-    const catalogue = await files.assetTagCatalog(LOCAL_USER, project)
+    const catalogue = await files.assetTagCatalog(project)
     if (args.action === 'listTags') return { tags: catalogue }
     const path = String(args.path ?? '').trim()
     if (!path) throw missingPath()
     assertToolMayRead(path)
-    const current = await files.stat(LOCAL_USER, path, project)
+    const current = await files.stat(path, project)
     const file = { path, revision: String(args.revision || current.revision) }
 
     if (args.action === 'rename') {
       const { nameRevision, displayName } = args
       if (typeof nameRevision !== 'string' || !nameRevision)
         throw failure('缺少 nameRevision：先用 workspaceFiles 的 list 读取该素材的 nameRevision')
-      return files.renameAsset(LOCAL_USER, project, { ...file, nameRevision, displayName }, guard)
+      return files.renameAsset(project, { ...file, nameRevision, displayName }, guard)
     }
     if (args.action !== 'setTags') throw failure('不支持的操作；可用动作：listTags、rename、setTags')
     if (!Array.isArray(args.tags)) throw failure('缺少 tags：传入标签 id 或名称的数组')
@@ -72,10 +71,8 @@ export function createMcpReadTools(services: RuntimeServices): ExecutableAgentTo
       return found.id
     })
     const tagRevision =
-      args.tagRevision ??
-      (await files.list(LOCAL_USER, project)).find(entry => entry.path === path)?.tagRevision
+      args.tagRevision ?? (await files.list(project)).find(entry => entry.path === path)?.tagRevision
     return files.changeAssetTags(
-      LOCAL_USER,
       project,
       { operation: 'assign', ...file, tags: [...new Set(tags)], tagRevision },
       guard,

@@ -1,4 +1,3 @@
-import { LOCAL_USER } from '#adapters/store/local-store'
 import type { McpToolSource } from '#agent-core/mcp/mcp-options'
 import { createSharedTools } from '#agent-core/web/shared-tools'
 import { inspectCanvasImages } from '#media-core/agent-tools/canvas-images'
@@ -16,18 +15,18 @@ import { createWorkspaceFilesTool } from './workspace-files-tool.ts'
 /** What outside agents can do in the main process, in the order in which they are told. */
 export function createToolSource(services: RuntimeServices): McpToolSource {
   const { toolFiles, media, web, computer } = services
-  const sourceFor = (signal?: AbortSignal) => mediaSource(services, LOCAL_USER, signal)
-  const projectTools = [...createMcpReadTools(services), ...quoteTools(services)]
+  const sourceFor = (signal?: AbortSignal) => mediaSource(services, signal)
   return {
     server: signal => [
       createWorkspaceFilesTool(services),
-      ...createSharedTools({ userId: LOCAL_USER, webTools: web }),
-      ...libraryTools(services, LOCAL_USER),
+      ...createSharedTools(web),
+      ...libraryTools(services),
       ...createMediaTools({ ...sourceFor(signal), beforeExecute: media.ensureTools }),
       createWorkspaceImageTool(sourceFor(signal)),
       createVideoReviewTool(sourceFor(signal)),
     ],
-    host: async options => [...projectTools, ...(await computer.tools(LOCAL_USER, options))],
+    stores: [...createMcpReadTools(services), ...quoteTools(services)],
+    host: options => computer.tools(options),
     canvasImages: {
       ...canvasImageToolDefinition,
       run: (args, callPage, signal) => inspectCanvasImages(args, callPage, sourceFor(signal)),

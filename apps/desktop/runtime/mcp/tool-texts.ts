@@ -1,5 +1,5 @@
 // i18n-ignore-file: written for models
-import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
+import { READS, type AgentToolDefinition } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
 
 export const CUT_MARK = '\n…[已截断]'
@@ -19,6 +19,15 @@ const tool = (
     additionalProperties: false,
   },
 })
+/** They answer from the stores, at once. */
+const reading = (...parts: Parameters<typeof tool>): AgentToolDefinition => ({
+  ...tool(...parts),
+  ...READS,
+  overtakesWrites: true,
+})
+const crossing = (...parts: Parameters<typeof tool>) => ({ ...tool(...parts), crossesProjects: true })
+const everywhere = (...parts: Parameters<typeof tool>) => ({ ...reading(...parts), crossesProjects: true })
+
 const text = (description: string, maxLength?: number) => ({
   type: 'string',
   description,
@@ -85,18 +94,18 @@ export const WORKSPACE_FILES_TOOL: AgentToolDefinition = {
 }
 
 export const PROJECT_TOOL_TEXTS = {
-  listWorkspaceProjects: tool(
+  listWorkspaceProjects: everywhere(
     'listWorkspaceProjects',
     '只读列出此设备当前Quorvex账号的全部项目及每个项目里的画布数量。用于同一 Agent 会话查看其他项目，不需要切换当前项目；写操作仍只能作用于当前项目。',
     { includeCanvases: flag('是否同时列出每个项目的画布名称和路径；默认 false。') },
   ),
-  listProjectCanvases: tool(
+  listProjectCanvases: everywhere(
     'listProjectCanvases',
     '只读列出一个已存在项目里的画布，返回画布路径、名称、节点数、连线数和修订号。可读取其他项目，不会切换当前画布；修改画布仍须先打开对应项目和画布。',
     { projectId: id(128, 'listWorkspaceProjects 返回的项目 id。') },
     ['projectId'],
   ),
-  readProjectCanvas: tool(
+  readProjectCanvas: everywhere(
     'readProjectCanvas',
     '只读读取任意设备上的项目中的一张画布结构和节点内容，用于同一会话理解其他画布或项目。只接受该项目内已识别为画布的 JSON；不会切换、保存或修改画布。默认最多返回 160 个节点，较多时用 nodeIds 精确读取。',
     {
@@ -107,7 +116,7 @@ export const PROJECT_TOOL_TEXTS = {
     },
     ['projectId', 'canvasId'],
   ),
-  listCharacters: tool(
+  listCharacters: everywhere(
     'listCharacters',
     '只读列出当前账号在所有项目里保存的角色，最新的在前。每项有 id、name、projectId、projectName 和已保存的角色字段，长文本会被截短。可按 projectId 过滤（认不出的 id 会被忽略并列出所有项目），也可按名称 query 过滤。不打开项目，不修改角色库。',
     {
@@ -117,7 +126,7 @@ export const PROJECT_TOOL_TEXTS = {
       offset: integer('下一页的偏移，默认 0。', { minimum: 0 }),
     },
   ),
-  listGenerationHistory: tool(
+  listGenerationHistory: reading(
     'listGenerationHistory',
     '只读返回当前账号在当前项目的生成历史，最新的在前：任务编号、类型、状态、模型、提示词（截短）、积分、错误摘要、已保存的结果路径和所属节点。可按 kind（image 或 video）、模型和创建时间范围过滤。不启动、不重试、不取消任务。',
     {
@@ -129,16 +138,16 @@ export const PROJECT_TOOL_TEXTS = {
       to: text('创建时间早于这个 ISO 时间。', 40),
     },
   ),
-  listPendingGenerations: tool(
+  listPendingGenerations: reading(
     'listPendingGenerations',
     '只读列出当前项目里未结束的生成任务：提交中、排队、生成中、待确认或保存中。每项有任务编号、类型、状态、模型、创建时间和所属节点。数据来自应用的任务记录，不需要打开画布页面，画布已关闭的任务也能读到。取回结果用节点的 getGenerationStatus；本工具不重试也不取消。',
     { limit: integer('最多返回条数，默认 50，最多 100。') },
   ),
-  getAccountStatus: tool(
+  getAccountStatus: reading(
     'getAccountStatus',
     '只读返回账号状态：是否已登录、登录是否过期、在线服务最近报告的积分余额，以及现在能否发起图片、视频和文本生成（应用读到模型设置前不返回这几项）。不返回邮箱、名称、令牌和地址。',
   ),
-  listTrash: tool(
+  listTrash: everywhere(
     'listTrash',
     '只读列出当前账号在应用回收站里保留的文件，最新的在前：id、项目、原路径、类型和删除时间。恢复请在应用的回收站里操作；本工具不能恢复也不能清除任何内容。',
     { limit: integer('每页条数，默认 50，最多 200。'), offset: integer('下一页的偏移。', { minimum: 0 }) },
@@ -162,13 +171,13 @@ export const PROJECT_TOOL_TEXTS = {
     },
     ['action'],
   ),
-  createProject: tool(
+  createProject: crossing(
     'createProject',
     '新建一个项目并返回 id 和名称，不切换当前项目；需要进入时再用 switchProject。名称 1 到 40 个字符。',
     { name: id(40) },
     ['name'],
   ),
-  restoreTrash: tool(
+  restoreTrash: crossing(
     'restoreTrash',
     '把回收站里的一项恢复到原项目并返回路径；原路径已有文件时另起名字，不覆盖。id 来自 listTrash。',
     { id: id(128) },

@@ -1,4 +1,3 @@
-import { LOCAL_USER } from '#adapters/store/local-store'
 import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
@@ -17,7 +16,7 @@ const MOST_BINARY_BYTES = 20 * 1024 * 1024
 export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeServices): ExecutableAgentTool {
   const { files } = toolFiles
   const core = createWorkspaceFilesCore({ workspaceFiles: files })
-  const entryAt = async (path: string) => (await plain.list(LOCAL_USER)).find(entry => entry.path === path)
+  const entryAt = async (path: string) => (await plain.list()).find(entry => entry.path === path)
 
   async function assertFree(path: string) {
     if (await entryAt(path)) throw failure('目标已存在', 409)
@@ -28,7 +27,7 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
       .trim()
       .replace(/^(\.?\/)+|\/+$/g, '')
       .replace(/^\.$/, '')
-    const { entries, ...page } = await core.list(LOCAL_USER, {
+    const { entries, ...page } = await core.list({
       pathPrefix: folder && `${files.path(folder)}/`,
       limit,
       offset,
@@ -48,17 +47,17 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
   }
 
   async function mutate(operation: 'copy' | 'rename' | 'remove', path: string, target?: string) {
-    const sourceEntries = (await plain.list(LOCAL_USER))
+    const sourceEntries = (await plain.list())
       .filter(entry => isWithin(entry.path, path))
       .map(({ path, revision }) => ({ path, revision }))
     const revision = sourceEntries.find(entry => entry.path === path)?.revision ?? null
-    await files.mutate(LOCAL_USER, { operation, path, target, revision, sourceEntries })
+    await files.mutate({ operation, path, target, revision, sourceEntries })
     return operation === 'remove' ? { path, removed: true } : { path, target }
   }
 
   const actions: Record<string, (path: string, args: JsonRecord) => Promise<unknown>> = {
     async readText(_, args) {
-      const page = await core.read(LOCAL_USER, args)
+      const page = await core.read(args)
       if (page.encoding !== 'utf8') throw failure('这个文件需要二进制读取，请使用 readBinary')
       return page
     },
@@ -67,11 +66,11 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
       // without it, a slip would empty the file
       if (typeof args.content !== 'string') throw failure('写入文本需要 content 内容')
       if (args.exclusive === true) await assertFree(path)
-      return core.write(LOCAL_USER, args)
+      return core.write(args)
     },
 
     async readBinary(path) {
-      const file = await files.locate(LOCAL_USER, path)
+      const file = await files.locate(path)
       if (file.size > MOST_BINARY_BYTES) throw failure('文件超过 20MB，无法通过 MCP 传输', 413)
       const { bytes } = await readWorkspaceRange(file, { limit: MOST_BINARY_BYTES })
       return {
@@ -88,7 +87,7 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
       if (bytes.length > MOST_BINARY_BYTES) throw failure('文件不能超过 20MB', 413)
       const mime = /^[\w.+-]+\/[\w.+-]+$/.exec(String(args.mime))?.[0] ?? 'application/octet-stream'
       const replaced = args.exclusive === false ? await entryAt(path) : undefined
-      const { revision } = await files.writeBytes(LOCAL_USER, {
+      const { revision } = await files.writeBytes({
         path,
         mime,
         bytes,
@@ -99,7 +98,7 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
 
     async mkdir(path) {
       await assertFree(path)
-      await files.upsert(LOCAL_USER, path, FOLDER_MIME, Buffer.alloc(0))
+      await files.upsert(path, FOLDER_MIME, Buffer.alloc(0))
       return { path, created: true }
     },
 
@@ -107,8 +106,7 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
       const entry = await entryAt(path)
       if (!entry || entry.mime === FOLDER_MIME)
         throw failure('copy 只支持单个文件；画布请使用 duplicateCanvas')
-      if (await toolFiles.isCanvasFile(LOCAL_USER, entry))
-        throw failure('画布副本必须独立，请使用 duplicateCanvas', 409)
+      if (await toolFiles.isCanvasFile(entry)) throw failure('画布副本必须独立，请使用 duplicateCanvas', 409)
       return mutate('copy', path, String(target ?? ''))
     },
     rename: (path, { target }) => mutate('rename', path, String(target ?? '')),

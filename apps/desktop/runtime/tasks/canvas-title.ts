@@ -1,4 +1,3 @@
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { isRecord, parseJson, trimmed } from '#contracts/json'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { validCanvas } from '#creative-core/canvas-document'
@@ -14,7 +13,7 @@ export async function canvasTitle(files: WorkspaceFiles, task: GenerationTaskRec
   const nodeId = canvasMediaNodeId(task.directory)
   const labels = new Set<string>()
   if (!nodeId) return ''
-  for (const { path, size } of await files.list(LOCAL_USER, task.project_id)) {
+  for (const { path, size } of await files.list(task.project_id)) {
     if (!mayBeCanvas(path) || size > MAX_CANVAS_BYTES || signal.aborted) continue
     const canvas = parseJson(await canvasText(files, task.project_id, path, nodeId).catch(() => ''))
     const node = validCanvas(canvas) ? canvas.nodes.find(({ id }) => id === nodeId) : undefined

@@ -5,7 +5,6 @@ import { validRequestId } from '#contracts/generation/generation-rules'
 import type { JsonRecord } from '#contracts/json'
 import { mapAsync } from '#contracts/sequential'
 import type { CloudRequest } from '#cloud-client/cloud-gateway'
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { createAccountLifetime } from './account-work.ts'
 import { createMediaProtocolCheck } from './media-protocol.ts'
 import { createReferenceStaging } from './reference-staging.ts'
@@ -223,7 +222,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       const task = await ownTask(reference)
       if (task.status === 'expired') throw failure('任务已过期', 410)
       const path = task.result.video?.path ?? ''
-      if (path) await files.stat(LOCAL_USER, path, task.project_id)
+      if (path) await files.stat(path, task.project_id)
       else if (isSettled(task)) throw failure('这条任务没有可取回的视频')
       return { path }
     },

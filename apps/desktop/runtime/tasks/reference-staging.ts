@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto'
 import { openAsBlob } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure, statusOf } from '#contracts/errors'
 import { recordOf, type JsonRecord } from '#contracts/json'
 import { isReferenceMediaMime } from '#contracts/media/media-formats'
@@ -37,7 +36,7 @@ export function createReferenceStaging(
   /** `revision` is what the caller last saw of the file. */
   async function stage(project: string, path: string, revision?: string): Promise<ReferenceReceipt> {
     const work = accounts.begin('账号已切换')
-    const file = await files.locate(LOCAL_USER, path, project)
+    const file = await files.locate(path, project)
     if (revision !== undefined && revision !== file.revision) throw failure(CHANGED, 409)
     if (!file.size || !isReferenceMediaMime(file.mime))
       throw failure('参考素材必须是非空的图片、视频或音频文件')
@@ -46,7 +45,7 @@ export function createReferenceStaging(
 
     const key = JSON.stringify([work.account, work.authRevision, project, path, file.revision])
     const receipt = await work.keep(staging.run(key, () => send(file, work)))
-    const { revision: present } = await files.stat(LOCAL_USER, path, project)
+    const { revision: present } = await files.stat(path, project)
     if (present !== file.revision) throw failure(CHANGED, 409)
     return receipt
   }

@@ -1,4 +1,3 @@
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure, statusOf } from '#contracts/errors'
 import { assertDeliveryResults, type DeliveryResult } from '#contracts/generation/media-delivery'
 import { canvasMediaNodeId } from '#creative-core/canvas-media'
@@ -42,10 +41,10 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
     const media = (kind === 'video' ? [result.video] : (result.images ?? [])).filter(item => item != null)
     const items = media.map(({ path = '', mime = '', downloadSource }) => ({ path, mime, downloadSource }))
     const access = {
-      list: async () => (await files.list(LOCAL_USER, project_id)).map(({ path }) => path),
+      list: async () => (await files.list(project_id)).map(({ path }) => path),
       read: (path: string) => canvasText(files, project_id, path, nodeId),
       write: (path: string, text: string) =>
-        files.upsert(LOCAL_USER, path, 'application/json', Buffer.from(text), project_id),
+        files.upsert(path, 'application/json', Buffer.from(text), project_id),
     }
     const placement = { nodeId, requestId: request_id, kind, items, directory, translate }
     return patchCanvasMediaFiles(access, placement)

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { failure } from '#contracts/errors'
 import type { GenerationMediaItem } from '#contracts/generation/generation-records'
 import { bareType } from '#contracts/media/media-formats'
 import { bodyStream } from '#runtime-core/body-stream'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { translate } from '#runtime-core/translation'
 import type { AssetNaming } from '#workspace-core/file-types'
 import type { AccountWork } from './account-work.ts'
@@ -75,7 +75,7 @@ export function createResultSaving(
       if (!body || !mime.startsWith(`${task.kind}/`) || extension === 'bin') throw failure('生成原件格式无效')
       const announced = headers.has('content-encoding') ? 0 : Number(headers.get('content-length'))
 
-      await files.writeStream(LOCAL_USER, {
+      await files.writeStream({
         path: await freePath(task, index, mime),
         project: task.project_id,
         mime,

@@ -2,7 +2,6 @@ import type { GenerationJob, GenerationMediaItem } from '#contracts/generation/g
 import { videoOutputExtension } from '#media-core/video-format'
 import { hashFile } from '#workspace-core/file-hash'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
-import { LOCAL_USER } from '#adapters/store/local-store'
 import { statusOf } from '#contracts/errors'
 import type { GenerationTaskRecord, TaskFile, TaskKind } from './task-record.ts'
 
@@ -50,7 +49,7 @@ export async function isUntouched(
   { path, revision, sha256, size }: Pick<TaskFile, 'path' | 'revision' | 'sha256'> & { size?: number },
 ) {
   try {
-    const file = await files.locate(LOCAL_USER, path, project)
+    const file = await files.locate(path, project)
     const sameBytes = (file.blob ?? sha256) === sha256 && (size ?? file.size) === file.size
     return file.revision === revision && sameBytes
   } catch (error) {
@@ -65,7 +64,7 @@ export async function holdsItsBytes(
   project: string,
   { path, sha256 }: Pick<TaskFile, 'path' | 'sha256'>,
 ) {
-  const { diskPath } = await files.locate(LOCAL_USER, path, project)
+  const { diskPath } = await files.locate(path, project)
   return diskPath !== null && (await hashFile(diskPath)).sha256 === sha256
 }
 

@@ -37,6 +37,7 @@ const inPool = createPool(Math.min(4, Math.max(1, availableParallelism() - 1)))
 export function localSearchTools(cwd: string): DeviceTool[] {
   return (['find', 'grep'] as const).map(name => ({
     name,
+    replay: 'safe',
     description: descriptions[name],
     parameters: {
       type: 'object',

@@ -11,7 +11,7 @@ import { codeOf, publishExportFile } from './publish-export-file.ts'
 
 export type TransferScope = {
   files: Pick<DesktopWorkspaceFiles, 'writeStream' | 'stat' | 'locate'>
-  userId: string
+
   project: string
   /** For copies that nobody has named a place for. */
   scratch: string
@@ -44,7 +44,7 @@ const MIME_TYPES: Record<string, string> = {
 
 /** Copies a file of this device into the project. */
 export async function importFromDevice(
-  { files, userId, project }: TransferScope,
+  { files, project }: TransferScope,
   source: string,
   givenMime: string | undefined,
   signal: AbortSignal,
@@ -58,7 +58,7 @@ export async function importFromDevice(
   // a write that is refused never reads the stream: it must be closed, and its failures stay the write's
   const stream = createReadStream(source, IN_LARGE_PIECES).on('error', () => {})
   await files
-    .writeStream(userId, {
+    .writeStream({
       path,
       project,
       mime: type,
@@ -68,11 +68,7 @@ export async function importFromDevice(
       sourceKind: 'upload',
     })
     .finally(() => stream.destroy())
-  const { mime, size, revision, displayName, originalName, nameRevision } = await files.stat(
-    userId,
-    path,
-    project,
-  )
+  const { mime, size, revision, displayName, originalName, nameRevision } = await files.stat(path, project)
   return {
     path,
     mime,
@@ -88,13 +84,13 @@ export async function importFromDevice(
 
 /** Copies a project file to this device. It appears whole or not at all, and replaces nothing. */
 export async function exportToDevice(
-  { files, userId, project, scratch }: TransferScope,
+  { files, project, scratch }: TransferScope,
   path: string,
   destination: string | undefined,
   signal: AbortSignal,
 ) {
   if (isProtectedWorkspacePath(path)) throw failure('此配置包含凭据，不能通过 Agent 导出。', 403)
-  const file = await files.locate(userId, path, project)
+  const file = await files.locate(path, project)
   if (file.mime === FOLDER_MIME) throw failure('请选择实际文件。')
 
   const target = destination ?? join(await mkdtemp(join(scratch, 'export-')), `media${extensionOf(path)}`)

@@ -27,8 +27,8 @@ const schemas = {
 
 /** The tools that carry files between this device and a project. */
 export function workspaceTransferTools({ cwd, localFiles, reveal, ...scope }: TransferOptions): DeviceTool[] {
-  const { userId, project } = scope
-  const onDevice = (path: string) => localFiles(userId, path, project, { prepare: true })
+  const { project } = scope
+  const onDevice = (path: string) => localFiles(path, project, { prepare: true })
 
   return [
     tool('importLocalFile', ({ source, mime }, signal) =>
