@@ -23,7 +23,7 @@ export function htmlTargets(html: string): HtmlTarget[] {
     {
       onStartTag(token) {
         if (textElements.has(token.tagName)) tokenizer.state = TokenizerMode.RAWTEXT
-        targets.push(...tagTargets(html, token))
+        for (const target of tagTargets(html, token)) targets.push(target)
       },
       onEndTag: ignore,
       onComment: ignore,

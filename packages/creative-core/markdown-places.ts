@@ -1,47 +1,102 @@
-import { parse, postprocess, preprocess } from 'micromark'
-import { decodeString } from 'micromark-util-decode-string'
+import MarkdownIt, { type Token } from 'markdown-it'
 import { htmlTargets } from './html-targets.ts'
-import { unquotedHtml } from './unquoted-html.ts'
 
 /** An address, decoded, and where its source text stands. */
 export type MarkdownPlace = { url: string; start: number; end: number; html: boolean }
 
+/** Its time grows with the text alone, whatever a stranger wrote: what is nested deeper than this counts as text. */
+const markdown = new MarkdownIt('commonmark', { maxNesting: 100 })
+markdown.normalizeLink = url => url // they are compared with paths, never opened
+markdown.validateLink = () => true
+
+/** The parser forgets where in a line its tokens stand: each gets where it began, and where its label ends. */
+markdown.inline.State = class extends markdown.inline.State {
+  override push(...token: Parameters<InstanceType<typeof markdown.inline.State>['push']>) {
+    return Object.assign(super.push(...token), { map: [this.pos, this.posMax] })
+  }
+}
+
 /**
  * The addresses that follow a moved file, in the order of the text: those of links, images and labels, and in HTML
- * those of `a` and `img`. Slower than `markdownAddresses`, which knows no places.
+ * those of `a` and `img`.
  */
 export function markdownPlaces(text: string): MarkdownPlace[] {
   if (!/\](\(|:)|<[a-z]/i.test(text)) return []
-  const document = parse({ extensions: [unquotedHtml] }).document()
-  const events = postprocess(document.write(preprocess()(text, undefined, true)))
-  const places: MarkdownPlace[] = []
-  let html = { start: 0, text: '' }
-  for (const [phase, token] of events) {
-    const [start, end] = [token.start.offset, token.end.offset]
-    const source = text.slice(start, end)
-    switch (`${phase} ${token.type}`) {
-      case 'enter resourceDestinationString':
-      case 'enter definitionDestinationString':
-        places.push({ url: decodeString(source), start, end, html: false })
-        break
-      case 'enter htmlFlow':
-      case 'enter htmlText':
-        html = { start, text: '' }
-        break
-      // In quotes and lists each line has a prefix; blanks in its place keep the offsets.
-      case 'enter htmlFlowData':
-      case 'enter htmlTextData':
-        html.text = html.text.padEnd(start - html.start) + source
-        break
-      case 'exit htmlFlow':
-      case 'exit htmlText':
-        places.push(...htmlPlaces(html))
-    }
-  }
-  return places
+  const lines = linesOf(text)
+  const source = lines.map(({ words }) => words).join('\n')
+  const env = {} // labels that the blocks define, for the links in their lines
+  const blocks: Token[] = []
+  markdown.block.parse(source, markdown, env, blocks)
+
+  return blocks.flatMap(({ type, map, content }) => {
+    if (!map) return []
+    const { start } = lines[map[0]]!
+    if (type === 'reference_definition') return labelPlaces(text, start)
+    if (type !== 'inline' && type !== 'html_block') return []
+    const aligned = content
+      .split('\n')
+      .map((words, index) => alignedLine(words, lines[map[0] + index]))
+      .join('')
+    if (type === 'html_block') return htmlPlaces(aligned, start)
+    const tokens: Token[] = []
+    markdown.inline.parse(aligned, markdown, env, tokens)
+    return tokens.flatMap(token => inlinePlaces(token, aligned, start))
+  })
 }
 
-function htmlPlaces({ start, text }: { start: number; text: string }): MarkdownPlace[] {
+type Line = { start: number; words: string; ending: number }
+
+function linesOf(text: string): Line[] {
+  const lines: Line[] = []
+  for (const { 0: line, 1: ending = '', index } of text
+    .replaceAll('\0', '\ufffd')
+    .matchAll(/.*?(\r\n?|\n|$)/gs))
+    lines.push({ start: index, words: line.slice(0, line.length - ending.length), ending: ending.length })
+  return lines
+}
+
+/** In quotes and lists each line has a prefix; blanks in its place keep the offsets. */
+function alignedLine(content: string, line?: Line) {
+  if (!line) return ''
+  const words = content.trimStart()
+  const prefix = ' '.repeat(line.words.lastIndexOf(words))
+  return (prefix + words).padEnd(line.words.length + line.ending - 1) + '\n'.repeat(Math.min(1, line.ending))
+}
+
+function inlinePlaces(
+  { type, map, meta, content, children }: Token,
+  text: string,
+  offset: number,
+): MarkdownPlace[] {
+  const [start, end] = map ?? [0, 0]
+  if (type === 'html_inline') return htmlPlaces(content, offset + start)
+  if (type === 'link_open' && !meta?.label) return destination(text, end + ']('.length, offset)
+  if (type !== 'image') return []
+  const label = start + '!['.length
+  return [
+    ...(children ?? []).flatMap(child => inlinePlaces(child, content, offset + label)),
+    ...(meta?.label ? [] : destination(text, label + content.length + ']('.length, offset)),
+  ]
+}
+
+function destination(text: string, from: number, offset = 0): MarkdownPlace[] {
+  const blanks = /\s*/y
+  blanks.lastIndex = from
+  blanks.test(text)
+  const start = blanks.lastIndex
+  const { ok, pos, str } = markdown.helpers.parseLinkDestination(text, start, text.length)
+  if (!ok || /[\r\n]/.test(text.slice(start, pos))) return []
+  const bracket = Number(text[start] === '<')
+  return [{ url: str, start: offset + start + bracket, end: offset + pos - bracket, html: false }]
+}
+
+function labelPlaces(text: string, lineStart: number) {
+  const label = /[^[]*\[(?:\\.|[^\]\\])*\]:(?:[^\S\r\n]*(?:\r\n?|\n)[\s>]*)?/sy
+  label.lastIndex = lineStart
+  return label.test(text) ? destination(text, label.lastIndex) : []
+}
+
+function htmlPlaces(text: string, start: number): MarkdownPlace[] {
   return htmlTargets(text)
     .filter(({ tag, attribute }) => tag === 'a' || (tag === 'img' && attribute === 'src'))
     .map(target => ({ url: target.url, start: start + target.start, end: start + target.end, html: true }))

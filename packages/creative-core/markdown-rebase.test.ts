@@ -27,6 +27,13 @@ test.each([
     )
 })
 
+test('a text that is all markup holds nobody up', () => {
+  for (const markup of ['>', '- ', '[', '*a_ ', '<?'])
+    expect(rebaseMarkdownPaths(`[x](b.md)\n\n${markup.repeat(25_000)}`, 'a.md', 'in/a.md')).toMatch(
+      /^\[x\]\(\.\.\/b\.md\)/,
+    )
+})
+
 test('file addresses follow a moved file and forget its version', () => {
   const mapPath = (path: string) => path.replace('old/', 'new (1)/')
   const rebase = (text: string, within = scope) =>
