@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { DatabaseSync } from 'node:sqlite'
 import type { SQLInputValue, StatementResultingChanges, StatementSync } from 'node:sqlite'
+import { createQueue } from '#contracts/in-turn'
 
 export type SqlValue = SQLInputValue
 
@@ -15,7 +16,7 @@ export class SqliteDatabase {
   readonly dialect = 'sqlite'
   #engine: DatabaseSync
   #context = new AsyncLocalStorage<Transaction>()
-  #tail: Promise<unknown> = Promise.resolve()
+  #exclusive = createQueue()
   #closed = false
 
   constructor(path: string) {
@@ -108,12 +109,6 @@ export class SqliteDatabase {
       this.#assertOpen()
       return work()
     })
-  }
-
-  #exclusive<Result>(section: () => Result | Promise<Result>): Promise<Result> {
-    const result = this.#tail.then(section)
-    this.#tail = result.catch(() => undefined)
-    return result
   }
 
   async #nested<Result>(transaction: Transaction, work: () => Promise<Result> | Result) {

@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { CommitChange, ConversationId } from '@earendil-works/pi-durable'
 import { METADATA_KIND } from '#agent-core/durable/documents'
-import { createKeyLocks } from '#agent-core/key-locks'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { messageOf } from '#contracts/errors'
+import { createQueues } from '#contracts/in-turn'
 import { withWorkspaceProject } from '#runtime-core/request-project'
 import { archiveConversation } from './archive-conversation.ts'
 
@@ -13,7 +13,7 @@ const USUAL_DELAY_MS = 300
 export function createAgentArchive(runtime: ScopeRuntime) {
   const { host, index, project } = runtime
   const marked = new Set<ConversationId>()
-  const oneAtATime = createKeyLocks()
+  const oneAtATime = createQueues()
   let delay = USUAL_DELAY_MS
   let timer: NodeJS.Timeout | undefined
   let closed = false

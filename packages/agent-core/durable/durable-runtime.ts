@@ -15,11 +15,11 @@ import {
 } from '@earendil-works/pi-durable'
 import { openNodeSqliteStorage } from '@earendil-works/pi-durable/storage/sqlite/node'
 import { retryPolicy } from '#agent-core/agent-settings'
-import { createKeyLocks } from '#agent-core/key-locks'
 import { newConversationPath } from '#contracts/agent/conversation-ids'
 import { KEPT_CONTEXT_TOKENS } from '#contracts/agent/conversation-view'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
+import { createQueues } from '#contracts/in-turn'
 import { AgentMetadata, now, plain } from './documents.ts'
 import { background, isBusy, newestEntryId } from './reading.ts'
 import type { DurableRuntimeOptions, Scope } from './runtime-options.ts'
@@ -46,7 +46,7 @@ export class DurableAgentRuntime {
   readonly options: DurableRuntimeOptions
   readonly #extend: Extend
   readonly #registry = createRegistry()
-  readonly #admissions = createKeyLocks()
+  readonly #admissions = createQueues()
   #toolsLoaded = false
 
   private constructor(options: DurableRuntimeOptions, extend: Extend) {

@@ -8,10 +8,10 @@ import { DurableAgentRuntime } from '#agent-core/durable/durable-runtime'
 import { background } from '#agent-core/durable/reading'
 import type { Scope } from '#agent-core/durable/runtime-options'
 import { markStop } from '#agent-core/durable/stopping'
-import { createKeyLocks } from '#agent-core/key-locks'
 import { failuresOf, throwFailures } from '#agent-core/settle'
 import { createObservers } from '#agent-core/view/observers'
 import { failure, messageOf } from '#contracts/errors'
+import { createQueues } from '#contracts/in-turn'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import { withReplyLanguage } from '#runtime-core/reply-language'
 import { withWorkspaceProject } from '#runtime-core/request-project'
@@ -74,7 +74,7 @@ export async function openScope(options: DurableAgentOptions, name: ScopeName, g
       mode: 0o600,
     })
     const index = await openConversationIndex(host, legacy.sessionDirectory())
-    runtime = { ...name, options, host, index, models, observers: createObservers(), lock: createKeyLocks() }
+    runtime = { ...name, options, host, index, models, observers: createObservers(), lock: createQueues() }
     await index.settle()
     await scope(() => fillDefaults(runtime))
     await recover(runtime)

@@ -1,6 +1,6 @@
 import type { DurableAgentRuntime } from '#agent-core/durable/durable-runtime'
-import type { KeyLocks } from '#agent-core/key-locks'
 import type { Observers } from '#agent-core/view/observers'
+import type { Queues } from '#contracts/in-turn'
 import type { ConversationIndex } from './conversation-index.ts'
 import type { DurableAgentOptions } from './durable-options.ts'
 import type { ScopeModels } from './scope-models.ts'
@@ -16,6 +16,6 @@ export type ScopeRuntime = ScopeName & {
   models: ScopeModels
   observers: Observers
   /** By a conversation's file. A child's is taken before its parent's. */
-  lock: KeyLocks
+  lock: Queues
   archive?: { flush(): Promise<void>; close(): Promise<void> }
 }

@@ -1,14 +1,14 @@
 import { type AgentRoute, conversationKey, reply, textIn } from '#agent-core/agent-call'
-import type { KeyLocks } from '#agent-core/key-locks'
 import { agentConversationPath } from '#contracts/agent/conversation-ids'
 import { failure } from '#contracts/errors'
+import type { Queues } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import type { ConversationFiles } from './conversation-files.ts'
 import { listIn } from './stored-conversation.ts'
 
 /** The conversations as the project's files have them: all there is while nobody is signed in. */
-export function createFileRoutes(files: ConversationFiles, lock: KeyLocks): Record<string, AgentRoute> {
+export function createFileRoutes(files: ConversationFiles, lock: Queues): Record<string, AgentRoute> {
   /** A turn holds the same lock, so these wait for its end. */
   const changing =
     (change: (file: string, body: JsonRecord) => Promise<unknown>, limit?: number): AgentRoute =>

@@ -3,6 +3,7 @@ import { mkdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { KeyProtection } from '#cloud-client/text-providers'
+import { createQueue } from '#contracts/in-turn'
 import { OAUTH_PROVIDER_IDS } from '#contracts/models/text-models'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
 import { type ModelOAuthAccount, unreadableAccounts } from './account.ts'
@@ -37,7 +38,7 @@ export class AccountStore {
   readonly #folder: string
   readonly #file: string
   #loading?: Promise<void>
-  #writing: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = createQueue()
 
   constructor(options: AccountStoreOptions) {
     this.#options = options
@@ -60,7 +61,7 @@ export class AccountStore {
 
   /** Writes all as it is then, after the writes that were asked for before. */
   save() {
-    const written = this.#writing.then(async () => {
+    return this.#inTurn(async () => {
       const state = {
         version: 2,
         legacyCodexImported: true,
@@ -71,13 +72,11 @@ export class AccountStore {
       await mkdir(this.#folder, { recursive: true, mode: 0o700 })
       await writeFileAtomic(this.#file, bytes)
     })
-    this.#writing = written.catch(() => {}) // its caller hears of it
-    return written
   }
 
   /** Once all that was asked for is written. */
   settled() {
-    return this.#writing
+    return this.#inTurn.idle()
   }
 
   async #load(giveUpUnreadable: boolean) {

@@ -1,5 +1,6 @@
 import type { Dialog, Frame, HTTPRequest, Page } from 'puppeteer-core'
 import { failure } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import type { BrowserSessionState } from './browser-protocol.ts'
 import { assertAllowedAddress, BrowserTab, isAllowedAddress } from './browser-tab.ts'
 import { type LaunchedBrowser, VIEWPORT } from './launch-browser.ts'
@@ -27,11 +28,11 @@ export class BrowserSession {
     currentTab: () => this.currentTab,
     onUnwatched: () => this.tabs.forEach(tab => this.releaseLater(tab)),
   })
+  readonly enqueue = createQueue()
   #launched: LaunchedBrowser
   #onClose: SessionOptions['onClose']
   #state: BrowserSessionState
   #registered = new WeakMap<Page, Promise<BrowserTab>>()
-  #queue: Promise<unknown> = Promise.resolve()
   #closing?: Promise<void>
 
   constructor(launched: LaunchedBrowser, { directory, owner, visible, onClose }: SessionOptions) {
@@ -66,12 +67,6 @@ export class BrowserSession {
   get currentTab() {
     const tab = this.tabs.get(this.#state.tabId)
     return !this.closed && tab?.isOpen ? tab : undefined
-  }
-
-  enqueue<Result>(work: () => Promise<Result>) {
-    const turn = this.#queue.then(work)
-    this.#queue = turn.catch(() => {}) // its caller hears of it
-    return turn
   }
 
   async openTab() {

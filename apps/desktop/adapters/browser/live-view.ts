@@ -1,4 +1,5 @@
 import type { CDPSession, Protocol } from 'puppeteer-core'
+import { createQueue } from '#contracts/in-turn'
 import type { BrowserEvent, BrowserFrame, BrowserSessionState } from './browser-protocol.ts'
 import type { BrowserTab } from './browser-tab.ts'
 import { VIEWPORT } from './launch-browser.ts'
@@ -21,7 +22,7 @@ export class LiveView {
   #session: Watched
   #subscribers = new Set<Subscriber>()
   #screencast: { tab: BrowserTab; protocol: CDPSession } | null = null
-  #changes = Promise.resolve()
+  #inTurn = createQueue()
 
   constructor(session: Watched) {
     this.#session = session
@@ -42,7 +43,7 @@ export class LiveView {
 
   /** Brings the screencast to the tab that should be filmed now, if any. */
   follow() {
-    return (this.#changes = this.#changes.then(async () => {
+    return this.#inTurn(async () => {
       const tab = this.#wantedTab()
       if (this.#screencast?.tab === tab) return
       await this.#stop()
@@ -52,7 +53,7 @@ export class LiveView {
         await this.#stop()
         this.send({ type: 'error', message: (error as Error).message || '浏览器画面连接失败' })
       }
-    }))
+    })
   }
 
   /** The session's last words. */

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
 import { failure } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
 
@@ -18,7 +19,7 @@ export class AccessGrants {
   #path: string
   #grant: ComputerAccessGrant = { accounts: {} }
   #paused = true
-  #writes: Promise<unknown> = Promise.resolve()
+  #inTurn = createQueue()
 
   constructor(path: string) {
     this.#path = path
@@ -52,14 +53,12 @@ export class AccessGrants {
     const revokes = fields.enabled === false
     if (revokes) this.#grant = changed()
 
-    const written = this.#writes.then(async () => {
+    await this.#inTurn(async () => {
       if (revokes) this.#grant = changed() // a grant may have been on its way to the disk
       await mkdir(dirname(this.#path), { recursive: true, mode: 0o700 })
       await writeFileAtomic(this.#path, JSON.stringify(changed()))
       this.#grant = changed()
     })
-    this.#writes = written.catch(() => {}) // its caller hears of it
-    await written
   }
 }
 

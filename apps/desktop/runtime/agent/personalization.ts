@@ -1,8 +1,8 @@
 import { hash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createKeyLocks } from '#agent-core/key-locks'
 import { failure, statusOf, unlessMissing } from '#contracts/errors'
+import { createQueues } from '#contracts/in-turn'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -16,7 +16,7 @@ const UNWRITTEN: PersonalDocument = { content: '', revision: null }
 /** What the user has written for the agent: `agents`, `memory` and `system` in each project, and `global` for all. */
 export function createPersonalization({ files, computer, options }: RuntimeServices) {
   const globalFile = join(options.directory, 'instructions.md')
-  const oneAtATime = createKeyLocks()
+  const oneAtATime = createQueues()
 
   async function read(kind: unknown): Promise<PersonalDocument> {
     if (kind === 'global') return readGlobal()
