@@ -79,19 +79,38 @@ function roomRefusals({ name, pure, may }) {
   return patterns
 }
 
-/** Areas of the page meet through their index, which the imports map names without a path. */
+/**
+ * Areas of the page meet through their index, which the imports map names without a path. Each imports only from
+ * those before it.
+ */
 const pageAreas = [
-  'shell',
+  'page',
+  'i18n',
+  'scope',
+  'requests',
+  'appearance',
+  'shortcuts',
+  'app-settings',
+  'language',
+  'media',
+  'files',
+  'local-files',
+  'characters',
+  'models',
+  'generation',
+  'markdown',
+  'rich-input',
+  'plugin-host',
   'kit',
   'frame',
-  'studio',
-  'settings',
-  'canvas',
-  'agent-chat',
-  'library',
   'scene-engine',
+  'agent-chat',
   'director',
   'documents',
+  'library',
+  'canvas',
+  'settings',
+  'studio',
 ]
 
 const graphLibrary = {
@@ -109,12 +128,16 @@ function areaRules(area, refused = [graphLibrary]) {
         regex: `^#renderer/${other}/`,
         message: `Import "#renderer/${other}", not its insides.`,
       })),
+    ...pageAreas.slice(pageAreas.indexOf(area) + 1).map(other => ({
+      regex: `^#renderer/${other}$`,
+      message: `The area "${area}" comes before "${other}" in pageAreas, and doesn't import it.`,
+    })),
   ]
   return refusing(patterns)
 }
 
 /** The canvas's floors, from the ground up. Each imports only from itself and from below. */
-const canvasFloors = ['core', 'editing', 'node-kit', 'nodes', 'workbench', 'app']
+const canvasFloors = ['core', 'editing', 'node-kit', 'tools', 'nodes', 'workbench', 'app']
 
 function floorRefusals(floor) {
   const above = canvasFloors.slice(canvasFloors.indexOf(floor) + 1)
@@ -131,7 +154,7 @@ function floorRefusals(floor) {
 const nodeKinds = readdirSync(new URL('renderer/canvas/nodes', import.meta.url))
 const otherKinds = kind => ({
   regex: `^#renderer/canvas/nodes/(?!${kind}/)`,
-  message: 'What two kinds share lives in node-kit.',
+  message: 'What two kinds share lives in node-kit or tools.',
 })
 
 export default tseslint.config(

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import type { AgentMention } from '#contracts/agent/chat-message'
-import { tellPage } from '#renderer/shell'
+import { tellPage } from '#renderer/page'
 
 /** What another part of the page wants the user to talk about with the agent. */
 export type AgentContext = { text: string } | { mentions: AgentMention[] }

@@ -2,8 +2,8 @@ import { ElMessage } from 'element-plus'
 import { ZodError } from 'zod'
 import { messageOf } from '#contracts/errors'
 import { ownMessage } from '#contracts/i18n/own-messages'
+import { currentMessageLanguage, translateUi, userErrorText } from '#renderer/i18n'
 import { isCancellation } from '#renderer/kit'
-import { currentMessageLanguage, translateUi, userErrorText } from '#renderer/shell'
 
 /** What to show of a failure: its own words where the reader can use them, else the fallback key's. */
 export function localizeDirectorError(error: unknown, fallback: string) {

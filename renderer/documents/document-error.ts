@@ -1,5 +1,5 @@
+import { translateUi, userErrorText } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-import { translateUi, userErrorText } from '#renderer/shell'
 
 export const documentErrorText = (error: unknown) => userErrorText(error) || translateUi('文档操作失败')
 export const showDocumentError = (error: unknown) => showErrorToast(error, '文档操作失败')

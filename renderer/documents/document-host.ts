@@ -1,4 +1,4 @@
-import type { PathRevision } from '#renderer/shell'
+import type { PathRevision } from '#renderer/files'
 
 /** What the canvases of the project do for its documents. */
 export type DocumentHost = {

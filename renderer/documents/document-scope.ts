@@ -1,4 +1,5 @@
-import { workInScope, type WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
+import { workInScope } from '#renderer/scope'
 import type { DocumentHost } from './document-host.ts'
 
 /** What all parts of one project's panel work with. */

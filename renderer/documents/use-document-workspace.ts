@@ -1,6 +1,6 @@
 import { inject, onBeforeUnmount, provide, watch, type InjectionKey } from 'vue'
 import { failure } from '#contracts/errors'
-import { createScopedWorkspaceFileClient } from '#renderer/shell'
+import { createScopedWorkspaceFileClient } from '#renderer/files'
 import { showDocumentError } from './document-error.ts'
 import type { DocumentHost } from './document-host.ts'
 import type { DocumentScope } from './document-scope.ts'

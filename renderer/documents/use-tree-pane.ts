@@ -1,6 +1,6 @@
 import { clamp, useElementSize } from '@vueuse/core'
 import { computed, ref, watch, type ShallowRef } from 'vue'
-import { settingsBackedStorage as storage } from '#renderer/shell'
+import { settingsBackedStorage as storage } from '#renderer/app-settings'
 
 export const TREE_WIDTH = { least: 220, usual: 280, most: 420, step: 16 }
 const NARROW_BELOW = 720

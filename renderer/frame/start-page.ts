@@ -1,17 +1,12 @@
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
-import {
-  currentMessageLanguage,
-  followControlTheme,
-  followLanguage,
-  followSystemScheme,
-  installWorkspaceRequestHeaders,
-  loadCloudTextModels,
-  loadMessageCatalog,
-  loadSettings,
-  loadShellCatalog,
-} from '#renderer/shell'
+import { loadSettings } from '#renderer/app-settings'
+import { followSystemScheme } from '#renderer/appearance'
+import { currentMessageLanguage, followLanguage, loadMessageCatalog, loadShellCatalog } from '#renderer/i18n'
+import { loadCloudTextModels } from '#renderer/models'
+import { installWorkspaceRequestHeaders } from '#renderer/requests'
 import { markBrokenImages } from './broken-images.ts'
+import { followControlTheme } from './control-theme.ts'
 import { installHoverTips } from './hover-tips.ts'
 import { keepSelectAllToFields } from './select-all.ts'
 import { followTextDirection } from './text-direction.ts'

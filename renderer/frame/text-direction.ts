@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { useLang } from '#renderer/shell'
+import { useLang } from '#renderer/language'
 
 /**
  * The browser gives a text the direction of its first letter, so "Agent" at the beginning of an Urdu sentence would

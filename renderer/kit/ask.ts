@@ -1,5 +1,5 @@
 import { h, ref, render, type VNode } from 'vue'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import ConfirmDialog from './confirm-dialog.vue'
 import RenameDialog from './rename-dialog.vue'
 

@@ -1,4 +1,5 @@
-import { t, useLang } from '#renderer/shell'
+import { t } from '#renderer/i18n'
+import { useLang } from '#renderer/language'
 
 /** An amount of credits and its unit, for where the two are set apart. */
 export function splitCredits(amount: number | string) {

@@ -1,6 +1,6 @@
 import { ElButton, ElMessage } from 'element-plus'
 import { defineComponent, h, onBeforeUnmount, watch } from 'vue'
-import { currentMessageLanguage, userErrorText } from '#renderer/shell'
+import { currentMessageLanguage, userErrorText } from '#renderer/i18n'
 
 /**
  * Shows its message as a notice at the top of the window while there is one, and draws nothing in place. Errors

@@ -1,5 +1,5 @@
 import { defineAsyncComponent, h, type Component, type FunctionalComponent } from 'vue'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 const style = {
   display: 'grid',

@@ -1,6 +1,6 @@
 import { computed, inject, provide, type InjectionKey } from 'vue'
 import { baseLanguage } from '#contracts/i18n/languages'
-import { useLang } from '#renderer/shell'
+import { useLang } from '#renderer/language'
 
 /** What the page does for all that is on it. */
 type LibraryPage = {

@@ -1,5 +1,7 @@
 import { shallowRef } from 'vue'
-import { getWorkspaceScope, t, type PendingCanvasInsert, type WorkspaceScope } from '#renderer/shell'
+import { t } from '#renderer/i18n'
+import type { PendingCanvasInsert } from '#renderer/page'
+import { getWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
 import type { PlayKey } from './play-templates.ts'
 
 type Entry = WorkspaceScope & { insert: PendingCanvasInsert }

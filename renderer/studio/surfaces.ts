@@ -1,6 +1,6 @@
 import { defineAsyncComponent, h, type Component } from 'vue'
+import { t, translateUi } from '#renderer/i18n'
 import { ShellLoading } from '#renderer/kit'
-import { t, translateUi } from '#renderer/shell'
 import SurfaceFailed from './surface-failed.vue'
 
 export type SurfaceId = keyof typeof surfaces

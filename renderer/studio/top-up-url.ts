@@ -1,4 +1,4 @@
-import { WEBSITE } from '#renderer/shell'
+import { WEBSITE } from '#renderer/page'
 import type { CloudUser } from './session/cloud-session.ts'
 
 /** Where credits are bought, for the signed-in account. */

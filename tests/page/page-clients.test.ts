@@ -6,7 +6,7 @@ import { build, type Rolldown } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 
-type Shell = typeof import('#renderer/shell')
+type Clients = typeof import('./page-clients.ts')
 
 const film = join(mkdtempSync(join(tmpdir(), 'quorvex-film-')), 'clip.mov')
 const FILM_BYTES = 2_000_000
@@ -18,7 +18,7 @@ beforeAll(async () => {
   desk = await openTestDesk()
   app = await desk.start()
   page = app.page
-  await lendShell()
+  await lendClients()
 })
 afterAll(async () => {
   rmSync(dirname(film), { recursive: true })
@@ -26,24 +26,24 @@ afterAll(async () => {
 })
 
 let bundle: Promise<string> | undefined
-async function buildShell() {
+async function buildClients() {
   const root = join(import.meta.dirname, '../..')
   const output = (await build({
     logLevel: 'error',
     define: { 'process.env.NODE_ENV': '"production"' },
     build: {
       write: false,
-      lib: { entry: join(root, 'renderer/shell/index.ts'), formats: ['iife'], name: 'shell' },
+      lib: { entry: join(root, 'tests/page/page-clients.ts'), formats: ['iife'], name: 'clients' },
     },
   })) as Rolldown.RolldownOutput[]
   return output[0]!.output[0].code
 }
 
 /** Puts the page's own clients within reach of these tests, in the window that the app has opened. */
-async function lendShell(owner = 'user:local') {
-  await page.evaluate(`${await (bundle ??= buildShell())}; window.shell = shell`)
+async function lendClients(owner = 'user:local') {
+  await page.evaluate(`${await (bundle ??= buildClients())}; window.clients = clients`)
   await page.evaluate(name => {
-    const { setWorkspaceSession } = (window as unknown as { shell: Shell }).shell
+    const { setWorkspaceSession } = (window as unknown as { clients: Clients }).clients
     setWorkspaceSession(name, '', 'default')
   }, owner)
 }
@@ -57,7 +57,7 @@ async function startSlowUpload(path: string) {
   )
   await input.uploadFile(film)
   const upload = await input.evaluateHandle((picker, name) => {
-    const { createWorkspaceFileClient } = (window as unknown as { shell: Shell }).shell
+    const { createWorkspaceFileClient } = (window as unknown as { clients: Clients }).clients
     const told: number[] = []
     const files = createWorkspaceFileClient('quorvex:user:local')
     const write = files.write(name, picker.files![0]!, true, undefined, percent => told.push(percent))
@@ -74,8 +74,8 @@ async function startSlowUpload(path: string) {
 const listFiles = () =>
   page.evaluate(async () => {
     const { createWorkspaceFileClient, getWorkspaceScope, workspaceStorageKey } = (
-      window as unknown as { shell: Shell }
-    ).shell
+      window as unknown as { clients: Clients }
+    ).clients
     const { owner, project } = getWorkspaceScope()
     const { entries } = await createWorkspaceFileClient(workspaceStorageKey(owner, project)).list()
     return entries.filter(({ type }) => type === 'file').map(({ path, name, size }) => ({ path, name, size }))
@@ -98,7 +98,7 @@ test('an upload that breaks off is tried again, and leaves one file', async () =
 test('an upload stays in its project when the page turns to another', async () => {
   const upload = await startSlowUpload('clips/2.mov')
   const turn = (project: string) =>
-    page.evaluate(id => (window as unknown as { shell: Shell }).shell.setWorkspaceProject(id), project)
+    page.evaluate(id => (window as unknown as { clients: Clients }).clients.setWorkspaceProject(id), project)
   const other = await page.evaluate(async () => {
     const init = { method: 'POST', body: JSON.stringify({ name: 'Other' }) }
     const { project } = await (await fetch('/api/imagine/workspace/projects', init)).json()
@@ -114,8 +114,9 @@ test('an upload stays in its project when the page turns to another', async () =
 
 test('beside all streams and a playing film, the page still gets its answers', async () => {
   const answered = await page.evaluate(async () => {
-    const { createWorkspaceFileClient, fetchStream, withStreamSlot } = (window as unknown as { shell: Shell })
-      .shell
+    const { createWorkspaceFileClient, fetchStream, withStreamSlot } = (
+      window as unknown as { clients: Clients }
+    ).clients
     await createWorkspaceFileClient('quorvex:user:local').write(
       'long.mov',
       new File([new Uint8Array(40_000_000)], 'long.mov'),
@@ -141,7 +142,7 @@ test('beside all streams and a playing film, the page still gets its answers', a
 
 test('a picture follows its file', async () => {
   const widths = await page.evaluate(async () => {
-    const { createWorkspaceFileClient, loadImage } = (window as unknown as { shell: Shell }).shell
+    const { createWorkspaceFileClient, loadImage } = (window as unknown as { clients: Clients }).clients
     const files = () => createWorkspaceFileClient('quorvex:user:local')
     const draw = (width: number) => {
       const canvas = new OffscreenCanvas(width, 8)
@@ -167,8 +168,8 @@ test('a picture follows its file', async () => {
 
 test('a region of a photograph is redrawn on its own pixels', async () => {
   const sent = await page.evaluate(async () => {
-    const { createGenerationClient, createWorkspaceFileClient } = (window as unknown as { shell: Shell })
-      .shell
+    const { createGenerationClient, createWorkspaceFileClient } = (window as unknown as { clients: Clients })
+      .clients
     const files = createWorkspaceFileClient('quorvex:user:local')
     const bodies: { references?: string[] }[] = []
     const send = window.fetch
@@ -205,8 +206,8 @@ test('a picture that is being made when the page reloads appears in the new page
   const order = () =>
     page.evaluate(async () => {
       const { createGenerationClient, createWorkspaceFileClient, getWorkspaceScope, workspaceStorageKey } = (
-        window as unknown as { shell: Shell }
-      ).shell
+        window as unknown as { clients: Clients }
+      ).clients
       const files = () => createWorkspaceFileClient(workspaceStorageKey(getWorkspaceScope().owner))
       const client = createGenerationClient(files)
       const kept = sessionStorage.getItem('job')
@@ -229,7 +230,7 @@ test('a picture that is being made when the page reloads appears in the new page
       const { session } = await (await fetch('/api/imagine/session?fresh=1')).json()
       return session.user.points as number
     })
-  await lendShell('ann')
+  await lendClients('ann')
   const before = await points()
   const lost = order().catch(() => 'the page is gone')
   await expect.poll(() => page.evaluate(() => sessionStorage.getItem('job'))).toBeTruthy()
@@ -237,7 +238,7 @@ test('a picture that is being made when the page reloads appears in the new page
   const price = before - (await points())
   await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])
   expect(await lost).toBe('the page is gone')
-  await lendShell('ann')
+  await lendClients('ann')
   expect(await order()).toBe(256)
   expect(before - (await points())).toBe(price)
   const { total } = await page.evaluate(async () => (await fetch('/api/imagine/history')).json())

@@ -14,7 +14,7 @@ export type AppText = {
 
 /** Every text of the app by its key; the shell's come first. */
 export function readAppTexts(root: string): Map<string, AppText> {
-  const chinese = readJson(join(root, 'renderer/shell/i18n/shell-texts.zh-CN.json'))
+  const chinese = readJson(join(root, 'renderer/i18n/shell-texts.zh-CN.json'))
   const texts = new Map<string, AppText>()
   for (const [key, english] of Object.entries(readShellTexts(root))) {
     const kind = isDottedKey(key) ? 'id' : 'label'

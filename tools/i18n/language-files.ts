@@ -9,7 +9,7 @@ export type Values = Map<string, string>
 /** A language has a catalog for both processes and a table for the studio's own screens. */
 export const filesOf = (language: string) => ({
   messages: `resources/locales/${language === 'zh-TW' ? 'zhTw' : language}.json`,
-  shell: `renderer/shell/i18n/shell-locales/${language}.json`,
+  shell: `renderer/i18n/shell-locales/${language}.json`,
 })
 
 /** What a language has, by key. */

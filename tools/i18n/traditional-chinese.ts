@@ -109,7 +109,7 @@ export function writeTraditionalChinese(root: string) {
   const files = filesOf('zh-TW')
   const sources = [
     'resources/locales/en.json',
-    'renderer/shell/i18n/shell-texts.zh-CN.json',
+    'renderer/i18n/shell-texts.zh-CN.json',
     'packages/contracts/i18n/wording.ts',
     'tools/i18n/traditional-chinese.ts',
   ]

@@ -150,8 +150,8 @@ beforeEach(() => {
     mkdirSync(dirname(join(root, file)), { recursive: true })
     writeFileSync(join(root, file), JSON.stringify(content))
   }
-  write('renderer/shell/i18n/shell-texts.en.json', { 'app.name': 'Name', 账号: 'Account' })
-  write('renderer/shell/i18n/shell-texts.zh-CN.json', { 'app.name': '名称' })
+  write('renderer/i18n/shell-texts.en.json', { 'app.name': 'Name', 账号: 'Account' })
+  write('renderer/i18n/shell-texts.zh-CN.json', { 'app.name': '名称' })
   write(
     'packages/a/messages.en.json',
     Object.fromEntries(TEXTS.map(([chinese, english]) => [chinese, english])),

@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { DraftAttachment } from '#renderer/agent-chat/conversation/conversation-draft'
-import { createWorkspaceFileClient, translateUi } from '#renderer/shell'
+import { createWorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 
 export const MOST_ATTACHMENTS = 20
 export const ATTACHABLE = 'image/*,video/*,text/plain'

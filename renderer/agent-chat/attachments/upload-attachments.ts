@@ -1,6 +1,6 @@
 import { isRecord } from '#contracts/json'
 import type { DraftAttachment } from '#renderer/agent-chat/conversation/conversation-draft'
-import { createWorkspaceFileClient } from '#renderer/shell'
+import { createWorkspaceFileClient } from '#renderer/files'
 
 const FOLDER = 'assets/chat'
 

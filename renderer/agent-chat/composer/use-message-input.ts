@@ -5,7 +5,8 @@ import { textAttachmentFromPaste } from '#renderer/agent-chat/attachments/attach
 import { reasonOf } from '#renderer/agent-chat/conversation/agent-client'
 import { useConversation } from '#renderer/agent-chat/conversation/use-conversation'
 import { mentionToken, MOST_MENTIONS, TOO_MANY_MENTIONS } from '#renderer/agent-chat/mentions/mention-texts'
-import { loadRichInput, translateUi, type RichInput } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
+import { loadRichInput, type RichInput } from '#renderer/rich-input'
 import { chipOf, composerLinesFromText, composerText, detectMentionQuery } from './composer-text.ts'
 import { warn } from './use-writing.ts'
 

@@ -15,8 +15,8 @@ import {
 } from '#renderer/agent-chat/conversation/conversation-draft'
 import { splitMentionTokens } from '#renderer/agent-chat/mentions/mention-texts'
 import type { Sending } from '#renderer/agent-chat/outgoing/sending'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 
 export type WritingOptions = {
   draft: ConversationDraft

@@ -10,7 +10,8 @@ import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { recordOf, type JsonRecord } from '#contracts/json'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { assertWorkspaceScope, fetchStream, requestJson, workInScope } from '#renderer/shell'
+import { fetchStream, requestJson } from '#renderer/requests'
+import { assertWorkspaceScope, workInScope } from '#renderer/scope'
 
 export type AgentClient = ReturnType<typeof createAgentClient>
 

@@ -14,8 +14,9 @@ import {
   agentQuestionReply,
   pruneQuestionDrafts,
 } from '#renderer/agent-chat/question/question-drafts'
+import { personalizationSettings } from '#renderer/app-settings'
 import { showErrorToast } from '#renderer/kit'
-import { onPageSave, personalizationSettings } from '#renderer/shell'
+import { onPageSave } from '#renderer/page'
 import { createAgentClient } from './agent-client.ts'
 import type { ConversationDraft } from './conversation-draft.ts'
 import { NO_HISTORY, withPage, withView } from './shown-history.ts'

@@ -1,6 +1,6 @@
 import { computed, watch } from 'vue'
 import type { ConversationView } from '#contracts/agent/conversation-view'
-import { selectedTextModel, selectTextModel, textModelOptions } from '#renderer/shell'
+import { selectedTextModel, selectTextModel, textModelOptions } from '#renderer/models'
 import type { ConversationDraft } from './conversation-draft.ts'
 
 export type ModelChoice = ReturnType<typeof useModelChoice>

@@ -2,7 +2,7 @@ import { applyImmutable, type Op } from '@earendil-works/chord/delta'
 import { onScopeDispose, readonly, ref, watch } from 'vue'
 import type { AgentConversationView, ConversationObserveEvent } from '#contracts/agent/conversation-view'
 import { failure, statusOf } from '#contracts/errors'
-import { readJsonLines, withStreamSlot } from '#renderer/shell'
+import { readJsonLines, withStreamSlot } from '#renderer/requests'
 import type { AgentClient } from './agent-client.ts'
 
 export type ObserveOptions = {

@@ -1,6 +1,6 @@
 import { watchPostEffect } from 'vue'
 import { useChatHost } from '#renderer/agent-chat/chat-host'
-import { useWorkspaceStore } from '#renderer/shell'
+import { useWorkspaceStore } from '#renderer/page'
 import type { DraftAttachment } from './conversation-draft.ts'
 import type { Conversation } from './use-conversation.ts'
 

@@ -1,5 +1,5 @@
 import { shallowRef, watch } from 'vue'
-import { createWorkspaceFileClient } from '#renderer/shell'
+import { createWorkspaceFileClient } from '#renderer/files'
 
 export type WantedFile = {
   directory?: string

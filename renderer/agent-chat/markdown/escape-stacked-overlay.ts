@@ -1,6 +1,6 @@
 import { useZIndex } from 'element-plus'
 import { defineComponent, h, nextTick, shallowRef, watch, type Component, type PropType } from 'vue'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** The layers of those that are open. */
 const layers = new Set<number>()

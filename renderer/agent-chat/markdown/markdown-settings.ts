@@ -8,7 +8,7 @@ import {
   type LocaleConfig,
   type StreamMarkdownProps,
 } from 'vue-stream-markdown'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 import { escapeStackedOverlay } from './escape-stacked-overlay.ts'
 import MarkdownCode from './markdown-code.vue'
 import MarkdownImage from './markdown-image.vue'

@@ -1,6 +1,6 @@
 import type { AgentMention } from '#contracts/agent/chat-message'
 import type { AgentPendingInput } from '#renderer/agent-chat/conversation/conversation-draft'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 import type { MentionThumbnail } from './mention-picker.ts'
 
 export const MOST_MENTIONS = 20

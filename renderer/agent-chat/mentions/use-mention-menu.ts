@@ -2,7 +2,7 @@ import { computed, onScopeDispose, reactive, ref, shallowRef, watch, type Ref } 
 import type { AgentMention } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
 import { describeError } from '#renderer/kit'
-import { nextTurn } from '#renderer/shell'
+import { nextTurn } from '#renderer/page'
 import type { MentionPicker } from './mention-picker.ts'
 import { mentionViews, type MentionRow, type MentionView } from './mention-rows.ts'
 

@@ -2,7 +2,7 @@ import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { AskUserField, QuestionContent } from '#contracts/agent/question'
 import { isRecord, listOf, trimmed, type JsonRecord } from '#contracts/json'
 import { failureWords, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
-import { listText, msg, translateUi } from '#renderer/shell'
+import { listText, msg, translateUi } from '#renderer/i18n'
 import type { QuestionDraft } from './question-drafts.ts'
 
 type Entered = Pick<QuestionDraft, 'selected' | 'text' | 'values'>

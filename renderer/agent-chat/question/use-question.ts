@@ -8,7 +8,7 @@ import {
   reasonOf,
 } from '#renderer/agent-chat/conversation/agent-client'
 import { readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 import {
   agentQuestionDrafts,
   agentQuestionReply,

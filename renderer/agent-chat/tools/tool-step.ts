@@ -1,7 +1,7 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { SubAgentSummary } from '#contracts/agent/conversation-view'
 import { isRecord, trimmed } from '#contracts/json'
-import { msg, translateUi, type Message } from '#renderer/shell'
+import { msg, translateUi, type Message } from '#renderer/i18n'
 import { failureWords, plainWords, readToolCall } from './read-tool-call.ts'
 import { LONGEST_LINE, toolCallTarget } from './tool-call-texts.ts'
 

@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
+import { translateUi } from '#renderer/i18n'
 import { copyText } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 
 /** Gives whether the text is on the clipboard; the user hears of it where it isn't. */
 export const copyOrTell = (text: string) =>

@@ -1,5 +1,5 @@
 import { NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 export const LONGEST_NAME = 80
 export const NAME_RULE = '请输入 1–80 个字符的对话名称'

@@ -12,8 +12,8 @@ import {
   type ConversationDraft,
   type Written,
 } from '#renderer/agent-chat/conversation/conversation-draft'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 import { isConversationName, NAME_RULE, shownName } from './conversation-name.ts'
 import { followUnseen } from './follow-unseen.ts'
 

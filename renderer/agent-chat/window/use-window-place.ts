@@ -1,7 +1,8 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { shallowRef, watch } from 'vue'
 import type { ChatHost } from '#renderer/agent-chat/chat-host'
-import { isDesktopApp, useLang } from '#renderer/shell'
+import { useLang } from '#renderer/language'
+import { isDesktopApp } from '#renderer/local-files'
 import {
   firstPlace,
   inRoom,

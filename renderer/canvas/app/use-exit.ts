@@ -1,8 +1,9 @@
 import { ElMessage } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
-import { showErrorToast } from '#renderer/kit'
-import { onPageSave, tellPage, translateUi, userErrorText } from '#renderer/shell'
 import type { OpenCanvases } from '#renderer/canvas/workbench/canvas-list/open-canvases'
+import { translateUi, userErrorText } from '#renderer/i18n'
+import { showErrorToast } from '#renderer/kit'
+import { onPageSave, tellPage } from '#renderer/page'
 import type { WorkspacePanel, WorkspacePanels } from './agent/control/workspace-panels.ts'
 
 /** Nobody leaves before the documents and the canvases are saved, unless the user decides to lose what can't be. */

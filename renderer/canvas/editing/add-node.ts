@@ -2,12 +2,12 @@ import { ElMessage } from 'element-plus'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { CanvasCommand, CanvasMenu } from '#renderer/canvas/core/commands/canvas-command'
 import { selectOnly, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import type { NodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts, planConnections } from '#renderer/canvas/core/ports/connection-rules'
 import { nodePorts } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
-import { translateUi } from '#renderer/shell'
-import type { NodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { translateUi } from '#renderer/i18n'
 
 type Wire = NonNullable<CanvasMenu['wire']>
 /** What a new node is to be joined to. */

@@ -3,7 +3,8 @@ import { workspaceFileReference } from '#contracts/workspace/workspace-reference
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
-import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import { saveArchive } from './save-archive.ts'
 import { readTexts } from './texts/text-documents.ts'
 

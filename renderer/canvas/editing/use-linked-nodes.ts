@@ -3,12 +3,12 @@ import type { JsonRecord } from '#contracts/json'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
-import { canJoin, nextNumberedLabel } from './add-node.ts'
-import { placeBeside } from './placing/place-beside.ts'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/connection-rules'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
+import { canJoin, nextNumberedLabel } from './add-node.ts'
+import { placeBeside } from './placing/place-beside.ts'
 
 const GAP = 120
 const boxInGroup = ({ position, dimensions }: GraphNode) => ({ ...position, ...dimensions })

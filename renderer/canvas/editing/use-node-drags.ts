@@ -1,6 +1,7 @@
 import { onScopeDispose, watch, type Ref } from 'vue'
+import { generalSettings } from '#renderer/app-settings'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import { generalSettings, matchesHeldShortcut, type CanvasShortcutId } from '#renderer/shell'
+import { matchesHeldShortcut, type CanvasShortcutId } from '#renderer/shortcuts'
 import { startDragCopy, type DragCopy } from './copying/drag-copy.ts'
 import { dropIntoGroups } from './groups/drop-into-groups.ts'
 import { endGesture, watchGestureEnd, type Gesture } from './pointer-gestures.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { loadMessageCatalog, setMessageLanguage } from '#renderer/shell'
+import { loadMessageCatalog, setMessageLanguage } from '#renderer/i18n'
 import { chineseOrEnglish } from './chinese-or-english.ts'
-import { cameraMoveCatalog } from './generation/camera-moves.ts'
+import { cameraMoveCatalog } from './generation/settings/camera-moves.ts'
 
 test.each([
   ['zh-CN', '横移跟拍', '运镜：镜头在侧面', '近景'],

@@ -1,5 +1,5 @@
 import { isChineseLanguage } from '#contracts/i18n/languages'
-import { currentMessageLanguage, translateMessage } from '#renderer/shell'
+import { currentMessageLanguage, translateMessage } from '#renderer/i18n'
 
 /** What models read is written in the two languages that they know best. */
 export type ChineseAndEnglish = readonly [chinese: string, english: string]

@@ -1,20 +1,13 @@
 import { ElMessage } from 'element-plus'
 import { safeAssetName } from '#contracts/workspace/asset-name'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { copyNodes } from '#renderer/canvas/editing/copying/copy-nodes'
 import { copyPicture } from '#renderer/canvas/node-kit/media/copy-picture'
-import { isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { createScopedWorkspaceFileClient, isPlainWorkspacePath, workspaceRef } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import { copyText } from '#renderer/kit'
-import {
-  copyLocalPath,
-  createScopedWorkspaceFileClient,
-  isDesktopApp,
-  isPlainWorkspacePath,
-  revealLabel,
-  revealLocalPath,
-  translateUi,
-  workspaceRef,
-} from '#renderer/shell'
+import { copyLocalPath, isDesktopApp, revealLabel, revealLocalPath } from '#renderer/local-files'
 
 /** What the one selected node holds: a text, or a file. */
 function content({ graph }: OpenCanvas) {

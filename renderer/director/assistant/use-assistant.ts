@@ -10,7 +10,9 @@ import {
 } from '#creative-core/prompt-model'
 import { referenceSlotsSchema, type DirectorMode } from '#director-document/schema/activity'
 import type { Director } from '#renderer/director/model/use-director'
-import { useGenerationClient, userErrorText, type ListedTextModel } from '#renderer/shell'
+import { useGenerationClient } from '#renderer/generation'
+import { userErrorText } from '#renderer/i18n'
+import type { ListedTextModel } from '#renderer/models'
 import { useActivities } from './run/activities.ts'
 import { runAssistant, type RunResult } from './run/run-assistant.ts'
 

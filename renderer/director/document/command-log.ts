@@ -2,7 +2,7 @@ import { DIRECTOR_REVISION_CONFLICT, type PendingDirectorCommand } from '#direct
 import { appendDirectorJournalEntry, writePendingDirectorCommand } from '#director-document/contract/journal'
 import { pendingJournalFolder } from '#director-document/contract/paths'
 import type { DirectorDocument } from '#director-document/schema/document'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 import { postDirectorCommand } from './director-client.ts'
 
 /** Gets a commit its receipt and its journal file. The commit stands without either. */

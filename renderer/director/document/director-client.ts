@@ -11,7 +11,8 @@ import { DIRECTOR_API } from '#director-document/contract/paths'
 import type { DirectorSession } from '#director-document/contract/sessions'
 import { SHARE_HOURS, type NewDirectorShare, type ShareVisibility } from '#director-document/contract/shares'
 import { clamp } from '#director-document/math/vectors'
-import { currentScopeProject, DEFAULT_PROJECT, requestJson } from '#renderer/shell'
+import { requestJson } from '#renderer/requests'
+import { currentScopeProject, DEFAULT_PROJECT } from '#renderer/scope'
 
 const RECEIPT_MS = 2000
 

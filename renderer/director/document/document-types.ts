@@ -4,7 +4,7 @@ import type { CameraAnchor, CameraView } from '#director-document/schema/camera'
 import type { DirectorDocument } from '#director-document/schema/document'
 import type { DirectorScene } from '#director-document/schema/scene'
 import type { StageRecord } from '#director-document/schema/stage'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 
 /** What the canvas stores of a stage. The document itself lies in the node's folder. */
 export type DirectorNodeData = StageRecord & {

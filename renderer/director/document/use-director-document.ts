@@ -1,6 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { computed, ref, shallowRef } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import { settleDocument } from '#director-document/camera/document-views'
 import { newDirectorCommand } from '#director-document/contract/commands'
 import { NEW_REVISION } from '#director-document/contract/fields'
@@ -17,7 +18,7 @@ import {
 } from '#director-document/schema/document'
 import { stageFields, type StageRecord } from '#director-document/schema/stage'
 import { showDirectorError } from '#renderer/director/errors'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 import { logCommand, replayPendingDirectorCommands } from './command-log.ts'
 import { directorProjectId } from './director-client.ts'
 import type { CommitOptions, DirectorDocumentOptions, DirectorSnapshot, Mutator } from './document-types.ts'
@@ -58,12 +59,7 @@ export function useDirectorDocument({
   const pendingAnchors = shallowRef<CameraAnchor[]>()
   const pendingStage = shallowRef<StageRecord>()
 
-  let saving: Promise<unknown> = Promise.resolve()
-  function inTurn<Result>(work: () => Promise<Result>) {
-    const result = saving.then(work)
-    saving = result.catch(() => undefined) // its caller hears of it
-    return result
-  }
+  const inTurn = createQueue()
 
   function assertReady() {
     if (isDisposed() || modelLoading.value || modelError.value)
@@ -269,10 +265,8 @@ export function useDirectorDocument({
     get revision() {
       return revision()
     },
-    /** Settles when all commits so far have. It never fails. */
-    get saving() {
-      return saving
-    },
+    /** Settles once no commit is under way. It never fails. */
+    saved: inTurn.idle,
   }
 }
 

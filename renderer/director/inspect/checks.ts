@@ -2,7 +2,7 @@ import type { z } from 'zod'
 import type { Message } from '#contracts/i18n/message'
 import { roundTo } from '#director-document/math/vectors'
 import { inspectionOptionsSchema, type InspectionRequirements } from '#director-document/schema/activity'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 import type { InspectionSample, SampleEntry } from './sample.ts'
 
 export type DirectorRequirements = z.input<typeof inspectionOptionsSchema>
@@ -15,6 +15,12 @@ export type InspectionIssue = {
 }
 /** What the checks of frames and of trajectories have in common. */
 export type Verdict = { passed: boolean; issues: InspectionIssue[] }
+
+/** What an edit has found and left as it was. */
+export type KnownCollisions = { depthOf(objectIds: string[]): number; holdsCamera(objectId: string): boolean }
+
+/** In metres. */
+const HARMLESS_DEPTH = 0.02
 
 export const CHECKS_FAILED = '画面检查仍未通过，本轮修改未保存。可调整要求、手动修改或更换文本模型'
 export const CHECKS_INCOMPLETE = '无法完成当前画面的几何校验，请重新回看后再保存'
@@ -33,20 +39,24 @@ export class InspectionFailedError extends Error {
   }
 }
 
-export function directorInspectionIssues(samples: InspectionSample[], wanted: DirectorRequirements = {}) {
+export function directorInspectionIssues(
+  samples: InspectionSample[],
+  wanted: DirectorRequirements = {},
+  known?: KnownCollisions,
+) {
   const requirements = inspectionOptionsSchema.parse(wanted)
-  const issues = samples.flatMap(sample => issuesOf(sample, requirements))
+  const issues = samples.flatMap(sample => issuesOf(sample, requirements, known))
   return {
     passed: !issues.some(isError),
     issues,
     requirements,
     coverage: samples.map(({ time, analysisCoverage }) => ({ time, ...analysisCoverage })),
     limitation:
-      'Checks cover the reported sample times. Triangle BVH checks cover surface crossings. Closed-volume parity also checks containment; open surfaces carry a restricted coverage flag. Intrusion depth is a detected lower bound, not a full minimum-translation solution. A ground-support bounding candidate is reported as a warning for visual review.',
+      'Checks cover the reported sample times. Triangle BVH checks cover surface crossings. Closed-volume parity also checks containment; open surfaces carry a restricted coverage flag. Intrusion depth is a detected lower bound, not a full minimum-translation solution. A ground-support bounding candidate is reported as a warning for visual review. So are a mannequin that sinks into what carries it, and collisions that an edit has found and not worsened.',
   }
 }
 
-function issuesOf(sample: InspectionSample, requirements: InspectionRequirements) {
+function issuesOf(sample: InspectionSample, requirements: InspectionRequirements, known?: KnownCollisions) {
   const {
     subjectObjectIds = [],
     subjectSchedule = [],
@@ -88,14 +98,21 @@ function issuesOf(sample: InspectionSample, requirements: InspectionRequirements
       )
   }
   for (const id of sample.cameraInside)
-    report('cameraInside', [id], msg`镜头在 ${time} 秒穿入物体“${name(id)}”，请调整路径或距离`)
-  for (const { objectIds, detectedDepth } of sample.intersections.filter(({ confirmed }) => confirmed)) {
+    report(
+      'cameraInside',
+      [id],
+      msg`镜头在 ${time} 秒穿入物体“${name(id)}”，请调整路径或距离`,
+      !known?.holdsCamera(id),
+    )
+  for (const { objectIds, detectedDepth, carries } of sample.intersections.filter(
+    ({ confirmed }) => confirmed,
+  )) {
     const [one, other] = objectIds.map(name)
     report(
       'penetration',
       objectIds,
       msg`“${one!}”与“${other!}”在 ${time} 秒发生穿插，请调整位置或比例`,
-      detectedDepth > 0.02,
+      !carries && detectedDepth > HARMLESS_DEPTH + (known?.depthOf(objectIds) ?? 0),
     )
   }
   const actors = sample.objects.filter(({ type }) => type === 'mannequin').length

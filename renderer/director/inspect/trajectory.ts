@@ -5,9 +5,12 @@ import type { DirectorScene } from '#director-document/schema/scene'
 import { withOffscreenStage } from '#renderer/director/stage/offscreen'
 import { buildPlanAnimation } from '#renderer/director/stage/plan-player'
 import type { DirectorStage, StageLook } from '#renderer/director/stage/stage-types'
-import { nextTurn, translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
+import { nextTurn } from '#renderer/page'
 import { CHECKS_INCOMPLETE, directorInspectionIssues, isError, type InspectionIssue } from './checks.ts'
+import { collisionsBefore, type StagedScene } from './edit-review.ts'
 import { captureStageJpeg, setInspectionRaster, type InspectionFrame } from './pictures.ts'
+import { sampleTimes } from './sample-times.ts'
 import { inspectStageSample, type InspectionSample, type SampleEntry } from './sample.ts'
 
 export const trajectoryInspectionSchema = z.strictObject({
@@ -15,7 +18,7 @@ export const trajectoryInspectionSchema = z.strictObject({
   annotate: z.boolean().optional(),
   requirements: inspectionOptionsSchema.optional(),
 })
-export type TrajectoryInspection = z.input<typeof trajectoryInspectionSchema>
+export type TrajectoryInspection = z.input<typeof trajectoryInspectionSchema> & { before?: StagedScene }
 export type TrajectoryReport = Awaited<ReturnType<typeof inspectTrajectory>>
 
 /** An issue that lasts for samples in a row. */
@@ -41,9 +44,10 @@ export async function inspectTrajectory(
   look: StageLook,
   signal?: AbortSignal,
 ) {
-  const { annotate, requirements = {} } = options
+  const { annotate, requirements = {}, before } = options
   const { name, duration } = plan
   const times = sampleTimes(plan, options)
+  const known = before && (await collisionsBefore({ scene, plan }, before, look, signal))
   const subjects = new Set([
     ...(requirements.subjectObjectIds ?? []),
     ...(requirements.subjectSchedule ?? []).flatMap(({ objectIds }) => objectIds),
@@ -69,7 +73,7 @@ export async function inspectTrajectory(
       for (const entry of [...sample.objects, ...sample.assemblies])
         if (subjects.has(entry.objectId))
           visibility.set(entry.objectId, tally(entry, visibility.get(entry.objectId)))
-      const opened = failures.note(time, directorInspectionIssues([sample], requirements).issues)
+      const opened = failures.note(time, directorInspectionIssues([sample], requirements, known).issues)
       if (frames.length < MOST_FRAMES && (!index || opened.some(isError) || index === times.length - 1))
         frames.push(captureStageJpeg(stage, sample, annotate))
       if (index % 4 === 3) await nextTurn()
@@ -121,25 +125,6 @@ export async function inspectTrajectory(
     },
     frames,
   }
-}
-
-export function sampleTimes(
-  { duration, tracks, cameraFrames }: AnimationPlan,
-  { interval, requirements }: TrajectoryInspection,
-) {
-  const steps = Math.ceil(duration / (interval ?? Math.max(0.1, duration / 240)))
-  const keys = [
-    ...cameraFrames,
-    ...tracks.flatMap(({ frames }) => frames),
-    ...(requirements?.subjectSchedule ?? []),
-  ]
-  const times = [
-    ...Array.from({ length: steps + 1 }, (_, step) => (duration * step) / steps),
-    ...keys.map(({ time }) => time),
-  ]
-  if (times.some(time => time < 0 || time > duration + 1e-6))
-    throw new Error('Trajectory requirements contain a time outside the plan duration.')
-  return [...new Set(times)].sort((a, b) => a - b)
 }
 
 export function createFailureRanges() {

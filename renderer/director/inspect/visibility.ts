@@ -8,7 +8,7 @@ import {
   type Material,
 } from 'three'
 import type { DirectorStage } from '#renderer/director/stage/stage-types'
-import { nextTurn } from '#renderer/shell'
+import { nextTurn } from '#renderer/page'
 
 export type VisibilitySubject = { id: string; meshes: Mesh[] }
 

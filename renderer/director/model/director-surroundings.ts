@@ -1,5 +1,5 @@
 import type { DirectorNodeData } from '#renderer/director/document/document-types'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 
 export type ExportKind = 'image' | 'video'
 

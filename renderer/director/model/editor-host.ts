@@ -1,7 +1,7 @@
 import { computed, reactive, type Ref } from 'vue'
 import type { MannequinRequest } from '#director-document/edits/mannequins'
 import type { StageRecord } from '#director-document/schema/stage'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { DirectorState } from './director-state.ts'
 import type { stageExports } from './exports.ts'
 import type { imports } from './imports.ts'

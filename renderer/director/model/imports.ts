@@ -4,7 +4,7 @@ import { addObjects } from '#director-document/edits/objects'
 import { vector } from '#director-document/math/vectors'
 import { isGlbPath, type SceneObject } from '#director-document/schema/scene'
 import { GLB_TYPE, parseGlb } from '#renderer/director/stage/glb'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { DirectorState } from './director-state.ts'
 import { inScene } from './scene-edits.ts'
 

@@ -15,7 +15,7 @@ import {
 import type { CameraView, Easing } from '#director-document/schema/camera'
 import type { DirectorDocument } from '#director-document/schema/document'
 import type { StoredPlan } from '#director-document/schema/plan'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { DirectorState } from './director-state.ts'
 
 /** What plans need of the editor, while it is open. */

@@ -17,7 +17,7 @@ import {
 } from '#director-document/edits/objects'
 import type { DirectorScene, SceneObject } from '#director-document/schema/scene'
 import type { HistoryDirection, Mutator } from '#renderer/director/document/document-types'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { DirectorState } from './director-state.ts'
 
 type SceneChange = (scene: DirectorScene) => DirectorScene

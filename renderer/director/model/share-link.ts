@@ -2,8 +2,8 @@ import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { createDirectorShare } from '#renderer/director/document/director-client'
+import { translateUi } from '#renderer/i18n'
 import { copyText } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 import type { DirectorState } from './director-state.ts'
 
 /** A link that shows the stage as it is now, on this device. */

@@ -20,7 +20,7 @@ import { visibleMeshesOf, worldPositionOf } from '#renderer/director/inspect/mea
 import { withOffscreenStage } from '#renderer/director/stage/offscreen'
 import { buildPlanAnimation } from '#renderer/director/stage/plan-player'
 import type { DirectorStage, StageLook } from '#renderer/director/stage/stage-types'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import {
   assertCoherentMove,
   cameraMoveSchema,

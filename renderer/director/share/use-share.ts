@@ -6,7 +6,7 @@ import {
   parseDirectorDocument,
   type DirectorDocument,
 } from '#director-document/schema/document'
-import { currentMessageLanguage, t, translateUi } from '#renderer/shell'
+import { currentMessageLanguage, t, translateUi } from '#renderer/i18n'
 
 /** Reads a shared stage, and again in another language: the server words its refusals. */
 export function useShare(token: string) {

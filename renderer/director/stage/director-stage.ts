@@ -13,13 +13,13 @@ import {
   stageBackgroundColor,
   type StageSettings,
 } from '#director-document/schema/stage'
+import { translateUi } from '#renderer/i18n'
 import {
   createJsonScene,
   getObjectByHalvixId,
   registerObject,
   type CanvasRuntime,
 } from '#renderer/scene-engine'
-import { translateUi } from '#renderer/shell'
 import { createBackdrop } from './backdrop.ts'
 import { applyViewToCamera } from './cameras.ts'
 import { loadGlb } from './glb.ts'

@@ -1,7 +1,7 @@
 import { Group, type Object3D } from 'three'
 import { failure } from '#contracts/errors'
 import type { SceneObject } from '#director-document/schema/scene'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { DirectorStage } from './stage-types.ts'
 
 export const GLB_TYPE = 'model/gltf-binary'

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import type { DirectorScene } from '#director-document/schema/scene'
-import { nextTurn } from '#renderer/shell'
+import { nextTurn } from '#renderer/page'
 import { renderSize } from './director-stage.ts'
 import { withOffscreenStage } from './offscreen.ts'
 import { buildPlanAnimation } from './plan-player.ts'

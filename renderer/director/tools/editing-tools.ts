@@ -40,7 +40,7 @@ import { animateStageAsset, assemblyMotionSchema } from '#renderer/director/moti
 import { planCameraMove } from '#renderer/director/motion/camera-move'
 import { cameraMoveSchema } from '#renderer/director/motion/camera-path'
 import { buildStageAsset, propTemplateSchema } from '#renderer/director/motion/prop-templates'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { commitCheckedPlan, commitPatches, withPlan } from './checked-edits.ts'
 import { refusals } from './descriptions.ts'
 import { commitOrFail, playhead, tool } from './director-tool.ts'

@@ -20,7 +20,7 @@ import { LIMITATION_CHOICES } from '#renderer/director/assistant/texts/tool-desc
 import { keyframeInspectionSchema, renderInspectionKeyframes } from '#renderer/director/inspect/keyframes'
 import { inspectTrajectory, trajectoryInspectionSchema } from '#renderer/director/inspect/trajectory'
 import type { Director } from '#renderer/director/model/use-director'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { refusals } from './descriptions.ts'
 import { tool, waits } from './director-tool.ts'
 

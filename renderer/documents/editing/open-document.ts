@@ -5,7 +5,7 @@ import type { NodeDocument, NodeObserver, NodeState } from '#renderer/documents/
 import type { DocumentScope } from '#renderer/documents/document-scope'
 import type { DocumentResource } from '#renderer/documents/resources'
 import type { FileViewerExtension } from '#renderer/documents/viewers/validate-viewer'
-import { createRevisionTracker } from '#renderer/shell'
+import { createRevisionTracker } from '#renderer/files'
 import { notUtf8, readFileText, writeFileText, type FileText } from './file-text.ts'
 
 export type OpenDocument = ReturnType<typeof openDocumentEditContext>

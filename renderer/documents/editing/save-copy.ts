@@ -1,7 +1,7 @@
 import { isMarkdownFile } from '#contracts/workspace/workspace-path'
 import { beginWork, type DocumentScope } from '#renderer/documents/document-scope'
 import { normalizeDocumentPath, type DocumentResource } from '#renderer/documents/resources'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { writeNewFile } from './file-text.ts'
 import type { OpenDocument } from './open-document.ts'
 

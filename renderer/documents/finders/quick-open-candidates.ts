@@ -3,7 +3,7 @@ import type { DocumentScope } from '#renderer/documents/document-scope'
 import { fewAtATime } from '#renderer/documents/few-at-a-time'
 import { fileSelection, pathOf, type DocumentSelection } from '#renderer/documents/resources'
 import { searchTerms } from '#renderer/documents/search-terms'
-import { readFileHeader } from '#renderer/shell'
+import { readFileHeader } from '#renderer/files'
 
 const MOST_RESULTS = 10_000
 const byPath = new Intl.Collator('zh-CN', { numeric: true })

@@ -1,7 +1,7 @@
 import { msg, type Message } from '#contracts/i18n/message'
 import { findLiteralMatches, type SearchMatch } from '#renderer/documents/literal-matches'
 import { suffixOf } from '#renderer/documents/resources'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 
 export type SearchFileResult = {
   path: string

@@ -3,7 +3,7 @@ import { documentErrorText } from '#renderer/documents/document-error'
 import { replaceMatches } from '#renderer/documents/literal-matches'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { listFileExtensions, textFileSuffixes } from '#renderer/documents/viewers/extension-list'
-import { msg, type Message } from '#renderer/shell'
+import { msg, type Message } from '#renderer/i18n'
 import { searchFiles, type SearchFileResult } from './search-files.ts'
 
 type TickedFile = SearchFileResult & { selected: boolean; saved?: boolean; error?: string }

@@ -1,4 +1,4 @@
-import { tellPage } from '#renderer/shell'
+import { tellPage } from '#renderer/page'
 
 export const EMPTY_ACTION_EVENT = 'quor-document-empty-action'
 

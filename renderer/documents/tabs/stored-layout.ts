@@ -1,9 +1,9 @@
 import { useDebounceFn } from '@vueuse/core'
 import type { SerializedDockview } from 'dockview-vue'
 import { onScopeDispose, watch } from 'vue'
+import { settingsBackedStorage } from '#renderer/app-settings'
 import { showDocumentError } from '#renderer/documents/document-error'
 import type { DocumentScope } from '#renderer/documents/document-scope'
-import { settingsBackedStorage } from '#renderer/shell'
 import { recordOf, type DocumentTabs, type TabRecord } from './document-tabs.ts'
 
 type DocumentLayoutRecord = { layout?: SerializedDockview; tabs?: TabRecord[] }

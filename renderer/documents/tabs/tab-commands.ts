@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { showDocumentError } from '#renderer/documents/document-error'
+import { translateUi } from '#renderer/i18n'
 import type { MenuItem } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 import type { DocumentTab, DocumentTabs } from './document-tabs.ts'
 
 /** What can be done with a tab. */

@@ -1,7 +1,8 @@
 import { folderOf, isInternalAssetPath } from '#contracts/workspace/workspace-path'
 import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
+import { translateUi } from '#renderer/i18n'
 import { copyText, type MenuItem } from '#renderer/kit'
-import { isDesktopApp, revealLabel, translateUi } from '#renderer/shell'
+import { isDesktopApp, revealLabel } from '#renderer/local-files'
 import { isOpenable, type FileTreeEntry } from './tree-entries.ts'
 import type { TreeActions } from './use-tree-actions.ts'
 

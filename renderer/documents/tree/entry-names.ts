@@ -1,4 +1,4 @@
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { FileTreeEntry } from './tree-entries.ts'
 
 type Named = Pick<FileTreeEntry, 'type' | 'name'>

@@ -1,7 +1,7 @@
 import { folderOf, isWithin, lastSegment } from '#contracts/workspace/workspace-path'
 import { mediaKindOf, type MediaKind } from '#renderer/documents/media-kind'
 import type { DocumentSelection } from '#renderer/documents/resources'
-import type { WorkspaceFileEntry } from '#renderer/shell'
+import type { WorkspaceFileEntry } from '#renderer/files'
 
 export type FileTreeEntry = Partial<Pick<WorkspaceFileEntry, 'mime' | 'revision' | 'nameRevision'>> & {
   key: string

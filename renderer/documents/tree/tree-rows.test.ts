@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { WorkspaceFileEntry } from '#renderer/shell'
+import type { WorkspaceFileEntry } from '#renderer/files'
 import { entryKey, isListed, shownName, treeEntries } from './tree-entries.ts'
 import { treeRows, type TreeView } from './tree-rows.ts'
 

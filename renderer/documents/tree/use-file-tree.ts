@@ -1,18 +1,12 @@
 import { computed, onScopeDispose, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { intlLocale } from '#contracts/i18n/languages'
 import { isInternalAssetPath, rebasePath } from '#contracts/workspace/workspace-path'
+import { settingsBackedStorage } from '#renderer/app-settings'
 import { documentErrorText } from '#renderer/documents/document-error'
 import { fewAtATime } from '#renderer/documents/few-at-a-time'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
-import {
-  currentMessageLanguage,
-  msg,
-  onNameChange,
-  readFileHeader,
-  settingsBackedStorage,
-  translateUi,
-  type WorkspaceFileEntry,
-} from '#renderer/shell'
+import { onNameChange, readFileHeader, type WorkspaceFileEntry } from '#renderer/files'
+import { currentMessageLanguage, msg, translateUi } from '#renderer/i18n'
 import { entryKey, foldersAbove, isListed, treeEntries, type FileTreeEntry } from './tree-entries.ts'
 import { sectionOf, treeRows, type NodeList, type SectionId } from './tree-rows.ts'
 

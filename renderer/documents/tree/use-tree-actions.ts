@@ -6,16 +6,10 @@ import { showDocumentError } from '#renderer/documents/document-error'
 import { fileSelection, type DocumentSelection } from '#renderer/documents/resources'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
+import { requireConfirmedRevisions, workspaceRef, type PathRevision } from '#renderer/files'
+import { msg, translateUi } from '#renderer/i18n'
 import { askName, askToDelete, showErrorToast } from '#renderer/kit'
-import {
-  copyLocalPath,
-  msg,
-  requireConfirmedRevisions,
-  revealLocalPath,
-  translateUi,
-  workspaceRef,
-  type PathRevision,
-} from '#renderer/shell'
+import { copyLocalPath, revealLocalPath } from '#renderer/local-files'
 import { freeName, validateEntryName, withSuffix } from './entry-names.ts'
 import type { FileTreeEntry } from './tree-entries.ts'
 import type { FileTree } from './use-file-tree.ts'

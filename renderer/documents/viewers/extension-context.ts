@@ -3,7 +3,7 @@ import type { DocumentScope } from '#renderer/documents/document-scope'
 import type { DocumentEditContext, OpenDocument } from '#renderer/documents/editing/open-document'
 import type { DocumentLocation } from '#renderer/documents/resources'
 import { copyText } from '#renderer/kit'
-import { tellPage } from '#renderer/shell'
+import { tellPage } from '#renderer/page'
 import { fileExtensionConfig, saveFileExtensionConfig } from './extension-list.ts'
 
 /** The one property of every view, built in or installed. Installed scripts rely on its names. */

@@ -1,10 +1,14 @@
 import { computed, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { createQueues } from '#contracts/in-turn'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
 import { suffixOf, type DocumentResource } from '#renderer/documents/resources'
-import { onWorkspaceScopeReset, pluginLoadSignal, requestJson, tellPage, workInScope } from '#renderer/shell'
+import { tellPage } from '#renderer/page'
+import { pluginLoadSignal } from '#renderer/plugin-host'
+import { requestJson } from '#renderer/requests'
+import { onWorkspaceScopeReset, workInScope } from '#renderer/scope'
 
 const CONFIG_EVENT = 'quorvex:ext-config-updated'
 
@@ -13,7 +17,7 @@ const usable = computed(() => descriptors.value.filter(({ enabled, loadError }) 
 let listing: Promise<void> | undefined
 /** Settings that were saved since the list was asked for: its answer may not know them yet. */
 const newerConfigs = new Map<string, JsonRecord>()
-const configSaves = new Map<string, Promise<unknown>>()
+const inTurn = createQueues()
 let generation = 0
 
 /** Counts the states of what is installed. */
@@ -61,16 +65,13 @@ export const fileExtensionConfig = (id: string) =>
 export function saveFileExtensionConfig(name: string, config: JsonRecord) {
   const work = workInScope()
   const body = JSON.stringify({ name, config })
-  async function save() {
+  return inTurn(name, async () => {
     const headers = { 'content-type': 'application/json' }
     const saved = await requestFileExtensionApi('/api/ext/save', { method: 'POST', body, headers, work })
     if (!isRecord(saved) || saved.name !== name || !isRecord(saved.config))
       throw failure('扩展配置保存结果尚未确认，请核对后再继续', 502)
     tellPage(CONFIG_EVENT, { name, config: saved.config })
-  }
-  const saving = (configSaves.get(name) ?? Promise.resolve()).then(save, save)
-  configSaves.set(name, saving)
-  return saving
+  })
 }
 
 async function requestFileExtensionApi(address: string, request?: Parameters<typeof requestJson>[1]) {
@@ -89,7 +90,6 @@ onWorkspaceScopeReset(() => {
   invalidateFileExtensions()
   descriptors.value = []
   newerConfigs.clear()
-  configSaves.clear()
 })
 window.addEventListener('quorvex:ext-updated', () => {
   invalidateFileExtensions()

@@ -11,8 +11,8 @@ import {
   pluginLoadSignal,
   pluginMessages,
   runPluginScript,
-  workInScope,
-} from '#renderer/shell'
+} from '#renderer/plugin-host'
+import { workInScope } from '#renderer/scope'
 import { extensionGeneration } from './extension-list.ts'
 import { validateFileViewerExtension, type FileViewerExtension } from './validate-viewer.ts'
 

@@ -1,4 +1,4 @@
-import type { ShellKey } from '#renderer/shell'
+import type { ShellKey } from '#renderer/i18n'
 
 export type SignInMode = 'code' | 'password' | 'reset'
 export type SignInEntry = { mode: SignInMode; email: string; code: string; password: string }

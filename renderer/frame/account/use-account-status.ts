@@ -2,7 +2,8 @@ import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, nextTick, ref, shallowRef } from 'vue'
 import type { QuorDesktop } from '#contracts/desktop/bridge'
 import { isRecord, type JsonRecord } from '#contracts/json'
-import { t, tellPage, type ShellKey } from '#renderer/shell'
+import { t, type ShellKey } from '#renderer/i18n'
+import { tellPage } from '#renderer/page'
 
 type DesktopAccount = {
   id?: string

@@ -1,6 +1,6 @@
 import { useIntervalFn } from '@vueuse/core'
 import { computed, ref } from 'vue'
-import { t } from '#renderer/shell'
+import { t } from '#renderer/i18n'
 import { post } from './use-account-status.ts'
 
 /** Sends sign-in codes, and makes the user wait before the next one. */

@@ -1,4 +1,4 @@
-import { recallList, rememberList } from '#renderer/shell'
+import { recallList, rememberList } from '#renderer/page'
 
 export type Announcement = {
   id: string

@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '#contracts/json'
-import { translateUi, translateUserError, userErrorText } from '#renderer/shell'
+import { translateUi, translateUserError, userErrorText } from '#renderer/i18n'
 
 export type ErrorDescription = {
   message: string

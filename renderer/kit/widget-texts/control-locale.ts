@@ -3,7 +3,7 @@ import english from 'element-plus/es/locale/lang/en'
 import simplifiedChinese from 'element-plus/es/locale/lang/zh-cn'
 import { computed, shallowRef, watch } from 'vue'
 import type { LanguageCode } from '#contracts/i18n/languages'
-import { currentMessageLanguage } from '#renderer/shell'
+import { currentMessageLanguage } from '#renderer/i18n'
 import { withOwnWords } from './own-words.ts'
 
 /** What the widget kit's own texts are taken from until another language has loaded. */

@@ -1,5 +1,5 @@
 import type { Language } from 'element-plus/es/locale'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /**
  * The words of the widgets that we use, as the rest of the app says them. The kit lacks some languages, and what its

@@ -1,4 +1,4 @@
-import type { LibraryWork } from '#renderer/shell'
+import type { LibraryWork } from '#renderer/library/library-media'
 
 export type FeedMedia = 'image' | 'video'
 export type FeedSource = 'all' | 'archive' | 'showcase'

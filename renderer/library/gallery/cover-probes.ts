@@ -1,4 +1,5 @@
-import { libraryCardMedia, unloadImage, type LibraryWork } from '#renderer/shell'
+import { libraryCardMedia, type LibraryWork } from '#renderer/library/library-media'
+import { unloadImage } from '#renderer/media'
 
 /** `ratio` is width over height. */
 export type Cover = { address: string; ratio: number }

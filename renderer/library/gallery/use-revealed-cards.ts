@@ -1,7 +1,7 @@
 import { useIntervalFn } from '@vueuse/core'
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import type { FeedItem } from '#renderer/library/feed/feed-records'
-import { libraryCardMedia } from '#renderer/shell'
+import { libraryCardMedia } from '#renderer/library/library-media'
 import { knownCover, probeCover, type Cover } from './cover-probes.ts'
 import { dueCards } from './masonry.ts'
 

@@ -1,7 +1,7 @@
 import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { ref } from 'vue'
 import type { QuorDesktop } from '#contracts/desktop/bridge'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** Full Disk Access on macOS. It is given in the system's settings, so it is looked at whenever the user comes back. */
 export function useDiskAccess(bridge: QuorDesktop) {

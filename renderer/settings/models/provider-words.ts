@@ -1,5 +1,5 @@
 import type { ProviderProtocol } from '#contracts/models/text-models'
-import { translateFormat, translateUi } from '#renderer/shell'
+import { translateFormat, translateUi } from '#renderer/i18n'
 
 /** What a protocol is called in lists. */
 export const PROTOCOL_LABELS: Record<ProviderProtocol, string> = {

@@ -1,6 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { computed, ref } from 'vue'
 import { OFFICIAL_PROVIDER_ID, type PublicTextProvider } from '#contracts/models/text-models'
+import { translateUi } from '#renderer/i18n'
 import { describeError, showErrorToast } from '#renderer/kit'
 import {
   findTextModel,
@@ -11,9 +12,8 @@ import {
   selectedTextModel,
   testProvider,
   textModelOptions,
-  translateUi,
-  workspaceFetchJson,
-} from '#renderer/shell'
+} from '#renderer/models'
+import { workspaceFetchJson } from '#renderer/requests'
 
 /** The app's own text models and the user's providers, and what can be done with them in their list. */
 export function useTextProviders() {

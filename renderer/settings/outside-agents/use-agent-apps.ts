@@ -9,8 +9,9 @@ import {
 } from '#contracts/mcp/agent-apps'
 import { agentDocs } from '#contracts/mcp/agent-docs'
 import { mcpClientConfigSnippet } from '#contracts/mcp/server-entry'
+import { msg, translateUi } from '#renderer/i18n'
 import { copyText } from '#renderer/kit'
-import { msg, translateUi, WEBSITE } from '#renderer/shell'
+import { WEBSITE } from '#renderer/page'
 import type { McpAccess } from './use-mcp-access.ts'
 
 export type ManualCopy = { text: string; label: string; sensitive: boolean }

@@ -4,8 +4,10 @@ import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
 import { MCP_SETTINGS_CHANGED, parseMcpStatus, type McpStatus } from '#contracts/mcp/mcp-status'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
+import { mcpSettings, updateMcpSettings } from '#renderer/app-settings'
 import { isCancellation } from '#renderer/kit'
-import { mcpConnectionRevision, mcpSettings, tellPage, updateMcpSettings, workInScope } from '#renderer/shell'
+import { mcpConnectionRevision, tellPage } from '#renderer/page'
+import { workInScope } from '#renderer/scope'
 
 export type McpAccess = ReturnType<typeof useMcpAccess>
 

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { failure, type StatusError } from '#contracts/errors'
-import { requestJson, workInScope } from '#renderer/shell'
+import { requestJson } from '#renderer/requests'
+import { workInScope } from '#renderer/scope'
 
 export type PersonalizationDocumentState = ReturnType<typeof usePersonalDocument>
 

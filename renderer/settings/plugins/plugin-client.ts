@@ -3,7 +3,10 @@ import type { JsonRecord } from '#contracts/json'
 import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
 import { nodeNameOfFile, type NodePluginEntry } from '#contracts/plugins/node-plugin'
 import { MAX_PLUGIN_BYTES, type PluginKind } from '#contracts/plugins/plugin-script'
-import { currentScopeProject, requestJson, tellPage, translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
+import { tellPage } from '#renderer/page'
+import { requestJson } from '#renderer/requests'
+import { currentScopeProject } from '#renderer/scope'
 import { extRow, nodeRow, type PluginRow } from './plugin-rows.ts'
 
 export type PluginSource = { kind: PluginKind; file?: File; url: string; force: boolean }

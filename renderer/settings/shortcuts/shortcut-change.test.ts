@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { defaultCanvasShortcuts, type CanvasShortcutId } from '#renderer/shell'
+import { defaultCanvasShortcuts, type CanvasShortcutId } from '#renderer/shortcuts'
 import { changeShortcut } from './shortcut-change.ts'
 
 test.each<[CanvasShortcutId, string, string]>([

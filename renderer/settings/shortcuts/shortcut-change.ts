@@ -1,13 +1,12 @@
+import { msg, translateMessage } from '#renderer/i18n'
 import {
   canvasShortcutCatalog,
   isShortcutAllowed,
-  msg,
   normalizeShortcut,
   splitShortcutAlternatives,
-  translateMessage,
   type CanvasShortcutId,
   type CanvasShortcuts,
-} from '#renderer/shell'
+} from '#renderer/shortcuts'
 
 export type ShortcutAction = (typeof canvasShortcutCatalog)[number]
 

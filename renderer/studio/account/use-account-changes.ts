@@ -1,6 +1,8 @@
 import { ref } from 'vue'
 import { failure } from '#contracts/errors'
-import { requestJson, savePage, translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
+import { savePage } from '#renderer/page'
+import { requestJson } from '#renderer/requests'
 import { SESSION_CHANGE_KEY } from '#renderer/studio/session/use-session'
 import type { Studio } from '#renderer/studio/studio'
 

@@ -1,4 +1,4 @@
-import { t, translateUi } from '#renderer/shell'
+import { t, translateUi } from '#renderer/i18n'
 import type { AssetKind } from './assets.ts'
 
 export type AssetKindText = { kind: AssetKind; label: string }

@@ -1,7 +1,7 @@
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { isRecord } from '#contracts/json'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
-import { previewUrl } from '#renderer/shell'
+import { previewUrl } from '#renderer/media'
 
 export type AssetKind = 'image' | 'video' | 'audio'
 export type AssetOrder = 'recent' | 'name' | 'size'

@@ -1,4 +1,4 @@
-import { DEFAULT_ACCENT } from '#renderer/shell'
+import { DEFAULT_ACCENT } from '#renderer/appearance'
 
 export type Colour = [red: number, green: number, blue: number]
 type Mood = { x: number; y: number; energy: number }

@@ -1,4 +1,4 @@
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** One change of the account's credits, as the service keeps it. */
 export type LedgerRow = {

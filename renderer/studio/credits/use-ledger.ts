@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { listOf, recordOf } from '#contracts/json'
-import { msg, requestJson } from '#renderer/shell'
+import { msg } from '#renderer/i18n'
+import { requestJson } from '#renderer/requests'
 import { useReading } from '#renderer/studio/page/use-reading'
 import type { Session } from '#renderer/studio/session/use-session'
 import type { LedgerRow } from './ledger-entry.ts'

@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { readDataUrl, translateUi } from '#renderer/shell'
+import { readDataUrl } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import type { Screenshot } from './feedback-thread.ts'
 
 export const MOST_SCREENSHOTS = 4

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createProgressTracker } from '#renderer/shell'
+import { createProgressTracker } from '#renderer/models'
 import { costOf, groupByDay, mediaOf, progressOf, statusLabel, type Generation } from './generation.ts'
 
 test.each<[string, Generation]>([

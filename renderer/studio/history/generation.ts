@@ -1,5 +1,5 @@
 import type { GenerationJob } from '#contracts/generation/generation-records'
-import type { ProgressTracker, ProgressView } from '#renderer/shell'
+import type { ProgressTracker, ProgressView } from '#renderer/models'
 
 type Media = { url?: string; thumbnailUrl?: string; mime?: string }
 

@@ -1,6 +1,6 @@
 import { shallowReactive, watch } from 'vue'
 import { assetDisplayName } from '#contracts/workspace/asset-name'
-import { onNameChange, workspaceRefFromUrl } from '#renderer/shell'
+import { onNameChange, workspaceRefFromUrl } from '#renderer/files'
 
 type MediaFile = { url?: string; mime?: string }
 

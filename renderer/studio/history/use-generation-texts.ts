@@ -1,6 +1,6 @@
 import { customerModelName } from '#contracts/models/model-display'
 import { historyPrompt } from '#contracts/generation/reference-history'
-import { translateUi, userErrorText } from '#renderer/shell'
+import { translateUi, userErrorText } from '#renderer/i18n'
 import { useFormats } from '#renderer/studio/page/formats'
 import type { Generation } from './generation.ts'
 

@@ -1,12 +1,9 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, reactive, ref, watch } from 'vue'
-import {
-  createProgressTracker,
-  msg,
-  onWorkspaceScopeReset,
-  requestJson,
-  type ProgressTracker,
-} from '#renderer/shell'
+import { msg } from '#renderer/i18n'
+import { createProgressTracker, type ProgressTracker } from '#renderer/models'
+import { requestJson } from '#renderer/requests'
+import { onWorkspaceScopeReset } from '#renderer/scope'
 import { thisMonth } from '#renderer/studio/credits/use-ledger'
 import { useReading } from '#renderer/studio/page/use-reading'
 import type { Session } from '#renderer/studio/session/use-session'

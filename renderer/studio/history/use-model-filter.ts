@@ -1,6 +1,7 @@
 import { computed, h, shallowRef } from 'vue'
+import { translateUi } from '#renderer/i18n'
 import { ModelLogoMark } from '#renderer/kit'
-import { requestJson, translateUi } from '#renderer/shell'
+import { requestJson } from '#renderer/requests'
 import type { HistoryKind } from './use-history.ts'
 import { modelText } from './use-generation-texts.ts'
 

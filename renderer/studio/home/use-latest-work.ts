@@ -1,14 +1,9 @@
 import { ref, shallowRef, watch } from 'vue'
 import type { GenerationJob } from '#contracts/generation/generation-records'
 import { historyPrompt } from '#contracts/generation/reference-history'
-import {
-  characterImageUrl,
-  fetchWorkspaceCharacters,
-  msg,
-  requestJson,
-  translateMessage,
-  type Character,
-} from '#renderer/shell'
+import { characterImageUrl, fetchWorkspaceCharacters, type Character } from '#renderer/characters'
+import { msg, translateMessage } from '#renderer/i18n'
+import { requestJson } from '#renderer/requests'
 import type { Session } from '#renderer/studio/session/use-session'
 
 const LATEST_RESULTS = '/api/imagine/history?limit=14&page=1&view=list'

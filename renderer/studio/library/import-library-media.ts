@@ -1,11 +1,8 @@
 import { failure, statusOf } from '#contracts/errors'
 import { sha256 } from '#contracts/sha256'
-import {
-  libraryImageSources,
-  requestJson,
-  type LibraryImage,
-  type WorkspaceFileClient,
-} from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
+import { libraryImageSources, type LibraryImage } from '#renderer/library'
+import { requestJson } from '#renderer/requests'
 
 const extensions: Record<string, string> = {
   'image/png': 'png',

@@ -1,17 +1,19 @@
 import { computed, onScopeDispose, reactive, shallowRef, watch } from 'vue'
+import { createScopedWorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import {
   clearLibraryHandoff,
-  createScopedWorkspaceFileClient,
-  getWorkspaceScope,
   LIBRARY_PROMPT_LIMIT,
-  onWorkspaceScopeReset,
   readLibraryHandoff,
-  translateUi,
-  workspaceStorageKey,
   type LibraryHandoff,
-  type PendingCanvasInsert,
+} from '#renderer/library'
+import type { PendingCanvasInsert } from '#renderer/page'
+import {
+  getWorkspaceScope,
+  onWorkspaceScopeReset,
+  workspaceStorageKey,
   type WorkspaceScope,
-} from '#renderer/shell'
+} from '#renderer/scope'
 import type { Inserts } from '#renderer/studio/inserts'
 import type { Navigation } from '#renderer/studio/navigation/use-navigation'
 import type { Notices } from '#renderer/studio/notices'

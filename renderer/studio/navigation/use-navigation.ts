@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { reactive, ref } from 'vue'
-import { requestJson, savePage } from '#renderer/shell'
+import { savePage } from '#renderer/page'
+import { requestJson } from '#renderer/requests'
 import type { CanvasOpening } from '#renderer/studio/canvas-opening/use-canvas-opening'
 import type { Inserts } from '#renderer/studio/inserts'
 import type { Notices } from '#renderer/studio/notices'

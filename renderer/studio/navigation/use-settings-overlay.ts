@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { reactive, ref, watch } from 'vue'
-import { tellPage } from '#renderer/shell'
+import { tellPage } from '#renderer/page'
 
 /** An open menu or dialog of the widget kit takes the Escape key first. */
 const POPUPS = '.el-popper[aria-hidden=false], .el-overlay, .fx-select-menu, .pg-menu, .fx-dialog'

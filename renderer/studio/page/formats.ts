@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { useLang } from '#renderer/shell'
+import { useLang } from '#renderer/language'
 
 const UNITS = ['B', 'KB', 'MB', 'GB']
 

@@ -1,5 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
-import { requestJson, translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
+import { requestJson } from '#renderer/requests'
 import type { Session } from '#renderer/studio/session/use-session'
 
 /** The user's projects as a select offers them, and the open one even while they aren't known. */

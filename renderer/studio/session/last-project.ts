@@ -1,4 +1,5 @@
-import { DEFAULT_PROJECT, recall, remember } from '#renderer/shell'
+import { recall, remember } from '#renderer/page'
+import { DEFAULT_PROJECT } from '#renderer/scope'
 
 const key = (owner: string) => `quorvex.project.${owner}`
 

@@ -1,7 +1,7 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, reactive, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
-import { DEFAULT_PROJECT, setWorkspaceProject, setWorkspaceSession } from '#renderer/shell'
+import { DEFAULT_PROJECT, setWorkspaceProject, setWorkspaceSession } from '#renderer/scope'
 import type { Notices } from '#renderer/studio/notices'
 import { sessionOwnerKey, type CloudSession } from './cloud-session.ts'
 import { keepLastProject, readLastProject } from './last-project.ts'

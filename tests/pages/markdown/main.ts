@@ -1,4 +1,4 @@
-import { loadMarkdownEditor, type MarkdownEditor } from '#renderer/shell'
+import { loadMarkdownEditor, type MarkdownEditor } from '#renderer/markdown'
 
 declare global {
   interface Window {

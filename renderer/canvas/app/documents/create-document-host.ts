@@ -3,7 +3,7 @@ import { loadNodeExtraHost } from '#renderer/canvas/nodes/plugin/load-node-host'
 import { copyWorkspaceFiles } from '#renderer/canvas/workbench/canvas-list/copy-workspace-files'
 import type { CanvasList } from '#renderer/canvas/workbench/canvas-list/use-canvas-list'
 import type { DocumentHost, DocumentWorkspace } from '#renderer/documents'
-import { createScopedWorkspaceFileClient } from '#renderer/shell'
+import { createScopedWorkspaceFileClient } from '#renderer/files'
 import { createNodeDocuments } from './node-documents.ts'
 
 export type DocumentHostOptions = {

@@ -3,7 +3,7 @@ import { nextTick, ref, shallowRef, type Component } from 'vue'
 import type { WorkspacePanel } from '#renderer/canvas/app/agent/control/workspace-panels'
 import { loadDocumentWorkspace, type DocumentWorkspace } from '#renderer/documents'
 import { showErrorToast } from '#renderer/kit'
-import { tellPage } from '#renderer/shell'
+import { tellPage } from '#renderer/page'
 
 const LOCATE_EVENT = 'quor-canvas-locate-node'
 

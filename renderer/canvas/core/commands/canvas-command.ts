@@ -3,7 +3,8 @@ import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
 import type { SavableOutput } from '#renderer/canvas/core/services/canvas-services'
-import type { CanvasShortcutId, PathRevision } from '#renderer/shell'
+import type { PathRevision } from '#renderer/files'
+import type { CanvasShortcutId } from '#renderer/shortcuts'
 
 /** What can be done to an open canvas. Menus, buttons, shortcuts and agents all read the one list of these. */
 export type CanvasCommand = {

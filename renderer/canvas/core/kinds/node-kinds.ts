@@ -1,8 +1,8 @@
 import { computed } from 'vue'
+import { nodeTypeSettings } from '#renderer/app-settings'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
 import type { PageIconName } from '#renderer/kit'
-import { nodeTypeSettings } from '#renderer/shell'
 import { declaredPorts, isPluginType, pluginKinds } from './plugin-kinds.ts'
 
 /** A kind of node that people can put on a canvas. */

@@ -2,7 +2,7 @@ import { computed, reactive, shallowReactive, type Component } from 'vue'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { isBuiltInNode } from '#contracts/plugins/built-in-nodes'
 import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
-import { onWorkspaceScopeReset } from '#renderer/shell'
+import { onWorkspaceScopeReset } from '#renderer/scope'
 
 /** A plug-in's body, which may say of itself what menus must know before there is a node. */
 export type PluginBody = Component & { icon?: Component; handles?: unknown }

@@ -13,7 +13,7 @@ import {
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { nodeDataFlow, type TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
-import { nextTurn } from '#renderer/shell'
+import { nextTurn } from '#renderer/page'
 
 /** Moments at which the canvas asks a node's body. Whoever throws refuses: nothing is saved, deleted or copied. */
 export type NodeEvents = {

@@ -1,4 +1,4 @@
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** The node's own name, or one that tells it from others. */
 export function nodeDisplayLabel({

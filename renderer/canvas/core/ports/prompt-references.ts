@@ -1,10 +1,10 @@
 import { failure } from '#contracts/errors'
 import { readMarkup, writeTag, type PromptTag, type ReferenceTag } from '#creative-core/prompt-markup'
 import { arrangeLine, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
+import { translateUi } from '#renderer/i18n'
 import type { TargetInputValue } from './data-flow.ts'
 import { encodeReferenceKey, remapReferenceKey } from './reference-keys.ts'
 import type { MediaValue } from './typed-values.ts'
-import { translateUi } from '#renderer/shell'
 
 const kindLabels = { IMAGE: '图片', VIDEO: '视频', AUDIO: '音频', STRING: '文本' }
 

@@ -7,7 +7,8 @@ import type { NodeDocuments } from '#renderer/canvas/core/graph/document-views'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
 import type { FileMutation } from '#renderer/documents'
-import type { PathRevision, PendingCanvasInsert, WorkspaceFileClient } from '#renderer/shell'
+import type { PathRevision, WorkspaceFileClient } from '#renderer/files'
+import type { PendingCanvasInsert } from '#renderer/page'
 import type { CanvasToolActionRegistry, VideoActionRegistry } from './node-actions.ts'
 
 /**

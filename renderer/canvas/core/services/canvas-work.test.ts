@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
-import { setWorkspaceProject, setWorkspaceSession } from '#renderer/shell'
+import { setWorkspaceProject, setWorkspaceSession } from '#renderer/scope'
 import { beginCanvasWork, type CanvasWorkOptions } from './canvas-work.ts'
 
 beforeEach(() => setWorkspaceSession('user:1', '', 'one'))

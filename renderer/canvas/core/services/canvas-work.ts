@@ -1,8 +1,8 @@
 import { onScopeDispose } from 'vue'
 import { failure } from '#contracts/errors'
 import { useCanvasGraph, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { workInScope } from '#renderer/scope'
 import { useCanvasService } from './use-canvas-service.ts'
-import { workInScope } from '#renderer/shell'
 
 export type CanvasWorkOptions = {
   /** Nodes that must stay the very same objects on the canvas. */

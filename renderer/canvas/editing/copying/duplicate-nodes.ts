@@ -1,11 +1,11 @@
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { beginCanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { translateUi } from '#renderer/shell'
 import { boundingBox, canvasBoxes } from '#renderer/canvas/core/groups/group-frames'
+import { beginCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { assertAdjustable } from '#renderer/canvas/editing/groups/group-nodes'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
+import { translateUi } from '#renderer/i18n'
 import { readEdgeCopies, readNodeCopies } from './read-copies.ts'
 import { remapCopies } from './remap-copies.ts'
 

@@ -2,9 +2,8 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { canvasTree } from '#creative-core/canvas-groups'
-import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { Box } from '#renderer/canvas/core/graph/box'
-import { translateUi } from '#renderer/shell'
+import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import {
   boundingBox,
   canvasBoxes,
@@ -14,6 +13,7 @@ import {
   isGroup,
   isMeasured,
 } from '#renderer/canvas/core/groups/group-frames'
+import { translateUi } from '#renderer/i18n'
 
 // Each of these is one synchronous change that checks first, and gives the ids of what should be selected then.
 

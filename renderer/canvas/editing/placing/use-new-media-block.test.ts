@@ -3,7 +3,7 @@ import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { useCanvasHistory, type CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { openTestGraph } from '#renderer/canvas/core/testing/test-graph'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 import { useNewMediaBlock } from './use-new-media-block.ts'
 
 const picture = {

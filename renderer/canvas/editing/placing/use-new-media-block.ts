@@ -8,8 +8,8 @@ import { newNodeAssetPath, nodeAssetFolder } from '#renderer/canvas/core/node/no
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import type { PathRevision, WorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
-import type { PathRevision, WorkspaceFileClient } from '#renderer/shell'
 import { nodeBox, occupiedBoxes, placeBeside, type PlaceOptions } from './place-beside.ts'
 
 export type NewMedia = {

@@ -1,5 +1,6 @@
 import type { CanvasDocument } from '#creative-core/canvas-document'
-import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 
 /** Stores edits that can't be joined with what others wrote as a canvas of their own, beside the one they belong to. */
 export async function writeConflictCopy(files: WorkspaceFileClient, path: string, canvas: CanvasDocument) {

@@ -6,7 +6,7 @@ import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
 import { showCanvas } from '#renderer/canvas/editing/placing/show-canvas'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 import { useCanvasSaving } from './use-canvas-saving.ts'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))

@@ -1,17 +1,18 @@
 import { nextTick, onScopeDispose, ref } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { createQueue } from '#contracts/in-turn'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
-import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { sameRecords, storedEdge, storedNode, toRecord } from '#renderer/canvas/core/graph/stored-records'
-import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
-import { userErrorText, type CanvasSnapshot, type WorkspaceFileClient } from '#renderer/shell'
+import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
+import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
+import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/files'
+import { userErrorText } from '#renderer/i18n'
 import { writeConflictCopy } from './conflict-copy.ts'
-import { createTaskQueue } from './task-queue.ts'
 
 /** After the last change, so that typing doesn't save every letter. */
 const SETTLE_MS = 500
@@ -57,8 +58,8 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   const notice = ref('')
   /** What this view has written over each revision, with nothing of others in between. */
   const written = new Map<string, string>()
-  const inTurn = createTaskQueue()
-  const flushInTurn = createTaskQueue()
+  const inTurn = createQueue()
+  const flushInTurn = createQueue()
 
   const isSaved = () => base !== undefined && sameLook(records.read(), base.records)
   /** False as soon as the answer to a request belongs to a canvas that isn't open any more. */

@@ -11,7 +11,7 @@ import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canv
 import { canvasMediaSources } from '#renderer/canvas/core/ports/media-sources'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { addBeside, assertStoryboardsEnabled, STORYBOARD_SIZE } from './add-beside.ts'
 
 export type StoryboardOptions = {

@@ -3,7 +3,7 @@ import type { JsonRecord } from '#contracts/json'
 import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { canvasTextSnapshotPaths } from '#creative-core/canvas-text-snapshots'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 
 export type TextFiles = Pick<WorkspaceFileClient, 'readTextSnapshot' | 'writeText'>
 export type StoredText = { text: string; revision: string }

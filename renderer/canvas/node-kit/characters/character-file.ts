@@ -1,7 +1,9 @@
 import { failure, statusOf } from '#contracts/errors'
+import { createQueues } from '#contracts/in-turn'
 import { isRecord } from '#contracts/json'
 import { CHARACTERS_PATH } from '#creative-core/character-references'
-import type { CharacterImage, WorkspaceFileClient } from '#renderer/shell'
+import type { CharacterImage } from '#renderer/characters'
+import type { WorkspaceFileClient } from '#renderer/files'
 
 export type CharacterAsset = {
   id: string
@@ -20,8 +22,8 @@ export type CharacterAssetFile = { version: 1; items: unknown[] }
 
 type Files = Pick<WorkspaceFileClient, 'readTextSnapshot' | 'writeText'>
 
-/** The last change that was asked for, by directory. */
-const lines = new Map<string, Promise<unknown>>()
+/** By directory. */
+const inTurn = createQueues()
 
 /** Changes the file, after all changes before it. A change that gives back the same file writes nothing. */
 export function updateCharacterAssetFile(
@@ -34,10 +36,9 @@ export function updateCharacterAssetFile(
     const changed = change(file)
     if (changed !== file) await files.writeText(CHARACTERS_PATH, JSON.stringify(changed), revision)
   }
-  const update = () => attempt().catch(error => (hasStatus(error, 409) ? attempt() : Promise.reject(error)))
-  const done = (lines.get(directory) ?? Promise.resolve()).then(update, update)
-  lines.set(directory, done)
-  return done
+  return inTurn(directory, () =>
+    attempt().catch(error => (hasStatus(error, 409) ? attempt() : Promise.reject(error))),
+  )
 }
 
 async function readCharacterAssetFile(

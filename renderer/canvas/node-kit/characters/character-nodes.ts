@@ -2,7 +2,7 @@ import { isRecord, trimmed } from '#contracts/json'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { isGroup } from '#renderer/canvas/core/groups/group-frames'
-import type { CharacterImage } from '#renderer/shell'
+import type { CharacterImage } from '#renderer/characters'
 
 type Holder = Pick<GraphNode, 'type' | 'data'>
 

@@ -1,5 +1,5 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
-import { fetchWorkspaceCharacters, onCharacterChange, type Character } from '#renderer/shell'
+import { fetchWorkspaceCharacters, onCharacterChange, type Character } from '#renderer/characters'
 
 /** The characters of all projects, kept fresh while the calling component is there. */
 export function useCharacterList() {

@@ -1,15 +1,12 @@
 import { afterAll, expect, test, vi } from 'vitest'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
-import {
-  createScopedWorkspaceFileClient,
-  installWorkspaceRequestHeaders,
-  setWorkspaceSession,
-  workspaceStorageKey,
-} from '#renderer/shell'
+import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
+import { createScopedWorkspaceFileClient } from '#renderer/files'
+import { installWorkspaceRequestHeaders } from '#renderer/requests'
+import { setWorkspaceSession, workspaceStorageKey } from '#renderer/scope'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import { openPageOn } from '#tests/support/page-on-server'
-import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
-import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { useFrameTools } from './use-frame-tools.ts'
 
 const runtime = await startTestRuntime()

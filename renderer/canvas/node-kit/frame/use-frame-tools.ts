@@ -2,18 +2,14 @@ import { failure } from '#contracts/errors'
 import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
-import { saveOutputAsFile } from '#renderer/canvas/node-kit/media/save-output'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
-import { savableOutputs } from '#renderer/canvas/node-kit/media/savable-outputs'
-import {
-  announceNameChange,
-  getWorkspaceScope,
-  workspaceStorageKey,
-  type WorkspaceFileClient,
-} from '#renderer/shell'
-import { focusNodeTool, saveOutputTool } from './frame-tools.ts'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { useNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
+import { savableOutputs } from '#renderer/canvas/node-kit/media/savable-outputs'
+import { saveOutputAsFile } from '#renderer/canvas/node-kit/media/save-output'
+import { announceNameChange, type WorkspaceFileClient } from '#renderer/files'
+import { getWorkspaceScope, workspaceStorageKey } from '#renderer/scope'
+import { focusNodeTool, saveOutputTool } from './frame-tools.ts'
 
 /** The functions that every node offers, whatever its kind. */
 export function useFrameTools(graph: CanvasGraph, node: GraphNode, files: () => WorkspaceFileClient) {

@@ -8,8 +8,8 @@ import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { isPluginType, pluginKinds } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { useNodeBodyState } from '#renderer/canvas/core/node/node-bodies'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { translateUi } from '#renderer/i18n'
 import { describeError, isCancellation, showErrorToast } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 
 const FAILED = '操作失败，请重试'
 

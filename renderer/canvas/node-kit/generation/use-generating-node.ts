@@ -10,9 +10,9 @@ import { beginUploadProgress } from '#renderer/canvas/node-kit/media/upload-entr
 import { useNodeUpload } from '#renderer/canvas/node-kit/media/use-node-upload'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { showNodeErrorNotice, pickFiles } from '#renderer/kit'
-import { tellPage } from '#renderer/shell'
-import { useNodeReferences, type NodeReferences } from './use-node-references.ts'
-import { useReferencePick } from './use-reference-pick.ts'
+import { tellPage } from '#renderer/page'
+import { useNodeReferences, type NodeReferences } from './references/use-node-references.ts'
+import { useReferencePick } from './references/use-reference-pick.ts'
 
 export type GeneratingNode = ReturnType<typeof useGeneratingNode>
 

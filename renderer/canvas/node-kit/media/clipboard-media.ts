@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { formatShortcut, generalSettings, splitShortcutAlternatives } from '#renderer/shell'
+import { generalSettings } from '#renderer/app-settings'
+import { formatShortcut, splitShortcutAlternatives } from '#renderer/shortcuts'
 import { classifyMediaFile } from './media-kinds.ts'
 
 /** The pictures, clips and sounds that come with a paste. */

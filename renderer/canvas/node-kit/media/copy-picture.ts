@@ -1,4 +1,4 @@
-import { loadImage } from '#renderer/shell'
+import { loadImage } from '#renderer/media'
 
 /** Puts a picture on the system's clipboard, as PNG: programs take nothing else from there. */
 export async function copyPicture(file: Blob) {

@@ -1,6 +1,6 @@
-import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { assetDisplayName } from '#contracts/workspace/asset-name'
 import {
   isInternalAssetPath,
   isProtectedWorkspacePath,
@@ -8,7 +8,7 @@ import {
 } from '#contracts/workspace/workspace-path'
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import type { WorkspaceFileClient, WorkspaceFileStat } from '#renderer/shell'
+import type { WorkspaceFileClient, WorkspaceFileStat } from '#renderer/files'
 import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from './media-kinds.ts'
 
 export type CanvasAsset = WorkspaceFileStat & { name: string; kind: MediaKind; mimeType: string }

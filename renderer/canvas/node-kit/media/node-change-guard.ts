@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { userErrorText } from '#renderer/shell'
+import { userErrorText } from '#renderer/i18n'
 import { holdsMedia, nodeChangeSignature } from './node-media.ts'
 
 export type NodeChangeGuard = CanvasWork & {

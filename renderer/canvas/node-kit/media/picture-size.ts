@@ -1,5 +1,5 @@
 import type { Size } from '#renderer/canvas/core/graph/box'
-import { loadImage } from '#renderer/shell'
+import { loadImage } from '#renderer/media'
 
 /** Holds a picture's size and which way up it is. The rest of a large file would take its time. */
 const HEAD_BYTES = 1024 * 1024

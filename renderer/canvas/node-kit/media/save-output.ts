@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { assertProjectAssetPath, isMarkdownFile, lastSegment } from '#contracts/workspace/workspace-path'
 import type { SavableOutput } from '#renderer/canvas/core/services/canvas-services'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
-import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/shell'
+import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/files'
 
 /** Writes what a port holds into the asset library; never over a file that is there. */
 export async function saveOutputAsFile(

@@ -2,7 +2,7 @@ import { computed, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue
 import { assetDisplayName, type NamedAsset } from '#contracts/workspace/asset-name'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { isPlainWorkspacePath } from '#renderer/shell'
+import { isPlainWorkspacePath } from '#renderer/files'
 
 /** What a node's file is called, also after a renaming; by the `fallback` where it has no name of its own. */
 export function useFileName(

@@ -5,13 +5,15 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
+import { findPort } from '#renderer/canvas/core/ports/node-ports'
+import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
 import { freePlace } from '#renderer/canvas/editing/placing/free-place'
 import { occupiedBoxes } from '#renderer/canvas/editing/placing/place-beside'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
-import { findPort } from '#renderer/canvas/core/ports/node-ports'
+import { characterImageFiles, type Character } from '#renderer/characters'
+import type { WorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast, pickFiles } from '#renderer/kit'
-import { characterImageFiles, translateUi, type Character, type WorkspaceFileClient } from '#renderer/shell'
-import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
 import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
 import {
   connectReferences,
@@ -21,8 +23,8 @@ import {
   type ImportedNode,
   type ReferenceType,
 } from './import-files.ts'
-import { classifyMediaFile } from './media-kinds.ts'
 import { importWorkspaceFilesAsNodes } from './import-library-files.ts'
+import { classifyMediaFile } from './media-kinds.ts'
 
 /** What dragging a file of the asset library carries: its path. */
 const ASSET_DRAG_TYPE = 'application/quorvex-asset'

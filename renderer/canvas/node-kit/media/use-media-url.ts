@@ -1,7 +1,8 @@
 import { shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { isPlainWorkspacePath, previewUrl } from '#renderer/shell'
+import { isPlainWorkspacePath } from '#renderer/files'
+import { previewUrl } from '#renderer/media'
 
 export type MediaUrlOptions = {
   /** A small picture with at most this many pixels to a side, in place of the file itself. */

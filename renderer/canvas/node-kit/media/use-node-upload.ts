@@ -2,11 +2,11 @@ import { computed, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { translateUi, userErrorText } from '#renderer/shell'
+import { translateUi, userErrorText } from '#renderer/i18n'
 import { useNodeChangeGuard } from './node-change-guard.ts'
 import {
   failUploadProgress,

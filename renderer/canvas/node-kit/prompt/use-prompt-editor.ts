@@ -5,8 +5,9 @@ import {
   promptModelToText,
   type PromptModel,
 } from '#creative-core/prompt-model'
-import { loadRichInput, translateUi, type RichInput, type RichInputOptions } from '#renderer/shell'
 import { promptModelWithReferences } from '#renderer/canvas/core/ports/prompt-references'
+import { translateUi } from '#renderer/i18n'
+import { loadRichInput, type RichInput, type RichInputOptions } from '#renderer/rich-input'
 import type { ReferenceMention } from './reference-menu-rows.ts'
 
 type PromptEditorOptions = Pick<RichInputOptions, 'onCaret' | 'onKey'> & {

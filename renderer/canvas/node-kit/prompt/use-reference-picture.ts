@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { translateUi } from '#renderer/shell'
 import { useMediaUrl } from '#renderer/canvas/node-kit/media/use-media-url'
+import { translateUi } from '#renderer/i18n'
 
 const POSTER_EDGE = 96
 

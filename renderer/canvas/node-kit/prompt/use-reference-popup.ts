@@ -1,7 +1,7 @@
 import { nextTick, ref, shallowRef, type Ref } from 'vue'
 import type { PromptItem } from '#creative-core/prompt-model'
 import { popupRules, showErrorToast, usePopup, type PopupAnchor } from '#renderer/kit'
-import type { RichInput } from '#renderer/shell'
+import type { RichInput } from '#renderer/rich-input'
 import type { MentionItem, ReferenceMention } from './reference-menu-rows.ts'
 
 type ReferencePopupOptions = {

@@ -9,8 +9,8 @@ import type {
   VideoAction,
   VideoActionRegistry,
 } from '#renderer/canvas/core/services/node-actions'
-import { loadMediaModels } from '#renderer/shell'
-import { canvasToolActions } from './tool-action-table.ts'
+import { loadMediaModels } from '#renderer/models'
+import { hasModelFor, type CanvasToolAction } from './tool-action.ts'
 
 /** The view that a registry belongs to. It shows one canvas for as long as it lives. */
 export type CanvasActionScope = {
@@ -70,11 +70,12 @@ export function createNodeActionRegistry<Action extends string>(
   }
 }
 
-export function createCanvasToolActions(canvas: CanvasActionScope): CanvasToolActionRegistry {
-  const registry = createNodeActionRegistry(
-    canvas,
-    canvasToolActions.map(({ id }) => id),
-  )
+export function createCanvasToolActions(
+  canvas: CanvasActionScope,
+  actions: readonly CanvasToolAction[],
+): CanvasToolActionRegistry {
+  const byId = new Map(actions.map(action => [action.id, action]))
+  const registry = createNodeActionRegistry(canvas, [...byId.keys()])
   const models = shallowRef<readonly MediaModel[]>([])
   const recent = shallowRef<readonly string[]>([])
   let bindingVersion = 0
@@ -98,6 +99,7 @@ export function createCanvasToolActions(canvas: CanvasActionScope): CanvasToolAc
     remember(id) {
       recent.value = [...new Set([id, ...recent.value])].slice(0, MOST_RECENT)
     },
+    offers: id => byId.has(id) && hasModelFor(byId.get(id)!, models.value),
     dispose() {
       stop()
       forget()

@@ -5,6 +5,7 @@ import { msg } from '#contracts/i18n/message'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeBox } from '#renderer/canvas/editing/placing/place-beside'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { analyzeSilenceTool, processAudioTool } from '#renderer/canvas/tools/audio/audio-tools'
 import {
   analyzeSilence,
@@ -17,10 +18,9 @@ import {
   type TimeRange,
 } from '#renderer/canvas/tools/ffmpeg/audio-operation'
 import type { AudioFormat } from '#renderer/canvas/tools/ffmpeg/audio-types'
-import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useMediaRun, type MadeNode } from '#renderer/canvas/tools/timed-media/use-media-run'
+import { translateUi } from '#renderer/i18n'
 import { isCancellation, showNodeErrorNotice } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 
 export type AudioActions = ReturnType<typeof useAudioActions>
 export type AudioMode = 'speed' | 'clip' | 'convert' | 'silence'

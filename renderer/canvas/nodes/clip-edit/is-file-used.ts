@@ -1,5 +1,5 @@
 import { lastSegment } from '#contracts/workspace/workspace-path'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 
 /**
  * Whether a stored canvas or document of the project names a file, or one of the given nodes does. It is asked by the

@@ -4,12 +4,12 @@ import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import type { TimeRange } from '#renderer/canvas/tools/ffmpeg/audio-operation'
-import { useNodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
+import { useNodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import type { TimeRange } from '#renderer/canvas/tools/ffmpeg/audio-operation'
 import { readVideoDuration } from '#renderer/canvas/tools/video/video-stills'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 export type ClipTrack = ReturnType<typeof useClipTrack>
 

@@ -7,7 +7,7 @@ import { useNodeRemoval } from '#renderer/canvas/node-kit/frame/use-node-removal
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useDirector, type DirectorNodeData } from '#renderer/director'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { typeOfExport, useNodesBeside } from './use-nodes-beside.ts'
 
 /** Hands a stage what it needs of the canvas. */

@@ -8,8 +8,8 @@ import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { beginCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 
 type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: string }
 

@@ -1,11 +1,11 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import { pickModelParameters } from '#renderer/canvas/node-kit/generation/model-controls'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import type { ImageRequest } from '#renderer/shell'
-import { namedSettings, type ImageSettings } from './image-settings.ts'
 import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
+import { pickModelParameters } from '#renderer/canvas/node-kit/generation/settings/model-controls'
+import type { ImageRequest } from '#renderer/generation'
+import { namedSettings, type ImageSettings } from './image-settings.ts'
 
 export type ImageWish = {
   nodeId: string

@@ -1,10 +1,6 @@
-import type { ImageModel, ModelControl } from '#contracts/models/media-models'
-import type { JsonRecord } from '#contracts/json'
 import { msg } from '#contracts/i18n/message'
-import { controlsForMode } from '#renderer/canvas/node-kit/generation/model-controls'
-import type { SettingOption } from '#renderer/canvas/node-kit/generation/setting-options.vue'
-import { translateUi } from '#renderer/shell'
-import type { ImageSettings } from './image-settings.ts'
+import type { JsonRecord } from '#contracts/json'
+import type { ImageModel, ModelControl } from '#contracts/models/media-models'
 import {
   effectiveRatio,
   hasFreeRatio,
@@ -13,7 +9,11 @@ import {
   qualityLabels,
   sizeRows,
   withRatio,
-} from '#renderer/canvas/node-kit/generation/image-sizes'
+} from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { controlsForMode } from '#renderer/canvas/node-kit/generation/settings/model-controls'
+import type { SettingOption } from '#renderer/canvas/node-kit/generation/settings/setting-options.vue'
+import { translateUi } from '#renderer/i18n'
+import type { ImageSettings } from './image-settings.ts'
 import { formatIssue, mostResults, transparencyIssue, type SourceContext } from './settings-issue.ts'
 
 /** One choice of the settings panel. */

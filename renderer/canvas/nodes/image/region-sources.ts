@@ -13,8 +13,9 @@ import {
   NO_OUTPAINT_MODEL,
 } from '#renderer/canvas/tools/image-tools/outpaint/prepare-outpaint'
 import type { Picture, RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
+import { readDataUrl } from '#renderer/files'
+import type { ImageRequest } from '#renderer/generation'
 import { isCancellation } from '#renderer/kit'
-import { readDataUrl, type ImageRequest } from '#renderer/shell'
 
 /** Which part of a node's picture a model is to paint. */
 export type RegionSource = {

@@ -1,10 +1,7 @@
 import { useObjectUrl } from '@vueuse/core'
 import { computed, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import { useNodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
-import type { RegionKind } from '#renderer/canvas/tools/image-tools/marks/marks'
-import type { RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
-import { usePictureTools } from '#renderer/canvas/tools/image-tools/use-picture-tools'
+import { useNodeJob } from '#renderer/canvas/node-kit/generation/job/use-node-job'
 import {
   imageFrameSize,
   knownMediaSize,
@@ -16,8 +13,11 @@ import { useMediaNode } from '#renderer/canvas/node-kit/media/use-media-node'
 import { useMediaUrl } from '#renderer/canvas/node-kit/media/use-media-url'
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import type { RegionKind } from '#renderer/canvas/tools/image-tools/marks/marks'
+import type { RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
+import { usePictureTools } from '#renderer/canvas/tools/image-tools/use-picture-tools'
+import { useGenerationClient } from '#renderer/generation'
 import { showErrorToast } from '#renderer/kit'
-import { useGenerationClient } from '#renderer/shell'
 import { cancelInpaintTool, generateInpaintTool } from './region-functions.ts'
 import { outpaintRegion, redrawRegion } from './region-sources.ts'
 

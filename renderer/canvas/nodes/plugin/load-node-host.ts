@@ -1,4 +1,4 @@
-import { loadPluginLibraries, pageGlobal } from '#renderer/shell'
+import { loadPluginLibraries, pageGlobal } from '#renderer/plugin-host'
 
 /** Offers `quorvexNodeHost` and `quorvexNodes`, before the first script that needs them runs. */
 export async function loadNodeExtraHost() {

@@ -8,7 +8,7 @@ import { pluginNameOf } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import type { NodePort } from '#renderer/canvas/core/ports/typed-values'
 import { MOST_PASSES } from '#renderer/canvas/editing/saving/use-canvas-saving'
-import { workInScope } from '#renderer/shell'
+import { workInScope } from '#renderer/scope'
 import { isPluginName, loadNodePluginScript } from './plugin-loader.ts'
 
 /** The canvases that are open, in front or behind: a kind is replaced on all of them at once. */

@@ -11,7 +11,8 @@ import { useFileName } from '#renderer/canvas/node-kit/media/use-file-name'
 import { useMediaUrl } from '#renderer/canvas/node-kit/media/use-media-url'
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import { useNodeContext, type NodeContextOptions } from '#renderer/canvas/node-kit/node-context'
-import { guardWorkspaceFileClient, useGenerationClient } from '#renderer/shell'
+import { guardWorkspaceFileClient } from '#renderer/files'
+import { useGenerationClient } from '#renderer/generation'
 
 /** The context of a plug-in's node: that of our own, and what our own import when they need it. */
 export function usePluginContext({ icon, ...options }: NodeContextOptions & { icon?: Component } = {}) {

@@ -5,8 +5,9 @@ import { nodeScriptUrl, type InstalledNodePlugin } from '#contracts/plugins/node
 import { usesCanvasHost } from '#contracts/plugins/plugin-script'
 import { untilAborted } from '#contracts/until-aborted'
 import type { PluginBody } from '#renderer/canvas/core/kinds/plugin-kinds'
-import { createSharedRead, fetchPluginScript, loadRichTextHost, msg, pluginLoadSignal } from '#renderer/shell'
-import { requestJson, runPluginScript, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
+import { fetchPluginScript, loadRichTextHost, pluginLoadSignal, runPluginScript } from '#renderer/plugin-host'
+import { createSharedRead, requestJson } from '#renderer/requests'
 import { loadNodeExtraHost } from './load-node-host.ts'
 
 export const isPluginName = (name: unknown) => typeof name === 'string' && /^[a-z][a-zA-Z\d]*$/.test(name)

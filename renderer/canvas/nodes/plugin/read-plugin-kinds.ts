@@ -1,8 +1,9 @@
 import { ElMessage } from 'element-plus'
 import type { InstalledNodePlugin } from '#contracts/plugins/node-plugin'
 import { nodeConfig, pluginKinds, pluginTypeOf } from '#renderer/canvas/core/kinds/plugin-kinds'
+import { msg, translateUi } from '#renderer/i18n'
 import { isCancellation } from '#renderer/kit'
-import { msg, onWorkspaceScopeReset, translateUi } from '#renderer/shell'
+import { onWorkspaceScopeReset } from '#renderer/scope'
 import { loadPluginKind, reloadRemoteNode } from './load-plugin-kind.ts'
 import { fetchNodePluginList } from './plugin-loader.ts'
 

@@ -1,4 +1,4 @@
-import type { BlockStyle } from '#renderer/shell'
+import type { BlockStyle } from '#renderer/markdown'
 
 /** The first is none. */
 export const textNodeBackgrounds = [

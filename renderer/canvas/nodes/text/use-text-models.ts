@@ -1,9 +1,10 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import type { GenerationClient } from '#renderer/generation'
 import { showErrorToast } from '#renderer/kit'
-import { selectedTextModel, type GenerationClient, type ListedTextModel } from '#renderer/shell'
+import { selectedTextModel, type ListedTextModel } from '#renderer/models'
 
 export type TextModels = ReturnType<typeof useTextModels>
 

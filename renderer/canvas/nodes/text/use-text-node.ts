@@ -1,8 +1,8 @@
 import { computed, reactive, ref, watch } from 'vue'
+import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
 import {
   useCreateStoryboard,
   type StoryboardOptions,
@@ -11,8 +11,8 @@ import { preferText, textDocumentOf } from '#renderer/canvas/editing/texts/text-
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useCanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/use-tool-action'
+import type { WorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
-import type { WorkspaceFileClient } from '#renderer/shell'
 import { textNodeBackgrounds } from './text-styles.ts'
 import { useTextWriting } from './use-text-writing.ts'
 

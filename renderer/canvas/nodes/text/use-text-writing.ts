@@ -7,11 +7,11 @@ import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/c
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { TextNodeDocument } from '#renderer/canvas/editing/texts/text-document'
 import { readTexts, textDocumentOf } from '#renderer/canvas/editing/texts/text-documents'
-import { useGenerationRun } from '#renderer/canvas/node-kit/generation/use-generation-run'
-import { useNodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
+import { useGenerationRun } from '#renderer/canvas/node-kit/generation/job/use-generation-run'
+import { useNodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { useGenerationClient } from '#renderer/generation'
 import { showErrorToast } from '#renderer/kit'
-import { useGenerationClient } from '#renderer/shell'
 import { useTextModels } from './use-text-models.ts'
 
 /** So often a text that is arriving is drawn anew. */

@@ -1,7 +1,7 @@
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { copyData } from '#renderer/canvas/core/graph/stored-records'
 import { placeBeside } from '#renderer/canvas/editing/placing/place-beside'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { VideoGenerationNodeData } from './settings/video-settings.ts'
 
 const COPIED = [

@@ -4,13 +4,13 @@ import { msg } from '#contracts/i18n/message'
 import type { VideoModel } from '#contracts/models/media-models'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
-import { compactModelConfig } from '#renderer/canvas/node-kit/generation/compact-model-config'
-import { totalPoints } from '#renderer/canvas/node-kit/generation/held-quote'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { totalPoints } from '#renderer/canvas/node-kit/generation/job/held-quote'
+import { compactModelConfig } from '#renderer/canvas/node-kit/generation/models/compact-model-config'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { generationModeOf } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { remakeLimits, remakeModels } from '#renderer/canvas/tools/video/rules/remake-draft'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import {
   generateVideoTool,
   getConfigTool,

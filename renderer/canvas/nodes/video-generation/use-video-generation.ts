@@ -4,13 +4,21 @@ import type { GenerationQuote } from '#contracts/generation/generation-records'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { isActiveNode } from '#renderer/canvas/core/graph/document-views'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { totalPoints, useHeldQuote, type ShownQuote } from '#renderer/canvas/node-kit/generation/held-quote'
+import { useOutputHistory } from '#renderer/canvas/node-kit/generation/history/use-output-history'
+import {
+  totalPoints,
+  useHeldQuote,
+  type ShownQuote,
+} from '#renderer/canvas/node-kit/generation/job/held-quote'
+import {
+  useNodeJob,
+  type JobKeeper,
+  type NodeJob,
+} from '#renderer/canvas/node-kit/generation/job/use-node-job'
 import { useGeneratingNode } from '#renderer/canvas/node-kit/generation/use-generating-node'
-import { useNodeJob, type JobKeeper, type NodeJob } from '#renderer/canvas/node-kit/generation/use-node-job'
-import { useOutputHistory } from '#renderer/canvas/node-kit/generation/use-output-history'
 import type { ReferenceType } from '#renderer/canvas/node-kit/media/import-files'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { useGenerationClient } from '#renderer/shell'
+import { useGenerationClient } from '#renderer/generation'
 import { createBatchCopies, takeBatchStart } from './batch-copies.ts'
 import { useSegmentRemake, type SegmentRemake } from './remake/use-segment-remake.ts'
 import { NO_FITTING_MODE } from './settings/setup-notices.ts'

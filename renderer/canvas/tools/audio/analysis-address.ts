@@ -1,5 +1,5 @@
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
-import { isDesktopApp } from '#renderer/shell'
+import { isDesktopApp } from '#renderer/local-files'
 
 /** Where the app's server answers a question about a sound; nothing for a sound that is no file of the project. */
 export function analysisAddress(src: string, question: Record<string, number>) {

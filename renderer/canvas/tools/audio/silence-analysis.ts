@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
 import type { TimeRange } from '#renderer/canvas/tools/ffmpeg/audio-operation'
-import { requestJson } from '#renderer/shell'
+import { requestJson } from '#renderer/requests'
 import { analysisAddress } from './analysis-address.ts'
 
 export type SilenceSettings = { thresholdDb: number; minSilence: number; padding: number }

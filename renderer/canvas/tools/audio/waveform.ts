@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { requestJson } from '#renderer/shell'
+import { requestJson } from '#renderer/requests'
 import { analysisAddress } from './analysis-address.ts'
 
 const PEAKS = 128

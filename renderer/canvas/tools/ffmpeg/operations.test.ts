@@ -5,12 +5,12 @@ import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { makeMedia, probeVideo, processesWith } from '#media-core/testing/media'
 import {
-  createWorkspaceFileClient,
-  getWorkspaceScope,
-  installWorkspaceRequestHeaders,
-  setWorkspaceSession,
-  workspaceStorageKey,
-} from '#renderer/shell'
+  createBrowserFfmpeg,
+  type FfmpegCommandFactory,
+} from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
+import { createWorkspaceFileClient } from '#renderer/files'
+import { installWorkspaceRequestHeaders } from '#renderer/requests'
+import { getWorkspaceScope, setWorkspaceSession, workspaceStorageKey } from '#renderer/scope'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import {
   beeps,
@@ -21,7 +21,6 @@ import {
 } from '#tests/support/numbered-clips'
 import { openPageOn } from '#tests/support/page-on-server'
 import { extractAudioForNode, runAudioOperation } from './audio-operation.ts'
-import { createBrowserFfmpeg, type FfmpegCommandFactory } from './browser-ffmpeg.ts'
 import { exportClipEdit } from './clip-export.ts'
 import { grabVideoFrame } from './grab-frame.ts'
 import { ffprobeFile, runFfmpegCommand } from './run-command.ts'

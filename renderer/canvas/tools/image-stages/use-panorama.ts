@@ -4,10 +4,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { useNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
-import {
-  getPanoramaViewTool,
-  setPanoramaViewTool,
-} from '#renderer/canvas/tools/image-tools/function-texts'
+import { getPanoramaViewTool, setPanoramaViewTool } from '#renderer/canvas/tools/image-tools/function-texts'
 import type { PanoramaMode } from '#renderer/canvas/tools/image-tools/panorama/panorama-size'
 import {
   CAPTURE_SIZE,
@@ -19,7 +16,7 @@ import {
   type PanoramaCapture,
   type PanoramaViewSettings,
 } from '#renderer/canvas/tools/image-tools/panorama/panorama-view'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { createPanoramaScene } from './panorama-scene.ts'
 import { useStage } from './use-stage.ts'
 

@@ -1,7 +1,7 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { Material, SRGBColorSpace, Texture, WebGLRenderer, type Mesh, type Scene } from 'three'
 import { computed, onBeforeUnmount, onMounted, ref, shallowRef, watch, type Ref } from 'vue'
-import { loadImage } from '#renderer/shell'
+import { loadImage } from '#renderer/media'
 
 export type StageOptions = {
   /** Gets the drawing, which is as large as it. */

@@ -7,8 +7,9 @@ import {
   sizeMultiple,
   withRatio,
   type OutputChoice,
-} from '#renderer/canvas/node-kit/generation/image-sizes'
-import { isSizeAllowed, lowestTerms } from '#renderer/shell'
+} from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { isSizeAllowed } from '#renderer/generation'
+import { lowestTerms } from '#renderer/models'
 
 const distance = (one: number, other: number) => Math.abs(Math.log(one / other))
 

@@ -7,14 +7,14 @@ import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/c
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { useNewMediaBlock } from '#renderer/canvas/editing/placing/use-new-media-block'
-import type { OutputChoice } from '#renderer/canvas/node-kit/generation/image-sizes'
+import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import {
   useNodeSecondaryTools,
   type ClosingReason,
 } from '#renderer/canvas/node-kit/tool-actions/secondary-tools'
+import type { GenerationClient } from '#renderer/generation'
 import { showNodeErrorNotice } from '#renderer/kit'
-import type { GenerationClient } from '#renderer/shell'
 import type { Marks, RegionKind } from './marks/marks.ts'
 import type { PanoramaPreview } from './panorama/panorama-view.ts'
 import { readSource, SOURCE_CHANGED } from './source-picture.ts'

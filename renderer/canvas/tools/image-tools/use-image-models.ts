@@ -1,8 +1,8 @@
 import { computed, shallowRef } from 'vue'
 import { statusOf } from '#contracts/errors'
 import type { ImageModel, MediaModel } from '#contracts/models/media-models'
+import type { GenerationClient } from '#renderer/generation'
 import { showNodeErrorNotice } from '#renderer/kit'
-import type { GenerationClient } from '#renderer/shell'
 
 /** In the view of a tool: the models that can do its work. They are read as it opens. */
 export function useImageModels(

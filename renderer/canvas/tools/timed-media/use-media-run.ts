@@ -17,7 +17,8 @@ import {
 } from '#renderer/canvas/editing/placing/place-beside'
 import { nodeTypeOf } from '#renderer/canvas/node-kit/media/import-files'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 
 type Kind = 'image' | 'video' | 'audio'
 

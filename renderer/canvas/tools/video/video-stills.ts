@@ -2,7 +2,7 @@ import { ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { mediaDuration, mediaEvent } from '#renderer/canvas/tools/timed-media/media-element'
-import { attachVideoSource } from '#renderer/shell'
+import { attachVideoSource } from '#renderer/media'
 
 export const FILMSTRIP_FRAMES = 12
 const FILMSTRIP_CELL = { width: 160, height: 96 }

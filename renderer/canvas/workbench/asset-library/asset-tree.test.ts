@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { WorkspaceFileEntry } from '#renderer/shell'
+import type { WorkspaceFileEntry } from '#renderer/files'
 import { assetFilter, gridRows, treeRows } from './asset-rows.ts'
 import { buildAssetTree, ownFolders } from './asset-tree.ts'
 

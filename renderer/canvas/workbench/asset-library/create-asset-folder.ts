@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { assertProjectAssetPath } from '#contracts/workspace/workspace-path'
 import { isCanvasFolder, isPortableName } from '#renderer/canvas/workbench/canvas-list/canvas-names'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 
 /** Makes a folder in the asset library, under a name that every system can have. */
 export async function createAssetFolder(files: WorkspaceFileClient, folder: string, signal?: AbortSignal) {

@@ -4,14 +4,14 @@ import { freeName, safeAssetName } from '#contracts/workspace/asset-name'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
-import { showErrorToast } from '#renderer/kit'
 import {
   createScopedWorkspaceFileClient,
   onNameChange,
-  useLang,
   type WorkspaceFileEntry,
   readFileHeader,
-} from '#renderer/shell'
+} from '#renderer/files'
+import { showErrorToast } from '#renderer/kit'
+import { useLang } from '#renderer/language'
 import { assetFilter } from './asset-rows.ts'
 import {
   buildAssetTree,

@@ -1,7 +1,9 @@
 import { ref, shallowReactive, shallowRef } from 'vue'
 import type { AssetTag } from '#contracts/workspace/asset-tags'
+import { translateUi } from '#renderer/i18n'
 import { askName, askToDelete } from '#renderer/kit'
-import { requestJson, translateUi, workInScope } from '#renderer/shell'
+import { requestJson } from '#renderer/requests'
+import { workInScope } from '#renderer/scope'
 import type { AssetFile } from './asset-tree.ts'
 
 export type AssetTags = ReturnType<typeof useAssetTags>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 import { createCanvasFile } from './canvas-files.ts'
 
 test('pages that open a new project at once share its first canvas', async () => {

@@ -1,6 +1,7 @@
 import { folderOf } from '#contracts/workspace/workspace-path'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
-import { translateUi, type WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import { canvasPath, checkCanvasName } from './canvas-names.ts'
 import { copyWorkspaceFiles, type CopiedCanvases } from './copy-workspace-files.ts'
 

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { isWithin } from '#contracts/workspace/workspace-path'
-import { requireConfirmedRevisions, type PathRevision, type WorkspaceFileClient } from '#renderer/shell'
+import { requireConfirmedRevisions, type PathRevision, type WorkspaceFileClient } from '#renderer/files'
 import { isCanvasFile } from './canvas-files.ts'
 import { assertCanvasFilePath } from './canvas-names.ts'
 import type { OpenCanvases } from './open-canvases.ts'

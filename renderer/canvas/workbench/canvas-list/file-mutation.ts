@@ -8,7 +8,7 @@ import {
   revisionOf,
   type PathRevision,
   type WorkspaceFileClient,
-} from '#renderer/shell'
+} from '#renderer/files'
 import { canvasesAmong } from './canvas-files.ts'
 import { assertCanvasFilePath } from './canvas-names.ts'
 import { adoptCanvasMutationEntries } from './copy-workspace-files.ts'

@@ -2,25 +2,20 @@ import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { assertProjectAssetPath, folderOf, rebasePath } from '#contracts/workspace/workspace-path'
-import type { OpenCanvases } from './open-canvases.ts'
 import type {
   CanvasListEntry,
   CanvasServices,
   FileMutation,
 } from '#renderer/canvas/core/services/canvas-services'
+import { createScopedWorkspaceFileClient, requireConfirmedRevisions } from '#renderer/files'
+import { translateUi, userErrorText } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-import {
-  createScopedWorkspaceFileClient,
-  recall,
-  remember,
-  requireConfirmedRevisions,
-  translateUi,
-  userErrorText,
-} from '#renderer/shell'
+import { recall, remember } from '#renderer/page'
 import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
 import { canvasPath, checkCanvasFolder, checkCanvasName } from './canvas-names.ts'
 import { copyCanvasFile } from './copy-canvas-file.ts'
 import { assertNotRetained, runCanvasFileMutation } from './file-mutation.ts'
+import type { OpenCanvases } from './open-canvases.ts'
 
 const BUSY = '画布正在加载或编辑，请稍后重试'
 

@@ -1,6 +1,7 @@
 import { ref } from 'vue'
 import { showErrorToast } from '#renderer/kit'
-import { currentScopeProject, requestJson } from '#renderer/shell'
+import { requestJson } from '#renderer/requests'
+import { currentScopeProject } from '#renderer/scope'
 
 const ROUTE = '/api/imagine/workspace/projects'
 

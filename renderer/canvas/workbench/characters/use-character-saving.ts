@@ -15,14 +15,11 @@ import {
   picturesOf,
   suggestCharacterName,
 } from '#renderer/canvas/node-kit/characters/character-nodes'
+import { announceCharacterChange, type CharacterImage } from '#renderer/characters'
+import { createScopedWorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import { askName, showErrorToast } from '#renderer/kit'
-import {
-  announceCharacterChange,
-  createScopedWorkspaceFileClient,
-  onPageSave,
-  translateUi,
-  type CharacterImage,
-} from '#renderer/shell'
+import { onPageSave } from '#renderer/page'
 
 export type CharacterSaving = ReturnType<typeof useCharacterSaving>
 

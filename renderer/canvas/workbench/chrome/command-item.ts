@@ -28,16 +28,12 @@ import {
   PhUserCirclePlus,
 } from '@phosphor-icons/vue'
 import type { Component } from 'vue'
+import { generalSettings } from '#renderer/app-settings'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { canRun, findCommand, runCommand } from '#renderer/canvas/workbench/commands/canvas-commands'
+import { translateUi } from '#renderer/i18n'
 import type { MenuItem } from '#renderer/kit'
-import {
-  formatShortcut,
-  generalSettings,
-  splitShortcutAlternatives,
-  translateUi,
-  type CanvasShortcutId,
-} from '#renderer/shell'
+import { formatShortcut, splitShortcutAlternatives, type CanvasShortcutId } from '#renderer/shortcuts'
 
 const icons: Record<string, Component> = {
   undo: PhArrowUUpLeft,

@@ -1,9 +1,9 @@
 import type { CanvasMenu } from '#renderer/canvas/core/commands/canvas-command'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
-import { toolActionById } from '#renderer/canvas/node-kit/tool-actions/tool-action-table'
 import { useVideoActions } from '#renderer/canvas/node-kit/tool-actions/use-tool-action'
+import { toolActionById } from '#renderer/canvas/tools/tool-action-table'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast, type MenuItem } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 
 const actions = ['capture', 'extractAudio', 'separate', 'trim'] as const
 

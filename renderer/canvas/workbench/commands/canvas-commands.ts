@@ -1,7 +1,8 @@
+import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { runAlone } from '#renderer/canvas/core/commands/run-alone'
+import { historyCommands } from '#renderer/canvas/core/history/history-commands'
 import { deleteCommand } from '#renderer/canvas/editing/delete-nodes'
 import { editingCommands } from '#renderer/canvas/editing/editing-commands'
-import { historyCommands } from '#renderer/canvas/core/history/history-commands'
 import { uploadCommand } from '#renderer/canvas/node-kit/media/upload-command'
 import { nodeCommands } from '#renderer/canvas/node-kit/node-commands'
 import { libraryCommands } from '#renderer/canvas/workbench/asset-library/library-commands'
@@ -9,8 +10,7 @@ import { addToChatCommand } from '#renderer/canvas/workbench/mentions/add-nodes-
 import { sidebarCommands } from '#renderer/canvas/workbench/sidebar/sidebar-commands'
 import { viewCommands } from '#renderer/canvas/workbench/view/view-commands'
 import { showErrorToast } from '#renderer/kit'
-import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shell'
-import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shortcuts'
 
 /** In the order in which keys are matched. */
 export const canvasCommands: readonly CanvasCommand[] = [

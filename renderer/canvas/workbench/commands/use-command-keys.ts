@@ -1,9 +1,10 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
-import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
-import { defaultCanvasShortcuts, generalSettings, matchesShortcut } from '#renderer/shell'
+import { generalSettings } from '#renderer/app-settings'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
+import { defaultCanvasShortcuts, matchesShortcut } from '#renderer/shortcuts'
 import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
 
 /** What the system itself selects, copies, pastes and deletes by. */

@@ -1,7 +1,8 @@
 import { useEventListener } from '@vueuse/core'
 import { readonly, ref, watch, type Ref } from 'vue'
+import { generalSettings } from '#renderer/app-settings'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
-import { generalSettings, matchesHeldShortcut } from '#renderer/shell'
+import { matchesHeldShortcut } from '#renderer/shortcuts'
 
 /** Keys that change what wheel and pointer do for as long as they are held. */
 export function useHeldKeys(element: Readonly<Ref<HTMLElement | null>>, active: Readonly<Ref<boolean>>) {

@@ -3,7 +3,8 @@ import { failure } from '#contracts/errors'
 import { canvasTree } from '#creative-core/canvas-groups'
 import { addAgentContext } from '#renderer/agent-chat'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import { createWorkspaceFileClient, translateUi } from '#renderer/shell'
+import { createWorkspaceFileClient } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import { buildOutputMention, MENTIONED_TEXT_BYTES, nodeOutputPorts } from './node-outputs.ts'
 
 export const addToChatCommand: CanvasCommand = {

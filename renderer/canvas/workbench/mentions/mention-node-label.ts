@@ -1,6 +1,6 @@
 import { isRecord } from '#contracts/json'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 export type MentionedNode = { id: string; type?: string; label?: unknown; data?: unknown }
 

@@ -4,7 +4,7 @@ import { isRecord, recordOf } from '#contracts/json'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import type { MentionOutput } from '#renderer/agent-chat'
 import { isTypedValue, type TypedValue } from '#renderer/canvas/core/ports/typed-values'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { mentionNodeLabel, type MentionedNode } from './mention-node-label.ts'
 
 /** A long text is kept in a file of its own. */

@@ -1,7 +1,8 @@
 import { failure } from '#contracts/errors'
 import type { MentionPicker } from '#renderer/agent-chat'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { createWorkspaceFileClient, requestJson } from '#renderer/shell'
+import { createWorkspaceFileClient } from '#renderer/files'
+import { requestJson } from '#renderer/requests'
 import { buildOutputMention, canvasNameOf, MENTIONED_TEXT_BYTES, nodeOutputPorts } from './node-outputs.ts'
 import { searchMentionNodes } from './search-mention-nodes.ts'
 

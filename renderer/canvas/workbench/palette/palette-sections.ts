@@ -1,11 +1,11 @@
 import type { MediaModel } from '#contracts/models/media-models'
+import type { CanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/tool-action'
 import {
   canvasToolActions,
   isToolActionAvailable,
   smallToolEntries,
-  type CanvasToolAction,
-} from '#renderer/canvas/node-kit/tool-actions/tool-action-table'
-import { translateUi } from '#renderer/shell'
+} from '#renderer/canvas/tools/tool-action-table'
+import { translateUi } from '#renderer/i18n'
 
 export type PaletteWish = {
   search: string

@@ -1,8 +1,8 @@
 import type { CanvasDocument } from '#creative-core/canvas-document'
-import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { copyData, storedEdge, storedNode } from '#renderer/canvas/core/graph/stored-records'
-import { nextTurn } from '#renderer/shell'
+import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
+import { nextTurn } from '#renderer/page'
 
 /** So many are drawn at least before the page turns to the user again. */
 const NODES = 25

@@ -7,7 +7,7 @@ import {
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { loadKindBody } from '#renderer/canvas/core/kinds/kind-bodies'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
-import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/shell'
+import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/files'
 import { showInPortions } from './show-in-portions.ts'
 import { upgradeNodes } from './upgrade-nodes.ts'
 

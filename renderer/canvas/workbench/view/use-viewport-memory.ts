@@ -4,7 +4,7 @@ import { parseJson } from '#contracts/json'
 import { isValidCanvasViewport, type CanvasViewport } from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
-import { recall, remember } from '#renderer/shell'
+import { recall, remember } from '#renderer/page'
 
 /** Shows each canvas again where the user left it. The key names the open canvas; it is empty while none is. */
 export function useViewportMemory(graph: CanvasGraph, key: () => string) {

@@ -24,7 +24,7 @@ import {
   vectorSchema,
 } from '#director-document/schema/values'
 import { shotPresetIdSchema } from '#renderer/director/motion/camera-path'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 import type { DetachViews } from './document-draft.ts'
 import { draftTool, noArguments } from './draft-tool.ts'
 

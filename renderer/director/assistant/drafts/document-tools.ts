@@ -25,7 +25,7 @@ import { animateStageAsset, assemblyMotionSchema } from '#renderer/director/moti
 import type { CameraMovePlan } from '#renderer/director/motion/camera-move'
 import { cameraMoveSchema, type CameraMove } from '#renderer/director/motion/camera-path'
 import { buildStageAsset, propTemplateSchema } from '#renderer/director/motion/prop-templates'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { DocumentDraft } from './document-draft.ts'
 import { draftTool, jsonSchemaOf, noArguments } from './draft-tool.ts'
 import { countedActor, libraryObjects, stageLibrary } from './library-objects.ts'

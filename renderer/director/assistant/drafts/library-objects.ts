@@ -11,7 +11,7 @@ import {
 import { vector } from '#director-document/math/vectors'
 import { mannequinBodyTypes, type BodyType } from '#director-document/schema/mannequin'
 import { isMannequin, type DirectorScene, type SceneObject } from '#director-document/schema/scene'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 
 export const stageLibrary = {
   props: stagePropCatalog,

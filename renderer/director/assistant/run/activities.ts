@@ -5,7 +5,7 @@ import {
   type DirectorActivity,
 } from '#director-document/schema/activity'
 import type { DirectorState } from '#renderer/director/model/director-state'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 export type Activities = ReturnType<typeof useActivities>
 

@@ -1,4 +1,4 @@
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 
 export const documentFieldLabels = new Map(
   Object.entries({

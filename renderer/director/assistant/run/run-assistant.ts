@@ -15,14 +15,9 @@ import { inspectTrajectory } from '#renderer/director/inspect/trajectory'
 import type { Director } from '#renderer/director/model/use-director'
 import { planCameraMove } from '#renderer/director/motion/camera-move'
 import { resolvePlanViews } from '#renderer/director/stage/offscreen'
-import {
-  msg,
-  translateUi,
-  userErrorText,
-  type ListedTextModel,
-  type NodeTextEvent,
-  type NodeTextRequest,
-} from '#renderer/shell'
+import type { NodeTextEvent, NodeTextRequest } from '#renderer/generation'
+import { msg, translateUi, userErrorText } from '#renderer/i18n'
+import type { ListedTextModel } from '#renderer/models'
 import { interruptedSteps, SAVE_STEP, type Activities } from './activities.ts'
 import { describeSceneChanges } from './scene-changes.ts'
 import { createStepRecorder } from './step-recorder.ts'

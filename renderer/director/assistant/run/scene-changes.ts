@@ -3,7 +3,7 @@ import { sameJson } from '#director-document/records'
 import type { CameraView } from '#director-document/schema/camera'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import { findObject, type DirectorScene, type SceneObject } from '#director-document/schema/scene'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 
 /** What a deletion has taken along, which a model tends to leave unsaid. Nothing when no object is gone. */
 export function describeSceneChanges(

@@ -1,6 +1,6 @@
 import type { DirectorToolTrace } from '#director-document/schema/activity'
 import type { DirectorToolEvent } from '#renderer/director/assistant/turn/turn-types'
-import type { NodeTextEvent } from '#renderer/shell'
+import type { NodeTextEvent } from '#renderer/generation'
 import { completeToolStep, describeToolStep } from './tool-steps.ts'
 
 type StreamEvent = Extract<NodeTextEvent, { type: 'toolStart' | 'toolEnd' }>

@@ -11,7 +11,7 @@ import { toolCallLabel } from '#renderer/agent-chat'
 import { stageLibrary } from '#renderer/director/assistant/drafts/library-objects'
 import type { DirectorToolEvent } from '#renderer/director/assistant/turn/turn-types'
 import { localizeDirectorError } from '#renderer/director/errors'
-import { msg, translateUi } from '#renderer/shell'
+import { msg, translateUi } from '#renderer/i18n'
 import { documentFieldLabels } from './field-labels.ts'
 
 /** A detail that doesn't apply is anything but a text. */

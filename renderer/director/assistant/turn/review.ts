@@ -3,10 +3,10 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { membersOf } from '#director-document/edits/assemblies'
 import { sampleObjectState } from '#director-document/plans/track-sampling'
-import { sameJson } from '#director-document/records'
 import { inspectionOptionsSchema } from '#director-document/schema/activity'
 import { viewOf, type CameraAnchor } from '#director-document/schema/camera'
-import { findObject, isMannequin } from '#director-document/schema/scene'
+import type { AnimationPlan } from '#director-document/schema/plan'
+import { isMannequin, type DirectorScene } from '#director-document/schema/scene'
 import { draftTool } from '#renderer/director/assistant/drafts/draft-tool'
 import { turnNotes } from '#renderer/director/assistant/texts/tool-descriptions'
 import {
@@ -17,10 +17,11 @@ import {
   type DirectorRequirements,
   type Verdict,
 } from '#renderer/director/inspect/checks'
+import { compareStaged, subjectsOfEdit, type StagedScene } from '#renderer/director/inspect/edit-review'
 import { keyframeInspectionSchema } from '#renderer/director/inspect/keyframes'
 import { trajectoryInspectionSchema } from '#renderer/director/inspect/trajectory'
 import type { CameraMovePlan } from '#renderer/director/motion/camera-move'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { DirectorTurnError, type DirectorTurnRequest, type Drafts } from './turn-types.ts'
 
 /**
@@ -78,25 +79,20 @@ export function createReview(
       )
       .sort((a, b) => a - b)
 
-  /** Unless subjects were named: whoever has changed or moves, and with a new framing those whom it is for. */
+  const staged = ({ scene, plan }: StagedScene) => ({ scene, plan: mode === 'animation' ? plan : undefined })
+  const before = staged(document.start)
+
+  /** Unless subjects were named. With actors selected, a new framing is for them alone. */
   function inForce(): DirectorRequirements {
     if (requirements.subjectObjectIds) return requirements
-    const {
-      state: { plan },
-      start,
-    } = document
+    const after = staged(document.state)
     const reframed =
       cameras.changed() ||
-      !sameJson(plan.cameraFrames, start.plan.cameraFrames) ||
+      compareStaged(after, before).reframed ||
       stage.state.stage.aspectRatio !== stage.start.stage.aspectRatio
     const selected = document.selected()
-    const subjects = actors().filter(
-      actor =>
-        !sameJson(actor, findObject(start.scene, actor.halvixId)) ||
-        plan.tracks?.some(({ objectId }) => objectId === actor.halvixId) ||
-        (reframed && (!selected.length || selected.includes(actor.halvixId))),
-    )
-    return { ...requirements, subjectObjectIds: subjects.map(({ halvixId }) => halvixId) }
+    const isFramedAnew = (id: string) => reframed && (!selected.length || selected.includes(id))
+    return { ...requirements, subjectObjectIds: subjectsOfEdit(after, before, isFramedAnew) }
   }
 
   function demand(wanted: DirectorRequirements) {
@@ -151,15 +147,12 @@ export function createReview(
       anchorId ??= mode === 'scene' ? cameras.selectedAnchorId() : undefined
       const anchor = cameras.state.anchors.find(({ id }) => id === anchorId)
       if (anchorId && !anchor) throw failure('机位不存在，请先 readCameras')
-      let [scene, plan] = [document.state.scene, document.playable()]
-      if (anchor) {
-        scene = { ...scene, sceneConfig: { ...scene.sceneConfig, ...viewOf(anchor) } }
-        plan &&= { ...plan, cameraFrames: [{ time: 0, view: viewOf(anchor), easing: 'smooth' }] }
-      }
+      const { scene, plan } = seenThrough(anchor, { scene: document.state.scene, plan: document.playable() })
+      const anchorBefore = cameras.start.anchors.find(({ id }) => id === anchorId)
       const report = await services.inspect(
         scene,
         plan,
-        { ...request, requirements: inForce() },
+        { ...request, requirements: inForce(), before: seenThrough(anchorBefore, before) },
         lookOf(stage.state.stage),
         signal,
       )
@@ -185,7 +178,7 @@ export function createReview(
       const report = await services.inspectTrajectory(
         document.state.scene,
         plan,
-        { ...request, requirements: inForce() },
+        { ...request, requirements: inForce(), before },
         lookOf(stage.state.stage),
         signal,
       )
@@ -253,5 +246,17 @@ export function createReview(
         return translateUi('最新修改尚未完成画面检查，原场景已保留，请重试')
       return pendingPoses().length ? translateUi('最新姿势尚未在对应时间回看，原方案已保留') : undefined
     },
+  }
+}
+
+function seenThrough<Plan extends Partial<AnimationPlan>>(
+  anchor: CameraAnchor | undefined,
+  { scene, plan }: { scene: DirectorScene; plan?: Plan },
+) {
+  if (!anchor) return { scene, plan }
+  const view = viewOf(anchor)
+  return {
+    scene: { ...scene, sceneConfig: { ...scene.sceneConfig, ...view } },
+    plan: plan && { ...plan, cameraFrames: [{ time: 0, view, easing: 'smooth' as const }] },
   }
 }

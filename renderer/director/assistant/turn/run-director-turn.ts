@@ -1,6 +1,6 @@
-import pLimit from 'p-limit'
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
 import { resolveCameraSnapshots } from '#director-document/camera/tracking'
 import { reasonSchema } from '#director-document/schema/activity'
@@ -17,7 +17,7 @@ import {
   toolDescriptions,
   turnNotes,
 } from '#renderer/director/assistant/texts/tool-descriptions'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { createReview } from './review.ts'
 import { DirectorTurnError, type DirectorToolEvent, type DirectorTurnRequest } from './turn-types.ts'
 
@@ -129,7 +129,7 @@ export async function runDirectorTurn(request: DirectorTurnRequest) {
     }
   }
 
-  const inOrder = pLimit(1)
+  const inOrder = createQueue()
   const descriptions = toolDescriptions(mode)
   const { text } = await request
     .runModel(
@@ -137,7 +137,7 @@ export async function runDirectorTurn(request: DirectorTurnRequest) {
         name: tool.name,
         description: descriptions[tool.name],
         parameters: jsonSchemaOf(tool.schema),
-        execute: (args, signal) => inOrder(call, tool, args, AbortSignal.any([request.signal, signal])),
+        execute: (args, signal) => inOrder(() => call(tool, args, AbortSignal.any([request.signal, signal]))),
       })),
       { ...document.summary(), cameras: cameras.summary(), stage: request.stage },
     )

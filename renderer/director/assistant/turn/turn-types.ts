@@ -10,7 +10,7 @@ import type { renderInspectionKeyframes } from '#renderer/director/inspect/keyfr
 import type { inspectTrajectory } from '#renderer/director/inspect/trajectory'
 import type { planCameraMove } from '#renderer/director/motion/camera-move'
 import type { StageLook } from '#renderer/director/stage/stage-types'
-import type { NodeTextTool } from '#renderer/shell'
+import type { NodeTextTool } from '#renderer/generation'
 
 /** All of a turn that needs a live stage. */
 export type StageServices = {

@@ -2,7 +2,7 @@ import { PhCube, PhLightbulb, PhPerson, PhStack, PhVideoCamera } from '@phosphor
 import { computed, ref, shallowReactive, watch, type Component } from 'vue'
 import type { EditorStore } from '#renderer/director/editor/store/editor-store'
 import { lightId } from '#renderer/director/editor/store/selection'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { entryMatches, lightLabels, outlineEntries, type OutlineEntry } from './outline-entries.ts'
 
 export type OutlineRow = {

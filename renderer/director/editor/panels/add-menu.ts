@@ -11,8 +11,8 @@ import {
 import { vector } from '#director-document/math/vectors'
 import type { SceneObject } from '#director-document/schema/scene'
 import type { EditorStore } from '#renderer/director/editor/store/editor-store'
+import { translateUi } from '#renderer/i18n'
 import type { MenuItem } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 import { pickModel } from './pick-model.ts'
 
 export function addMenu({ host, anchors }: EditorStore): MenuItem[] {

@@ -16,7 +16,7 @@ import {
 import { isMannequin } from '#director-document/schema/scene'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { boxOf } from '#renderer/director/stage/live-objects'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { EditorState } from './editor-state.ts'
 import type { EditorLayout } from './layout.ts'
 import type { Recording } from './recording.ts'

@@ -7,7 +7,7 @@ import type { TimelineViewContext } from '#renderer/director/editor/timeline/use
 import { measureSceneObjects } from '#renderer/director/inspect/measure-objects'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { jointsOf, transformOf } from '#renderer/director/stage/live-objects'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { EditorState } from './editor-state.ts'
 import type { Recording } from './recording.ts'
 import type { EditorView } from './view.ts'

@@ -6,7 +6,7 @@ import type { CameraAnchor, CameraView } from '#director-document/schema/camera'
 import { findObject, isMannequin, type DirectorScene } from '#director-document/schema/scene'
 import { localizeDirectorError } from '#renderer/director/errors'
 import type { EditorHost } from '#renderer/director/model/editor-host'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { LiveStage } from './live-stage.ts'
 
 /** "stage": the director circles the stage. "camera": the view through a camera. */

@@ -1,7 +1,7 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
 import type { MannequinJoint } from '#director-document/schema/mannequin'
 import type { EditorHost } from '#renderer/director/model/editor-host'
-import { recall, remember } from '#renderer/shell'
+import { recall, remember } from '#renderer/page'
 import type { EditorState } from './editor-state.ts'
 
 export type EditorLayout = ReturnType<typeof useLayout>

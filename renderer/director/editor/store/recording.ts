@@ -15,7 +15,7 @@ import {
 } from '#director-document/schema/scene'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { jointsOf, transformOf } from '#renderer/director/stage/live-objects'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { BAD_CAMERA_FRAME, type EditorState } from './editor-state.ts'
 import type { Playback } from './playback.ts'
 import type { EditorView } from './view.ts'

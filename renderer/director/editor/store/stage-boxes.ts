@@ -3,7 +3,7 @@ import { boxCorners, type ScreenRectangle } from '#director-document/camera/fram
 import { membersOf } from '#director-document/edits/assemblies'
 import { isMannequin, type SceneObject } from '#director-document/schema/scene'
 import { boxOf } from '#renderer/director/stage/live-objects'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { LiveStage } from './live-stage.ts'
 
 /** In percent of the view. */

@@ -18,7 +18,7 @@ import type { Playback } from '#renderer/director/editor/store/playback'
 import type { Recording } from '#renderer/director/editor/store/recording'
 import { showDirectorError } from '#renderer/director/errors'
 import type { EditorHost } from '#renderer/director/model/editor-host'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { useTimelineScroll } from './use-timeline-scroll.ts'
 
 export type TimelineRow = {

@@ -1,6 +1,6 @@
 import { hasUrlScheme } from '#contracts/workspace/workspace-path'
+import { translateUi } from '#renderer/i18n'
 import { askName } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 import { codec, type RichEditor } from './use-rich-editor.ts'
 
 export async function editLink(editor: RichEditor, documentPath: string) {

@@ -14,8 +14,8 @@ import {
 } from '@phosphor-icons/vue'
 import { ElMessage } from 'element-plus'
 import type { ExtensionContext } from '#renderer/documents/viewers/extension-context'
+import { msg, translateUi, type Message } from '#renderer/i18n'
 import type { MenuItem } from '#renderer/kit'
-import { msg, translateUi, type Message } from '#renderer/shell'
 import { editLink, insertImageByAddress } from './ask-address.ts'
 import type { RichEditor } from './use-rich-editor.ts'
 

@@ -1,11 +1,12 @@
 import { ElMessage } from 'element-plus'
 import { nextTick, ref } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import { notIdle } from '#renderer/documents/editing/open-document'
 import { mediaKindOf } from '#renderer/documents/media-kind'
 import { suffixOf } from '#renderer/documents/resources'
 import type { ExtensionContext } from '#renderer/documents/viewers/extension-context'
-import { msg, translateUi, userErrorText } from '#renderer/shell'
+import { msg, translateUi, userErrorText } from '#renderer/i18n'
 
 const FOLDER = 'assets/documentAttachments'
 const suffixes: Record<string, string> = {
@@ -38,7 +39,7 @@ export function useImageImport(
   insert: (reference: string) => boolean,
 ) {
   const pending = ref(0)
-  let queue = Promise.resolve()
+  const inTurn = createQueue()
 
   async function store(image: File) {
     const suffix = suffixes[image.type] ?? (hasImageName(image) && suffixOf(image.name))
@@ -74,7 +75,7 @@ export function useImageImport(
     event.stopPropagation()
     if (!images.length || !context.active || context.loading || context.readOnly) return
     pending.value += images.length
-    queue = queue.then(() => importBatch(images))
+    void inTurn(() => importBatch(images))
   }
 
   return {

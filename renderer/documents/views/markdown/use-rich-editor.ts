@@ -1,7 +1,8 @@
 import { onScopeDispose, shallowRef, triggerRef, watch, type ShallowRef } from 'vue'
 import type { ExtensionContext } from '#renderer/documents/viewers/extension-context'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-import { loadMarkdownEditor, translateUi, type MarkdownEditor } from '#renderer/shell'
+import { loadMarkdownEditor, type MarkdownEditor } from '#renderer/markdown'
 
 export type RichEditor = MarkdownEditor['editor']
 

@@ -1,8 +1,8 @@
 import type { ModelAccountSummary, QuotaWindow } from '#contracts/models/model-sign-in'
+import { translateUi } from '#renderer/i18n'
 import { hueOf } from '#renderer/kit'
 import type { TextProviderPreset } from '#renderer/settings/models/presets/preset'
 import { dotted } from '#renderer/settings/models/provider-words'
-import { translateUi } from '#renderer/shell'
 
 const SIGN_IN_SERVICE_NAMES: Record<string, [name: string, subtitle: string]> = {
   'openai-oauth': ['ChatGPT', 'Plus / Pro / Business'],

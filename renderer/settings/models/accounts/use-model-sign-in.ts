@@ -9,8 +9,9 @@ import type {
 } from '#contracts/models/model-sign-in'
 import type { OAuthProviderId } from '#contracts/models/text-models'
 import { pause } from '#contracts/pause'
+import { translateUi } from '#renderer/i18n'
 import { describeError, showErrorToast } from '#renderer/kit'
-import { translateUi, workspaceFetchJson } from '#renderer/shell'
+import { workspaceFetchJson } from '#renderer/requests'
 import { canAnswer, obviousAnswer } from './sign-in-prompts.ts'
 
 export type ModelSignIn = ReturnType<typeof useModelSignIn>

@@ -1,13 +1,14 @@
 import { ElMessage } from 'element-plus'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import type { ProviderModel, PublicTextProvider } from '#contracts/models/text-models'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
+import { listProviderModels, saveProvider, testProvider } from '#renderer/models'
 import { useModelSignIn } from '#renderer/settings/models/accounts/use-model-sign-in'
 import { CUSTOM_PRESET } from '#renderer/settings/models/presets/builtin-presets'
 import type { TextProviderPreset } from '#renderer/settings/models/presets/preset'
 import { presetById } from '#renderer/settings/models/presets/preset-catalogue'
 import { dotted } from '#renderer/settings/models/provider-words'
-import { listProviderModels, saveProvider, testProvider, translateUi } from '#renderer/shell'
 import {
   formOfPreset,
   formOfProvider,

@@ -1,6 +1,7 @@
 import type { ImageModel, MediaModel, VideoModel } from '#contracts/models/media-models'
+import { translateUi } from '#renderer/i18n'
+import { mediaSizeLabel, resolutionLabel } from '#renderer/models'
 import { dotted } from '#renderer/settings/models/provider-words'
-import { mediaSizeLabel, resolutionLabel, translateUi } from '#renderer/shell'
 
 /** One row of a card; `credit` marks a price. */
 export type MediaModelSpec = { label: string; items: string[]; credit: boolean; hints: string[] }

@@ -2,7 +2,9 @@ import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { MediaModel } from '#contracts/models/media-models'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
-import { loadMediaModels, onWorkspaceScopeReset, tellPage, workInScope } from '#renderer/shell'
+import { loadMediaModels } from '#renderer/models'
+import { tellPage } from '#renderer/page'
+import { onWorkspaceScopeReset, workInScope } from '#renderer/scope'
 
 /** The service's models for images and videos, kept fresh while they are looked at. */
 export function useMediaModels() {

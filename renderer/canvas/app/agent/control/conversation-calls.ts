@@ -1,9 +1,9 @@
 import type { CanvasCallMessage, CanvasCallOutcome } from '#contracts/agent/canvas-messages'
 import { isPanelTool } from '#contracts/agent/canvas-schemas'
 import { failure, messageOf, type StatusError } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import type { AgentCanvasContext } from '#renderer/canvas/core/services/canvas-services'
-import { createTaskQueue } from '#renderer/canvas/editing/saving/task-queue'
-import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/shell'
+import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
 import { getActiveCanvasHandle, type WorkspaceCanvasHandle } from './active-canvas-handle.ts'
 import { waitFor } from './wait-for.ts'
 
@@ -47,7 +47,7 @@ export function createConversationCalls(scope: WorkspaceScope) {
   }
 
   return {
-    inTurn: createTaskQueue(),
+    inTurn: createQueue(),
     async run(call: CanvasCallMessage, signal: AbortSignal): Promise<CallOutcome> {
       try {
         const { result = null, canvasId } = await carryOut(call, signal)

@@ -2,7 +2,7 @@ import type { CanvasPageState } from '#contracts/agent/canvas-messages'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/shell'
+import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
 import type { CallOutcome } from './conversation-calls.ts'
 
 export type ReportOptions = {

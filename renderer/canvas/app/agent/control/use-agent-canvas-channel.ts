@@ -8,14 +8,8 @@ import type {
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import {
-  assertWorkspaceScope,
-  fetchStream,
-  getWorkspaceScope,
-  readJsonLines,
-  withStreamSlot,
-  workspaceStorageKey,
-} from '#renderer/shell'
+import { fetchStream, readJsonLines, withStreamSlot } from '#renderer/requests'
+import { assertWorkspaceScope, getWorkspaceScope, workspaceStorageKey } from '#renderer/scope'
 import { getActiveCanvasHandle } from './active-canvas-handle.ts'
 import { createConversationCalls } from './conversation-calls.ts'
 import { enterStateLine, tellOtherLines } from './state-lines.ts'

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import { createAssetFolder } from '#renderer/canvas/workbench/asset-library/create-asset-folder'
-import { announceNameChange } from '#renderer/shell'
+import { announceNameChange } from '#renderer/files'
 import type { OperationScope, Operations } from './operation.ts'
 
 type Name =

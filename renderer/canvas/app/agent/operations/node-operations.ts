@@ -15,8 +15,8 @@ import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
 import { addEmptyGroup } from '#renderer/canvas/editing/groups/group-nodes'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { importWorkspaceFilesAsNodes } from '#renderer/canvas/node-kit/media/import-library-files'
+import { translateUi } from '#renderer/i18n'
 import { readPageClipboardText } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 import { nodeAnswer, placedNode, receipt, requireNodes, withNodes, type Operations } from './operation.ts'
 
 type Name =

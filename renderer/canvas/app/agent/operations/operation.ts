@@ -1,11 +1,11 @@
 import type { CanvasToolArguments, CanvasToolName } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
+import { nodeSummary, requireNode } from '#renderer/canvas/app/agent/reading/node-summaries'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { absoluteNodePosition } from '#renderer/canvas/core/groups/absolute-position'
-import { nodeSummary, requireNode } from '#renderer/canvas/app/agent/reading/node-summaries'
 import type { CanvasList } from '#renderer/canvas/workbench/canvas-list/use-canvas-list'
-import type { WorkspaceFileClient } from '#renderer/shell'
+import type { WorkspaceFileClient } from '#renderer/files'
 
 /** What an operation works on: one canvas, in front or not, and its project. */
 export type OperationScope = {

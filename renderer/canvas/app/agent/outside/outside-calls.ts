@@ -5,12 +5,8 @@ import type { McpCallMessage } from '#contracts/mcp/control-messages'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
 import { runSerialPerProject } from '#renderer/canvas/app/agent/control/run-serial-per-project'
-import {
-  assertWorkspaceScope,
-  translateUi,
-  workspaceOwnerHeaders,
-  type WorkspaceScope,
-} from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
+import { assertWorkspaceScope, workspaceOwnerHeaders, type WorkspaceScope } from '#renderer/scope'
 
 /** From the studio around the canvas, which rebuilds it for the other project. */
 export type WorkspaceProjectControl = { switch(projectId: string): void }

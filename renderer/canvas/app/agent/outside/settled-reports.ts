@@ -1,6 +1,6 @@
 import type { McpSettledReport } from '#contracts/mcp/control-messages'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { getWorkspaceScope, workspaceOwnerHeaders } from '#renderer/shell'
+import { getWorkspaceScope, workspaceOwnerHeaders } from '#renderer/scope'
 
 /** They outlive the canvas that made them: until it has one, the main process keeps the project busy. */
 const pending = new Set<McpSettledReport>()

@@ -7,17 +7,12 @@ import { msg } from '#contracts/i18n/message'
 import type { McpCallMessage, McpControlMessage, McpPageState } from '#contracts/mcp/control-messages'
 import { MCP_SETTINGS_CHANGED, parseMcpStatus } from '#contracts/mcp/mcp-status'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
+import { mcpSettings, updateMcpSettings } from '#renderer/app-settings'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
 import { enterStateLine, tellOtherLines } from '#renderer/canvas/app/agent/control/state-lines'
-import {
-  assertWorkspaceScope,
-  fetchStream,
-  getWorkspaceScope,
-  mcpConnectionRevision,
-  mcpSettings,
-  updateMcpSettings,
-  withStreamSlot,
-} from '#renderer/shell'
+import { mcpConnectionRevision } from '#renderer/page'
+import { fetchStream, withStreamSlot } from '#renderer/requests'
+import { assertWorkspaceScope, getWorkspaceScope } from '#renderer/scope'
 import { runOutsideCall, type OutsideOutcome, type WorkspaceProjectControl } from './outside-calls.ts'
 import { flushSettledReports, reportSettled } from './settled-reports.ts'
 

@@ -3,8 +3,8 @@ import {
   forModels,
   type ChineseAndEnglish,
 } from '#renderer/canvas/node-kit/chinese-or-english'
-import { imagePresets } from '#renderer/canvas/tools/image-tools/presets/image-presets'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
+import { imagePresets } from './image-presets.ts'
 
 type Texts = [title: string, prompt: ChineseAndEnglish | string]
 

@@ -1,5 +1,5 @@
 import { isRecord } from '#contracts/json'
-import { recallList, rememberList } from '#renderer/shell'
+import { recallList, rememberList } from '#renderer/page'
 import { officialPromptPresets } from './official-presets.ts'
 
 export type PromptPreset = { id: string; title: string; prompt: string; mine?: true }

@@ -6,7 +6,7 @@ import {
   type StoryboardField,
   type StoryboardShot,
 } from '#creative-core/storyboard/storyboard-document'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** A column of the table: a field of every shot, or one of the user's own. */
 export type BoardField = StoryboardColumn & { custom: boolean }

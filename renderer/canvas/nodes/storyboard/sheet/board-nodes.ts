@@ -14,7 +14,7 @@ import {
   STORYBOARD_SIZE,
 } from '#renderer/canvas/editing/storyboards/add-beside'
 import { boardOf } from '#renderer/canvas/editing/storyboards/unbind-outputs'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { boardOutputs } from './board-outputs.ts'
 import type { StoryboardCommit } from './use-storyboard-commit.ts'
 import { ensureStoryboardGenerationNodes } from './write-outputs.ts'

@@ -10,7 +10,7 @@ import type { StoryboardDocument, StoryboardReference } from '#creative-core/sto
 import { buildStoryboardPrompt } from '#creative-core/storyboard/storyboard-prompts'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
-import { listText, translateUi } from '#renderer/shell'
+import { listText, translateUi } from '#renderer/i18n'
 
 /** "waiting" is for the first frame, "pending" for the user to fetch a result. */
 export type OutputState =

@@ -22,7 +22,7 @@ import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import { findPlacementsBeside } from '#renderer/canvas/editing/storyboards/add-beside'
 import { unbindStoryboardOutputs } from '#renderer/canvas/editing/storyboards/unbind-outputs'
 import { imageFrameSize, knownMediaSize } from '#renderer/canvas/node-kit/media/media-size'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { boardOutputs } from './board-outputs.ts'
 
 /** A board that is being changed, and the canvas on which it lies. Its `images` and `videos` are its own to change. */

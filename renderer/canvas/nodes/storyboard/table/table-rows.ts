@@ -3,7 +3,7 @@ import { msg } from '#contracts/i18n/message'
 import { missingAssetsText, type OutputState } from '#renderer/canvas/nodes/storyboard/sheet/board-outputs'
 import type { StoryboardRow } from '#renderer/canvas/nodes/storyboard/sheet/board-rows'
 import type { StoryboardSheet } from '#renderer/canvas/nodes/storyboard/sheet/use-storyboard-sheet'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 export const storyboardStateLabels: Record<OutputState, string> = {
   missing: '未建',

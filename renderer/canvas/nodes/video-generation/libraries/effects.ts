@@ -3,7 +3,7 @@ import {
   forModels,
   type ChineseAndEnglish,
 } from '#renderer/canvas/node-kit/chinese-or-english'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** By id, which also names the animation that shows it. Names and notes are translation keys. */
 const effects: Record<string, [name: string, note: string, prompt: ChineseAndEnglish]> = {

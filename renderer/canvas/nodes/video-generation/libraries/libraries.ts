@@ -2,8 +2,8 @@ import {
   cameraMoveCatalog,
   readCameraMoveFavorites,
   toggleCameraMoveFavorite,
-} from '#renderer/canvas/node-kit/generation/camera-moves'
-import { recallList, rememberList } from '#renderer/shell'
+} from '#renderer/canvas/node-kit/generation/settings/camera-moves'
+import { recallList, rememberList } from '#renderer/page'
 import { effectCatalog } from './effects.ts'
 
 export type LibraryPreset = { id: string; motion: string; name: string; prompt: string; note?: string }

@@ -2,12 +2,8 @@ import { failure } from '#contracts/errors'
 import type { GenerationQuote, GenerationStatus } from '#contracts/generation/generation-records'
 import { msg, type Message } from '#contracts/i18n/message'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import {
-  generationPendingError,
-  userErrorText,
-  type FollowedRequest,
-  type GenerationFailure,
-} from '#renderer/shell'
+import { generationPendingError, type FollowedRequest, type GenerationFailure } from '#renderer/generation'
+import { userErrorText } from '#renderer/i18n'
 import { mergeRemakeSegments } from './media/merge-segments.ts'
 import { hasAllOutputs, preparedFiles, runFolder } from './remake-run.ts'
 import {

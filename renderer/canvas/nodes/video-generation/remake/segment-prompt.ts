@@ -4,7 +4,7 @@ import { clockTime } from '#contracts/media/clock-time'
 import { readMarkup, writeTag, type PromptTag, type ReferenceTag } from '#creative-core/prompt-markup'
 import { arrangeLine, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
 import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { unchangedPrompt } from './default-prompt.ts'
 
 /** A prompt in one row. What follows a range, up to the next, is meant for that range alone. */

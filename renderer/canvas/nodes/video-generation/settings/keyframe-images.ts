@@ -1,6 +1,6 @@
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { chooseMediaLabel } from '#renderer/canvas/node-kit/prompt/media-labels'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { VideoInputs } from './video-settings.ts'
 
 /** The pictures that can be keyframes or pinned frames, each with a name that tells it from the others. */

@@ -1,6 +1,6 @@
 import { msg } from '#contracts/i18n/message'
+import { translateUi } from '#renderer/i18n'
 import { describeError } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 import { buildKeyframeReferences, pinnedFrameReferences } from './frame-references.ts'
 import { videoModeLabel } from './video-modes.ts'
 import type { InputFile } from './video-settings.ts'

@@ -11,7 +11,7 @@ import type { Component } from 'vue'
 import { msg } from '#contracts/i18n/message'
 import type { MediaKind, VideoModel } from '#contracts/models/media-models'
 import { generationModeOf, type VideoMode } from '#renderer/canvas/tools/video/rules/mode-rules'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** Its texts are translation keys. */
 type ModeRow = { label: string; position: number; icon: Component; placeholder: string }

@@ -1,4 +1,4 @@
-import type { VideoRequest } from '#renderer/shell'
+import type { VideoRequest } from '#renderer/generation'
 import { buildKeyframeReferences } from './frame-references.ts'
 import { isFrameMode } from './video-modes.ts'
 import type { InputFile } from './video-settings.ts'

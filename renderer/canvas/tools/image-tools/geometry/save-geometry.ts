@@ -1,7 +1,7 @@
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { newPicture } from '#renderer/canvas/tools/image-tools/source-picture'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { geometrySize, renderImagePng, type ImageGeometry } from './image-geometry.ts'
 
 export const geometryLabel = ({ turns, flipX, flipY }: ImageGeometry) =>

@@ -7,8 +7,8 @@ import {
   isSizeOffered,
   withChoice,
   type OutputChoice,
-} from '#renderer/canvas/node-kit/generation/image-sizes'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+} from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import { addDerivedGeneration } from '#renderer/canvas/tools/image-tools/derived-generation'
 import {
   layerModels,
@@ -21,7 +21,7 @@ import {
   matchModelSizeForImage,
 } from '#renderer/canvas/tools/image-tools/output-choice'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { imageIntentById } from './image-intents.ts'
 
 export type IntentRequest = OutputChoice & { id: string; model: ImageModel; prompt: string; quality?: string }

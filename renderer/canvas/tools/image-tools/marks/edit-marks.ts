@@ -1,10 +1,10 @@
 import { nextTick } from 'vue'
 import { failure } from '#contracts/errors'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { assertLocalImageSize, fitsLocalLimits } from '#renderer/canvas/node-kit/media/image-limits'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { newPicture, orFail } from '#renderer/canvas/tools/image-tools/source-picture'
-import { assertLocalImageSize, fitsLocalLimits } from '#renderer/canvas/node-kit/media/image-limits'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { assertStroke, createMarks, type ImageMarkStroke, type MarkMode, type Marks } from './marks.ts'
 import { markedPicture } from './paint-marks.ts'
 

@@ -4,7 +4,7 @@ import {
   encodeSurface,
   releaseSurface,
 } from '#renderer/canvas/tools/image-tools/drawing-surface'
-import { readDataUrl } from '#renderer/shell'
+import { readDataUrl } from '#renderer/files'
 import { markedBoxes, type ImageMarkStroke, type Marks, type RegionKind } from './marks.ts'
 
 export const LINE_HEIGHT = 1.25

@@ -1,10 +1,10 @@
 import { failure } from '#contracts/errors'
 import type { ImageModel, MediaModel } from '#contracts/models/media-models'
 import type { Size } from '#renderer/canvas/core/graph/box'
-import { isSizeOffered, parseSizeDimensions } from '#renderer/canvas/node-kit/generation/image-sizes'
-import { imageModels } from '#renderer/canvas/tools/image-tools/image-models'
+import { isSizeOffered, parseSizeDimensions } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { assertLocalImageSize } from '#renderer/canvas/node-kit/media/image-limits'
-import { lowestTerms } from '#renderer/shell'
+import { imageModels } from '#renderer/canvas/tools/image-tools/image-models'
+import { lowestTerms } from '#renderer/models'
 
 /** How far each side grows, in percent of the picture. */
 export type OutpaintSides = { left: number; right: number; top: number; bottom: number }

@@ -6,13 +6,14 @@ import {
   isWorkspacePath,
 } from '#contracts/workspace/workspace-path'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { sizeMultiple } from '#renderer/canvas/node-kit/generation/image-sizes'
+import { sizeMultiple } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
 import { modelByKey } from '#renderer/canvas/tools/image-tools/image-models'
 import { firstListed } from '#renderer/canvas/tools/image-tools/output-choice'
 import type { Picture, RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
 import { newPicture } from '#renderer/canvas/tools/image-tools/source-picture'
-import { translateUi, type PathRevision } from '#renderer/shell'
+import type { PathRevision } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import {
   assertOutpaintPng,
   assertOutpaintUploadFits,

@@ -1,6 +1,6 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import { parseSizeDimensions, sizeMultiple } from '#renderer/canvas/node-kit/generation/image-sizes'
-import { isSizeAllowed } from '#renderer/shell'
+import { parseSizeDimensions, sizeMultiple } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { isSizeAllowed } from '#renderer/generation'
 
 /** All around and from top to bottom, or only all around. */
 export type PanoramaMode = 'sphere' | 'cylinder'

@@ -2,7 +2,7 @@ import { msg } from '#contracts/i18n/message'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { derivedLabel, newPicture } from '#renderer/canvas/tools/image-tools/source-picture'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import type { PanoramaPreview } from './panorama-view.ts'
 
 /** What the preview sees becomes nodes that are joined to the picture; several lie in a group. */

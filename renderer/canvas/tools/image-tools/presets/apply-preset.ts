@@ -1,9 +1,9 @@
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
 import { addDerivedGeneration } from '#renderer/canvas/tools/image-tools/derived-generation'
 import { firstListed } from '#renderer/canvas/tools/image-tools/output-choice'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
-import { translateUi } from '#renderer/shell'
-import { imagePresets } from './image-presets.ts'
+import { translateUi } from '#renderer/i18n'
 
 export type PresetChoice = {
   /** Its key; empty for the new node's own choice. */

@@ -2,8 +2,8 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { ImageModel } from '#contracts/models/media-models'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { withChoice, type OutputChoice } from '#renderer/canvas/node-kit/generation/image-sizes'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { withChoice, type OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import { buildCameraAnglePrompt } from '#renderer/canvas/tools/image-tools/angle/angle-prompt'
 import {
   CAMERA_LIMITS,
@@ -23,7 +23,7 @@ import {
   type PanoramaMode,
 } from '#renderer/canvas/tools/image-tools/panorama/panorama-size'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 export type VariationWish = Partial<OutputChoice> & {
   kind: 'lighting' | 'angle' | PanoramaMode

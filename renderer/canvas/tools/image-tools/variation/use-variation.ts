@@ -5,20 +5,16 @@ import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
-import { useHeldQuote } from '#renderer/canvas/node-kit/generation/held-quote'
-import type { OutputChoice } from '#renderer/canvas/node-kit/generation/image-sizes'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { useHeldQuote } from '#renderer/canvas/node-kit/generation/job/held-quote'
+import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import { storedMediaPixels } from '#renderer/canvas/node-kit/media/media-size'
 import { addDerivedGeneration } from '#renderer/canvas/tools/image-tools/derived-generation'
-import {
-  modelByKey,
-  preferredModel,
-  referenceModels,
-} from '#renderer/canvas/tools/image-tools/image-models'
+import { modelByKey, preferredModel, referenceModels } from '#renderer/canvas/tools/image-tools/image-models'
 import { firstListed, fittingOutput, nearestRatio } from '#renderer/canvas/tools/image-tools/output-choice'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { useImageModels } from '#renderer/canvas/tools/image-tools/use-image-models'
-import { storedMediaPixels } from '#renderer/canvas/node-kit/media/media-size'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 export type VariationOutput = OutputChoice & { model: string }
 

@@ -5,6 +5,9 @@ import { msg } from '#contracts/i18n/message'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { nodeTypeOf } from '#renderer/canvas/node-kit/media/import-files'
+import { videoFrameSize } from '#renderer/canvas/node-kit/media/media-size'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import {
   runVideoOperation,
   videoActionOutputs,
@@ -12,13 +15,10 @@ import {
   type VideoOperation,
   type VideoOperationResult,
 } from '#renderer/canvas/tools/ffmpeg/video-operation'
-import { nodeTypeOf } from '#renderer/canvas/node-kit/media/import-files'
-import { videoFrameSize } from '#renderer/canvas/node-kit/media/media-size'
-import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useMediaRun, type MadeNode } from '#renderer/canvas/tools/timed-media/use-media-run'
 import { processVideoTool } from '#renderer/canvas/tools/video/video-tools'
+import { translateUi } from '#renderer/i18n'
 import { isCancellation, showNodeErrorNotice } from '#renderer/kit'
-import { translateUi } from '#renderer/shell'
 
 export type VideoEdits = ReturnType<typeof useVideoEdits>
 

@@ -2,15 +2,15 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { VideoModel } from '#contracts/models/media-models'
 import { promptModelFromText } from '#creative-core/prompt-model'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
-import type { VideoIntent } from '#renderer/canvas/node-kit/tool-actions/video-intents'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import type { VideoIntent } from '#renderer/canvas/tools/video-intents'
 import { editDefaults, NO_EDIT_FORMAT } from '#renderer/canvas/tools/video/rules/edit-material'
 import {
   durationsForMode,
   resolutionsForDuration,
   storedMode,
 } from '#renderer/canvas/tools/video/rules/mode-rules'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** What isn't chosen is the model's default for a video of that length. */
 export type EditChoice = { model: VideoModel; duration?: number; resolution?: string }

@@ -1,7 +1,7 @@
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodePorts } from '#renderer/canvas/core/ports/node-ports'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 
 /** A picture or a sound on the canvas that can go along with an edit. */
 export type EditReference = {

@@ -11,6 +11,7 @@ import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { useFfmpegRunner } from '#renderer/canvas/node-kit/ffmpeg/use-ffmpeg-runner'
 import {
   audioStreams,
   parseFrameRate,
@@ -19,15 +20,14 @@ import {
 } from '#renderer/canvas/tools/ffmpeg/probe'
 import { ffprobeFile } from '#renderer/canvas/tools/ffmpeg/run-command'
 import { displaySize } from '#renderer/canvas/tools/ffmpeg/video-geometry'
-import { useFfmpegRunner } from '#renderer/canvas/node-kit/media/use-ffmpeg-runner'
-import { videoIntentById, type VideoIntent } from '#renderer/canvas/node-kit/tool-actions/video-intents'
+import { videoIntentById, type VideoIntent } from '#renderer/canvas/tools/video-intents'
 import {
   assertEditMaterials,
   editInputLimits,
   type EditMaterial,
 } from '#renderer/canvas/tools/video/rules/edit-material'
 import { remakeLimits, type SegmentRemakeDraft } from '#renderer/canvas/tools/video/rules/remake-draft'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import { buildVideoEditNodeData, type EditChoice } from './edit-node-data.ts'
 import type { EditReference } from './edit-references.ts'
 

@@ -4,20 +4,18 @@ import type { VideoModel } from '#contracts/models/media-models'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
-import { videoEditModels, type VideoIntent } from '#renderer/canvas/node-kit/tool-actions/video-intents'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import { videoEditModels, type VideoIntent } from '#renderer/canvas/tools/video-intents'
 import {
   editDefaults,
   editInputLimits,
   editReferenceRange,
   validateEditMaterials,
 } from '#renderer/canvas/tools/video/rules/edit-material'
-import {
-  durationsForMode,
-  inheritedParametersForMode,
-} from '#renderer/canvas/tools/video/rules/mode-rules'
+import { durationsForMode, inheritedParametersForMode } from '#renderer/canvas/tools/video/rules/mode-rules'
+import { translateUi } from '#renderer/i18n'
 import { describeError, showErrorToast } from '#renderer/kit'
-import { loadMediaModels, translateUi } from '#renderer/shell'
+import { loadMediaModels } from '#renderer/models'
 import { composeEditPrompt, editResolutions, isTooLong, TOO_LONG } from './edit-node-data.ts'
 import { editReferences } from './edit-references.ts'
 import { NO_MODEL, SOURCE_CHANGED, useEditNodes, type ProbedOutput } from './use-edit-nodes.ts'

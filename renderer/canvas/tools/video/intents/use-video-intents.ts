@@ -6,7 +6,7 @@ import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { useLinkedNodes } from '#renderer/canvas/editing/use-linked-nodes'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import {
   useCanvasToolActions,
@@ -17,12 +17,13 @@ import {
   videoIntentById,
   videoModelsWithMode,
   type VideoIntent,
-} from '#renderer/canvas/node-kit/tool-actions/video-intents'
+} from '#renderer/canvas/tools/video-intents'
 import { validateEditMaterials } from '#renderer/canvas/tools/video/rules/edit-material'
 import { storedMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { remakeModels } from '#renderer/canvas/tools/video/rules/remake-draft'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-import { loadMediaModels, translateUi } from '#renderer/shell'
+import { loadMediaModels } from '#renderer/models'
 import { composeEditPrompt } from './edit-node-data.ts'
 import { editReferences } from './edit-references.ts'
 import { prepareSegmentRemakeTool, prepareVideoEditTool } from './intent-tools.ts'

@@ -1,6 +1,6 @@
 import { LRUCache } from 'lru-cache'
 import pLimit from 'p-limit'
-import { previewUrl, unloadImage } from '#renderer/shell'
+import { previewUrl, unloadImage } from '#renderer/media'
 
 /** The posters that have loaded, by their video's address. */
 export const posterCache = new LRUCache<string, string>({ max: 256 })

@@ -3,13 +3,14 @@ import { watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
-import { grabVideoFrame, type VideoFrameChoice } from '#renderer/canvas/tools/ffmpeg/grab-frame'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { grabVideoFrame, type VideoFrameChoice } from '#renderer/canvas/tools/ffmpeg/grab-frame'
 import { useMediaRun, type RunTools } from '#renderer/canvas/tools/timed-media/use-media-run'
 import { drawVideo, withHiddenVideo } from '#renderer/canvas/tools/video/video-stills'
 import { captureVideoFrameTool } from '#renderer/canvas/tools/video/video-tools'
+import { workspaceRefFromUrl } from '#renderer/files'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-import { translateUi, workspaceRefFromUrl } from '#renderer/shell'
 
 export type CapturedPlayer = {
   src: () => string

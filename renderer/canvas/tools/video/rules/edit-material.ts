@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg, type Message } from '#contracts/i18n/message'
 import type { MediaKind, ReferenceInput, VideoModel } from '#contracts/models/media-models'
-import { translateUi } from '#renderer/shell'
+import { translateUi } from '#renderer/i18n'
 import {
   durationsForMode,
   inheritedParametersForMode,

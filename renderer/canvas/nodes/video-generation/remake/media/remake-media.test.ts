@@ -4,14 +4,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
-import { createBrowserFfmpeg, type FfmpegCommandFactory } from '#renderer/canvas/tools/ffmpeg/browser-ffmpeg'
 import {
-  createWorkspaceFileClient,
-  getWorkspaceScope,
-  installWorkspaceRequestHeaders,
-  setWorkspaceSession,
-  workspaceStorageKey,
-} from '#renderer/shell'
+  createBrowserFfmpeg,
+  type FfmpegCommandFactory,
+} from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
+import { createWorkspaceFileClient } from '#renderer/files'
+import { installWorkspaceRequestHeaders } from '#renderer/requests'
+import { getWorkspaceScope, setWorkspaceSession, workspaceStorageKey } from '#renderer/scope'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import { frameNumbers, hearBeeps, makeNumberedClip, type ClipRecipe } from '#tests/support/numbered-clips'
 import { openPageOn } from '#tests/support/page-on-server'

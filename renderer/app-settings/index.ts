@@ -1,0 +1,20 @@
+/** The settings that the user made, by section. */
+
+export { nodeTypeCatalog } from './node-type-catalog.ts'
+export { type AppSettings, type GeneralSettings, uiDefaults } from './section-views.ts'
+export {
+  canvasSettings,
+  generalSettings,
+  loadSettings,
+  mcpSettings,
+  nodeTypeSettings,
+  personalizationSettings,
+  saveSettings,
+  settingsBackedStorage,
+  uiSettings,
+  updateGeneralSettings,
+  updateMcpSettings,
+  updateNodeTypeSettings,
+  updatePersonalizationSettings,
+  updateUiSettings,
+} from './settings-store.ts'

@@ -1,0 +1,167 @@
+import { computed, ref, watch } from 'vue'
+import { failure } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
+import { setAppearance, applyCanvasPerformance } from '#renderer/appearance'
+import { languageOfAddress, requestLanguage } from '#renderer/i18n'
+import { onPageSave } from '#renderer/page'
+import {
+  readGeneral,
+  readMcp,
+  readNodeTypes,
+  readPersonalization,
+  readUi,
+  type AppSettings,
+  type UiSettings,
+} from './section-views.ts'
+import { fetchAppSettings, saveAppSettings } from './stored-settings.ts'
+
+/** Also read by the entry page, which paints the background before this code has loaded. */
+const STORAGE_KEY = 'quorvex.canvas.settings'
+
+/**
+ * The settings record: here, in the page's storage, which other windows follow, and in the main process, whose
+ * copy counts at the next start.
+ */
+export const canvasSettings = ref<AppSettings>({})
+
+export const uiSettings = computed(() => readUi(canvasSettings.value))
+export const generalSettings = computed(() => readGeneral(canvasSettings.value))
+export const mcpSettings = computed(() => readMcp(canvasSettings.value))
+export const personalizationSettings = computed(() => readPersonalization(canvasSettings.value))
+export const nodeTypeSettings = computed(() => readNodeTypes(canvasSettings.value))
+
+export const updateGeneralSettings = (patch: JsonRecord) => mergeSection('general', patch)
+export const updateMcpSettings = (patch: JsonRecord) => mergeSection('mcp', patch)
+export const updatePersonalizationSettings = (patch: JsonRecord) => mergeSection('personalization', patch)
+export const updateNodeTypeSettings = (patch: JsonRecord) => mergeSection('nodes', patch)
+
+/** Stores what is shown along with the change, stamped as the current look. */
+export const updateUiSettings = (patch: Partial<UiSettings>) =>
+  mergeSection('ui', { ...uiSettings.value, visualVersion: 2, paletteVersion: 3, ...patch })
+
+function mergeSection(name: string, patch: JsonRecord) {
+  canvasSettings.value[name] = { ...storedSection(name), ...patch }
+}
+
+function storedSection(name: string) {
+  const section = canvasSettings.value[name]
+  return recordOf(section)
+}
+
+let loading: Promise<void> | undefined
+let loaded = false
+let replacing = false
+
+/** Reads the settings once per page, and from then on applies and keeps every change. */
+export const loadSettings = () => (loading ??= load())
+
+async function load() {
+  replaceSettings(readLocalCopy())
+  const addressLanguage = languageOfAddress()
+  requestLanguage(addressLanguage ?? uiSettings.value.language)
+  followChanges()
+  const stored = await fetchAppSettings()
+  if (stored) {
+    replaceSettings(stored)
+    writeLocalCopy()
+  } else if (stored === null && Object.keys(canvasSettings.value).length) {
+    sendSoon()
+  }
+  if (!addressLanguage) requestLanguage(uiSettings.value.language)
+  watch(() => uiSettings.value.language, requestLanguage, { flush: 'sync' })
+  loaded = true
+}
+
+function followChanges() {
+  watch(uiSettings, setAppearance, { flush: 'sync', immediate: true })
+  const performance = () => generalSettings.value.canvasPerformance
+  watch(performance, applyCanvasPerformance, { flush: 'sync' })
+  requestIdleCallback(() => applyCanvasPerformance(performance())) // asks the graphics card, which takes its time
+  // A batched watcher would run after `replacing` and echo the changes of other windows back to them.
+  watch(canvasSettings, keepChange, { deep: true, flush: 'sync' })
+  window.addEventListener('storage', ({ key }) => {
+    if (key === STORAGE_KEY || key === null) replaceSettings(readLocalCopy())
+  })
+  onPageSave(sendNow)
+}
+
+/** Takes over a record that is stored already. */
+function replaceSettings(settings: AppSettings | undefined) {
+  if (!settings) return
+  replacing = true
+  canvasSettings.value = settings
+  replacing = false
+}
+
+function keepChange() {
+  if (!loaded || replacing) return
+  sendSoon()
+  writeLocalCopy()
+}
+
+/**
+ * Merges what the updater makes of the record, and fails when it can't be kept. Answers false when the updater
+ * has nothing to change.
+ */
+export async function saveSettings(updater: (settings: AppSettings) => AppSettings | undefined) {
+  await loadSettings()
+  const changes = updater(canvasSettings.value)
+  if (!changes) return false
+  replaceSettings({ ...canvasSettings.value, ...changes })
+  sendSoon()
+  if (!writeLocalCopy()) {
+    throw failure('设置没有保存成功，请检查电脑的可用空间和存储权限后重试', 507)
+  }
+  return true
+}
+
+function readLocalCopy() {
+  try {
+    const copy: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) || '{}')
+    return isRecord(copy) ? copy : undefined
+  } catch {
+    return undefined // damaged; the main process has a copy
+  }
+}
+
+function writeLocalCopy() {
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(canvasSettings.value))
+    return true
+  } catch {
+    return false
+  }
+}
+
+const QUIET_MS = 400
+let timer: ReturnType<typeof setTimeout> | undefined
+const inTurn = createQueue()
+
+/** One write for a burst of changes. */
+function sendSoon() {
+  clearTimeout(timer)
+  timer = setTimeout(sendNow, QUIET_MS)
+}
+
+/** Also runs before the window closes, so that the last change is there at the next start. */
+function sendNow() {
+  if (timer !== undefined) {
+    clearTimeout(timer)
+    timer = undefined
+    // In order: a slow older write must not arrive last.
+    void inTurn(() => saveAppSettings(canvasSettings.value))
+  }
+  return inTurn.idle()
+}
+
+/** Named values kept with the settings. Reads also find what earlier versions left in the page's own storage. */
+export const settingsBackedStorage = {
+  getItem(key: string) {
+    const stores = storedSection('stores')
+    return Object.hasOwn(stores, key) ? JSON.stringify(stores[key]) : localStorage.getItem(key)
+  },
+  setItem(key: string, text: string) {
+    mergeSection('stores', { [key]: JSON.parse(text) })
+  },
+}

@@ -1,0 +1,259 @@
+import { until } from '@vueuse/core'
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { failure, statusOf } from '#contracts/errors'
+import type { GenerationStatus } from '#contracts/generation/generation-records'
+import { canvasMediaPath } from '#creative-core/canvas-media'
+import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
+import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import type {
+  FollowedRequest,
+  GenerationClient,
+  GenerationFailure,
+  GenerationOutput,
+} from '#renderer/generation'
+import { showNodeErrorNotice } from '#renderer/kit'
+import { useStoryboardAttempt } from './storyboard-attempt.ts'
+import { useGenerationProgress } from './use-generation-progress.ts'
+import { useGenerationRun, type GenerationRunOptions, type JobStatus } from './use-generation-run.ts'
+import { useTaskBinding } from './use-task-binding.ts'
+
+export type NodeJobOptions = Pick<GenerationRunOptions, 'idleStatus' | 'onStatus'> & {
+  kind: 'image' | 'video'
+  client: GenerationClient
+  modelId: () => string
+  /** Of the video that was ordered. */
+  durationSeconds?: () => number | undefined
+  /**
+   * The node seldom generates: only one that is bound looks for a job, and first for that one. Others ask for the job
+   * of their folder whenever they are empty.
+   */
+  onlyBound?: boolean
+  onPhase?: (phase: GenerationStatus) => void
+  /** The results are on the canvas. */
+  applied?: () => void
+  /** Set where the node keeps its jobs in a record of its own: none is bound to the node, or looked for. */
+  keeper?: () => JobKeeper | undefined
+}
+
+export type JobKeeper = {
+  /** Its `requestId` is that of a job whose result hasn't been fetched. */
+  jobStatus: () => JobStatus
+  idleStatus: NonNullable<GenerationRunOptions['idleStatus']>
+  cancel: () => void
+}
+
+export type NodeJob = ReturnType<typeof useNodeJob>
+
+export type JobOrder = {
+  /** New nodes for all results but the first. */
+  extraNodeIds?: string[]
+  /** So many jobs, one after another. The first result is the node's own. */
+  rounds?: number
+  /** What must stay as it is until the order goes out. */
+  unchanged: () => unknown
+  /** Stops it until the node is bound; from then on only `cancel` does. */
+  signal?: AbortSignal
+  /** It has ended without the service ever taking it: its price may not hold any more. */
+  refused?: () => void
+  send: (request: FollowedRequest, work: CanvasWork, signal: AbortSignal) => Promise<GenerationOutput[]>
+}
+
+const CHANGED = '画布节点已变化，请重新操作'
+const UNFINISHED = '原任务尚未结束，请先继续取回或确认取消后再删除节点。'
+const GONE = '未找到可取回的原任务，可以重新配置后生成。'
+const NOT_FOUND = '暂未找到原任务，请稍后继续取回，或查看生成历史。'
+
+/**
+ * The job of a generating node. It outlives the page: the node's next body fetches its results, and none is ordered
+ * while there's one to fetch.
+ */
+export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
+  const { node, outputs, nodeEvent } = context
+  const { kind, client, modelId, durationSeconds, onlyBound, idleStatus, onStatus, onPhase, applied } =
+    options
+  const keeper = () => options.keeper?.()
+  const doors = {
+    image: { find: client.findImageTask, resume: client.resumeImage, failed: '图片取回失败' },
+    video: { find: client.findVideoTask, resume: client.resumeVideo, failed: '视频取回失败' },
+  }[kind]
+  const beginWork = useCanvasWork()
+  const binding = useTaskBinding(node, kind)
+  const boundId = () => (node.data.taskRequestId as string | undefined) || undefined
+  const folder = () => nodeAssetFolder(node.id)
+  const cancel = () => (keeper() ? keeper()!.cancel() : current.abort())
+  const attempt = useStoryboardAttempt(node, kind)
+  const run = useGenerationRun(context, {
+    cancel,
+    extraStatus: (): JobStatus =>
+      keeper()?.jobStatus() ?? { phase: stage.phase, message: stage.message, requestId: boundId() },
+    idleStatus: () => keeper()?.idleStatus() ?? idleStatus?.() ?? attempt.idleStatus(),
+    onStatus(change) {
+      attempt.onStatus(change)
+      onStatus?.(change)
+    },
+  })
+  const { progress, stage } = useGenerationProgress({ run, kind, modelId, durationSeconds })
+
+  const pending = computed(() =>
+    keeper()
+      ? Boolean(keeper()!.jobStatus().requestId)
+      : Boolean(node.data.taskRequestId) || run.outcome.value === 'pending',
+  )
+  /** The main process is being asked for a job of this node. */
+  const check = shallowRef<Promise<string>>()
+  const deleting = ref(false)
+  let asked = false
+  let gone = false
+  let current = new AbortController()
+  onScopeDispose(() => {
+    gone = true
+    current.abort()
+  })
+
+  function followed() {
+    let accepted = false
+    return {
+      outputDirectory: folder(),
+      onStatus(phase: GenerationStatus, percent: number | null, message: string) {
+        Object.assign(stage, { phase, message, percent: percent ?? stage.percent })
+        attempt.onPhase(phase)
+        onPhase?.(phase)
+        const ended = phase === 'failed' || phase === 'cancelled' || phase === 'expired'
+        if (ended) binding.clear(String(node.data.taskRequestId))
+        else accepted = true
+      },
+      // a closed canvas leaves its jobs running; the user's own stop cancels them
+      shouldCancel: () => !gone,
+      isAccepted: () => accepted,
+    }
+  }
+
+  /** Goes on with the job that the node has already, and gives its id; none where there is none. */
+  async function resume() {
+    if (keeper()) return ''
+    if (check.value) return check.value
+    if (run.generating.value || (!pending.value && (onlyBound || asked || outputs[kind]))) return ''
+    try {
+      return await (check.value = findEarlier())
+    } finally {
+      check.value = undefined
+    }
+  }
+
+  async function findEarlier() {
+    const work = beginWork({ nodes: [node], unchanged: () => [boundId(), outputs[kind]], message: CHANGED })
+    const found = onlyBound && boundId() ? '' : await work.step(doors.find(folder(), work.signal))
+    asked = true
+    const requestId = found || boundId() || ''
+    if (requestId) binding.recover(requestId)
+    if (requestId || (onlyBound && pending.value)) void fetchResults(requestId)
+    else if (pending.value) throw failure(NOT_FOUND, 404)
+    return requestId
+  }
+
+  const isUnknown = (error: unknown) => statusOf(error) === 404
+
+  async function fetchResults(requestId: string) {
+    const { signal } = (current = new AbortController())
+    async function take(id: string) {
+      await binding.apply(id, await doors.resume(id, followed(), signal))
+      applied?.()
+    }
+    /** The main process doesn't know the job: the node's folder may have another. */
+    async function takeOther(unknown: unknown) {
+      const other = onlyBound ? await doors.find(folder(), signal) : ''
+      if (other === requestId || boundId() !== requestId) throw unknown
+      if (other) return binding.bind(other, { adopted: true }).then(() => take(other))
+      binding.clear(requestId)
+      throw onlyBound ? failure(GONE, 410) : unknown
+    }
+    const work = async () => {
+      if (!requestId) throw failure(GONE, 410)
+      await take(requestId).catch(error => (isUnknown(error) ? takeOther(error) : Promise.reject(error)))
+    }
+    // the node shows what went wrong; of a job that was never ordered there's nothing to tell
+    await run.run(work).catch(error => isUnknown(error) && !pending.value && run.dismiss())
+  }
+
+  /** Orders a new job, and gives its id once the node is bound to it. What becomes of it then, the node shows. */
+  function order({ extraNodeIds, rounds = 1, unchanged, send, refused, signal: caller }: JobOrder) {
+    if (run.generating.value) throw failure('节点正在生成，请等待完成', 409)
+    caller?.throwIfAborted()
+    const own = (current = new AbortController())
+    const { signal } = own
+    const stop = () => own.abort()
+    caller?.addEventListener('abort', stop)
+    const work = beginWork({ nodes: [node], unchanged, message: CHANGED, signal })
+    const { isAccepted, ...request } = followed()
+    const bound = Promise.withResolvers<string>()
+    const outputPath = rounds > 1 ? canvasMediaPath(outputs, kind) : undefined
+    let requestId = ''
+
+    async function onTask(id: string, adopted: boolean) {
+      await binding.bind((requestId = id), { adopted, extraNodeIds, outputPath, signal })
+      caller?.removeEventListener('abort', stop)
+      bound.resolve(id)
+    }
+    async function generate() {
+      for (let round = 0; round < rounds; round++) {
+        const results = await send({ ...request, onTask }, work, signal)
+        await binding.apply(requestId, results)
+      }
+      applied?.()
+    }
+    run.run(generate, isAccepted).catch(error => {
+      if (requestId && !isAccepted()) refused?.()
+      bound.reject(error)
+    })
+    return bound.promise
+  }
+
+  /** Signed out, or the node is another by now: nobody has asked, so nobody is told. */
+  const isExpected = ({ status }: GenerationFailure) => gone || status === 401 || status === 409
+  const resumeQuietly = () =>
+    void resume().catch(error => isExpected(error) || showNodeErrorNotice(error, doors.failed))
+  if (!onlyBound || boundId()) void nextTick(resumeQuietly)
+  watch(
+    () => node.data.taskRequestId,
+    task => task && !deleting.value && resumeQuietly(),
+  )
+
+  nodeEvent.on('delete', async () => {
+    deleting.value = true
+    try {
+      if (keeper() && pending.value) throw failure(UNFINISHED, 409)
+      cancel()
+      await until(run.generating).toBe(false)
+      if (pending.value) throw failure(UNFINISHED, 409)
+    } finally {
+      deleting.value = false
+    }
+  })
+
+  return {
+    run,
+    progress,
+    stage,
+    pending,
+    confirming: computed(() => check.value !== undefined),
+    /** Waits until it is known whether there is an earlier job. */
+    checked: () => Promise.allSettled([check.value]),
+    deleting,
+    order,
+    /** For whoever wants a result: what an earlier job makes of the wish; nothing where a new one is needed. */
+    async takeEarlier() {
+      const wasPending = pending.value
+      const requestId = await resume()
+      if (requestId) return { status: 'recovering', requestId } as const
+      if (!wasPending) return
+      if (onlyBound) throw failure(GONE, 410)
+      if (pending.value || !outputs[kind]) throw failure(NOT_FOUND, 404)
+      return { status: 'ready' } as const
+    },
+    cancel,
+    /** Tells the user why a press has failed, unless the node shows it. */
+    tell: (error: unknown, fallback: string) =>
+      gone || run.endedWith(error) || showNodeErrorNotice(error, fallback),
+  }
+}

@@ -1,0 +1,64 @@
+import { onScopeDispose } from 'vue'
+import { failure } from '#contracts/errors'
+import { tellPage } from '#renderer/page'
+import { requestJson } from '#renderer/requests'
+import { getWorkspaceScope, workspaceOwnerHeaders } from '#renderer/scope'
+import { characterImageUrl, readCharacters, type Character } from './characters.ts'
+
+export type CharacterAction = { action: 'rename'; name: string } | { action: 'delete' }
+
+const ROUTE = '/api/imagine/workspace/characters'
+const CHANGED = 'quor-character-library-changed'
+
+/** Those of all the user's projects. */
+export async function fetchWorkspaceCharacters(signal?: AbortSignal) {
+  const { items } = await requestJson(ROUTE, { signal })
+  if (!Array.isArray(items)) throw failure('角色列表暂时无法读取，请重试。', 502)
+  return readCharacters(items)
+}
+
+export async function postCharacterAction({ projectId, id }: Character, action: CharacterAction) {
+  await requestJson(ROUTE, { method: 'POST', body: JSON.stringify({ ...action, projectId, id }) })
+  announceCharacterChange()
+}
+
+export const announceCharacterChange = () => tellPage(CHANGED)
+
+/** Listens until the component that calls it is gone. */
+export function onCharacterChange(listener: () => void) {
+  window.addEventListener(CHANGED, listener)
+  onScopeDispose(() => window.removeEventListener(CHANGED, listener))
+}
+
+const extensions: Record<string, string> = {
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'image/avif': 'avif',
+}
+
+/** A character's first pictures as files, named after it. */
+export async function characterImageFiles(character: Character, count: number, signal?: AbortSignal) {
+  const images = character.images.slice(0, Math.max(0, count))
+  const name =
+    character.name
+      .replace(/[\\/:*?"<>|\0-\x1f\x7f]+/g, ' ')
+      .trim()
+      .slice(0, 60) || 'character'
+  const files: File[] = []
+  for (const { path, mime } of images) {
+    const address = new URL(characterImageUrl(character, path), location.href)
+    // they hold the account's token
+    const headers = address.origin === location.origin ? workspaceOwnerHeaders(getWorkspaceScope().owner) : {}
+    const reply = await fetch(address, { headers, cache: 'no-store', signal })
+    if (!reply.ok) {
+      await reply.body?.cancel()
+      throw failure('角色图片读取失败', reply.status)
+    }
+    const picture = await reply.blob()
+    const type = picture.type.startsWith('image/') ? picture.type : mime || 'image/png'
+    const number = images.length > 1 ? ` ${files.length + 1}` : ''
+    files.push(new File([picture], `${name}${number}.${extensions[type] ?? 'png'}`, { type }))
+  }
+  return files
+}

@@ -1,0 +1,18 @@
+/** The characters that the user keeps. */
+
+export {
+  announceCharacterChange,
+  type CharacterAction,
+  characterImageFiles,
+  fetchWorkspaceCharacters,
+  onCharacterChange,
+  postCharacterAction,
+} from './character-client.ts'
+export {
+  type Character,
+  type CharacterImage,
+  characterImageFile,
+  characterImageUrl,
+  characterKey,
+  findCharacters,
+} from './characters.ts'

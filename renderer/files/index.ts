@@ -1,0 +1,23 @@
+/** The files of a project. */
+
+export type {
+  CanvasRemoval,
+  CanvasSnapshot,
+  PathRevision,
+  WorkspaceFileClient,
+  WorkspaceFileEntry,
+  WorkspaceFileStat,
+} from './file-client-types.ts'
+export { readFileHeader } from './file-header.ts'
+export {
+  isPlainWorkspacePath,
+  type WorkspaceFileReference,
+  workspaceRef,
+  workspaceRefFromUrl,
+} from './file-references.ts'
+export { guardWorkspaceFileClient } from './guarded-file-client.ts'
+export { announceNameChange, onNameChange } from './name-changes.ts'
+export { readDataUrl } from './read-data-url.ts'
+export { createRevisionTracker } from './revision-tracker.ts'
+export { requireConfirmedRevisions, revisionOf } from './tree-revisions.ts'
+export { createScopedWorkspaceFileClient, createWorkspaceFileClient } from './workspace-file-client.ts'

@@ -1,0 +1,31 @@
+import { onScopeDispose } from 'vue'
+import { tellPage } from '#renderer/page'
+
+const EVENT = 'quor-workspace-names-changed'
+
+/** A file of the directory is called something else by now, or an agent has made it. */
+export type NameChange = { directory: string; path: string }
+
+let others: BroadcastChannel | undefined
+
+/** All windows of the app hear of it. */
+export function announceNameChange(change: NameChange) {
+  tellPage(EVENT, change)
+  connect().postMessage(change)
+}
+
+/** Listens until the component that calls it is gone. */
+export function onNameChange(listener: (change: NameChange) => void) {
+  connect()
+  const hear = (event: Event) => listener((event as CustomEvent<NameChange>).detail)
+  window.addEventListener(EVENT, hear)
+  onScopeDispose(() => window.removeEventListener(EVENT, hear))
+}
+
+function connect() {
+  if (!others) {
+    others = new BroadcastChannel(EVENT)
+    others.onmessage = ({ data }) => tellPage(EVENT, data)
+  }
+  return others
+}

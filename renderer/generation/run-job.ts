@@ -1,0 +1,184 @@
+import { isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
+import { pause } from '#contracts/pause'
+import type { JsonRequest } from '#renderer/requests'
+import {
+  endedError,
+  generationPendingError,
+  stoppedWaitingError,
+  type GenerationFailure,
+} from './generation-failures.ts'
+import type { FollowedRequest, GenerationOutput } from './generation-requests.ts'
+import { reportJob } from './job-report.ts'
+
+export type JobKind = 'image' | 'video'
+/** The routes answer with a job, or with what their names say. */
+export type Ask = (address: string, request?: JsonRequest) => Promise<JobReply>
+type JobReply = GenerationJob & { task?: { requestId?: string } | null; path?: string; url?: string }
+
+/** One job that the page waits for. */
+export type JobRun = {
+  kind: JobKind
+  requestId: string
+  request: FollowedRequest
+  signal?: AbortSignal
+  accessToken?: string
+}
+/** Brings the results of a finished job into the project. */
+export type Collect = (run: JobRun, job: GenerationJob) => Promise<GenerationOutput[]>
+
+const kinds = {
+  image: {
+    order: '/api/imagine/generate',
+    job: '/api/imagine/generation',
+    pollMs: 1000,
+    failed: '图片生成失败',
+  },
+  video: { order: '/api/imagine/video', job: '/api/imagine/video', pollMs: 1500, failed: '视频生成失败' },
+}
+const RETRY_MS = 5000
+
+export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
+  /** Orders a job under a new id, which the caller has stored before anything is sent: it is never ordered twice. */
+  async function order(kind: JobKind, body: object, request: FollowedRequest, signal?: AbortSignal) {
+    const requestId = crypto.randomUUID()
+    const run: JobRun = { kind, requestId, request, signal }
+    try {
+      await request.onTask?.(requestId, false)
+    } catch (error) {
+      request.onStatus?.('failed', null, '')
+      throw error
+    }
+    signal?.throwIfAborted()
+    const job = await submit(run, { ...body, requestId, idempotencyKey: requestId, async: true })
+    run.requestId = job.requestId || requestId
+    await adopt(run, run.requestId !== requestId)
+    return follow(run, job)
+  }
+
+  async function submit(run: JobRun, body: object): Promise<GenerationJob> {
+    try {
+      return await ask(kinds[run.kind].order, {
+        method: 'POST',
+        body: JSON.stringify(body),
+        signal: run.signal,
+      })
+    } catch (error) {
+      const { activeRequestId, status = 0, scopeChanged } = error as GenerationFailure
+      // the main process has it, but doesn't know yet whether the cloud does
+      if (status === 200) return { status: 'confirming', submissionUncertain: true }
+      if (activeRequestId) {
+        run.requestId = activeRequestId
+        await adopt(run, true)
+      } else if (status >= 400 && status < 500 && status !== 408 && !scopeChanged) {
+        run.request.onStatus?.('failed', null, '')
+        throw error
+      }
+      throw await settleStop(run, error as GenerationFailure)
+    }
+  }
+
+  async function adopt({ requestId, request }: JobRun, adopted: boolean) {
+    try {
+      await request.onTask?.(requestId, adopted)
+    } catch (cause) {
+      throw generationPendingError(cause, requestId)
+    }
+  }
+
+  /** Goes on with a job that was ordered earlier, perhaps by a page that is gone. */
+  async function resume(kind: JobKind, requestId: string, request: FollowedRequest, signal?: AbortSignal) {
+    const run: JobRun = { kind, requestId, request, signal }
+    const job = await readJob(run).catch(async error => {
+      throw await settleStop(run, error)
+    })
+    return follow(run, job)
+  }
+
+  async function follow(run: JobRun, first: GenerationJob) {
+    run.accessToken = first.accessToken
+    try {
+      for (let job = first; ; job = await readJob(run)) {
+        run.signal?.throwIfAborted()
+        reportJob(run.request, job)
+        if (job.status === 'succeeded' || (!job.status && job.images))
+          return await collect[run.kind](run, job)
+        if (hasEnded(job)) throw endedError(job, run.requestId, kinds[run.kind].failed)
+        await pause(pollDelay(job, run.kind), run.signal)
+      }
+    } catch (error) {
+      throw await settleStop(run, error as GenerationFailure)
+    }
+  }
+
+  const readJob = (run: JobRun) =>
+    patiently(run, [], () => ask(jobAddress(kinds[run.kind].job, run), { signal: run.signal }))
+
+  /** The error with which a wait ends: when the user has stopped it, that depends on what became of the job. */
+  async function settleStop(run: JobRun, error: GenerationFailure) {
+    const { requestId, request, signal } = run
+    const isSettled = error.generationCancelled || error.generationPending || error.status === 410
+    if (isSettled || !signal?.aborted || request.shouldCancel?.() === false) return error
+    const answer = await cancel(run)
+    if (answer) reportJob(request, answer)
+    if (answer && hasEnded(answer)) return endedError(answer, requestId, '原任务已结束，请查看生成记录。')
+    return stoppedWaitingError(requestId, answer?.status)
+  }
+
+  /** What the job has become, as far as the main process can tell within 15 seconds. */
+  async function cancel(run: JobRun) {
+    const limit = AbortSignal.timeout(15_000)
+    const address = jobAddress(kinds.image.job, run, '/cancel')
+    for (let attempt = 0; attempt < 6; attempt++) {
+      if (attempt) await pause(150)
+      try {
+        const job = await ask(address, { method: 'POST', signal: limit })
+        return job.requestId === run.requestId && isSent(job) ? job : undefined
+      } catch (error) {
+        const { status, scopeChanged } = error as GenerationFailure
+        if (scopeChanged) throw error
+        // an order that has just gone out may not be known yet
+        if (limit.aborted || (status && status !== 404 && status !== 409)) return undefined
+      }
+    }
+    return undefined
+  }
+
+  return { order, resume }
+}
+
+/** A job that is still being sent can't tell whether it was cancelled. */
+const isSent = ({ status }: GenerationJob) => status && status !== 'submitting' && status !== 'confirming'
+
+const hasEnded = (job: GenerationJob) =>
+  !isUncertain(job) && (job.status === 'cancelled' || job.status === 'failed' || job.status === 'expired')
+
+/** The service says when it wants to be asked again; neither at once nor never is meant. */
+export function pollDelay({ pollAfterMs }: GenerationJob, kind: JobKind) {
+  const wished = Number(pollAfterMs)
+  return wished > 0 ? Math.min(Math.max(wished, 250), 60_000) : kinds[kind].pollMs
+}
+
+function jobAddress(route: string, { requestId, accessToken }: JobRun, action = '') {
+  const access = accessToken ? `?access=${encodeURIComponent(accessToken)}` : ''
+  return `${route}/${encodeURIComponent(requestId)}${action}${access}`
+}
+
+/** Asks until there is an answer. A refusal is final; a server that is down or busy comes back. */
+export async function patiently<Answer>(
+  { request, signal }: JobRun,
+  furtherRefusals: number[],
+  ask: () => Promise<Answer | undefined>,
+): Promise<Answer> {
+  for (;;) {
+    try {
+      const answer = await ask()
+      if (answer) return answer
+    } catch (error) {
+      const { status = 0, scopeChanged } = error as GenerationFailure
+      if (status === 410) request.onStatus?.('expired', null, '')
+      if (signal?.aborted || scopeChanged || [401, 403, 404, 410, ...furtherRefusals].includes(status))
+        throw error
+    }
+    await pause(RETRY_MS, signal)
+  }
+}

@@ -1,0 +1,16 @@
+/** Texts in the language of the page. */
+
+export { type Message, msg } from '#contracts/i18n/message'
+export { followLanguage, languageOfAddress, requestLanguage } from './language.ts'
+export { listText } from './list-text.ts'
+export {
+  currentMessageLanguage,
+  loadMessageCatalog,
+  messageCatalog,
+  setMessageLanguage,
+  translateFormat,
+  translateMessage,
+  translateUi,
+} from './message-runtime.ts'
+export { loadShellCatalog, type ShellKey, t } from './shell-texts.ts'
+export { translateUserError, userErrorText } from './user-error-text.ts'

@@ -1,0 +1,12 @@
+/** Where files lie on the user's device. */
+
+export { locateDevicePath, revealDevicePath } from './device-paths.ts'
+export {
+  copyLocalPath,
+  isDesktopApp,
+  type LocalFile,
+  resolveLocalPath,
+  revealLabel,
+  revealLocalPath,
+  trashName,
+} from './local-files.ts'

@@ -1,0 +1,10 @@
+/** The page itself: when it saves and reloads, what it remembers, and how areas speak that don't know each other. */
+
+export { mcpConnectionRevision } from './mcp-connection-revision.ts'
+export { nextTurn } from './next-turn.ts'
+export { recall, recallList, remember, rememberList } from './page-memory.ts'
+export { onPageSave, savePage } from './page-saves.ts'
+export { reloadWindow } from './reload-window.ts'
+export { tellPage } from './tell-page.ts'
+export { WEBSITE } from './website.ts'
+export { type PendingCanvasInsert, provideWorkspaceStore, useWorkspaceStore } from './workspace-store.ts'

@@ -1,0 +1,7 @@
+/** Requests to the local server. */
+
+export { readJsonLines, readNdjsonStream } from './ndjson-stream.ts'
+export { addWorkspaceHeaders, installWorkspaceRequestHeaders } from './request-headers.ts'
+export { type JsonRequest, requestJson, workspaceFetchJson } from './request-json.ts'
+export { createSharedRead, type ReadOptions } from './shared-read.ts'
+export { fetchStream, withStreamSlot } from './stream-budget.ts'

@@ -1,0 +1,51 @@
+import { failure } from '#contracts/errors'
+import { msg, type Message } from '#contracts/i18n/message'
+import { recordOf, type JsonRecord } from '#contracts/json'
+import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
+import { assertWorkspaceScope, scopeSignal, workInScope, workspaceOwnerHeaders } from '#renderer/scope'
+
+export type JsonRequest = RequestInit & {
+  /** The scope that the answer belongs to; the present one when absent. */
+  work?: ReturnType<typeof workInScope>
+  /** What to say of a failure for which the server has no words. */
+  failed?: (status: number) => Message
+}
+
+/**
+ * Asks the local server for an object. A request that the page's account or project has left behind ends with its
+ * scope, and nothing of it arrives in the next one.
+ */
+export async function requestJson(address: string, request: JsonRequest = {}): Promise<JsonRecord> {
+  const { work = workInScope(), failed = status => msg`请求失败（${status}）`, signal, ...init } = request
+  assertWorkspaceScope(work.scope)
+  const { ok, status, body } = await work.step(
+    readJson(address, {
+      cache: 'no-store',
+      ...init,
+      signal: AbortSignal.any([scopeSignal(), ...(signal ? [signal] : [])]),
+      headers: {
+        ...workspaceOwnerHeaders(work.scope.owner),
+        ...workspaceRequestHeaders(),
+        ...(init.headers as object),
+      },
+    }),
+  )
+  if (ok && body.ok !== false) return body
+  const { error, message, errorExplanation, activeRequestId } = body
+  const code = typeof body.code === 'string' ? { code: body.code } : {}
+  const text = [error, message].find(words => typeof words === 'string' && words)
+  throw failure((text as string) ?? failed(status), status, { errorExplanation, activeRequestId, ...code })
+}
+
+async function readJson(address: string, init: RequestInit) {
+  const reply = await fetch(address, init)
+  const body: unknown = await reply.json().catch(() => undefined)
+  return { ok: reply.ok, status: reply.status, body: recordOf(body) }
+}
+
+/** For routes that say `ok` when they have done what was asked. */
+export async function workspaceFetchJson(address: string, request?: JsonRequest) {
+  const body = await requestJson(address, request)
+  if (body.ok !== true) throw failure('供应商响应格式无效，请重试', 502)
+  return body
+}

@@ -1,0 +1,167 @@
+import { Editor } from '@tiptap/core'
+import { Dropcursor, UndoRedo } from '@tiptap/extensions'
+import { closeHistory } from '@tiptap/pm/history'
+import { DOMSerializer } from '@tiptap/pm/model'
+import { EditorState, Selection } from '@tiptap/pm/state'
+import type { NodeViewConstructor } from '@tiptap/pm/view'
+import { promptModelFromText, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
+import { editorLabels } from './editor-labels.ts'
+import { changeDocument, editorRules, modelOf, RULES_CHANGED } from './editor-rules.ts'
+import { editorSchema } from './editor-schema.ts'
+import { editorTransfer, insertModel } from './editor-transfer.ts'
+import { modelToDocument } from './prompt-document.ts'
+import './rich-input.css'
+import { selectedChips } from './selected-chips.ts'
+
+export type RichInputOptions = {
+  /** The editor is put into it. */
+  element: HTMLElement
+  model: PromptModel
+  label: () => string
+  placeholder: () => string
+  /** Rewrites what was written, such as markers into tags. Waits while an input method is at work. */
+  rewrite?: (model: PromptModel) => PromptModel
+  onChange: (model: PromptModel) => void
+  /**
+   * The caret stands after this text, which reaches back to the last chip or the start of the line; empty while
+   * something is selected. `edited` tells writing from moving.
+   */
+  onCaret?: (before: string, edited: boolean) => void
+  /** Sees keys first, but none that belong to an input method. True when it took the key. */
+  onKey?: (event: KeyboardEvent) => boolean
+  /** For a field that draws its mentions itself, each into the element given. The answer is called when it goes. */
+  drawMention?: (element: HTMLElement, mention: { id: string; name: string }) => () => void
+}
+
+export type RichInput = ReturnType<typeof createRichInput>
+
+/** An Enter that follows so soon still belongs to the word that an input method has just finished. */
+const AFTER_COMPOSITION = 50
+
+/** A text field in which things stand among the letters: references in prompts, mentions in messages. */
+export function createRichInput(options: RichInputOptions) {
+  const { element, model, label, placeholder, rewrite = same => same } = options
+  let composedAt = -Infinity
+  let waitingModel: PromptModel | undefined
+
+  const editor: Editor = new Editor({
+    element,
+    injectCSS: false,
+    enableInputRules: false,
+    enablePasteRules: false,
+    extensions: [
+      ...editorSchema,
+      UndoRedo,
+      Dropcursor.configure({ color: 'var(--color-accent)', width: 2 }),
+      editorTransfer,
+      editorLabels({ label, placeholder }),
+      selectedChips,
+      editorRules({ apply: rewrite, waiting: () => editor.view.composing }),
+    ],
+    content: modelToDocument(rewrite(model)),
+    editorProps: {
+      handleKeyDown: (_, event) => {
+        if (event.key === 'Enter' && event.timeStamp - composedAt < AFTER_COMPOSITION) return true
+        if (options.onKey?.(event)) return true
+        return event.key === 'Enter' && editor.chain().splitBlock().scrollIntoView().run()
+      },
+      ...(options.drawMention && { nodeViews: { chip: ownChips(options.drawMention) } }),
+      handleScrollToSelection: () => scrollToCaret(),
+      handleDOMEvents: {
+        compositionend(_, { timeStamp }) {
+          composedAt = timeStamp
+          setTimeout(settle, AFTER_COMPOSITION) // the editor takes in the word a moment later
+        },
+      },
+    },
+    onTransaction({ transaction }) {
+      if (!editor.view.composing) tellCaret(transaction.docChanged)
+    },
+    onUpdate: () => options.onChange(modelOf(editor.state.doc)),
+  })
+
+  /** Only within the field: whatever is around it, such as a canvas, must not move. */
+  function scrollToCaret() {
+    const caret = editor.view.coordsAtPos(editor.state.selection.head)
+    const box = element.getBoundingClientRect()
+    const zoom = box.height / element.offsetHeight || 1
+    element.scrollTop += (Math.min(0, caret.top - box.top) + Math.max(0, caret.bottom - box.bottom)) / zoom
+    return true
+  }
+
+  function tellCaret(edited: boolean) {
+    const { $from, empty } = editor.state.selection
+    options.onCaret?.((empty && $from.nodeBefore?.text) || '', edited)
+  }
+
+  function settle() {
+    if (editor.isDestroyed || editor.view.composing) return
+    if (waitingModel) show(waitingModel)
+    refresh()
+    tellCaret(true)
+  }
+
+  /** Shows what was changed elsewhere, as one step that can be undone. */
+  function show(next: PromptModel) {
+    waitingModel = editor.view.composing ? next : undefined
+    const change = waitingModel ? undefined : changeDocument(editor.state, rewrite(next))
+    if (change) editor.view.dispatch(closeHistory(change))
+  }
+
+  /** Rewrites again, after what `rewrite` goes by has changed, and words the labels anew. */
+  function refresh() {
+    // Browsers tell of the caret's last step a moment late; a change before that would take the step back.
+    setTimeout(() => {
+      if (editor.isDestroyed) return
+      editor.view.dispatch(editor.state.tr.setMeta(RULES_CHANGED, true).setMeta('addToHistory', false))
+    })
+  }
+
+  const insert = (inserted: PromptModel) => editor.view.dispatch(insertModel(editor.state, inserted))
+
+  const caretToEnd = () =>
+    editor.view.dispatch(editor.state.tr.setSelection(Selection.atEnd(editor.state.doc)).scrollIntoView())
+
+  /** Begins anew with the caret at the end. Unless `undoable`, there is no way back to what stood there. */
+  function reset(next: PromptModel, undoable: boolean) {
+    show(next)
+    const { doc, plugins } = editor.state
+    if (!undoable) editor.view.updateState(EditorState.create({ doc, plugins }))
+    caretToEnd()
+  }
+
+  return {
+    show,
+    reset,
+    caretToEnd,
+    enable: (enabled: boolean) => editor.setEditable(enabled, false),
+    refresh,
+    model: () => modelOf(editor.state.doc),
+    insertText: (text: string) => insert(promptModelFromText(text)),
+    insertItem: (item: PromptItem) => insert([[item]]),
+    /** Takes away characters before the caret. */
+    deleteBefore(count: number) {
+      const { from } = editor.state.selection
+      editor.view.dispatch(editor.state.tr.delete(from - count, from))
+    },
+    /** Where the character stands that is so many before the caret. */
+    placeBefore: (count: number) => editor.view.coordsAtPos(editor.state.selection.from - count),
+    /** Gives the focus back to where the caret was. */
+    focus: () => editor.view.focus(),
+    /** Takes the focus, with the caret after all that is written. */
+    focusEnd() {
+      caretToEnd()
+      editor.view.focus()
+    },
+    destroy: () => editor.destroy(),
+  }
+}
+
+const ownChips =
+  (draw: NonNullable<RichInputOptions['drawMention']>): NodeViewConstructor =>
+  node => {
+    const { chip } = node.attrs
+    if (chip.type !== 'Mention') return DOMSerializer.renderSpec(document, node.type.spec.toDOM!(node))
+    const dom = document.createElement('span')
+    return { dom, destroy: draw(dom, chip), ignoreMutation: () => true }
+  }

@@ -1,0 +1,17 @@
+/** The keys that the user may choose. */
+
+export {
+  canvasShortcutCatalog,
+  type CanvasShortcutId,
+  type CanvasShortcuts,
+  defaultCanvasShortcuts,
+  effectiveShortcuts,
+  formatShortcut,
+  isModifierOnly,
+  isShortcutAllowed,
+  matchesHeldShortcut,
+  matchesShortcut,
+  normalizeShortcut,
+  shortcutFromEvent,
+  splitShortcutAlternatives,
+} from './shortcuts.ts'
