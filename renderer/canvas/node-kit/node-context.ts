@@ -2,14 +2,14 @@ import { computed, reactive, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { useCanvasGraph, useGraphNodeId } from '#renderer/canvas/core/graph/canvas-graph'
-import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
+import { useNodeEvent } from '#renderer/canvas/core/node/node-events'
 import { isDataTypeCompatible, isTypedValue, type NodePort } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { useNodeEvent } from '#renderer/canvas/core/node/node-events'
-import { useNodeTools } from './functions/node-tools.ts'
-import { useFfmpegRunner } from './media/use-ffmpeg-runner.ts'
+import { useFfmpegRunner } from './ffmpeg/use-ffmpeg-runner.ts'
 import { updatePortPlaces } from './frame/port-places.ts'
+import { useNodeTools } from './functions/node-tools.ts'
 
 export type NodeContextOptions = {
   /** The name of a node that has none of its own, if not its kind's. A translation key. */

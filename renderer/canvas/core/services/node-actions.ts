@@ -30,6 +30,8 @@ export type CanvasToolActionRegistry = NodeActionRegistry & {
   recent: Readonly<Ref<readonly string[]>>
   refresh: () => Promise<void>
   remember: (id: string) => void
+  /** There is such a tool, and a model for it if it needs one. */
+  offers: (id: string) => boolean
 }
 
 export type VideoAction = 'capture' | 'extractAudio' | 'separate' | 'trim'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { compactModelConfig } from './compact-model-config.ts'
-import { reorderReferences } from './reorder-references.ts'
+import { compactModelConfig } from './models/compact-model-config.ts'
+import { reorderReferences } from './references/reorder-references.ts'
 
 const keys = [...'abc']
 

@@ -3,12 +3,18 @@ import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas-service'
 import { createCanvasToolActions, createVideoActionRegistry } from './action-registries.ts'
 import { useSecondaryToolClosing } from './secondary-tools.ts'
+import type { CanvasToolAction } from './tool-action.ts'
 
 /** In a canvas view: what its nodes need to offer their tools. */
-export function provideNodeActions(graph: CanvasGraph, scope: () => string, active: () => boolean) {
+export function provideNodeActions(
+  graph: CanvasGraph,
+  actions: readonly CanvasToolAction[],
+  scope: () => string,
+  active: () => boolean,
+) {
   const canvas = { scope, active, findNode: graph.findNode }
   const registries = {
-    canvasToolActions: createCanvasToolActions(canvas),
+    canvasToolActions: createCanvasToolActions(canvas, actions),
     canvasVideoActions: createVideoActionRegistry(canvas),
   }
   provideCanvasServices(registries)

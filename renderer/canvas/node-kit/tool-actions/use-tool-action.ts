@@ -13,7 +13,6 @@ import type {
 } from '#renderer/canvas/core/services/node-actions'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { nodeElement, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
-import { isToolActionAvailable } from './tool-action-table.ts'
 
 /** The tools that a node offers to the palette. */
 export type ToolActionHandler = NodeActionHandler & {
@@ -34,7 +33,7 @@ export function useCanvasToolAction(node: GraphNode, handler: ToolActionHandler)
   const registry = useCanvasToolActions()
   const graph = useCanvasGraph()
   if (!registry) return
-  const available = (id: string) => isToolActionAvailable(id, registry.models.value) && handler.available(id)
+  const available = (id: string) => registry.offers(id) && handler.available(id)
 
   async function run(id: string, context: ActionContext) {
     selectOnly(graph, [node])

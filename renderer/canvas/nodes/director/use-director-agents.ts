@@ -1,5 +1,5 @@
 import { effectScope, watch } from 'vue'
-import { useNodeReferences } from '#renderer/canvas/node-kit/generation/use-node-references'
+import { useNodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { directorTools, directorViewTool, useAssistant, type Director } from '#renderer/director'
 

@@ -1,6 +1,6 @@
 // i18n-ignore-file: agents read it
 import type { ImageModel } from '#contracts/models/media-models'
-import { isSizeOffered } from '#renderer/canvas/node-kit/generation/image-sizes'
+import { isSizeOffered } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import type { ImageSettings } from './image-settings.ts'
 
 /** Why a model can't be set up like that, so that an agent can mend its call; empty when it can. */

@@ -1,12 +1,12 @@
 import type { ImageModel } from '#contracts/models/media-models'
 import { leadingNumber, ratioForSize, startingSize } from '#contracts/models/model-defaults'
-import { pickModelParameters } from '#renderer/canvas/node-kit/generation/model-controls'
-import type { ImageSettings } from './image-settings.ts'
 import {
   isSizeOffered,
   parseSizeDimensions,
   ratioValue,
-} from '#renderer/canvas/node-kit/generation/image-sizes'
+} from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { pickModelParameters } from '#renderer/canvas/node-kit/generation/settings/model-controls'
+import type { ImageSettings } from './image-settings.ts'
 
 /** Up to so many pixels, a size belongs to the tier. */
 const TIERS = [

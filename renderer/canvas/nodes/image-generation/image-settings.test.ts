@@ -1,8 +1,6 @@
 import { crc32, deflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import type { ImageModel } from '#contracts/models/media-models'
-import { fitSettings } from './fit-settings.ts'
-import { imageGenerationData } from './image-settings.ts'
 import {
   effectiveRatio,
   orderedRatios,
@@ -10,7 +8,9 @@ import {
   sizeRows,
   withRatio,
   withSize,
-} from '#renderer/canvas/node-kit/generation/image-sizes'
+} from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { fitSettings } from './fit-settings.ts'
+import { imageGenerationData } from './image-settings.ts'
 import { readPngChunks } from './read-png-chunks.ts'
 import { settingsIssue, type SourceContext } from './settings-issue.ts'
 

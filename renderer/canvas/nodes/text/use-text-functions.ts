@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { registerAll } from '#renderer/canvas/node-kit/functions/register-all'
-import { parseStoredModelKey, storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { parseStoredModelKey, storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { textFunctions } from './text-function-texts.ts'
 import type { TextNode } from './use-text-node.ts'

@@ -1,12 +1,12 @@
 import { failure, StatusError } from '#contracts/errors'
 import { bareType } from '#contracts/media/media-formats'
+import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import {
   audioExportFormats,
   isBrowserPlayableAudio,
   playableFormatFor,
   type AudioFormat,
 } from './audio-types.ts'
-import type { FfmpegCommandFactory } from './browser-ffmpeg.ts'
 import { normalizeAudioPath, withoutExtension } from './media-path.ts'
 import { audioOutputTarget, fastStart, mediaOutputTarget } from './output-targets.ts'
 import { defaultAudioStream, exactTime, positive } from './probe.ts'

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { FfmpegCommandFactory } from './browser-ffmpeg.ts'
+import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import { normalizeMediaPath } from './media-path.ts'
 import { exactTime, finite, positive, primaryVideoStream, type Probe } from './probe.ts'
 import { ffprobeFile, runFfmpegCommand } from './run-command.ts'

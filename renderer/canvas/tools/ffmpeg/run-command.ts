@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { FfmpegCommand, FfmpegCommandFactory } from './browser-ffmpeg.ts'
+import type { FfmpegCommand, FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import type { Probe } from './probe.ts'
 
 /** What ffprobe knows of a project file. `options` ask for more, such as its frames. */

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import type { Size } from '#renderer/canvas/core/graph/box'
-import type { FfmpegCommand, FfmpegCommandFactory } from './browser-ffmpeg.ts'
+import type { FfmpegCommand, FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import { justBefore, shownFrameTime } from './grab-frame.ts'
 import { normalizeMediaPath } from './media-path.ts'
 import {

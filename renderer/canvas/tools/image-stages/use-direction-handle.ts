@@ -1,6 +1,6 @@
 import { clamp } from '@vueuse/core'
 import { wrapAzimuth, type Direction } from '#renderer/canvas/tools/image-tools/variation/directions'
-import { usePointerDrag } from '#renderer/canvas/tools/picture/pointer-drag'
+import { usePointerDrag } from '#renderer/canvas/tools/pointer-drag'
 
 /** Degrees for each pixel. */
 const PACE = { x: 0.8, y: -0.6 }

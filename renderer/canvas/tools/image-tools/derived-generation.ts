@@ -4,7 +4,7 @@ import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
-import { ratioValue, type OutputChoice } from '#renderer/canvas/node-kit/generation/image-sizes'
+import { ratioValue, type OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import type { Picture } from './picture.ts'
 import { derivedLabel, pictureNodeSize, readSourceSize } from './source-picture.ts'
 

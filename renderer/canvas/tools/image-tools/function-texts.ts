@@ -1,9 +1,9 @@
 // i18n-ignore-file: agents read it
 import { z } from 'zod'
 import { bothModelIds } from '#renderer/canvas/node-kit/generation/generation-functions'
+import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
 import { relightPresets } from './lighting/lighting-settings.ts'
 import { MOST_EXTENSION } from './outpaint/outpaint-layout.ts'
-import { imagePresets } from './presets/image-presets.ts'
 
 /** What agents are told of the tools for pictures. */
 const none = z.object({})

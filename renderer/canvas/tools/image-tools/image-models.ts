@@ -1,5 +1,5 @@
 import type { ImageModel, MediaModel } from '#contracts/models/media-models'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/model-key'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 
 export const imageModels = (models: readonly MediaModel[]) =>
   models.filter((model): model is ImageModel => model.type === 'image')

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { GenerationQuote } from '#contracts/generation/generation-records'
 import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
-import { totalPoints } from '#renderer/canvas/node-kit/generation/held-quote'
+import { totalPoints } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import { prepareRun } from './prepare-run.ts'
 import {
   archived,

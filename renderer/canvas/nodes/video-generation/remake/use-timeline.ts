@@ -1,6 +1,6 @@
 import { clamp } from '@vueuse/core'
 import { computed, ref, shallowRef, watch, type Ref } from 'vue'
-import { usePointerDrag } from '#renderer/canvas/tools/picture/pointer-drag'
+import { usePointerDrag } from '#renderer/canvas/tools/pointer-drag'
 import {
   remakeLimits,
   type RemakeRange,

@@ -1,5 +1,5 @@
 import type { VideoModel } from '#contracts/models/media-models'
-import { pickModelParameters } from '#renderer/canvas/node-kit/generation/model-controls'
+import { pickModelParameters } from '#renderer/canvas/node-kit/generation/settings/model-controls'
 import {
   durationsForResolution,
   generationModeOf,

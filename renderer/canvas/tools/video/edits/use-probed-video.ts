@@ -2,9 +2,9 @@ import { shallowReactive } from 'vue'
 import { failure } from '#contracts/errors'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { useFfmpegRunner } from '#renderer/canvas/node-kit/ffmpeg/use-ffmpeg-runner'
 import { readVideo, type ProbeStream } from '#renderer/canvas/tools/ffmpeg/probe'
 import { ffprobeFile } from '#renderer/canvas/tools/ffmpeg/run-command'
-import { useFfmpegRunner } from '#renderer/canvas/node-kit/media/use-ffmpeg-runner'
 import { describeError } from '#renderer/kit'
 
 /**

@@ -1,6 +1,6 @@
 import type { MediaModel } from '#contracts/models/media-models'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { videoEditModels } from '#renderer/canvas/node-kit/tool-actions/video-intents'
+import { videoEditModels } from '#renderer/canvas/tools/video-intents'
 
 /** In seconds from the beginning of the video. */
 export type RemakeRange = { id: string; start: number; end: number }

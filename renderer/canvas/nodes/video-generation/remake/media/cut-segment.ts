@@ -1,11 +1,11 @@
 import { clamp } from '@vueuse/core'
 import { failure } from '#contracts/errors'
-import type { FfmpegCommandFactory } from '#renderer/canvas/tools/ffmpeg/browser-ffmpeg'
+import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
+import { normalizeRemakeRanges } from '#renderer/canvas/nodes/video-generation/remake/remake-ranges'
 import { justBefore, shownFrameTime } from '#renderer/canvas/tools/ffmpeg/grab-frame'
 import { normalizeMediaPath } from '#renderer/canvas/tools/ffmpeg/media-path'
 import { runFfmpegCommand } from '#renderer/canvas/tools/ffmpeg/run-command'
 import { remakeLimits, type RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
-import { normalizeRemakeRanges } from '#renderer/canvas/nodes/video-generation/remake/remake-ranges'
 import {
   ENCODING,
   framesFilter,

@@ -1,11 +1,11 @@
 import { failure } from '#contracts/errors'
-import type { FfmpegCommandFactory } from '#renderer/canvas/tools/ffmpeg/browser-ffmpeg'
+import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
+import { normalizeRemakeRanges } from '#renderer/canvas/nodes/video-generation/remake/remake-ranges'
+import type { RemakeAudio } from '#renderer/canvas/nodes/video-generation/remake/remake-run'
 import { normalizeMediaPath } from '#renderer/canvas/tools/ffmpeg/media-path'
 import { exactTime, type ProbeStream } from '#renderer/canvas/tools/ffmpeg/probe'
 import { runFfmpegCommand } from '#renderer/canvas/tools/ffmpeg/run-command'
 import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
-import { normalizeRemakeRanges } from '#renderer/canvas/nodes/video-generation/remake/remake-ranges'
-import type { RemakeAudio } from '#renderer/canvas/nodes/video-generation/remake/remake-run'
 import { mergePieces, pictureFilters, soundFilters } from './merge-filters.ts'
 import {
   ENCODING,

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { FfmpegCommandFactory } from '#renderer/canvas/tools/ffmpeg/browser-ffmpeg'
+import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import {
   audioStreams,
   parseFrameRate,

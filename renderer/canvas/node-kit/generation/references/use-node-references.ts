@@ -9,12 +9,9 @@ import {
   type PromptModel,
 } from '#creative-core/prompt-model'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { nodeDataFlow, type TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import { findPort, nodePorts } from '#renderer/canvas/core/ports/node-ports'
-import { encodeReferenceKey, sortByReferenceOrder } from '#renderer/canvas/core/ports/reference-keys'
-import { isDataTypeCompatible, isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import {
   assertPromptReferencesConnected,
   promptModelWithReferences,
@@ -22,8 +19,15 @@ import {
   referenceKindLabel,
   referenceKinds,
 } from '#renderer/canvas/core/ports/prompt-references'
+import { encodeReferenceKey, sortByReferenceOrder } from '#renderer/canvas/core/ports/reference-keys'
+import { isDataTypeCompatible, isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import {
+  getReferencesTool,
+  pageOf,
+  setReferenceOrderTool,
+} from '#renderer/canvas/node-kit/generation/generation-functions'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { MentionItem, ReferenceMention } from '#renderer/canvas/node-kit/prompt/reference-menu-rows'
-import { getReferencesTool, pageOf, setReferenceOrderTool } from './generation-functions.ts'
 import { reorderReferences } from './reorder-references.ts'
 
 /** An output elsewhere on the canvas that could be connected. */

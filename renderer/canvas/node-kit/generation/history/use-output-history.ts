@@ -2,9 +2,13 @@ import { failure } from '#contracts/errors'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import {
+  getOutputHistoryTool,
+  pageOf,
+  setResultTools,
+} from '#renderer/canvas/node-kit/generation/generation-functions'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { getOutputHistoryTool, pageOf, setResultTools } from './generation-functions.ts'
 import { listOutputs } from './list-outputs.ts'
 
 export type OutputHistoryOptions = {

@@ -1,6 +1,6 @@
-import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 
 /** Everything that a node has ever held, and what it shows now, wherever that lies. Numbers in names sort by value. */
 export function listOutputs(

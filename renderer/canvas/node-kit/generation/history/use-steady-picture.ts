@@ -1,6 +1,6 @@
 import { shallowRef, watch, type Ref } from 'vue'
-import { useMediaUrl } from '#renderer/canvas/node-kit/media/use-media-url'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { useMediaUrl } from '#renderer/canvas/node-kit/media/use-media-url'
 import { showNodeErrorNotice } from '#renderer/kit'
 
 /** The address of a node's picture. A new one takes the old one's place when it can be drawn, so that nothing flashes. */

@@ -1,7 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { failure } from '#contracts/errors'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { createBrowserFfmpeg } from '#renderer/canvas/tools/ffmpeg/browser-ffmpeg'
+import { createBrowserFfmpeg } from './browser-ffmpeg.ts'
 
 /** Gives ffmpeg for the canvas's project. Its commands end with the calling component, and with the signal. */
 export function useFfmpegRunner() {

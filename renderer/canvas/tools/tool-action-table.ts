@@ -1,5 +1,4 @@
 import {
-  PhArrowClockwise,
   PhArrowLineRight,
   PhArrowsOutCardinal,
   PhArrowsSplit,
@@ -10,7 +9,6 @@ import {
   PhEye,
   PhFileAudio,
   PhFilmSlate,
-  PhFlipHorizontal,
   PhGauge,
   PhGlobeSimple,
   PhGridNine,
@@ -24,39 +22,21 @@ import {
   PhTable,
   PhWaveform,
 } from '@phosphor-icons/vue'
-import type { Component } from 'vue'
 import type { MediaModel } from '#contracts/models/media-models'
-import { layerModels, referenceModels, regionModels } from '#renderer/canvas/tools/image-tools/image-models'
-import { imageIntentModels, imageIntents } from '#renderer/canvas/tools/image-tools/intents/image-intents'
-import { outpaintModels } from '#renderer/canvas/tools/image-tools/outpaint/outpaint-layout'
-import {
-  panoramaSizeForModel,
-  type PanoramaMode,
-} from '#renderer/canvas/tools/image-tools/panorama/panorama-size'
-import { imagePresets } from '#renderer/canvas/tools/image-tools/presets/image-presets'
+import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
+import { hasModelFor, type CanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/tool-action'
+import { imageGeometryTools } from './image-tools/geometry/geometry-tools.ts'
+import { layerModels, referenceModels, regionModels } from './image-tools/image-models.ts'
+import { imageIntentModels, imageIntents } from './image-tools/intents/image-intents.ts'
+import { outpaintModels } from './image-tools/outpaint/outpaint-layout.ts'
+import { panoramaSizeForModel, type PanoramaMode } from './image-tools/panorama/panorama-size.ts'
 import { videoEditModels, videoIntents, videoModelsWithMode } from './video-intents.ts'
-
-/** Something that can be done to one node. Its texts are translation keys. */
-export type CanvasToolAction = {
-  id: string
-  label: string
-  group: string
-  icon: Component
-  /** The models that can do it; absent where it needs none. */
-  capability?: (models: readonly MediaModel[]) => readonly MediaModel[]
-}
 
 const inGroup = (group: string, rows: Omit<CanvasToolAction, 'group'>[]) =>
   rows.map(({ id, label, icon, capability }): CanvasToolAction => ({ id, label, group, icon, capability }))
 
 const panoramaModels = (mode: PanoramaMode) => (models: readonly MediaModel[]) =>
   referenceModels(models).filter(model => panoramaSizeForModel(model, mode))
-
-export const imageGeometryTools = [
-  { id: 'image:crop', label: '裁剪图片', icon: PhCrop },
-  { id: 'image:rotate', label: '旋转图片', icon: PhArrowClockwise },
-  { id: 'image:mirror', label: '镜像图片', icon: PhFlipHorizontal },
-]
 
 /** In the order in which the palette shows them. */
 export const canvasToolActions: readonly CanvasToolAction[] = [
@@ -125,5 +105,5 @@ export const toolActionById = (id: string) => byId.get(id)
 
 export function isToolActionAvailable(id: string, models: readonly MediaModel[]) {
   const action = byId.get(id)
-  return action !== undefined && action.capability?.(models).length !== 0
+  return action !== undefined && hasModelFor(action, models)
 }

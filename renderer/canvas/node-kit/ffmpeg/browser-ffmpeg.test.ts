@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { FfmpegExecuteRequest } from '#contracts/media/ffmpeg'
+import { runFfmpegCommand } from '#renderer/canvas/tools/ffmpeg/run-command'
 import { createBrowserFfmpeg } from './browser-ffmpeg.ts'
-import { runFfmpegCommand } from './run-command.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
