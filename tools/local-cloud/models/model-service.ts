@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
-import { createAiCompat } from '#cloud-client/ai-compat/ai-compat'
-import type { TextMeter } from '#cloud-client/ai-compat/host-services'
+import { createAiCompat } from '#tools/local-cloud/models/compat/ai-compat'
+import type { TextMeter } from '#tools/local-cloud/models/compat/host-services'
 import { ownTextModelById } from '#contracts/models/text-model-registry'
 import { resolveRequestLocale, runWithLocale } from '#runtime-core/translation'
 import type { Ledger } from '#tools/local-cloud/account/ledger'

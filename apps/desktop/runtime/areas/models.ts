@@ -1,16 +1,16 @@
 import { pipeline } from 'node:stream/promises'
-import { createAiCompat, descriptionLocale } from '#cloud-client/ai-compat/ai-compat'
-import { describeForReader } from '#cloud-client/ai-compat/model-lists'
 import { promptWithReferences } from '#cloud-client/model-prompts'
 import { assertOwnTextModelRegistry } from '#cloud-client/own-model-check'
+import { describeForReader, descriptionLocale } from '#cloud-client/text-streams/reader-language'
+import { createTextStreams } from '#cloud-client/text-streams/text-streams'
 import { failure, statusOf, type StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { customerModelName } from '#contracts/models/model-display'
 import { OFFICIAL_PROVIDER_ID, type PublicTextModel } from '#contracts/models/text-models'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
+import { LOCAL_USER } from '#runtime-core/local-user'
 import { bodyStream } from '#runtime-core/body-stream'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
-import { LOCAL_USER } from '#runtime-core/local-user'
 import { readModelJson } from '#runtime-core/request-body'
 import { withRequestSignal } from '#runtime-core/request-signal'
 import type { Area } from '#runtime-core/routes'
@@ -23,8 +23,8 @@ type MediaModel = { modelId: string; [member: string]: unknown }
 /** Lists of models, answers of text models, and the user's own text providers. */
 export function createModelsArea({ cloud, textModels, textProviders }: RuntimeServices): Area {
   assertOwnTextModelRegistry()
-  const compat = createAiCompat({
-    providers: { models: () => textProviders.models(), settings: choice => textModels.settings(choice) },
+  const streams = createTextStreams({
+    connect: async choice => ({ settings: await textModels.settings(choice) }),
   })
   let signedIn = new AbortController()
   const switched = () => failure('账号已切换，本次模型请求已停止', 409)
@@ -125,7 +125,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
 
       'POST /api/ai/generate': withCode(
         generation(({ request, response }, payload, signal) =>
-          compat.streamText(request, response, { role: 'user', userId: LOCAL_USER }, { payload, signal }),
+          streams.streamText(request, response, { role: 'user', userId: LOCAL_USER }, { payload, signal }),
         ),
       ),
 
@@ -157,7 +157,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
       }),
     }),
 
-    stop: compat.stop,
+    stop: streams.stop,
     accountChanged() {
       signedIn.abort(switched())
       signedIn = new AbortController()

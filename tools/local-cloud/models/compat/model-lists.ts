@@ -1,5 +1,5 @@
+import { describeForReader } from '#cloud-client/text-streams/reader-language'
 import { customerModelName } from '#contracts/models/model-display'
-import { modelDescription } from '#contracts/models/model-profiles'
 import { OFFICIAL_PROVIDER_ID, type PublicTextModel } from '#contracts/models/text-models'
 import {
   type AiHost,
@@ -75,16 +75,6 @@ export function ownMediaModels<Session extends AiSession>(
     ...cloudServices.publicModelCatalog().filter(isShown).map(image),
     ...cloudServices.publicVideoCatalog().filter(isShown).map(video),
   ].map(model => describeForReader({ ...OWN, maxCount: 1, referenceInputs: {}, ...model }, locale))
-}
-
-/** A model under its public name, with its line of description in the reader's language. */
-export function describeForReader<Model extends { modelId: string }>(model: Model, locale: string) {
-  const description = modelDescription(model.modelId, locale)
-  return {
-    ...model,
-    label: customerModelName(model.modelId),
-    ...(description && { description, note: description }),
-  }
 }
 
 /** Which lengths go with which resolutions. A negative length means that the model chooses. */
