@@ -19,6 +19,9 @@ const inputFormats = {
   any: [IMAGES, 'image2', LOCAL_VIDEO_FORMATS, AUDIO, SUBTITLES].join(','),
 }
 
+/** As many as the largest cameras take: a file of two megabytes can unpack to gigabytes. */
+const MOST_PIXELS = 110_000_000
+
 export const readableFormats = inputFormats.any.split(',')
 
 /**
@@ -26,5 +29,6 @@ export const readableFormats = inputFormats.any.split(',')
  * user has imported would lead ffmpeg to any file of the machine.
  */
 export function localMediaInputOptions(kind: keyof typeof inputFormats) {
-  return ['-protocol_whitelist', 'file,pipe', '-format_whitelist', inputFormats[kind]]
+  const size = kind === 'image' ? ['-max_pixels', String(MOST_PIXELS)] : []
+  return ['-protocol_whitelist', 'file,pipe', '-format_whitelist', inputFormats[kind], ...size]
 }
