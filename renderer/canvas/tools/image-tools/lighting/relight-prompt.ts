@@ -1,8 +1,4 @@
-import {
-  coordinates,
-  pointAt,
-  type Direction,
-} from '#renderer/canvas/tools/image-tools/variation/directions'
+import { coordinates, pointAt, type Direction } from '#renderer/canvas/tools/image-tools/variation/directions'
 import {
   lightOf,
   parseLightingSettings,
