@@ -2,10 +2,18 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { VIDEO_REVIEW_CONTENT } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
 import { cameraPoseAt } from '#director-document/camera/camera-pose'
+import { offsetObjects } from '#director-document/edits/assemblies'
 import { newMannequinRecord } from '#director-document/edits/mannequins'
-import { libraryBox } from '#director-document/library/templates'
+import { applyPosePreset } from '#director-document/library/poses'
+import {
+  buildPropTemplate,
+  buildScenePreset,
+  libraryBox,
+  scenePresets,
+} from '#director-document/library/templates'
 import { vector } from '#director-document/math/vectors'
 import { emptyDirectorDocument } from '#director-document/schema/document'
+import { mannequinBodyTypeIds } from '#director-document/schema/mannequin'
 import type { SceneObject } from '#director-document/schema/scene'
 import { directorPreviewContent } from '#media-core/agent-tools/director-preview'
 import { expectAccessible } from '#tests/support/accessibility'
@@ -90,6 +98,40 @@ test('the assistant saves what it has looked at as one step, and nothing else', 
     time: 3,
     sampledState: { objects: [{ position: { z: 6 } }] },
   })
+}, 180_000)
+
+test('every set and every body on every seat passes, and no run answers for a collision that was there', async () => {
+  const call = functionsOf('seats')
+  const document = emptyDirectorDocument()
+  const { objectList } = document.scene
+  for (const [row, seat] of ['chair', 'sofa'].entries()) {
+    for (const [place, bodyType] of mannequinBodyTypeIds.entries()) {
+      const spot = vector(place * 3, 0, row * 3)
+      const body = { ...newMannequinRecord(`${seat} ${bodyType}`), bodyType, position: spot }
+      objectList.push(...offsetObjects(buildPropTemplate(seat), spot), applyPosePreset(body, 'sit'))
+    }
+  }
+  for (const [place, { id }] of scenePresets.entries())
+    objectList.push(...offsetObjects(buildScenePreset(id), vector(place * 12, 0, 20)))
+  const inTable = { ...newMannequinRecord('in table'), position: vector(0, 0, -6) }
+  objectList.push(...offsetObjects(buildPropTemplate('table'), inTable.position), inTable)
+  await app.beginStage('seats', document, 'seats')
+  const { checks } = await call('inspectScene', { timestamps: [0] })
+  expect(checks.issues.filter(({ severity }: { severity: string }) => severity === 'error')).toMatchObject([
+    { code: 'penetration', objectIds: [expect.anything(), 'in table'] },
+  ])
+
+  const run = (...lines: string[]) =>
+    call('runDirector', {
+      mode: 'scene',
+      instruction: [...lines, '!call inspectDocument {"timestamps":[0]}', '!say Done.'].join('\n'),
+    })
+  expect(await run('!call editStage {"lightingPreset":"月光"}')).toMatchObject({ ok: true, changed: true })
+  const inWall = { section: 'scene', objectId: 'chair slim', op: 'replace', path: ['position'] }
+  const operations = [{ ...inWall, value: vector(0, 0, 17) }]
+  const moved = `!call editDocument ${JSON.stringify({ operations })}`
+  const unseen = '!call setDirectorRequirements {"subjectObjectIds":[]}'
+  await expect(run(moved, unseen)).rejects.toThrow('发生穿插')
 }, 180_000)
 
 test('agents measure a scene whose truth is known, and a move through a wall is refused', async () => {

@@ -120,7 +120,7 @@ const sets: Record<string, Template & { color: string }> = {
       ...buildSofa(),
       ...offsetObjects(buildCoffeeTable(), vector(0, 0, 1.25)),
       libraryBox('客厅后墙', [0, 1.5, -2], [7, 3, 0.15], '#c5c0b4'),
-      libraryBox('客厅侧墙', [-3.5, 1.5, 0.5], [0.15, 3, 5], '#afbbb5'),
+      libraryBox('客厅侧墙', [-3.425, 1.5, 0.5375], [0.15, 3, 4.925], '#afbbb5'),
     ],
   },
   corridor: {
@@ -129,7 +129,7 @@ const sets: Record<string, Template & { color: string }> = {
     build: () => [
       libraryBox('走廊左墙', [-1.7, 1.6, 0], [0.18, 3.2, 10], '#b4b9c4'),
       libraryBox('走廊右墙', [1.7, 1.6, 0], [0.18, 3.2, 10], '#b4b9c4'),
-      ...[-3, 0, 3].map(z => libraryBox('横梁', [0, 3.15, z], [3.5, 0.15, 0.2], '#7b8596')),
+      ...[-3, 0, 3].map(z => libraryBox('横梁', [0, 3.12, z], [3.22, 0.15, 0.2], '#7b8596')),
     ],
   },
 }

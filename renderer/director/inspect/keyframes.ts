@@ -8,6 +8,7 @@ import { withOffscreenStage } from '#renderer/director/stage/offscreen'
 import { buildPlanAnimation } from '#renderer/director/stage/plan-player'
 import type { DirectorStage, StageLook } from '#renderer/director/stage/stage-types'
 import { directorInspectionIssues, type DirectorRequirements } from './checks.ts'
+import { collisionsBefore, type StagedScene } from './edit-review.ts'
 import {
   captureStageJpeg,
   frameOverviewCamera,
@@ -23,6 +24,8 @@ export const keyframeInspectionSchema = z.strictObject({
 })
 export type KeyframeInspection = z.infer<typeof keyframeInspectionSchema> & {
   requirements?: DirectorRequirements
+  /** The stage before the edit that is looked at. */
+  before?: StagedScene
 }
 export type InspectionReport = Awaited<ReturnType<typeof renderInspectionKeyframes>>
 
@@ -39,13 +42,14 @@ const withoutNoise = (sample: InspectionSample): InspectionSample =>
 export async function renderInspectionKeyframes(
   scene: DirectorScene,
   plan: AnimationPlan | undefined,
-  { timestamps: times, view = 'camera', annotate = true, requirements }: KeyframeInspection,
+  { timestamps: times, view = 'camera', annotate = true, requirements, before }: KeyframeInspection,
   look: StageLook,
   signal?: AbortSignal,
 ) {
   const duration = plan?.duration ?? 0
   if (!times.length || times.length > 4 || !times.every(time => time >= 0 && time <= duration))
     throw failure(plan ? '请选择动画时长内的 1–4 个时间点' : '静态场景请使用 timestamps: [0]')
+  const known = before && (await collisionsBefore({ scene, plan }, before, look, signal))
   const samples: InspectionSample[] = []
   const frames: InspectionFrame[] = []
 
@@ -64,7 +68,7 @@ export async function renderInspectionKeyframes(
   await withOffscreenStage(scene, look, inspect, signal)
 
   return {
-    checks: directorInspectionIssues(samples, requirements),
+    checks: directorInspectionIssues(samples, requirements, known),
     summary: {
       name: plan?.name ?? '静态场景',
       duration,

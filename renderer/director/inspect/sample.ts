@@ -1,8 +1,8 @@
 import { Vector3, type Box3, type Mesh, type Object3D } from 'three'
 import type { Box, ScreenRectangle } from '#director-document/camera/frame-box'
 import { listAssemblies } from '#director-document/edits/assemblies'
-import { copyVector } from '#director-document/math/vectors'
-import { mannequinJoints } from '#director-document/schema/mannequin'
+import { copyVector, distance } from '#director-document/math/vectors'
+import { mannequinJoints, type MannequinJoint } from '#director-document/schema/mannequin'
 import { isMannequin, type DirectorScene, type SceneObject } from '#director-document/schema/scene'
 import { DEFAULT_GROUND_HEIGHT, type StageSettings } from '#director-document/schema/stage'
 import type { DirectorStage } from '#renderer/director/stage/stage-types'
@@ -43,6 +43,8 @@ type Body = { id: string; record: SceneObject; meshes: Mesh[]; box: Box3 }
 
 const ID_MASK = 'object-id-depth-mask-at-inspection-resolution'
 const NEARBY = 0.03
+/** Above the hips of a child whose feet are on the floor, in metres: chairs are made for grown-ups. */
+const HIGHEST_SEAT = 0.25
 /** All pairs of 200 objects would be megabytes for a model to read. */
 const MOST_DISTANCES = 200
 
@@ -117,7 +119,9 @@ export async function inspectStageSample(
     available: true,
     ...inPicture(id, intersector.box(meshes)),
   }))
-  const pairs = pairsOf(bodies, intersector, mode)
+  const pairs = pairsOf(bodies, intersector, mode, (actor, other) =>
+    sinksInto(stage.objectOf(actor.id)!, other.box.max.y),
+  )
 
   return {
     ...measured,
@@ -161,7 +165,13 @@ function observe(entries: SampleEntry[]) {
   }
 }
 
-function pairsOf(bodies: Body[], intersector: BvhIntersector, mode: MeasureMode) {
+function pairsOf(
+  bodies: Body[],
+  intersector: BvhIntersector,
+  mode: MeasureMode,
+  restsOn: (actor: Body, other: Body) => boolean,
+) {
+  const carries = (a: Body, b: Body) => isMannequin(b.record) && restsOn(b, a)
   const pairs: { a: Body; b: Body; gap: number; joined: boolean; report?: MeshPairReport }[] = []
   for (const [index, a] of bodies.entries()) {
     for (const b of bodies.slice(index + 1)) {
@@ -187,9 +197,27 @@ function pairsOf(bodies: Body[], intersector: BvhIntersector, mode: MeasureMode)
       }),
     distancesOmitted: listed.length - nearest.size,
     intersections: pairs.flatMap(({ a, b, report }) =>
-      report ? [{ objectIds: [a.id, b.id], boundsOverlap: true, ...report }] : [],
+      report
+        ? [
+            {
+              objectIds: [a.id, b.id],
+              boundsOverlap: true,
+              ...report,
+              ...(report.confirmed && (carries(a, b) || carries(b, a)) && { carries: true }),
+            },
+          ]
+        : [],
     ),
   }
+}
+
+/** Bodies are hard here, and sink into what they sit, lie or stand on. */
+function sinksInto(mannequin: Object3D, top: number) {
+  const at = (joint: MannequinJoint) => worldPositionOf(mannequin.getObjectByName(joint)!)
+  const isLevel = (one: MannequinJoint, other: MannequinJoint) =>
+    Math.abs(at(one).y - at(other).y) < distance(at(one), at(other)) / 2
+  const sits = isLevel('leftHip', 'leftKnee') || isLevel('rightHip', 'rightKnee') || isLevel('hips', 'neck')
+  return top <= (sits ? at('hips').y + HIGHEST_SEAT : Math.min(at('leftAnkle').y, at('rightAnkle').y))
 }
 
 /** A mannequin's joints, and what its hands and feet are near. */

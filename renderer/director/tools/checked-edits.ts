@@ -2,12 +2,7 @@ import { failure } from '#contracts/errors'
 import { sameJson } from '#director-document/records'
 import type { DirectorDocument } from '#director-document/schema/document'
 import { animationOf, type AnimationPlan, type StoredPlan } from '#director-document/schema/plan'
-import {
-  findObject,
-  isMannequin,
-  type DirectorScene,
-  type SceneObject,
-} from '#director-document/schema/scene'
+import type { DirectorScene } from '#director-document/schema/scene'
 import { createDocumentDraft } from '#renderer/director/assistant/drafts/document-draft'
 import type { DocumentPatchOperation } from '#renderer/director/assistant/drafts/patch'
 import { OVERTAKEN } from '#renderer/director/assistant/run/run-assistant'
@@ -17,6 +12,7 @@ import {
   type DirectorRequirements,
   type Verdict,
 } from '#renderer/director/inspect/checks'
+import { compareStaged, subjectsOfEdit } from '#renderer/director/inspect/edit-review'
 import { renderInspectionKeyframes } from '#renderer/director/inspect/keyframes'
 import { inspectTrajectory } from '#renderer/director/inspect/trajectory'
 import type { Director } from '#renderer/director/model/use-director'
@@ -35,7 +31,13 @@ export function commitCheckedPlan(
   return director.whileBusy(async () => {
     const [base, selected, shown] = [store.modelDocument.value, store.selectedPlan.value, look.value]
     const { plan, requirements, receipt } = await build(base.scene, selected ? animationOf(selected) : {})
-    const { checks } = await inspectTrajectory(base.scene, plan, { requirements }, shown, signal)
+    const { checks } = await inspectTrajectory(
+      base.scene,
+      plan,
+      { requirements, before: { scene: base.scene, plan: selected } },
+      shown,
+      signal,
+    )
     if (!checks.passed) return { ...REFUSED, checks, ...receipt }
     const planId = selected?.id ?? crypto.randomUUID()
     await store.commit(
@@ -89,7 +91,7 @@ export async function commitPatches(
       applied: 0,
       ...REFUSED,
       checks: error.checks,
-      issues: error.checks.issues.map(({ message }) => message),
+      issues: error.checks.issues.filter(isError).map(({ message }) => message),
     }
   }
   return {
@@ -111,26 +113,7 @@ export const withPlan = (plans: StoredPlan[], id: string, plan: AnimationPlan & 
     ? plans.map(stored => (stored.id === id ? { ...stored, ...plan } : stored))
     : [...plans, { ...plan, id }]
 
-/** What decides an object's place and shape in a picture. */
-function fingerprint(object?: SceneObject) {
-  if (!object) return undefined
-  const { objType, geometry, position, rotation, scale, pose, bodyType, hiddenParts, material } = object
-  return [
-    objType,
-    geometry,
-    position,
-    rotation,
-    scale,
-    pose,
-    bodyType,
-    hiddenParts,
-    material.opacity,
-    material.transparent,
-    material.wireframe,
-  ]
-}
-
-/** An edit answers for what it has touched, not for collisions that were there before. */
+/** Nothing is looked at when nothing stands, moves or is filmed otherwise. */
 async function checkDirectorEdit(
   { look }: Director,
   { scene, plans }: DirectorDocument,
@@ -138,41 +121,27 @@ async function checkDirectorEdit(
   planId: string | undefined,
   wanted: DirectorRequirements | undefined,
   signal: AbortSignal,
-) {
-  const [plan, before] = [plans, previous.plans].map(list => list.find(({ id }) => id === planId))
-  const changed = scene.objectList.filter(
-    object => !sameJson(fingerprint(object), fingerprint(findObject(previous.scene, object.halvixId))),
-  )
-  const reframed = plan
-    ? !sameJson(plan.cameraFrames, before?.cameraFrames)
-    : !sameJson(scene.sceneConfig, previous.scene.sceneConfig)
-  if (
-    !changed.length &&
-    !reframed &&
-    !wanted &&
-    sameJson([plan?.tracks, plan?.duration], [before?.tracks, before?.duration])
-  )
-    return undefined
-
-  const touched = new Set([
-    ...changed.map(({ halvixId }) => halvixId),
-    ...(plan?.tracks ?? []).map(({ objectId }) => objectId),
-  ])
-  const concerned = (id: string) => reframed || touched.has(id)
+): Promise<Verdict | undefined> {
+  const [plan, earlier] = [plans, previous.plans].map(list => list.find(({ id }) => id === planId))
+  const [after, before] = [
+    { scene, plan },
+    { scene: previous.scene, plan: earlier },
+  ]
+  const { reframed, movesAsBefore } = compareStaged(after, before)
+  const isSame = !reframed && scene.objectList.every(({ halvixId }) => movesAsBefore(halvixId))
+  if (isSame && !wanted && plan?.duration === earlier?.duration) return undefined
   const requirements = {
     ...wanted,
-    subjectObjectIds:
-      wanted?.subjectObjectIds ??
-      scene.objectList
-        .filter(isMannequin)
-        .map(({ halvixId }) => halvixId)
-        .filter(concerned),
+    subjectObjectIds: wanted?.subjectObjectIds ?? subjectsOfEdit(after, before),
   }
-  const { checks }: { checks: Verdict } = plan
-    ? await inspectTrajectory(scene, plan, { requirements }, look.value, signal)
-    : await renderInspectionKeyframes(scene, undefined, { timestamps: [0], requirements }, look.value, signal)
-  const issues = checks.issues.filter(
-    ({ code, objectIds }) => !['penetration', 'cameraInside'].includes(code) || objectIds.some(concerned),
-  )
-  return { ...checks, issues, passed: !issues.some(isError) }
+  const { checks } = plan
+    ? await inspectTrajectory(scene, plan, { requirements, before }, look.value, signal)
+    : await renderInspectionKeyframes(
+        scene,
+        undefined,
+        { timestamps: [0], requirements, before },
+        look.value,
+        signal,
+      )
+  return checks
 }
