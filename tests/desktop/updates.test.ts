@@ -50,7 +50,7 @@ test('a Mac app saves, ends and is replaced; while it can not save, it stays', a
     })
   })
   await press(app, 'Restart to update')
-  await expect.poll(() => app.asked.map(({ name }) => name)).toEqual(['showError'])
+  await expect.poll(() => app.asked.map(({ name }) => name)).toEqual(['ask'])
   expect([version(), await state(app)]).toEqual(['old', 'ready'])
 
   await page.evaluate(() => ((window as unknown as { fails: boolean }).fails = false))

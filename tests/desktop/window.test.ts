@@ -41,19 +41,49 @@ test('a reload saves first, and the next start finds the work', async () => {
   expect(await next.quit()).toBe(0)
 })
 
-// Only the page that never answers has little time: one that is still starting can take long to fail.
+// Only a page that never answers has little time: one that is still starting can take long to fail.
 test.each([
-  ['failing', 30_000, '请查看当前画布或文档的保存状态，保存完成后重试。'],
-  ['never', 300, '保存等待超时，已取消退出。当前窗口仍可继续使用，请确认画布保存状态后重试。'],
-] as const)('a window whose page saves %s stays open and says so', async (save, saveTimeoutMs, advice) => {
-  const app = await desk.start({ settings: { saveTimeoutMs } })
-  await app.page.evaluate(() => {
-    document.documentElement.lang = 'zh-CN'
-  })
-  await workInPage(app, save)
-  await closeWindow(app)
-  await expect.poll(() => app.asked).toEqual([{ name: 'showError', args: [expect.any(String), advice] }])
-  expect(await app.page.title()).toContain('Quorvex')
+  ['fails to save', 30_000, '请查看当前画布或文档的保存状态，保存完成后重试。'],
+  ['never saves', 300, '保存等待超时，已取消退出。当前窗口仍可继续使用，请确认画布保存状态后重试。'],
+  ['hangs', 300, '保存等待超时，已取消退出。当前窗口仍可继续使用，请确认画布保存状态后重试。'],
+] as const)(
+  'a window whose page %s stays open, until the user gives it up',
+  async (what, saveTimeoutMs, message) => {
+    const choices = [0, 1]
+    const ask = async () => choices.shift()!
+    const app = await desk.start({ settings: { saveTimeoutMs }, answers: { ask } })
+    await app.page.evaluate(() => {
+      document.documentElement.lang = 'zh-CN'
+    })
+    if (what !== 'hangs') await workInPage(app, what === 'never saves' ? 'never' : 'failing')
+    else
+      await app.page.evaluate(
+        () =>
+          void setTimeout(() => {
+            for (;;);
+          }),
+      )
+    const asked = { name: 'ask', args: [expect.objectContaining({ message })] }
+    void app.quit()
+    await expect.poll(() => app.asked).toEqual([asked])
+    expect(desk.processes()).not.toEqual([])
+    expect(await app.quit()).toBe(0)
+    expect(app.asked).toEqual([asked, asked])
+    expect(desk.processes()).toEqual([])
+  },
+)
+
+test('a page that crashes is loaded again, and when it does so again the user is asked', async () => {
+  const app = await desk.start({ answers: { ask: async () => 1 } })
+  const crash = () => app.page.goto('chrome://crash').catch(() => {})
+  const loads = () => app.page.evaluate(() => document.readyState === 'complete' && !!window.quorDesktop)
+  await crash()
+  await expect.poll(() => loads().catch(() => false)).toBe(true)
+  expect(app.asked).toEqual([])
+  await crash()
+  expect(await app.exited).toBe(0)
+  expect(app.asked).toMatchObject([{ name: 'ask' }])
+  expect(app.log().match(/应用子进程退出/g)).toHaveLength(2)
 })
 
 test('a second start brings the first window forward and ends', async () => {

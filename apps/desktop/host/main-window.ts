@@ -7,6 +7,7 @@ import { createOutsideAgents } from './agent-apps/outside-agents.ts'
 import { bringForward } from './bring-forward.ts'
 import { answerBridge } from './bridge.ts'
 import { createBridgeHandlers } from './bridge-handlers.ts'
+import { createClosing } from './closing.ts'
 import { pageBridge } from './page-bridge.ts'
 import { openPreview } from './preview-window.ts'
 import { offerProjectFileMenu } from './project-file-menu.ts'
@@ -14,12 +15,11 @@ import { createSaveBarrier } from './save-barrier.ts'
 import { saveDownload } from './save-download.ts'
 import { createSessionView } from './session-view.ts'
 import type { HostSettings } from './settings.ts'
-import { openTray } from './tray.ts'
+import { openTray, trayMenu } from './tray.ts'
 import { systemClock } from './updates/clock.ts'
 import { createUpdates, hasUpdates } from './updates/updates.ts'
 import type { PackageUpdater } from './updates/windows-updater.ts'
-import { createWindowActions } from './window-actions.ts'
-import { readWindowBackground, readWindowBounds, writeWindowBounds } from './window-settings.ts'
+import { readWindowBackground, readWindowBounds } from './window-settings.ts'
 
 export type MainWindowOptions = {
   shell: Shell
@@ -63,25 +63,19 @@ export async function openMainWindow({
 
   const save = createSaveBarrier(page)
   const view = createSessionView(page)
-  const actions = createWindowActions({
-    window,
-    save,
+  const { manifest, signIn } = settings
+  const updatable = { platform: shell.platform, packaged: shell.packaged, ...settings.updates }
+  const show = () => bringForward(window)
+  const tray =
+    hasUpdates(updatable) && shell.platform === 'win32' ? openTray(shell, manifest.productName, show) : null
+  const { actions, quit, onEnd } = createClosing({
+    ...{ shell, window, directory, save },
     stop: runtime.stop,
-    quit: shell.quit,
-    onSaveError(error) {
-      const { code, status } = error as { code?: string; status?: number }
-      console.error(`Quorvex页面保存未完成：${code ?? status ?? 'unknown'}`)
-      bringForward(window)
-      void shell.showError(translate('工作区尚未保存，已取消操作'), translate(saveAdvice(code)))
-    },
-    onReloadError() {
-      const advice = translate('请检查当前工作区的状态后重试。')
-      void shell.showError(translate('工作区重新加载未完成'), advice)
-    },
-    onStopError: error => console.error(`Quorvex退出清理失败：${(error as Error).message}`),
+    outlivesWindow: tray !== null || (hasUpdates(updatable) && shell.platform === 'darwin'),
     saveTimeoutMs: settings.saveTimeoutMs,
     stopTimeoutMs: settings.stopTimeoutMs,
   })
+  if (tray) onEnd(tray.remove)
 
   page.on('committed', runtime.renderer.committed)
   page.on('gone', runtime.renderer.retire)
@@ -94,8 +88,6 @@ export async function openMainWindow({
   }
   shell.onDownload(download => saveDownload(shell, window, download))
   offerProjectFileMenu(shell, page, runtime)
-  const { manifest, signIn } = settings
-  const updatable = { platform: shell.platform, packaged: shell.packaged, ...settings.updates }
   const updates = createUpdates({
     ...updatable,
     arch: process.arch,
@@ -116,53 +108,16 @@ export async function openMainWindow({
   const context = { shell, window, runtime, directory, signIn, save, view, actions, updates, setLanguage }
   answerBridge(page, access.origin, createBridgeHandlers({ ...context, agents }))
 
-  const show = () => bringForward(window)
-  async function rememberPlace() {
-    try {
-      writeWindowBounds(directory, await window.normalBounds())
-    } catch {
-      // the next window opens where the one before did
-    }
-  }
-  async function quit(then = shell.quit) {
-    await rememberPlace()
-    await actions.quit(() => {
-      // a browser that hangs while it closes must not keep the next start from its lock
-      if (shell.platform === 'win32') setTimeout(() => shell.exit(0), 2000).unref()
-      then()
-    })
-  }
-  const trayActions = { open: show, quit: () => void quit() }
-  const tray =
-    hasUpdates(updatable) && shell.platform === 'win32'
-      ? openTray(shell, manifest.productName, trayActions)
-      : null
-  /** The app goes on without its window, to find new versions, where something can bring that back. */
-  const outlivesWindow = tray !== null || (hasUpdates(updatable) && shell.platform === 'darwin')
-  window.onClose(() => {
-    if (actions.quitting) return true
-    if (outlivesWindow) void rememberPlace().then(window.hide)
-    else void quit()
-    return false
-  })
-
   return {
     window,
     actions,
     agents,
     updates,
-    tray,
-    trayActions,
-    /** Keeps the window's place, then saves, stops the server and ends the app. */
     quit,
+    onEnd,
+    /** The tray's menu in the current language; without a tray there is none. */
+    translateTray: () => tray?.setMenu(trayMenu({ open: show, quit: () => void quit() })),
     changeSession: (apply: () => void | Promise<void>) => actions.changeSession(apply, view.wait),
     show,
   }
-}
-
-function saveAdvice(code?: string) {
-  if (code === 'WORKSPACE_UNRESPONSIVE') return '工作区页面暂无响应，请等待恢复后再保存。'
-  if (code === 'WORKSPACE_SAVE_TIMEOUT')
-    return '保存等待超时，已取消退出。当前窗口仍可继续使用，请确认画布保存状态后重试。'
-  return '请查看当前画布或文档的保存状态，保存完成后重试。'
 }

@@ -27,7 +27,7 @@ test.each<[what: string, happens: (fake: Fake) => void, outcome: object | null]>
     { message: '工作区尚未保存，请重试。' },
   ],
   ['the page navigates', ({ raise }) => raise('committed'), wentAway],
-  ['its process ends', ({ raise }) => raise('gone'), wentAway],
+  ['its process ends', ({ raise }) => raise('gone', 'crashed'), wentAway],
   ['the page stops responding', ({ raise }) => raise('unresponsive'), unresponsive],
   ['nobody waits any more', ({ barrier }) => barrier.dispose(), wentAway],
 ])('an open save request settles when %s', async (_, happens, outcome) => {

@@ -15,8 +15,8 @@ import { clearAutofillStores, clearRetiredPlatformLogins } from './leftovers.ts'
 import { type MainWindow, openMainWindow } from './main-window.ts'
 import { createNativeActions } from './native-actions.ts'
 import { createDesktopFetch } from './network.ts'
+import { reloadAfterCrash } from './page-crash.ts'
 import type { HostSettings } from './settings.ts'
-import { trayMenu } from './tray.ts'
 import type { PackageUpdater } from './updates/windows-updater.ts'
 import { readWindowBackground } from './window-settings.ts'
 
@@ -97,7 +97,7 @@ export async function startDesktop(
         },
       })
       shell.setApplicationMenu(menu)
-      main?.tray?.setMenu(trayMenu(main.trayActions))
+      main?.translateTray()
     }
     void limitWebCache(shell)
     main = await openMainWindow({
@@ -115,22 +115,12 @@ export async function startDesktop(
       },
     })
     showMenus()
-    const { window, actions, tray, updates, quit } = main
-    let stopWatching = () => {}
-    shell.onAllWindowsClosed(shell.quit)
-    shell.onQuitRequest(() => {
-      if (!actions.quitting) {
-        void quit()
-        return false
-      }
-      stopWatching()
-      tray?.remove()
-      return true
-    })
+    const { window, updates } = main
     await window.page.load(server.address + settings.page)
     window.show()
+    reloadAfterCrash(shell, main)
     pairingLinks.answerWith(main.agents.answerPairing)
-    stopWatching = updates.watch()
+    main.onEnd(updates.watch())
     if (settings.capture) void captureLater(window, settings.capture)
     console.log(`Quorvex：${server.address}`)
   } catch (error) {

@@ -19,6 +19,10 @@ function desk(options: Partial<WindowActionOptions> = {}) {
     stop: async () => note('stop')(),
     quit: note('quit'),
     onSaveError: noteError('not saved'),
+    async endsUnsaved(error) {
+      noteError('not saved')(error)
+      return false
+    },
     onReloadError: noteError('not reloaded'),
     onStopError: noteError('not stopped'),
     saveTimeoutMs: 50,
@@ -60,8 +64,15 @@ test.each<[what: string, happens: (d: ReturnType<typeof desk>) => unknown, reaso
   await turn()
   happens(d)
   await quit
-  expect(d.log).toEqual(['disable', asked, 'enable', 'focus', `not saved: ${reason}`])
+  expect(d.log).toEqual(['disable', asked, `not saved: ${reason}`, 'enable', 'focus'])
   expect(d.actions.quitting).toBe(false)
+})
+
+test('a page that can not save is given up when the user says so', async () => {
+  const d = desk({ endsUnsaved: async () => true })
+  await d.actions.quit()
+  expect(d.log).toEqual(['disable', asked, 'destroy', 'stop', 'quit'])
+  expect(d.actions.quitting).toBe(true)
 })
 
 test.each<[what: string, options: Partial<WindowActionOptions>, ending: string[]]>([

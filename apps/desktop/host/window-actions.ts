@@ -9,7 +9,10 @@ export type WindowActionOptions = {
   stop(): Promise<void>
   /** Ends the app. */
   quit(): void
+  /** A reload or a change of account has been given up, since the page didn't save. */
   onSaveError(error: unknown): void
+  /** The page didn't save before a quit: whether the app ends all the same. */
+  endsUnsaved(error: unknown): Promise<boolean>
   onReloadError(error: unknown): void
   onStopError(error: unknown): void
   saveTimeoutMs?: number
@@ -143,13 +146,14 @@ export function createWindowActions(options: WindowActionOptions) {
       try {
         await flush()
       } catch (error) {
-        if (!window.destroyed) {
+        const ends = window.destroyed || (await options.endsUnsaved(error).catch(() => false))
+        if (!ends && !window.destroyed) {
           quitState = 'open'
           enableWhenIdle()
           window.focus()
-          onSaveError(error)
           return
         }
+        if (!window.destroyed) window.destroy()
       }
       try {
         await within(options.stop(), stopTimeout, () =>
@@ -172,10 +176,16 @@ export function createWindowActions(options: WindowActionOptions) {
     return quitting
   }
 
+  /** Settles when nothing of it runs. */
+  async function idle() {
+    while (quitting ?? reloading ?? changing) await Promise.allSettled([quitting, reloading, changing])
+  }
+
   return {
     changeSession,
     reload,
     quit,
+    idle,
     /** The server has stopped: the window may close now and the app may end. */
     get quitting() {
       return quitState === 'closed'

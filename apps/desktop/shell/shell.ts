@@ -162,7 +162,7 @@ export type PageEvents = {
   loadFailed: [reason: string]
   titleChanged: [title: string]
   /** The page's process ended. */
-  gone: []
+  gone: [reason: string]
   destroyed: []
   unresponsive: []
   responsive: []

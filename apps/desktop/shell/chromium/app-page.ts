@@ -73,7 +73,7 @@ export async function createAppPage(
   })
   session.on('Inspector.targetCrashed', () => {
     page.crashed = true
-    events.emit('gone')
+    events.emit('gone', 'crashed')
   })
   session.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
     const foreign = frameId === frame.id && new URL(request.url).origin !== origin

@@ -306,7 +306,7 @@ test('titles of the page are news, those of the app are not', async () => {
 })
 
 test('a crashed page is told of and can be loaded again', async () => {
-  const gone = new Promise<void>(resolve => window.page.on('gone', resolve))
+  const gone = new Promise<string>(resolve => window.page.on('gone', resolve))
   await page.goto('chrome://crash').catch(() => {})
   await gone
   expect(window.page.crashed).toBe(true)

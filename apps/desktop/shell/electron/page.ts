@@ -24,7 +24,10 @@ const engineEvents: { [Name in keyof PageEvents]: EngineEvent<PageEvents[Name]> 
       mainFrame && code !== ABORTED ? [reason] : null,
   },
   titleChanged: { name: 'page-title-updated', tell: (_event, title: string) => [title] },
-  gone: plain('render-process-gone'),
+  gone: {
+    name: 'render-process-gone',
+    tell: (_event, { reason }: Electron.RenderProcessGoneDetails) => [reason],
+  },
   destroyed: plain('destroyed'),
   unresponsive: plain('unresponsive'),
   responsive: plain('responsive'),
