@@ -3,6 +3,7 @@ import { computed, shallowReactive, type Ref } from 'vue'
 import { NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
 import type { AgentSubmitRequest } from '#contracts/agent/conversation-requests'
 import { failure, statusOf } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import { reasonOf, type AgentClient } from '#renderer/agent-chat/conversation/agent-client'
 import { createInput, type AgentPendingInput } from '#renderer/agent-chat/conversation/conversation-draft'
 import { inputPreview } from '#renderer/agent-chat/mentions/mention-texts'
@@ -39,7 +40,7 @@ const HANDOVER = 1000
 /** Brings inputs to the server, one after another. An input outlasts every failure, and is sent again as itself. */
 export function createSending({ client, ledger, file, locked, settings, ...steps }: SendingOptions) {
   const sends = shallowReactive(new Set<AbortController>())
-  let lastSend: Promise<unknown> = Promise.resolve()
+  const inTurn = createQueue()
 
   async function submitInput(input: AgentPendingInput, action?: 'compact') {
     if (locked.value || input.status === 'sending' || input.status === 'cancelled') return
@@ -48,10 +49,11 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
     Object.assign(input, { status: 'sending', error: undefined })
     const send = new AbortController()
     sends.add(send)
-    await (lastSend = lastSend
-      .then(() => admit(input, { ...chosen, action }, send.signal))
-      .catch(error => keep(input, send.signal.aborted ? send.signal.reason : error))
-      .finally(() => sends.delete(send)))
+    await inTurn(() =>
+      admit(input, { ...chosen, action }, send.signal)
+        .catch(error => keep(input, send.signal.aborted ? send.signal.reason : error))
+        .finally(() => sends.delete(send)),
+    )
   }
 
   async function admit(
@@ -112,11 +114,11 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
     send: (fields: Partial<AgentPendingInput>) => submitInput(ledger.add(fields)),
 
     /** Resolves once nothing is on its way any more. */
-    settled: () => lastSend,
+    settled: inTurn.idle,
     /** Resolves once the last of them has ended. */
     async cancelSends(reason: Error) {
       for (const send of sends) send.abort(reason)
-      await lastSend
+      await inTurn.idle()
     },
 
     async requestCompaction() {

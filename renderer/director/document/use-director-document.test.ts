@@ -67,7 +67,7 @@ test('only what changes is written, and undo brings the whole stage back', async
   expect([store.revision, store.scene.value === scene, named('journal').length]).toEqual([revision, true, 3])
 
   for (let step = 0; step < 31; step++) void store.updateStage({ lighting: { azimuth: step } })
-  await store.saving
+  await store.saved()
   expect([store.undoStack.value.length, store.redoStack.value.length]).toEqual([30, 0])
 })
 

@@ -155,7 +155,7 @@ export function useDirectorState(surroundings: DirectorSurroundings) {
     /** Settles once no write is under way. */
     async saved() {
       await loading
-      for (let tail; tail !== store.saving;) await (tail = store.saving)
+      await store.saved()
     },
 
     async updateStage(stage: StageRecord, signal?: AbortSignal) {

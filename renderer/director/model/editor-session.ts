@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { createQueue } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
 import type { DirectorSession } from '#director-document/contract/sessions'
 import {
@@ -17,7 +18,7 @@ export function useEditorSession(
 ) {
   let session: DirectorSession | undefined
   // one call at a time, so that a closing can't overtake its opening
-  let calls: Promise<unknown> = Promise.resolve()
+  const inTurn = createQueue()
 
   /** A heartbeat that is refused opens the session again, which gives its revision. */
   async function beat() {
@@ -32,15 +33,13 @@ export function useEditorSession(
     session = undefined
   }
 
-  const enqueue = (call: () => Promise<void>) => (calls = calls.then(call, call))
-
   watch(editorOpen, (open, _, onCleanup) => {
     if (!open) return
-    void enqueue(beat)
-    const timer = setInterval(() => enqueue(beat), HEARTBEAT_MS)
+    void inTurn(beat)
+    const timer = setInterval(() => inTurn(beat), HEARTBEAT_MS)
     onCleanup(() => {
       clearInterval(timer)
-      void enqueue(close)
+      void inTurn(close)
     })
   })
   return () => session

@@ -2,6 +2,7 @@ import { until } from '@vueuse/core'
 import type { AddPanelOptions, DockviewApi } from 'dockview-vue'
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import { showDocumentError } from '#renderer/documents/document-error'
 import { beginWork, type DocumentScope } from '#renderer/documents/document-scope'
 import { openDocumentEditContext, type OpenDocument } from '#renderer/documents/editing/open-document'
@@ -49,7 +50,7 @@ export function createDocumentTabs(scope: DocumentScope, ask: ViewerWish['ask'],
   const closed: TabRecord[] = []
   const watches = new Map<OpenDocument, () => void>()
   let latestOpen = 0
-  let opening: Promise<unknown> = Promise.resolve()
+  const inTurn = createQueue()
 
   const all = () => [...tabs.values()]
   const documents = () => [...new Set(all().map(({ document }) => document))]
@@ -73,8 +74,7 @@ export function createDocumentTabs(scope: DocumentScope, ask: ViewerWish['ask'],
   /** Opens run one after another. Gives nothing when the user cancels, or a newer preview has come. */
   function openSelection(selection: DocumentSelection, options: OpenOptions = {}) {
     const number = ++latestOpen
-    const run = () => open(selection, options, () => number !== latestOpen)
-    return (opening = opening.then(run, run))
+    return inTurn(() => open(selection, options, () => number !== latestOpen))
   }
 
   async function open(selection: DocumentSelection, options: OpenOptions, hasSuccessor: () => boolean) {
@@ -201,6 +201,6 @@ export function createDocumentTabs(scope: DocumentScope, ask: ViewerWish['ask'],
     ...{ openSelection, addTab, closeTab, drop, reopen, flushSave, cancelSave },
     get: (id: string) => tabs.get(id),
     /** Once all opens that have begun are over. */
-    opened: () => opening.catch(() => {}),
+    opened: inTurn.idle,
   }
 }
