@@ -62,8 +62,7 @@ export type WorkspaceFileClient = {
 
   /** `sourceEntries`: the folder's files as the user saw them when choosing; read anew when absent. */
   rename(path: string, target: string, signal?: AbortSignal, sourceEntries?: PathRevision[]): Promise<void>
-  /** False when the server can't copy. */
-  copy(path: string, target: string, signal?: AbortSignal, options?: CopyOptions): Promise<boolean>
+  copy(path: string, target: string, signal?: AbortSignal, options?: CopyOptions): Promise<true>
   /** Up to 100 plain files, all or none. */
   copyBatch(copies: (PathRevision & { target: string })[], signal?: AbortSignal): Promise<void>
   remove(
@@ -74,7 +73,7 @@ export type WorkspaceFileClient = {
     sourceEntries?: PathRevision[],
     options?: { trash?: boolean },
   ): Promise<void>
-  /** Moves a canvas and its asset folders to the trash together. Only where `list` says `guardedCanvasRemove`. */
+  /** Moves a canvas and its asset folders to the trash together. */
   removeCanvas(path: string, removal: CanvasRemoval, signal?: AbortSignal): Promise<void>
 }
 
@@ -102,8 +101,9 @@ export type WorkspaceFileList = {
   directory: string
   entries: WorkspaceFileEntry[]
   /** Changes whenever a file of the project does. */
-  filesRevision?: string
-  guardedCanvasRemove: boolean
+  filesRevision: string
+  /** Plug-ins look at it before they call `removeCanvas`. */
+  guardedCanvasRemove: true
 }
 
 export type WorkspaceFileStat = FileNames & PathRevision & { size: number; mime: string }
@@ -114,8 +114,6 @@ export type WrittenFile = FileNames & { revision: string }
 export type AcquiredUrl = { url: Promise<string>; release(): void }
 
 export type CopyOptions = {
-  /** Also where the server doesn't say that it can copy. */
-  allowLegacy?: boolean
   /** The copied canvases with ids of their own. */
   canvasCopies?: { path: string; revision: string; canvas: CanvasDocument }[]
   sourceEntries?: PathRevision[]

@@ -1,5 +1,4 @@
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
 import { WORKSPACE_FILE_ROUTE, workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import {
   currentScopeProject,
@@ -14,14 +13,6 @@ import { readReply, unconfirmed } from './file-reply.ts'
 import { knownFilesOf } from './known-files.ts'
 
 export type FileConnection = ReturnType<typeof connectFiles>
-
-/** What a user is told when the server lacks what an operation needs to be safe. */
-const missingTexts = {
-  copyFilesBatch: '当前服务尚不支持批量素材复制，请更新后重试',
-  copyCanvasSnapshots: '当前服务尚不支持独立复制画布，复制已停止',
-  nonRecursiveRemove: '当前服务无法保证保留目录内容，删除已停止',
-  treeSourceEntries: '当前服务无法核对选中的文件版本，请更新后重试',
-}
 
 /** The way to one project's files, for the account and project that the page shows now. */
 export function connectFiles(directory: string) {
@@ -42,24 +33,22 @@ export function connectFiles(directory: string) {
     return workspaceOwnerHeaders(owner)
   }
 
-  /** Gives failures too: the caller reads them. */
-  const request = (address: string, init: RequestInit = {}) =>
-    fetch(address, { cache: 'no-store', ...init, headers: { ...headers(), ...(init.headers as object) } })
+  /** Gives failures too: the caller reads them. A foreign address, as a node may hold one, never gets our headers. */
+  async function request(address: string, init: RequestInit = {}) {
+    if (URL.parse(address, location.href)?.origin !== location.origin)
+      throw workspaceFileError('文件路径无效', 422)
+    return fetch(address, {
+      cache: 'no-store',
+      ...init,
+      headers: { ...headers(), ...(init.headers as object) },
+    })
+  }
 
   async function listFiles(signal?: AbortSignal) {
     const body = await readReply(await request(fileAddress({ project: namedProject }), { signal }))
     const { entries, filesRevision } = body
-    if (!isFileList(entries)) throw unconfirmed()
-    known.capabilities = isRecord(body.capabilities) ? body.capabilities : {}
-    if (known.capabilities.guardedCanvasRemove !== true) return { entries, guardedCanvasRemove: false }
-    if (!isFilesRevision(filesRevision)) throw unconfirmed()
-    return { entries, guardedCanvasRemove: true, filesRevision }
-  }
-
-  /** A server that could do something once still can; one that couldn't is asked again. */
-  async function canDo(capability: keyof typeof missingTexts | 'copyFiles' | 'markdownFileLinks') {
-    if (known.capabilities[capability] !== true) await listFiles()
-    return known.capabilities[capability] === true
+    if (!isFileList(entries) || !isFilesRevision(filesRevision)) throw unconfirmed()
+    return { entries, filesRevision }
   }
 
   return {
@@ -70,10 +59,6 @@ export function connectFiles(directory: string) {
     headers,
     request,
     listFiles,
-    canDo,
-    async demand(capability: keyof typeof missingTexts) {
-      if (!(await canDo(capability))) throw workspaceFileError(missingTexts[capability], 501)
-    },
     /** The plain path where an address means a file of this project; other texts stay as they are. */
     ownPath(path: string) {
       const reference = workspaceFileReference(path, scope)

@@ -25,6 +25,12 @@ export function guardWorkspaceFileClient(
   const file = allowed(isProtectedWorkspacePath)
   /** What moves or goes takes its folder's files along. */
   const tree = allowed(isProtectedWorkspaceTree)
+  /** Only reads follow addresses: one that named a file to change would get past whoever has looked at the path. */
+  const plain = (check: (path: string) => string) => (path: string) => {
+    if (check(path) !== path) throw workspaceFileError('文件路径无效', 422)
+    return path
+  }
+  const [changedFile, changedTree] = [plain(file), plain(tree)]
 
   return {
     ...client,
@@ -49,23 +55,23 @@ export function guardWorkspaceFileClient(
     acquireUrl: path => client.acquireUrl(file(path)),
     acquirePreviewUrl: (path, ...rest) => client.acquirePreviewUrl(file(path), ...rest),
 
-    write: async (path, ...rest) => client.write(file(path), ...rest),
-    writeText: async (path, ...rest) => client.writeText(file(path), ...rest),
-    writeJson: async (path, ...rest) => client.writeJson(file(path), ...rest),
-    mkdir: async (path, ...rest) => client.mkdir(file(path), ...rest),
-    saveCanvas: async (path, ...rest) => client.saveCanvas(file(path), ...rest),
+    write: async (path, ...rest) => client.write(changedFile(path), ...rest),
+    writeText: async (path, ...rest) => client.writeText(changedFile(path), ...rest),
+    writeJson: async (path, ...rest) => client.writeJson(changedFile(path), ...rest),
+    mkdir: async (path, ...rest) => client.mkdir(changedFile(path), ...rest),
+    saveCanvas: async (path, ...rest) => client.saveCanvas(changedFile(path), ...rest),
 
-    rename: async (path, target, ...rest) => client.rename(tree(path), tree(target), ...rest),
-    copy: async (path, target, ...rest) => client.copy(tree(path), tree(target), ...rest),
+    rename: async (path, target, ...rest) => client.rename(changedTree(path), changedTree(target), ...rest),
+    copy: async (path, target, ...rest) => client.copy(tree(path), changedTree(target), ...rest),
     async copyBatch(copies, signal) {
       const checked = copies.map(({ path, target, revision }) => ({
         path: tree(path),
-        target: tree(target),
+        target: changedTree(target),
         revision,
       }))
       return client.copyBatch(checked, signal)
     },
-    remove: async (path, ...rest) => client.remove(tree(path), ...rest),
-    removeCanvas: async (path, ...rest) => client.removeCanvas(tree(path), ...rest),
+    remove: async (path, ...rest) => client.remove(changedTree(path), ...rest),
+    removeCanvas: async (path, ...rest) => client.removeCanvas(changedTree(path), ...rest),
   }
 }

@@ -38,8 +38,6 @@ function createKnownFiles() {
         a.originalName === b.originalName &&
         a.nameRevision === b.nameRevision,
     ),
-    /** What the server can do, as its last list said: whoever deletes many files doesn't list all of them each time. */
-    capabilities: {} as Record<string, unknown>,
     /** Starts a change when the one before it has ended: it then presents the revision that that one made. */
     inTurn: createQueue(),
     /** For new files, of which nobody knows a revision: a long upload doesn't hold up what the user saves. */

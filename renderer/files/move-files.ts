@@ -1,5 +1,5 @@
 import type { JsonRecord } from '#contracts/json'
-import { isMarkdownFile, isWithin } from '#contracts/workspace/workspace-path'
+import { isWithin } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { PathRevision, WorkspaceFileClient } from './file-client-types.ts'
 import type { FileConnection } from './file-connection.ts'
@@ -12,14 +12,11 @@ import { requireConfirmedRevisions, revisionOf } from './tree-revisions.ts'
 type MoveOperations = Pick<WorkspaceFileClient, 'rename' | 'copy' | 'copyBatch' | 'remove' | 'removeCanvas'>
 
 export function createMoveOperations(connection: FileConnection): MoveOperations {
-  const { known, listFiles, canDo, demand } = connection
+  const { known, listFiles } = connection
 
   /** What to present for a file or folder: the files that the user saw, or those that are there now. */
   async function sourceOf(path: string, seen?: PathRevision[], signal?: AbortSignal) {
-    if (seen) {
-      await demand('treeSourceEntries')
-      return { revision: revisionOf(seen, path), sourceEntries: seen }
-    }
+    if (seen) return { revision: revisionOf(seen, path), sourceEntries: seen }
     const { entries } = await listFiles(signal)
     const tree = entries.filter(entry => isWithin(entry.path, path))
     if (!tree.length) throw workspaceFileError('文件不存在')
@@ -27,17 +24,7 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
     const lastSeen = known.revisions.get(path)
     const revision = lastSeen === undefined ? revisionOf(tree, path) : lastSeen
     if (tree.some(entry => entry.path === path && entry.mime !== FOLDER_MIME)) return { revision }
-    await demand('treeSourceEntries')
     return { revision, sourceEntries: requireConfirmedRevisions(tree, path) }
-  }
-
-  /** Documents must go on pointing at what they pointed at. */
-  async function assertLinksKept(sources: string[], signal?: AbortSignal) {
-    if (await canDo('markdownFileLinks')) return
-    const { entries } = await listFiles(signal)
-    const moved = entries.filter(({ path }) => sources.some(source => isWithin(path, source)))
-    if (moved.some(({ path, mime }) => mime !== FOLDER_MIME && isMarkdownFile(path, mime)))
-      throw workspaceFileError('当前服务无法保留 Markdown 文件链接，操作已停止，请更新后重试', 501)
   }
 
   /** The reply to a move or copy names the new files, all of them where they were asked for. */
@@ -61,7 +48,6 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
     async rename(path, target, signal, seen) {
       signal?.throwIfAborted()
       const source = await sourceOf(path, seen, signal)
-      await assertLinksKept([path], signal)
       await mutate(
         connection,
         { operation: 'rename', path, target, ...source },
@@ -75,27 +61,16 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
     },
 
     async copy(path, target, signal, options = {}) {
-      const { allowLegacy, canvasCopies, sourceEntries, revision, displayName } = options
+      const { canvasCopies, sourceEntries, revision, displayName } = options
       signal?.throwIfAborted()
       const source =
         sourceEntries || revision === undefined
           ? await sourceOf(path, sourceEntries, signal)
           : { revision, sourceEntries: undefined }
-      if (canvasCopies) await demand('copyCanvasSnapshots')
-      await assertLinksKept([path], signal)
-      const canCopy = await canDo('copyFiles')
-      if (!canCopy && !allowLegacy) return false
       await mutate(
         connection,
         { operation: 'copy', path, target, displayName, canvasCopies, ...source },
-        async reply => {
-          const isExpected = (entry: string) => isWithin(entry, target)
-          const isSilent = !canCopy && !reply.entries
-          const entries = isSilent
-            ? (await listFiles(signal)).entries.filter(entry => isExpected(entry.path))
-            : reply.entries
-          remember(arrived({ ...reply, entries }, isExpected))
-        },
+        reply => remember(arrived(reply, entry => isWithin(entry, target))),
         signal,
       )
       return true
@@ -104,11 +79,6 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
     async copyBatch(copies, signal) {
       const [first] = copies
       if (!first) return
-      await demand('copyFilesBatch')
-      await assertLinksKept(
-        copies.map(({ path }) => path),
-        signal,
-      )
       const targets = new Set(copies.map(({ target }) => target))
       await mutate(
         connection,
@@ -127,7 +97,6 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
       if (recursive !== undefined && typeof recursive !== 'boolean')
         throw workspaceFileError('删除选项无效', 422) // plug-ins call this too
       const source = await sourceOf(path, seen, signal)
-      if (recursive === false) await demand('nonRecursiveRemove')
       const mutation = { operation: 'remove' as const, path, recursive, trash: trash || undefined, ...source }
       await mutate(connection, mutation, removed(path), signal)
     },
@@ -135,7 +104,6 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
     async removeCanvas(path, removal, signal) {
       const { directories, filesRevision, recursive, sourceEntries } = removal
       if (!isFilesRevision(filesRevision)) throw unconfirmed()
-      if (sourceEntries) await demand('treeSourceEntries')
       const revision = sourceEntries ? revisionOf(sourceEntries, path) : removal.revision
       const canvasCleanup = { directories, filesRevision }
       const mutation = { path, revision, recursive, trash: true, canvasCleanup, sourceEntries }

@@ -74,11 +74,12 @@ export function createReadOperations(connection: FileConnection, directory: stri
     async list(_folder, signal) {
       const saw = known.startReading()
       const namesBefore = known.names.copy()
-      const { entries, ...list } = await connection.listFiles(signal)
+      const { entries, filesRevision } = await connection.listFiles(signal)
       signal?.throwIfAborted()
       return {
-        ...list,
         directory,
+        filesRevision,
+        guardedCanvasRemove: true,
         entries: entries.map(entry => {
           const { path, revision, mime } = entry
           saw(path, revision)

@@ -146,7 +146,7 @@ test('folders are moved, copied and removed as the user saw them', async () => {
   await files.rename('shots', 'scenes')
   expect(files.url('shots/1.txt')).not.toContain('&v=')
   expect(files.url('scenes/1.txt')).toContain('&v=')
-  expect(await files.copy('scenes', 'copies/scenes')).toBe(true)
+  await files.copy('scenes', 'copies/scenes')
   const { revision } = await files.stat('scenes/2.txt')
   await files.copyBatch([{ path: 'scenes/2.txt', target: 'copies/2.txt', revision }])
   await expect(files.remove('scenes', false)).rejects.toMatchObject({ status: 409 })
@@ -172,7 +172,6 @@ test('a change that waits for its turn never reaches the next project', async ()
 })
 
 const row = { path: 'a', revision: 'r', mime: 'text/plain', size: 1 }
-const guarded = { guardedCanvasRemove: true }
 test.each<[string, () => Promise<unknown>, BodyInit]>([
   ['a write without a revision', () => open().write('a', 'x'), '{}'],
   ['a text', () => open().write('a', 'x'), 'done'],
@@ -185,7 +184,7 @@ test.each<[string, () => Promise<unknown>, BodyInit]>([
   ['a file without its revision', () => open().read('a'), 'text'],
   ['a file listed twice', () => open().list(), JSON.stringify({ entries: [row, row] })],
   ['a file of no size', () => open().list(), JSON.stringify({ entries: [{ ...row, size: -1 }] })],
-  ['a list without its digest', () => open().list(), JSON.stringify({ entries: [], capabilities: guarded })],
+  ['a list without its digest', () => open().list(), JSON.stringify({ entries: [] })],
 ])('%s proves nothing', async (_, work, reply) => {
   answer = () => new Response(reply)
   await expect(work()).rejects.toMatchObject({ status: 502, message: '文件操作结果尚未确认' })
@@ -193,15 +192,6 @@ test.each<[string, () => Promise<unknown>, BodyInit]>([
 })
 const canvas = { quorvexCanvas: true } as CanvasDocument
 const removal = { directories: [], filesRevision: '0'.repeat(64), revision: 'r' }
-
-test('a server that can’t do something safely isn’t asked to', async () => {
-  const folder = { ...row, mime: 'inode/directory' }
-  answer = () => Response.json({ entries: [folder, { ...row, path: 'a/b.md' }], capabilities: {} })
-  await expect(open().rename('a', 'b')).rejects.toMatchObject({ status: 501 })
-  await expect(open().copyBatch([{ ...row, target: 'b' }])).rejects.toMatchObject({ status: 501 })
-  expect(await open().copy('x.txt', 'y.txt', undefined, { revision: 'r' })).toBe(false)
-  expect(sent.filter(request => request.startsWith('POST'))).toEqual([])
-})
 
 test('nodes reach their own project and never the user’s keys', async () => {
   const files = createScopedWorkspaceFileClient('quorvex:user:local')
@@ -216,6 +206,12 @@ test('nodes reach their own project and never the user’s keys', async () => {
     () => files.copyBatch([{ path: 'settings/providers.json', target: 'a', revision: 'r' }]),
   ])
     await expect(work()).rejects.toMatchObject({ status: 403 })
+  for (const work of [
+    () => files.write('http:api/imagine/workspace/files?path=own.txt', 'changed'),
+    () => files.copy('own.txt', './api/imagine/workspace/files?path=copy.txt'),
+    () => open().readText('http://other.example/a', 100),
+  ])
+    await expect(work()).rejects.toMatchObject({ status: 422 })
   expect(() => files.url(foreign)).toThrow('不能访问其他账号或项目的文件')
   expect(sent).toEqual([])
 })

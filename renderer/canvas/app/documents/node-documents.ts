@@ -2,11 +2,11 @@ import { until } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { nodeOf, nodeTextFile } from '#contracts/workspace/project-layout'
-import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { useOpenCanvases } from '#renderer/canvas/app/use-open-canvases'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeDocumentsOf } from '#renderer/canvas/core/graph/document-views'
 import { pluginKinds, pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
+import { nodeTextPath } from '#renderer/canvas/core/node/node-asset-paths'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
 import { TEXT_TYPE, textDocumentOf } from '#renderer/canvas/editing/texts/text-documents'
@@ -166,9 +166,4 @@ function setValue({ data }: GraphNode, handleId: string, value: string) {
   data.outputs[handleId] = { ...data.outputs[handleId], dataType: 'STRING', value }
 }
 
-/** A canvas may come from anybody. The file client keeps the providers' keys from being named. */
-function textPathOf({ data: { textPath } }: GraphNode) {
-  if (textPath === undefined) return undefined
-  if (!isWorkspacePath(textPath) || hasUrlScheme(textPath)) throw failure('文本文件路径必须位于工作区内')
-  return textPath
-}
+const textPathOf = ({ id, data }: GraphNode) => nodeTextPath(id, data.textPath)

@@ -51,6 +51,7 @@ test('an agent saves what a node holds into the library', async () => {
     ['text', 'assets/b/fox.md', '节点内部文件保持原位'],
     ['text', 'settings/providers.json', '该路径受保护'],
     ['text', 'Nodes/fox.umd.js', '该路径受保护'],
+    ['text', 'http:api/imagine/workspace/files?path=nodes%2Ffox.umd.js', '文件路径无效'],
     ['other', 'fox.md', '没有可保存的输出'],
   ] as const)
     await expect(save(handleId, path), path).rejects.toThrow(refusal)

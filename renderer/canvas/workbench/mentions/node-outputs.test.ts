@@ -6,7 +6,7 @@ const picture = { dataType: 'IMAGE', value: { url: 'assets/n/a.png', mimeType: '
 const inFile = {
   id: 'abcdef123456',
   type: 'remote-textNode',
-  data: { label: 'image_3fa2', textPath: 'a.md' },
+  data: { label: 'image_3fa2', textPath: 'assets/abcdef123456/content.md' },
 }
 
 test('outputs are named for people, and those without a fitting value are listed as empty', () => {
@@ -16,7 +16,9 @@ test('outputs are named for people, and those without a fitting value are listed
     count: { dataType: 'INT', value: 2.5 },
     on: { dataType: 'BOOLEAN', value: false },
   }
-  const told = [{ id: 'n', data: { outputs } }, inFile].flatMap(nodeOutputPorts)
+  // a stranger's canvas may name an address in place of the node's own file
+  const elsewhere = { ...inFile, data: { textPath: 'http://other.example/a' } }
+  const told = [{ id: 'n', data: { outputs } }, inFile, elsewhere].flatMap(nodeOutputPorts)
   expect(told.map(({ name, preview, available }) => [name, preview, available])).toEqual([
     ['图片 1', 'a.png', true],
     ['图片 2', 'a.png', true],

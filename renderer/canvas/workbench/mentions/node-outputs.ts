@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import { isRecord, recordOf } from '#contracts/json'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import type { MentionOutput } from '#renderer/agent-chat'
+import { nodeTextPath } from '#renderer/canvas/core/node/node-asset-paths'
 import { isTypedValue, type TypedValue } from '#renderer/canvas/core/ports/typed-values'
 import { translateUi } from '#renderer/i18n'
 import { mentionNodeLabel, type MentionedNode } from './mention-node-label.ts'
@@ -21,7 +22,7 @@ const kindWords = new Map(
 )
 
 export function readNodeOutput(node: MentionedNode, portId: string): NodeOutput | undefined {
-  const { outputs, textSnapshot, textPath } = recordOf(node.data)
+  const { outputs, textSnapshot, ...data } = recordOf(node.data)
   const output = recordOf(outputs)[portId]
   if (isTypedValue(output)) {
     if (typeof output.value !== 'object') return output
@@ -31,7 +32,8 @@ export function readNodeOutput(node: MentionedNode, portId: string): NodeOutput 
   const declared = sourceHandles(node).find(({ id }) => id === portId)
   if (![declared?.dataType].flat().includes('STRING') && !(isTextNode(node) && portId === 'text')) return
   if (typeof textSnapshot === 'string') return { dataType: 'STRING', value: textSnapshot }
-  if (typeof textPath === 'string' && textPath) return { dataType: 'STRING', textPath }
+  const textPath = nodeTextPath(node.id, data.textPath)
+  if (textPath) return { dataType: 'STRING', textPath }
 }
 
 /** A node's outputs, named so that a person can choose among them. */
