@@ -2,33 +2,36 @@ import type { CanvasNode, CanvasPoint } from './canvas-records.ts'
 
 type TreeNode = Pick<CanvasNode, 'id' | 'position' | 'parentNode'>
 
+/** The groups around a node, the nearest first. Ends where one is missing, or where they go in a circle. */
+export function findGroupsAround<T extends TreeNode>(node: T, find: (id: string) => T | undefined) {
+  const found = new Set<T>([node])
+  for (let at = node; at.parentNode;) {
+    const group = find(at.parentNode)
+    if (!group || found.has(group)) break
+    found.add(group)
+    at = group
+  }
+  return [...found].slice(1)
+}
+
+/** The position on the canvas itself, through all groups around the node. */
+export function positionWithin(node: TreeNode, groups: readonly TreeNode[]): CanvasPoint {
+  const total = { x: 0, y: 0 }
+  for (const { position } of [node, ...groups]) {
+    total.x += finite(position?.x)
+    total.y += finite(position?.y)
+  }
+  return total
+}
+
 /** How nodes lie in groups, and those in others. Ask anew once nodes have come, gone or changed groups. */
 export function canvasTree<T extends TreeNode>(nodes: readonly T[]) {
   const byId = new Map(nodes.map(node => [node.id, node]))
   const byGroup = Map.groupBy(nodes, ({ parentNode }) => parentNode ?? '')
   const membersOf = ({ id }: T) => byGroup.get(id) ?? []
 
-  /** The groups around a node, the nearest first. Ends where they go in a circle. */
-  function groupsAround(node: T) {
-    const found = new Set<T>([node])
-    for (let at = node; ;) {
-      const group = byId.get(at.parentNode ?? '')
-      if (!group || found.has(group)) break
-      found.add(group)
-      at = group
-    }
-    return [...found].slice(1)
-  }
-
-  /** The position on the canvas itself, through all groups around the node. */
-  function positionOf(node: T): CanvasPoint {
-    const total = { x: 0, y: 0 }
-    for (const { position } of [node, ...groupsAround(node)]) {
-      total.x += finite(position?.x)
-      total.y += finite(position?.y)
-    }
-    return total
-  }
+  const groupsAround = (node: T) => findGroupsAround(node, id => byId.get(id))
+  const positionOf = (node: T) => positionWithin(node, groupsAround(node))
 
   /** Without the nodes that lie in others of them. */
   function topLevel(some: readonly T[]) {

@@ -9,8 +9,11 @@ import {
 import type { Ref } from 'vue'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { applyChangesDirectly } from './apply-changes.ts'
-import { findNodesQuietly } from './find-nodes-quietly.ts'
 import { inDocumentView } from './document-views.ts'
+import { endWheelMoves } from './end-wheel-moves.ts'
+import { findNodesQuietly } from './find-nodes-quietly.ts'
+import { fitIntoFreeLane } from './free-lanes.ts'
+import { guardViewport } from './guard-viewport.ts'
 
 /** A node on the open canvas: what its file holds, and its place and state on the screen. */
 export type GraphNode = LibraryNode<NodeData>
@@ -29,11 +32,17 @@ export type CanvasGraph = Omit<VueFlowStore, 'nodes' | 'findNode' | 'getSelected
   getSelectedNodes: Readonly<Ref<GraphNode[]>>
 }
 
-/** The graph of a new canvas view, which lives as long as the calling component. */
+/**
+ * The graph of a new canvas view, which lives as long as the calling component. Whatever the library does otherwise
+ * than we need is changed here, in this order: the last one has the first word on `fitView`.
+ */
 export function createCanvasGraph(id: string): CanvasGraph {
   const graph = useVueFlow(id)
   findNodesQuietly(graph)
   applyChangesDirectly(graph)
+  guardViewport(graph)
+  endWheelMoves(graph)
+  fitIntoFreeLane(graph)
   return graph
 }
 

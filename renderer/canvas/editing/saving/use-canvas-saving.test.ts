@@ -5,7 +5,7 @@ import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
-import { showCanvas } from '#renderer/canvas/editing/placing/show-canvas'
+import { showCanvas } from './show-canvas.ts'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { useCanvasSaving } from './use-canvas-saving.ts'
 

@@ -3,7 +3,7 @@ import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import type { NewMedia } from '#renderer/canvas/editing/placing/use-new-media-block'
+import type { NewMedia } from '#renderer/canvas/editing/use-new-media-block'
 
 /** Cuts out of a source's picture what the user has drawn a box around. */
 export type ElementCut = (source: GraphNode, picture: MediaValue, work: CanvasWork) => Promise<NewMedia>

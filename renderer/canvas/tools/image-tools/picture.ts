@@ -6,7 +6,7 @@ import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
-import { useNewMediaBlock } from '#renderer/canvas/editing/placing/use-new-media-block'
+import { useNewMediaBlock } from '#renderer/canvas/editing/use-new-media-block'
 import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import {

@@ -10,7 +10,7 @@ import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { PathRevision, WorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
-import { nodeBox, occupiedBoxes, placeBeside, type PlaceOptions } from './place-beside.ts'
+import { nodeBox, occupiedBoxes, placeBeside, type PlaceOptions } from './placing/place-beside.ts'
 
 export type NewMedia = {
   /** Its name gives the ending of the stored file, its type the kind of node. */
