@@ -11,7 +11,7 @@ import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 import { type WorkspaceMutation, WORKSPACE_FILE_MAX_BYTES } from '#workspace-core/file-types'
 
-/** What this server can do; a page that misses one of them doesn't offer it. */
+/** Plug-ins may read in the list what this server can do. */
 const CAPABILITIES = {
   copyFiles: true,
   markdownFileLinks: true,

@@ -8,7 +8,7 @@ import { placeInRows } from '#renderer/canvas/editing/placing/free-place'
 import { occupiedBoxes } from '#renderer/canvas/editing/placing/place-beside'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { nodeTypeOf, plannedSize } from './import-files.ts'
-import { copyIntoNode, retainedPath, statCanvasAsset, type CanvasAsset } from './library-files.ts'
+import { retainedPath, statCanvasAsset, type CanvasAsset } from './library-files.ts'
 
 /** Makes a node of each of the project's own files: all of them, or none when one can't be taken. */
 export async function importWorkspaceFilesAsNodes(
@@ -24,8 +24,7 @@ export async function importWorkspaceFilesAsNodes(
   const copies = plans
     .filter(({ asset, target }) => target !== asset.path)
     .map(({ asset: { path, revision }, target }) => ({ path, revision, target }))
-  if (copies.length === 1) await copyIntoNode(files, copies[0]!, signal)
-  else if (copies.length) await files.copyBatch(copies, signal)
+  await files.copyBatch(copies, signal)
   signal.throwIfAborted()
 
   const place = placeInRows(at, plans.length, occupiedBoxes(graph))

@@ -47,15 +47,6 @@ export async function retainNodeMedia(
   const { revision, mimeType, ...asset } = await statCanvasAsset(files, path, signal, declared)
   if (asset.kind !== kind) throw failure('素材类型与节点不匹配')
   const url = retainedPath(nodeId, path)
-  if (url !== path) await copyIntoNode(files, { path, revision, target: url }, signal)
+  if (url !== path) await files.copy(path, url, signal, { revision })
   return { url, mimeType }
-}
-
-export async function copyIntoNode(
-  files: WorkspaceFileClient,
-  { path, revision, target }: { path: string; revision: string; target: string },
-  signal?: AbortSignal,
-) {
-  const copied = await files.copy(path, target, signal, { revision })
-  if (!copied) throw failure('当前服务尚不支持保留节点原件，请更新后重试', 501)
 }

@@ -33,8 +33,6 @@ export async function copyAssetFile(
   assertProjectAssetPath(target)
   if (revision?.trim() === '') throw failure('素材版本尚未确认，请重新选择后操作', 409)
   const displayName = lastSegment(target)
-  if (isPlainWorkspacePath(path) && (await files.copy(path, target, signal, { displayName, revision })))
-    return
-  if (revision) throw failure('当前工作区无法按选中版本另存素材，请更新后重试', 501)
-  await files.write(target, await files.read(path, signal), true, signal, undefined, { displayName })
+  if (isPlainWorkspacePath(path)) await files.copy(path, target, signal, { displayName, revision })
+  else await files.write(target, await files.read(path, signal), true, signal, undefined, { displayName })
 }

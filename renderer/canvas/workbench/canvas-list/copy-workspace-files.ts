@@ -1,4 +1,3 @@
-import { failure } from '#contracts/errors'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import { requireConfirmedRevisions, type PathRevision, type WorkspaceFileClient } from '#renderer/files'
 import { isCanvasFile } from './canvas-files.ts'
@@ -34,8 +33,7 @@ export async function copyWorkspaceFiles(
   const canvases: string[] = []
   for (const { type, path: file } of entries)
     if (type === 'file' && /\.json$/i.test(file) && (await isCanvasFile(files, file))) canvases.push(file)
-  if (!canvases.length)
-    return void (await files.copy(path, target, signal, { allowLegacy: true, sourceEntries: confirmed }))
+  if (!canvases.length) return void (await files.copy(path, target, signal, { sourceEntries: confirmed }))
 
   for (const canvas of canvases) assertCanvasFilePath(target + canvas.slice(path.length))
   for (const canvas of canvases) await open.openBehind(canvas)
@@ -43,8 +41,7 @@ export async function copyWorkspaceFiles(
     const canvasCopies = await Promise.all(canvases.map(canvas => open.createCanvasCopy(canvas, signal)))
     // the server refuses when anything else has changed since
     const sourceEntries = adoptCanvasMutationEntries(open, confirmed)
-    if (!(await files.copy(path, target, signal, { canvasCopies, sourceEntries })))
-      throw failure('当前服务尚不支持独立复制画布，复制已停止')
+    await files.copy(path, target, signal, { canvasCopies, sourceEntries })
   })
 }
 

@@ -1,4 +1,3 @@
-import { failure } from '#contracts/errors'
 import { mayBeCanvas, nodeFolder } from '#contracts/workspace/project-layout'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import { canvasCleanupDocument, unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
@@ -6,16 +5,15 @@ import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 import type { CanvasRemoval, WorkspaceFileClient } from '#renderer/files'
 
 /**
- * What goes to the trash with a canvas, or a folder of canvases: the folders of their nodes that no other canvas or document uses. `open` are the
- * open canvases, with the nodes that an undo could bring back.
+ * What goes to the trash with a canvas, or a folder of canvases: the folders of their nodes that no other canvas or
+ * document uses. `open` are the open canvases, with the nodes that an undo could bring back.
  */
 export async function planCanvasRemoval(
   files: WorkspaceFileClient,
   path: string,
   open: readonly CleanupCanvas[],
 ): Promise<CanvasRemoval> {
-  const { entries, filesRevision, guardedCanvasRemove } = await files.list()
-  if (!guardedCanvasRemove || !filesRevision) throw failure('当前服务尚不支持安全删除画布，请更新后重试', 501)
+  const { entries, filesRevision } = await files.list()
   const stored = await Promise.all(
     entries
       .filter(entry => entry.type === 'file' && mayBeCanvas(entry.path))

@@ -182,7 +182,6 @@ async function keepCopy(
   copy: string,
 ) {
   const { files, step, signal } = work
-  if (!(await step(files.copy(path, copy, signal, { revision }))))
-    throw failure('当前服务尚不支持保留节点原件，请更新后重试')
+  await step(files.copy(path, copy, signal, { revision }))
   return (run.assetRevisions[copy] = (await step(files.stat(copy, signal))).revision)
 }
