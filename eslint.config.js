@@ -62,12 +62,27 @@ const refusing = (patterns, { mayStartElectron = false } = {}) => {
   }
 }
 
-function roomRefusals({ name, pure, may }) {
+/**
+ * What was ordered and no screen reaches. It imports the room around it, and only tests and tools import it; the app
+ * itself may know one door, if there is one.
+ */
+const fences = {
+  'renderer/scene-engine/complete': { regex: '^(#renderer/scene-engine|\\.)/complete/' },
+  'packages/agent-core/file-turns': { regex: '^(#agent-core|\\.)/file-turns/(?!file-turns$)' },
+}
+const fenceRefusals = folder =>
+  Object.entries(fences).flatMap(([fenced, { regex }]) =>
+    fenced === folder ? [] : { regex, message: `No screen reaches ${fenced}, and the app leaves it out.` },
+  )
+
+/** `folder` is the fence that the files stand in. */
+function roomRefusals({ name, pure, may }, folder) {
   const allowed = new Set([name, ...may.flatMap(other => (other === 'packages' ? packages : [other]))])
   const doors = [...allowed].filter(other => other.includes('/'))
   const refused = everyRoom.filter(other => !allowed.has(other))
   const patterns = [
     climbing,
+    ...fenceRefusals(folder),
     ...refused.map(other => {
       const door = doors.find(entry => entry.startsWith(`${other}/`))
       const rest = door ? `(?!${door.slice(other.length + 1)}$)` : ''
@@ -118,10 +133,10 @@ const graphLibrary = {
   message: 'Only renderer/canvas/core/graph knows the graph library; import what it gives.',
 }
 
-function areaRules(area, refused = [graphLibrary]) {
+function areaRules(area, refused = [graphLibrary], folder) {
   const patterns = [
     ...refused,
-    ...roomRefusals(rooms.renderer),
+    ...roomRefusals(rooms.renderer, folder),
     ...pageAreas
       .filter(other => other !== area)
       .map(other => ({
@@ -193,6 +208,14 @@ export default tseslint.config(
     rules: refusing(roomRefusals(rooms['apps/desktop/host']), { mayStartElectron: true }),
   },
   ...pageAreas.map(area => ({ files: [`renderer/${area}/**/*.{ts,vue}`], rules: areaRules(area) })),
+  {
+    files: ['renderer/scene-engine/complete/**/*.ts'],
+    rules: areaRules('scene-engine', [graphLibrary], 'renderer/scene-engine/complete'),
+  },
+  {
+    files: ['packages/agent-core/file-turns/**/*.ts'],
+    rules: refusing(roomRefusals(rooms['packages/agent-core'], 'packages/agent-core/file-turns')),
+  },
   ...canvasFloors.map(floor => ({
     files: [`renderer/canvas/${floor}/**/*.{ts,vue}`],
     rules: areaRules('canvas', [graphLibrary, ...floorRefusals(floor)]),

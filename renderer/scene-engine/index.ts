@@ -1,4 +1,4 @@
-// What the app uses of the engine: solids, planes, groups and lights before a colour. The rest is in complete.ts.
+// What the app uses of the engine: solids, planes, groups and lights before a colour. The rest is in complete/.
 export type { ObjectRecord, SceneDocument } from './document/scene-document.ts'
 export { createJsonScene } from './load/create-json-scene.ts'
 export type { FrameEvent, RuntimeEvent } from './load/lifecycle-events.ts'

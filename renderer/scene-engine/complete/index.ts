@@ -1,4 +1,5 @@
-// The whole engine. Importing this adds every subject's rows to the tables that index.ts runs with.
+// The whole engine: importing this adds every subject's rows to the tables that index.ts runs with.
+// No screen of the app does. The engine's test page shows it, and benchmarks measure it.
 import { prepareAssetLibrary } from './assets/asset-library.ts'
 import { createAssetRegistry } from './assets/asset-registry.ts'
 import { createTextureUrlCache } from './assets/texture-url-cache.ts'
@@ -65,8 +66,9 @@ import { createScenePassRegistry } from './passes/pass-registry.ts'
 import { deployPostProcessing } from './passes/passes.ts'
 import { controlsKinds } from '#renderer/scene-engine/runtime/controls'
 import { clipSteps, followSteps, motionSteps } from '#renderer/scene-engine/runtime/frame-steps'
+import { completeContext } from './scope/complete-context.ts'
 import { createDescriptorBinding, createTransformReconcileThrottle } from './scope/record-sync.ts'
-import { addContextSlots, getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { addContextSlots } from '#renderer/scene-engine/scope/runtime-context'
 import { objectDisposers } from '#renderer/scene-engine/scope/object-trees'
 import { createLineObject } from './shapes/lines.ts'
 import {
@@ -199,19 +201,19 @@ readyEvents.push(dynamicReadyEvent)
 
 motionSteps.add({
   recordAnimations: (scene, delta) => scene.traverse(object => runRecordAnimations(object, delta)),
-  pointsMotion: (scene, delta) => getRuntimeContext(scene).pointsMotion.updatePointsMotion(delta),
+  pointsMotion: (scene, delta) => completeContext(scene).pointsMotion.updatePointsMotion(delta),
   particleGpuCompute: (scene, delta) =>
-    getRuntimeContext(scene).particleGpuCompute.updateParticleGpuCompute(delta),
+    completeContext(scene).particleGpuCompute.updateParticleGpuCompute(delta),
   planeScrollMotion: (scene, delta) =>
-    getRuntimeContext(scene).planeScrollMotion.updatePlaneScrollMotion(delta),
+    completeContext(scene).planeScrollMotion.updatePlaneScrollMotion(delta),
   shaderMotion: (scene, delta) =>
-    getRuntimeContext(scene).shaderMotion.updateShaderMotion(delta, { scene, deltaSeconds: delta }),
-  tweens: scene => getRuntimeContext(scene).tweenGroup.update(),
+    completeContext(scene).shaderMotion.updateShaderMotion(delta, { scene, deltaSeconds: delta }),
+  tweens: scene => completeContext(scene).tweenGroup.update(),
 })
 clipSteps.add({
   stateMachines: (scene, delta) =>
-    getRuntimeContext(scene).animationStateMachine.updateAnimationStateMachines(delta),
-  mixers: (scene, delta) => getRuntimeContext(scene).animationMixer.updateRegisteredAnimationMixers(delta),
+    completeContext(scene).animationStateMachine.updateAnimationStateMachines(delta),
+  mixers: (scene, delta) => completeContext(scene).animationMixer.updateRegisteredAnimationMixers(delta),
 })
 followSteps.add({ viewModels: updateViewModelFollow })
 
@@ -248,7 +250,7 @@ export { getObjectByRefName, getObjectsByName } from '#renderer/scene-engine/sco
 export { unregisterObject } from '#renderer/scene-engine/scope/object-registry'
 export { detachAndUnregister } from '#renderer/scene-engine/scope/object-trees'
 export { markRecordJsonDirty, reconcileTransformToDescriptor } from './scope/record-sync.ts'
-export { getRuntimeContext }
+export { completeContext }
 
 // events, commands and what is written back
 export { createCommandContext } from './commands/command-result.ts'

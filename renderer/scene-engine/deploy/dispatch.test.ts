@@ -86,7 +86,7 @@ test('a rebuild keeps the kind, the children and what was written back', async (
     'PlaneGeometry',
     4,
   ])
-  expect([...runtimeContext.descriptorBinding.jsonDirtyIds]).toEqual(['p'])
+  expect([...runtimeContext.descriptorBinding!.jsonDirtyIds]).toEqual(['p'])
 })
 
 test("a host's domain and deployer build their records, domains last", async () => {

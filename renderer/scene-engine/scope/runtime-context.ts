@@ -5,7 +5,7 @@ import { boundContextOf, isObject3D, pageContexts } from './context-binding.ts'
 import { createObjectRegistry } from './object-registry.ts'
 import { createBucketIndexStore, createDomainIndexStore, createObjTypeIndexStore } from './record-indexes.ts'
 
-/** A subject that keeps something for each scene adds its slot here by `declare module`, and its maker by `addContextSlots`. */
+/** What the engine keeps for every scene. */
 export interface ContextSlots {
   bucketIndex: ReturnType<typeof createBucketIndexStore>
   objTypeIndex: ReturnType<typeof createObjTypeIndexStore>
@@ -14,8 +14,15 @@ export interface ContextSlots {
   compat: ReturnType<typeof createCompatHolder>
 }
 
+/**
+ * What `complete` keeps besides, and nobody else can count on: each subject adds its slot by `declare module`, and its
+ * maker by `addContextSlots`.
+ */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type
+export interface AddedSlots {}
+
 /** All that the engine keeps for one scene. Two scenes on a page share nothing. */
-export interface RuntimeContext extends ContextSlots {
+export interface RuntimeContext extends ContextSlots, Partial<AddedSlots> {
   readonly __isHalvixRuntimeContext: true
   /** What arrives after this is freed, not added. */
   disposed: boolean
@@ -33,7 +40,8 @@ export interface RuntimeContext extends ContextSlots {
 export type Scope =
   RuntimeContext | Object3D | { runtimeContext?: RuntimeContext | null; scene?: Object3D | null } | null
 
-type SlotMakers = { [Name in keyof ContextSlots]?: (context: RuntimeContext) => ContextSlots[Name] }
+type Slots = ContextSlots & AddedSlots
+type SlotMakers = { [Name in keyof Slots]?: (context: RuntimeContext) => Slots[Name] }
 
 /** What still calls into others goes first. */
 const DISPOSAL_ORDER =

@@ -126,7 +126,7 @@ test('a model in a group follows its graph, and one in the hand follows the walk
   })
   const state = () =>
     scene.page.evaluate(({ engine, runtime } = window.sample) => {
-      const { animationStateMachine: machines } = runtime.runtimeContext
+      const { animationStateMachine: machines } = engine.completeContext(runtime.scene)
       machines.setAnimationParameter('lift', 'go', true)
       const torch = runtime.scene.getObjectByName('torch_pivot')!
       const { x, y, z } = runtime.camera.worldToLocal(torch.getWorldPosition(torch.position.clone()))

@@ -1,3 +1,4 @@
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { isRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { recordOf, trimmed } from '#renderer/scene-engine/basics/values'
@@ -47,7 +48,7 @@ async function deployArchive(record: ObjectRecord, parent: Object3D, context: De
   const archive = await parseHvzArchiveForScene(String(record.modelPath), { missingAssetPolicy, onWarning })
   if (runtimeContext.disposed) return archive.dispose()
   const group = createGroupObject({ ...record, name: record.name || 'archive-model' }, parent)
-  runtimeContext.archiveUrls.hold(group, archive.dispose)
+  completeContext(runtimeContext).archiveUrls.hold(group, archive.dispose)
   try {
     await deployEntry(archive.payload, archive.entryKind, group, context)
     return group
@@ -61,7 +62,7 @@ async function deployEntry(entry: unknown, entryKind: string, group: Group, cont
   if (isNativeJsonObject(entry)) return parseNativeJsonAndAdd(entry, group)
   const isObject = entryKind === 'object' && isRecord(entry)
   const scene = normalizeScenePayload(isObject ? { objectList: [entry] } : entry)
-  context.runtimeContext.assetRegistry.registerAssetLibrary(scene.assetLibrary)
+  completeContext(context.runtimeContext).assetRegistry.registerAssetLibrary(scene.assetLibrary)
   const inner: DeployContext = {
     ...context,
     ...{ sceneJsonRoot: scene.compatPayload, jsonData: scene.compatPayload },

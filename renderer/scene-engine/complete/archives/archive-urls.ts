@@ -2,7 +2,7 @@ import { objectDisposers } from '#renderer/scene-engine/scope/object-trees'
 import type { Object3D } from 'three'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     archiveUrls: ReturnType<typeof createArchiveUrls>
   }
 }

@@ -1,6 +1,7 @@
 import { recordOf, trimmed } from '#renderer/scene-engine/basics/values'
 import type { SceneDeploy } from '#renderer/scene-engine/load/deploy-scene'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 
 export const LIB_SCHEME = 'lib://'
 
@@ -13,16 +14,14 @@ export function libTokenOf(reference: unknown) {
 export function getRecordTextureUrl(material: unknown, scope?: Scope) {
   const url = trimmed(recordOf(material).textureUrl)
   const token = libTokenOf(url)
-  return token === undefined
-    ? url || null
-    : getRuntimeContext(scope).assetRegistry.resolveLibTokenToUrl(token)
+  return token === undefined ? url || null : completeContext(scope).assetRegistry.resolveLibTokenToUrl(token)
 }
 
 export const hasRecordTexture = (material: unknown, scope?: Scope) =>
   getRecordTextureUrl(material, scope) !== null
 
 export function clearAssetRegistry(scope?: Scope) {
-  const { assetRegistry, textureUrlCache } = getRuntimeContext(scope)
+  const { assetRegistry, textureUrlCache } = completeContext(scope)
   assetRegistry.clear()
   textureUrlCache.clear()
 }
@@ -30,6 +29,7 @@ export function clearAssetRegistry(scope?: Scope) {
 /** Before anything is built, so that every reference can be resolved. */
 export function prepareAssetLibrary({ runtimeContext, normalized, reset }: SceneDeploy) {
   if (reset) clearAssetRegistry(runtimeContext)
-  runtimeContext.textureUrlCache.configureForDeploy(normalized)
-  runtimeContext.assetRegistry.registerAssetLibrary(normalized.assetLibrary)
+  const { assetRegistry, textureUrlCache } = completeContext(runtimeContext)
+  textureUrlCache.configureForDeploy(normalized)
+  assetRegistry.registerAssetLibrary(normalized.assetLibrary)
 }

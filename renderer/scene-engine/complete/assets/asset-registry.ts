@@ -4,7 +4,7 @@ import { kindKey, recordsOf, trimmed } from '#renderer/scene-engine/basics/value
 import type { BufferGeometry, Material } from 'three'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     assetRegistry: ReturnType<typeof createAssetRegistry>
   }
 }

@@ -3,7 +3,7 @@ import { overlay, recordOf, safeEntries, trimmed } from '#renderer/scene-engine/
 import type { Texture } from 'three'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     textureUrlCache: ReturnType<typeof createTextureUrlCache>
   }
 }

@@ -1,9 +1,10 @@
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { Group, Tween } from '@tweenjs/tween.js'
 import type { Vector3 } from 'three'
 import type { SolidStep } from '#renderer/scene-engine/builders/solids'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     tweenGroup: ReturnType<typeof createTweenGroup>
   }
 }
@@ -16,8 +17,9 @@ export function createTweenGroup() {
 }
 
 /** A "dynamicBox" rises out of the ground. */
-export const growIn: SolidStep = (mesh, record, { tweenGroup }) => {
+export const growIn: SolidStep = (mesh, record, context) => {
   if (record.type !== 'dynamicBox') return
+  const { tweenGroup } = completeContext(context)
   for (const vector of [mesh.scale, mesh.position]) {
     const tween: Tween<Vector3> = new Tween(vector)
       .to({ y: vector.y }, GROW_MS)

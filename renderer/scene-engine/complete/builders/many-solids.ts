@@ -13,7 +13,8 @@ import {
 import { readPosition, readRotation, readScale } from '#renderer/scene-engine/basics/vectors'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import { textureSolid } from '#renderer/scene-engine/complete/textures/textured-objects'
 import { showPicture } from '#renderer/scene-engine/complete/shapes/named-pictures'
 import { Euler, Group, InstancedMesh, Matrix4, Mesh, Quaternion, Vector3, type Object3D } from 'three'
@@ -68,7 +69,7 @@ export function buildInstancedBox(record: ObjectRecord, scope: Scope) {
     mesh.setMatrixAt(index, transformMatrixFromRecord(transform))
   mesh.computeBoundingSphere()
   mesh.computeBoundingBox()
-  textureSolid(mesh, record, getRuntimeContext(scope))
+  textureSolid(mesh, record, completeContext(scope))
   return finish(mesh, record, record.materials ?? faceRecordsOf(record))
 }
 
@@ -85,7 +86,7 @@ export function buildInstancedBoxGroup(record: ObjectRecord, scope: Scope) {
 export function buildMergedBox(record: ObjectRecord, scope: Scope) {
   const [sizes, looks, transforms] = [record.geometryArr, record.materialArr, record.transforms].map(listOf)
   if (!record.merge || !sizes?.length || sizes.length !== looks?.length) return undefined
-  const context = getRuntimeContext(scope)
+  const context = completeContext(scope)
   const parts = sizes.map((size, index) => {
     const geometry = buildPrimitiveGeometry(primitiveKindOf({ ...record, geometry: size }), recordOf(size))
     if (transforms?.length === sizes.length)

@@ -1,3 +1,4 @@
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { finite, kindKey, numeric, recordOf } from '#renderer/scene-engine/basics/values'
 import { resolveSceneExtensions } from '#renderer/scene-engine/complete/assets/texture-url-cache'
 import { windowSize } from '#renderer/scene-engine/basics/platform'
@@ -150,7 +151,7 @@ export function wireCss3d(bus: LifecycleBus) {
       runtime = deployed
       deployed.css3d = createCss3dState(event)
       // the first panel may also come later
-      deployed.runtimeContext.css3dPanels.onAdded = element =>
+      completeContext(deployed.runtimeContext).css3dPanels.onAdded = element =>
         deployed.css3d ? deployed.css3d.addPanel(element) : void (deployed.css3d = createCss3dState(event))
     },
   })

@@ -5,12 +5,12 @@ import { addRecordObject, applyRecordVisibility } from '#renderer/scene-engine/b
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { createMarkupElement } from '#renderer/scene-engine/complete/panels/safe-markup'
 import { isRecord } from '#contracts/json'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { Object3D } from 'three'
 import { CSS3DObject } from 'three/addons/renderers/CSS3DRenderer.js'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     css3dPanels: ReturnType<typeof createCss3dPanelSlot>
   }
 }
@@ -38,7 +38,7 @@ export function createCss3dPanel(record: unknown, parent: Object3D | null) {
   placeCss3dPanel(panel, record)
   applyRecordVisibility(panel, record)
   addRecordObject(panel, Object.assign(record, { objType: 'css3dPanel' }), parent)
-  getRuntimeContext(parent).css3dPanels.onAdded?.(panel.element)
+  completeContext(parent).css3dPanels.onAdded?.(panel.element)
   return panel
 }
 

@@ -13,7 +13,8 @@ import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { bindRuntimeContext, isObject3D, isScene } from '#renderer/scene-engine/scope/context-binding'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
 import { disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import { Group, type Object3D, type Scene } from 'three'
 import type { DeployContext } from '#renderer/scene-engine/deploy/deploy-context'
 import {
@@ -67,7 +68,7 @@ export async function deployJsonObjectAsync(
 export function buildDetachedObject(record: ObjectRecord, scope?: Scope) {
   if (NEVER_DETACHED.has(kindOf(record))) return undefined
   const holder = new Group()
-  const runtimeContext = bindRuntimeContext(holder, getRuntimeContext(scope))
+  const runtimeContext = bindRuntimeContext(holder, completeContext(scope))
   return firstAddedTo(holder, () =>
     deployObjectRecord(holder, record, { runtimeContext }),
   )?.removeFromParent()
@@ -95,7 +96,7 @@ export function buildAgain(
   if (kindOf(record) === 'default') return createBoxObject(record, parent)
   if (isFilledList(record.boxModelList) || isFilledList(record.subGroup))
     return createGroupObject(record, parent)
-  const runtimeContext = getRuntimeContext(scene)
+  const runtimeContext = completeContext(scene)
   const sceneJsonRoot = runtimeContext.compat.get()?.sceneJsonRoot
   return deployObjectRecord(parent, record, {
     ...{ ...runtimeContext.view, runtimeContext, scene, sceneJsonRoot },
@@ -126,7 +127,7 @@ function prepare(target: Target, written: ObjectRecord, options: ObjectOptions) 
     throw new Error(
       'deployJsonObject: the target must be a scene, an object, or a runtime object containing a scene',
     )
-  const runtimeContext = getRuntimeContext(root)
+  const runtimeContext = completeContext(root)
   const context: DeployContext = {
     ...runtimeContext.view,
     scene: isScene(root) ? root : null,

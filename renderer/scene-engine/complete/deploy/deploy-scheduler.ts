@@ -1,5 +1,6 @@
 import { cancelFrame, requestFrame } from '#renderer/scene-engine/basics/platform'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import {
   DEPLOY_PHASES,
   sortJobs,
@@ -10,7 +11,7 @@ import {
 } from '#renderer/scene-engine/deploy/deploy-jobs'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     deployScheduler: ReturnType<typeof createDeployScheduler>
   }
 }
@@ -40,10 +41,10 @@ export const runDeployJobsScheduled = (
   config: DeploySchedulerConfig,
   options?: ProgressOptions,
   scope?: Scope,
-) => getRuntimeContext(scope).deployScheduler.runDeployJobsScheduled(jobs, config, options)
+) => completeContext(scope).deployScheduler.runDeployJobsScheduled(jobs, config, options)
 
 export const cancelActiveDeployScheduler = (scope?: Scope) =>
-  getRuntimeContext(scope).deployScheduler.cancelActiveDeployScheduler()
+  completeContext(scope).deployScheduler.cancelActiveDeployScheduler()
 
 async function runPhases(jobs: DeployJob[], config: DeploySchedulerConfig, run: Run) {
   const spread = config.policy === 'timeslot' ? inTimeSlots : withinFrameBudget

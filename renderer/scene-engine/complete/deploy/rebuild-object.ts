@@ -4,7 +4,7 @@ import { kindOf } from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { getObjectByHalvixId, registerObject } from '#renderer/scene-engine/scope/live-objects'
 import { disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { Object3D, Scene } from 'three'
 import { buildAgain, redeployObjectFromRecord } from './deploy-object.ts'
 
@@ -28,7 +28,7 @@ function* rebuild(scene: Scene, record: ObjectRecord, before?: Promise<unknown>)
   yield before?.catch(() => {}) // told to whoever began it
   // what a domain builds need not be found under the record's id
   if (kindOf(record) === 'domain') return redeployObjectFromRecord(scene, record)
-  const context = getRuntimeContext(scene)
+  const context = completeContext(scene)
   const find = () => getObjectByHalvixId(idOf(record), context)
   const old = find()
   const parent = old?.parent

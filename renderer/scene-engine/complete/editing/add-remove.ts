@@ -23,7 +23,7 @@ import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
 import { detachAndUnregister, disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
 import { classifyObjectRecord } from '#renderer/scene-engine/scope/record-indexes'
 import { markRecordJsonDirty } from '#renderer/scene-engine/complete/scope/record-sync'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { Object3D, Scene } from 'three'
 import type { MutationResult } from './patch-object.ts'
 
@@ -156,11 +156,11 @@ const deployOptions = (scene: Scene, { context, ...options }: AddOptions): Objec
 
 function markChanged(halvixId: string, scene: Scene, { markBindingDirty }: AddOptions) {
   if (markBindingDirty !== false) markRecordJsonDirty(halvixId, scene)
-  getRuntimeContext(scene).view?.invalidate?.()
+  completeContext(scene).view?.invalidate?.()
 }
 
 function isProtected(halvixId: string, record: ObjectRecord | undefined, scene: Scene) {
-  const tags = getRuntimeContext(scene).bucketIndex.getSystemBucketTagsForHalvixId(halvixId)
+  const tags = completeContext(scene).bucketIndex.getSystemBucketTagsForHalvixId(halvixId)
   return (
     PROTECTED_OBJECT_TYPES.has(kindOf(record)) ||
     [...tags, ...classifyObjectRecord(record)].some(tag => PROTECTED_BUCKETS.has(tag))

@@ -9,7 +9,8 @@ import {
 } from '#renderer/scene-engine/complete/textures/record-textures'
 import { applyRecordTextureSampling } from '#renderer/scene-engine/complete/textures/sampling'
 import { applyTextureRepeat } from '#renderer/scene-engine/complete/textures/texture-kinds'
-import { getRuntimeContext, type RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
 import { Color, DoubleSide, FrontSide, Mesh, Texture, type Material, type Object3D } from 'three'
 
 type MappedMaterial = Material & { map?: Texture | null }
@@ -40,7 +41,7 @@ export function applyMaterialPatch(
   const materials: MappedMaterial[] = object instanceof Mesh ? materialsOf(object) : []
   if (materials.length === 0 || !isRecord(record)) return {}
   for (const material of materials) applyFields(material, record)
-  const context = getRuntimeContext(object)
+  const context = completeContext(object)
   const maps = materials.flatMap(({ map }) => map ?? [])
   const isRetouched = SAMPLING_KEYS.some(key => key in record)
   if ('textureRepeat' in record) for (const map of maps) applyTextureRepeat(map, record)

@@ -9,7 +9,8 @@ import { attachedRecordOf, attachRecordToObject } from '#renderer/scene-engine/s
 import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
 import { markRecordJsonDirty } from '#renderer/scene-engine/complete/scope/record-sync'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type { Object3D, Scene } from 'three'
 import { applyRecordToObject, needsRebuild } from './apply-record.ts'
 import { parseJsonPointer, pathToJsonPointer, setRecordPathValue } from './json-pointer.ts'
@@ -112,7 +113,7 @@ const failed = (error: string, target?: Found): MutationResult => ({
 
 function done(target: Found, needsRedeploy: boolean, rebuilt?: Object3D | null): MutationResult {
   const object3D = rebuilt ?? target.object3D
-  getRuntimeContext(object3D).view?.invalidate?.()
+  completeContext(object3D).view?.invalidate?.()
   return { ok: true, error: null, ...target, needsRedeploy, object3D }
 }
 

@@ -5,12 +5,13 @@ import { isCoreEventName } from '#renderer/scene-engine/document/event-entries'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { createIdIndex } from '#renderer/scene-engine/scope/id-index'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type { Object3D } from 'three'
 import type { EventHandler } from './event-context.ts'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     eventBindingRegistry: ReturnType<typeof createEventBindingStore>
   }
 }
@@ -121,7 +122,7 @@ export function createEventBindingStore() {
   }
 }
 
-const storeOf = (scope?: Scope) => getRuntimeContext(scope).eventBindingRegistry
+const storeOf = (scope?: Scope) => completeContext(scope).eventBindingRegistry
 
 export const addBinding = (input: BindingInput, scope?: Scope) => storeOf(scope).addBinding(input)
 export const removeBinding = (id: unknown, scope?: Scope) => storeOf(scope).removeBinding(id)

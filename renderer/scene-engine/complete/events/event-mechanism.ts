@@ -8,7 +8,8 @@ import { executeDomainBoundEvent } from '#renderer/scene-engine/complete/domains
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type {
   EventListenerManager,
   GlobalListener,
@@ -124,7 +125,7 @@ export function createEventMechanism(options: MechanismOptions = {}): EventListe
       return false
     }
     const eventName = trimmed(name)
-    const runtimeContext = getRuntimeContext(runtimeScope)
+    const runtimeContext = completeContext(runtimeScope)
     const ids = halvixId === null ? getHalvixIdsWithBindingsForEvent(eventName, runtimeScope) : [halvixId]
     // All are taken now, and run without a wait of ours between them: this may be the scene's end.
     const runs = ids

@@ -1,7 +1,7 @@
 import { box, catchWarnings } from '#renderer/scene-engine/basics/test-scenes'
 import {
   createJsonScene,
-  getRuntimeContext,
+  completeContext,
   registerActionHandler,
   registerDomains,
   registerObject,
@@ -45,7 +45,7 @@ test('a scene and its objects are told of their coming and going, parents first'
   await addObjectFromDescriptorAsync(runtime.scene, box('late', { events }))
   removeObjectById(runtime.scene, 'late')
   expect(heard).toEqual(['object.ready late', 'object.dispose late'])
-  expect(getRuntimeContext(runtime.scene).eventBindingRegistry.getBindings('late')).toEqual([])
+  expect(completeContext(runtime.scene).eventBindingRegistry.getBindings('late')).toEqual([])
   heard.length = 0
   runtime.dispose()
   await expect.poll(() => heard).toEqual(['scene.dispose group', 'scene.dispose inner'])
@@ -79,7 +79,7 @@ test('entries that say nothing usable are refused by name, and the rest is bound
     }),
     { objType: 'cylinder', halvixId: 'b', events: tell('click') },
   ])
-  const { eventBindingRegistry } = getRuntimeContext(runtime.scene)
+  const { eventBindingRegistry } = completeContext(runtime.scene)
   expect(eventBindingRegistry.getEventBindingRegistrySnapshot()).toMatchObject({ bindingCount: 1 })
   expect(eventBindingRegistry.getBindings('a', 'click')).toHaveLength(1)
   expect(warnings).toHaveLength(5)
@@ -126,7 +126,7 @@ test('domains bind and run the events of their own objects', async () => {
   ])
   const runtime = await load([{ objType: 'domain', domain: 'quay.crane', halvixId: 'crane' }])
   expect(heard).toEqual(['bind quay'])
-  const { eventBindingRegistry } = getRuntimeContext(runtime.scene)
+  const { eventBindingRegistry } = completeContext(runtime.scene)
   eventBindingRegistry.addBinding({
     halvixId: 'x',
     eventName: 'click',

@@ -15,7 +15,8 @@ import type { ObjectRecord, SceneDocument } from '#renderer/scene-engine/documen
 import { flattenRecords } from '#renderer/scene-engine/document/sub-scenes'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import {
   getActiveEventListenerManager,
   getActiveEventSceneToken,
@@ -62,7 +63,7 @@ export const dynamicReadyEvent: (typeof readyEvents)[number] = {
 
 /** The last event of an object that is about to be disposed, after which nothing of it listens any more. */
 export function forgetObjectEvents(target: ObjectEventTarget, scope: Scope) {
-  const context = getRuntimeContext(scope)
+  const context = completeContext(scope)
   const manager = getActiveEventListenerManager(scope)
   const fields: JsonRecord = { ...target, object: target.object3D }
   manager

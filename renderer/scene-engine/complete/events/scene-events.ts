@@ -7,7 +7,7 @@ import type { SceneDocument } from '#renderer/scene-engine/document/scene-docume
 import { bindDomainSceneEvents } from '#renderer/scene-engine/complete/domains/domain-events'
 import { bindInfoPanelDismissals } from '#renderer/scene-engine/complete/panels/dismissal'
 import { attachedRecordOf, attachRecordToObject } from '#renderer/scene-engine/scope/attached-record'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import {
   attachEventListenerManager,
   detachEventListenerManager,
@@ -54,7 +54,7 @@ let tokens = 0
 /** Binds all that a scene's records listen to, then tells them that the scene is ready. */
 export async function bindSceneEventRuntime(scene: Scene, options: SceneEventOptions = {}) {
   if (!scene) throw new Error('[eventMechanism] bindSceneEventRuntime requires scene')
-  const context = getRuntimeContext(scene)
+  const context = completeContext(scene)
   const sceneToken =
     trimmed(options.sceneToken) || trimmed(options.sceneSessionId) || `scene-events-${++tokens}`
   const document = options.sceneJsonRoot ?? options.jsonData

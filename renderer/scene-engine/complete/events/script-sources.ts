@@ -3,7 +3,8 @@ import { libTokenOf } from '#renderer/scene-engine/complete/assets/asset-library
 import { normalizeAssetUrl } from '#renderer/scene-engine/assets/asset-urls'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { trimmed } from '#renderer/scene-engine/basics/values'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 
 export type ScriptSource = { kind: 'inline' | 'lib' | 'scriptUrl'; source: string; scriptUrl?: string }
 type SourceContext = { halvixId?: string; eventName?: string; runtimeScope?: Scope }
@@ -41,7 +42,7 @@ async function resolveReference(
     const source = await fetchText(scriptUrl)
     return source === null ? null : { kind: 'scriptUrl', source, scriptUrl }
   }
-  const entry = getRuntimeContext(runtimeScope).assetRegistry.resolveLibTokenToEventScript(token)
+  const entry = completeContext(runtimeScope).assetRegistry.resolveLibTokenToEventScript(token)
   if (!entry) return null
   if (!entry.source && !entry.url) {
     sceneLogger.warn('[eventMechanism] eventScript lib entry has no source/url', { token, halvixId })

@@ -1,3 +1,4 @@
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { AnimationClip, Group, NumberKeyframeTrack, Scene } from 'three'
 import { expect, test } from 'vitest'
 import '#renderer/scene-engine/complete/index'
@@ -18,7 +19,7 @@ function animatedModel(record: Record<string, unknown>) {
   const clip = (name: string, axis: string) =>
     new AnimationClip(name, 1, [new NumberKeyframeTrack(`.position[${axis}]`, [0, 1], [0, 10])])
   const mixer = registerGltfAnimationMixers(root, { animations: [clip('walk', 'x'), clip(' jump ', 'y')] })!
-  const { animationStateMachine: machines, animationMixer } = context
+  const { animationStateMachine: machines, animationMixer } = completeContext(context)
   return {
     ...{ root, scene, machines, mixer },
     state: () => machines.getAnimationStateMachine('model')?.state,

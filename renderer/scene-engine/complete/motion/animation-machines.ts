@@ -21,7 +21,7 @@ import {
 } from './animation-graph.ts'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     animationStateMachine: ReturnType<typeof createAnimationStateMachineManager>
   }
 }

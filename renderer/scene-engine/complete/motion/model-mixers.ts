@@ -2,13 +2,14 @@ import { kindKey, listOf } from '#renderer/scene-engine/basics/values'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { objectDisposers } from '#renderer/scene-engine/scope/object-trees'
-import { getRuntimeContext, type RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
 import { AnimationMixer, type Object3D } from 'three'
 import { animationGraphOf } from './animation-graph.ts'
 import type { AnimatedModel } from './animation-machines.ts'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     animationMixer: ReturnType<typeof createGltfMixerManager>
   }
 }
@@ -35,9 +36,10 @@ export function createGltfMixerManager(context: RuntimeContext) {
       const clips = listOf(model.animations) as NonNullable<AnimatedModel['animations']>
       if (clips.length === 0) return undefined
       unregisterAnimationMixerForRoot(root)
+      const { animationStateMachine: machines } = completeContext(context)
       if (animationGraphOf(record ?? attachedRecordOf(root)))
-        return context.animationStateMachine.registerAnimationStateMachine(root, model, record)
-      context.animationStateMachine.unregisterAnimationStateMachine(root)
+        return machines.registerAnimationStateMachine(root, model, record)
+      machines.unregisterAnimationStateMachine(root)
       const mixer = new AnimationMixer(root)
       for (const clip of clips) mixer.clipAction(clip).play()
       mixers.set(root, mixer)
@@ -55,4 +57,4 @@ export function createGltfMixerManager(context: RuntimeContext) {
 }
 
 export const registerGltfAnimationMixers = (root: Object3D, model: AnimatedModel, record?: ObjectRecord) =>
-  getRuntimeContext(root).animationMixer.tryRegisterGltfAnimationMixers(root, model, record)
+  completeContext(root).animationMixer.tryRegisterGltfAnimationMixers(root, model, record)

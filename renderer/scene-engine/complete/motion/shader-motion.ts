@@ -2,7 +2,7 @@ import { finite, trimmed } from '#renderer/scene-engine/basics/values'
 import type { Material, Object3D, Scene } from 'three'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     shaderMotion: ReturnType<typeof createShaderMotionManager>
   }
 }

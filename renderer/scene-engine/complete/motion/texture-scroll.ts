@@ -1,12 +1,12 @@
 import { finite, kindKey, numeric, recordOf } from '#renderer/scene-engine/basics/values'
 import { kindOf } from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { BufferGeometry, Mesh, MeshBasicMaterial, Object3D } from 'three'
 import { createLiveStates } from './live-states.ts'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     planeScrollMotion: ReturnType<typeof createPlaneScrollManager>
   }
 }
@@ -52,7 +52,7 @@ export function isScrollUvRecord(record: ObjectRecord) {
 
 /** For a host's own deployers; the engine's planes have it already. */
 export const setupPlaneScrollMotion = (mesh: Object3D, record: ObjectRecord) =>
-  getRuntimeContext(mesh).planeScrollMotion.setupPlaneScrollMotion(mesh, record)
+  completeContext(mesh).planeScrollMotion.setupPlaneScrollMotion(mesh, record)
 
 function pictureOf(object: Object3D) {
   const { material } = object as Mesh<BufferGeometry, MeshBasicMaterial>

@@ -9,7 +9,8 @@ import { applyPrimitiveGeometryDefaults } from '#renderer/scene-engine/document/
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import type { Viewport } from '#renderer/scene-engine/runtime/cameras'
 import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
-import { getRuntimeContext, type RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
 import { Material, Mesh, ObjectLoader, type BufferGeometry, type Object3D } from 'three'
 import { buildNativeObjectDocument } from './native-document.ts'
 import { setUpObjectLoader } from './native-json.ts'
@@ -42,7 +43,7 @@ export function buildNativeObject(
   record: ObjectRecord,
   options: { viewportSize?: Viewport } = {},
 ) {
-  const context = getRuntimeContext(parent)
+  const context = completeContext(parent)
   const object = build(
     resolveRecordRefs(applyPrimitiveGeometryDefaults(record), context),
     context,
@@ -60,7 +61,7 @@ function build(record: ObjectRecord, context: RuntimeContext, viewport?: Viewpor
   if (nativeObjectType(record) === 'Line2') return buildWideLine(record, viewport)
   if (!nativeObjectType(record))
     return warn('cannot parse native record (missing threeType / geometry.type / children):', record.objType)
-  const { assetRegistry } = context
+  const { assetRegistry } = completeContext(context)
   const geometryKey = record.__sharePolicyGeometry === 'shared' && record.__resolvedGeometryRef
   const materialKey = record.__sharePolicyMaterial === 'shared' && record.__resolvedMaterialRef
   const shared = assetRegistry.getSharedGeometryInstance(geometryKey)

@@ -10,7 +10,8 @@ import { applyRecordTransform } from '#renderer/scene-engine/builders/placement'
 import type { ObjectRecord, SceneDocument } from '#renderer/scene-engine/document/scene-document'
 import { registerObject } from '#renderer/scene-engine/scope/live-objects'
 import { disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
-import { getRuntimeContext, type RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
 import { ObjectLoader, Scene, type LoadingManager, type Object3D } from 'three'
 
 type LoaderOptions = { loadingManager?: LoadingManager }
@@ -66,7 +67,7 @@ export async function loadNativeObjectModelAsync(
   options: LoaderOptions = {},
 ) {
   if (!trimmed(record.modelPath)) return undefined
-  const context = getRuntimeContext(parent)
+  const context = completeContext(parent)
   const loader = setUpObjectLoader(new ObjectLoader(options.loadingManager), record)
   return placeLoaded(await loader.loadAsync(normalizeAssetUrl(record.modelPath)), record, parent, context)
 }
@@ -78,7 +79,7 @@ export async function parseNativeJsonAndAdd(
   options: LoaderOptions = {},
 ) {
   if (!isRecord(json) || !parent) throw new Error('parseNativeJsonAndAdd: json and scene are required')
-  const context = getRuntimeContext(parent)
+  const context = completeContext(parent)
   const loader = setUpObjectLoader(new ObjectLoader(options.loadingManager), record)
   return placeLoaded(await loader.parseAsync(json), record, parent, context)
 }

@@ -13,7 +13,8 @@ import {
 } from '#renderer/scene-engine/basics/values'
 import { kindOf } from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 
 /** Every other geometry type makes a "Mesh". */
 const GEOMETRY_OBJECT_TYPES = new Map([
@@ -30,7 +31,7 @@ export function resolveSharePolicy({ sharePolicy }: ObjectRecord) {
 
 /** A copy in which `geometryRef` and `materialRef` have become their presets, under the record's overrides. */
 export function resolveRecordRefs(record: ObjectRecord, scope?: Scope): ObjectRecord {
-  const { assetRegistry } = getRuntimeContext(scope)
+  const { assetRegistry } = completeContext(scope)
   const [geometryRef, materialRef] = [record.geometryRef, record.materialRef].map(
     ref => libTokenOf(ref) ?? trimmed(ref),
   )
@@ -91,7 +92,7 @@ export function resolveShaderSources(material: JsonRecord, scope?: Scope) {
 function shaderTextOf(value: unknown, scope?: Scope) {
   const token = libTokenOf(value)
   if (token === undefined) return trimmed(value) ? value : undefined
-  const entry = getRuntimeContext(scope).assetRegistry.resolveLibTokenToShaderSource(token)
+  const entry = completeContext(scope).assetRegistry.resolveLibTokenToShaderSource(token)
   if (entry && !entry.source)
     sceneLogger.warn(
       `[nativeObjectBuilder] shaderSource lib://${token} is a URL reference; native sync path does not support remote fetch yet — use inline source`,

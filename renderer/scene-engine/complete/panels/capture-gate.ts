@@ -1,9 +1,10 @@
 import { finite, recordOf } from '#renderer/scene-engine/basics/values'
 import type { NormalizedScene } from '#renderer/scene-engine/document/scene-document'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     infoPanelDeploy: ReturnType<typeof createInfoPanelDeployState>
   }
 }
@@ -41,6 +42,6 @@ export function configureInfoPanelConcurrency(
 ) {
   const { maxInFlightAsync } = recordOf(sceneConfig.infoPanel)
   const width = maxInFlightAsync === undefined ? undefined : finite(Number(maxInFlightAsync))
-  getRuntimeContext(scope).infoPanelDeploy.maxInflightAsync =
+  completeContext(scope).infoPanelDeploy.maxInflightAsync =
     width === undefined ? DEFAULT_WIDTH : Math.max(1, Math.floor(width))
 }

@@ -9,7 +9,8 @@ import {
 import type { EventContext } from '#renderer/scene-engine/complete/events/event-context'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type {
   EventListenerManager,
   GlobalListener,
@@ -41,7 +42,7 @@ export function bindInfoPanelDismissals(root: Object3D, context: DismissContext)
 export function registerInfoPanelDismiss(panel: Object3D | null, context: DismissContext) {
   const { manager, sceneToken } = context
   if (!panel || !manager) return []
-  const scope = getRuntimeContext(context.runtimeScope ?? panel)
+  const scope = completeContext(context.runtimeScope ?? panel)
   const record = attachedRecordOf(panel)
   const old = getBindings(idOf(record), undefined, scope).filter(
     binding => isDismissal(binding.payload) && (!trimmed(sceneToken) || binding.sceneToken === sceneToken),

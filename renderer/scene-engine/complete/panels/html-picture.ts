@@ -1,5 +1,6 @@
 import { sharedLoadingManager } from '#renderer/scene-engine/complete/assets/loading-status'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import { textureSizeOf, withOpacity, type PanelRecord } from './panel-record.ts'
 import { createMarkupElement } from './safe-markup.ts'
 
@@ -37,7 +38,7 @@ export async function captureHtmlPanel(record: PanelRecord, scope: Scope) {
   document.body.append(shelf)
   sharedLoadingManager.itemStart(item)
   try {
-    return await getRuntimeContext(scope).infoPanelDeploy.passGate(async () => {
+    return await completeContext(scope).infoPanelDeploy.passGate(async () => {
       const { domToCanvas } = await import('modern-screenshot')
       // a picture that isn't there yet has no size
       const pictures = content.shadowRoot?.querySelectorAll('img') ?? []

@@ -7,7 +7,7 @@ import { ensureHalvixId } from '#renderer/scene-engine/document/identities'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { attachRecordToObject } from '#renderer/scene-engine/scope/attached-record'
 import { registerObject } from '#renderer/scene-engine/scope/live-objects'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import {
   getActiveEventListenerManager,
   getActiveEventSceneToken,
@@ -33,7 +33,7 @@ type DeployOptions = { addToScene?: boolean; parent?: Object3D }
 /** A board in the scene with a text, a picture or HTML on its face. */
 export async function deployInfoPanel(parent: Object3D, record: ObjectRecord, options: DeployOptions = {}) {
   ensureHalvixId(normalizeInfoPanelRecord(record))
-  const context = getRuntimeContext(parent)
+  const context = completeContext(parent)
   // the content changes the panel's size, which mustn't add up when the record is built again
   const drawn = normalizeInfoPanelRecord(jsonCopy(record))
   const texture = await createPanelTexture(drawn, context)

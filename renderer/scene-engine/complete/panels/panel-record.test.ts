@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { configureInfoPanelConcurrency, createInfoPanelDeployState } from './capture-gate.ts'
 import { dismissTriggerOf, normalizeInfoPanelRecord, withOpacity } from './panel-record.ts'
 import { resolvePanelTextStyle } from './text-style.ts'
-import { getRuntimeContext } from '#renderer/scene-engine/complete/index'
+import { completeContext } from '#renderer/scene-engine/complete/index'
 
 test('a panel that says nothing is a red TEST on a white board below the middle', () => {
   expect(normalizeInfoPanelRecord({ objType: 'infoPanel' })).toMatchObject({
@@ -66,7 +66,7 @@ test('only so many captures run at a time, and a failed one makes room', async (
   expect([most, results.length, gate.inflight]).toEqual([4, 9, 0])
   const widthFor = (maxInFlightAsync: unknown) => {
     configureInfoPanelConcurrency({ sceneConfig: { infoPanel: { maxInFlightAsync } } }, null)
-    return getRuntimeContext().infoPanelDeploy.maxInflightAsync
+    return completeContext().infoPanelDeploy.maxInflightAsync
   }
   expect([0, null, 'many', 2.7, undefined].map(widthFor)).toEqual([1, 1, 4, 2, 4])
 })

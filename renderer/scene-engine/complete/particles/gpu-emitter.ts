@@ -15,7 +15,7 @@ import { readColor } from '#renderer/scene-engine/builders/colors'
 import { addRecordObject, applyRecordPlacement } from '#renderer/scene-engine/builders/placement'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { createLiveStates } from '#renderer/scene-engine/complete/motion/live-states'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import {
   BufferAttribute,
   BufferGeometry,
@@ -31,7 +31,7 @@ import { MOST_PARTICLES, placeInBox, scatter } from './point-positions.ts'
 import { readBlending } from './points.ts'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     particleGpuCompute: ReturnType<typeof createGpuParticleManager>
   }
 }
@@ -133,7 +133,7 @@ export function createGpuParticleEmitter(
     userData: overlay(record.userData, { particleEmitter }),
   })
   addRecordObject(applyRecordPlacement(points, live), live, parent)
-  getRuntimeContext(parent).particleGpuCompute.registerEmitter(points, entry)
+  completeContext(parent).particleGpuCompute.registerEmitter(points, entry)
   return points
 }
 

@@ -14,7 +14,7 @@ import {
 } from './particle-motions.ts'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     pointsMotion: ReturnType<typeof createPointsMotionManager>
   }
 }

@@ -5,7 +5,7 @@ import { kindKey, numeric, recordOf, withoutUndefined } from '#renderer/scene-en
 import { readColor } from '#renderer/scene-engine/builders/colors'
 import { addRecordObject, applyRecordPlacement } from '#renderer/scene-engine/builders/placement'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { namedPictureOf, showPicture } from '#renderer/scene-engine/complete/shapes/named-pictures'
 import {
   AdditiveBlending,
@@ -44,7 +44,7 @@ export function createPointsObject(record: ObjectRecord, parent: Object3D) {
   record.objType = 'points'
   addRecordObject(applyRecordPlacement(points, record), record, parent)
 
-  const context = getRuntimeContext(parent)
+  const context = completeContext(parent)
   context.pointsMotion.setupPointsMotion(points, record)
   showPicture(namedPictureOf(recordOf(record.material)), [material], {
     context,

@@ -4,7 +4,7 @@ import type { Object3D } from 'three'
 import type { Pass } from 'three/addons/postprocessing/Pass.js'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     scenePassRegistry: ReturnType<typeof createScenePassRegistry>
   }
 }

@@ -1,4 +1,5 @@
 // What is done to the picture after the scene is drawn, where the host has brought a composer.
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { JsonRecord } from '#contracts/json'
 import { trackDisposable } from '#renderer/scene-engine/assets/disposables'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
@@ -55,7 +56,7 @@ export function deployPostProcessing({ target, scene, normalized, options, runti
   const composer = (target.composer ?? options.composer) as PassComposer | null | undefined
   if (!composer) return []
   rebuildObjectRegistryFromScene(scene)
-  const { scenePassRegistry } = runtimeContext
+  const { scenePassRegistry } = completeContext(runtimeContext)
   // of the document that this one replaces
   for (const id of scenePassRegistry.listDeployedPassIds())
     composer.removePass?.(scenePassRegistry.getDeployedPass(id)!.pass)

@@ -5,10 +5,11 @@ import { idOf } from '#renderer/scene-engine/document/identities'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import type { Object3D } from 'three'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from './complete-context.ts'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     descriptorSync: ReturnType<typeof createTransformReconcileThrottle>
     descriptorBinding: ReturnType<typeof createDescriptorBinding>
   }
@@ -25,7 +26,7 @@ export function createDescriptorBinding() {
 
 export function markRecordJsonDirty(recordOrId: ObjectRecord | string, scope?: Scope) {
   const id = trimmed(recordOrId) || idOf(recordOrId)
-  if (id) getRuntimeContext(scope).descriptorBinding.jsonDirtyIds.add(id)
+  if (id) completeContext(scope).descriptorBinding.jsonDirtyIds.add(id)
 }
 
 /** A scale of 0 is written as 1: a record with it could never be seen again. */

@@ -8,7 +8,7 @@ import {
   NUMERIC_CONSTANTS,
   NUMERIC_FUNCTIONS,
 } from '#renderer/scene-engine/complete/repair/numeric-expression'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { isObjType, resolveScriptRefHandle, type ObjectHandle } from './object-handle.ts'
 import type { Expression, Program, Statement } from './program.ts'
 import { runEventScriptCommand } from './script-commands.ts'
@@ -45,7 +45,7 @@ function* interpret(program: Program, context: ScriptContext = {}, options: Scri
   const sceneConfig = options.sceneConfig ?? dispatchCtx.sceneConfig
   const limit = options.stepLimit ?? eventScriptMaxSteps(sceneConfig)
   const timers = options.timerScheduler ?? createTimerScheduler()
-  const runtimeScope = getRuntimeContext(dispatchCtx)
+  const runtimeScope = completeContext(dispatchCtx)
   const variables = new Map<string, unknown>()
   const known = new Map<string, unknown>([
     ['self', asHandle(context.self ?? null)],

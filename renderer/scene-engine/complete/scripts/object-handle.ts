@@ -9,7 +9,8 @@ import {
   getObjectByRefName,
   getObjectsByName,
 } from '#renderer/scene-engine/scope/live-objects'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import type { Object3D } from 'three'
 
 type HandleOptions = {
@@ -27,7 +28,7 @@ export function createObjectHandle(
   const original = object && attachedRecordOf(object)
   const halvixId = idOf(original)
   if (!object || !original || !halvixId) return null
-  const runtimeScope = getRuntimeContext(given ?? object)
+  const runtimeScope = completeContext(given ?? object)
   // a patch may have replaced the object since
   const live = () => getObjectByHalvixId(halvixId, runtimeScope) ?? object
   const record = () => attachedRecordOf(live()) ?? original

@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord } from '#contracts/json'
 import { overlay } from '#renderer/scene-engine/basics/values'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     entityRegistry: RuntimeEntityRegistry
   }
 }

@@ -1,9 +1,10 @@
 import type { JsonRecord } from '#contracts/json'
 import { trimmed } from '#renderer/scene-engine/basics/values'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     eventManagerSlot: ReturnType<typeof createEventManagerSlot>
   }
 }
@@ -41,7 +42,7 @@ export function createEventManagerSlot() {
   }
 }
 
-const slotOf = (scope?: Scope) => getRuntimeContext(scope).eventManagerSlot
+const slotOf = (scope?: Scope) => completeContext(scope).eventManagerSlot
 
 export const attachEventListenerManager = (manager: EventListenerManager, token?: string, scope?: Scope) =>
   slotOf(scope).attachEventListenerManager(manager, token)

@@ -6,7 +6,7 @@ import {
 } from '#renderer/scene-engine/basics/platform'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     frameCommitScheduler: FrameCommitScheduler
   }
 }

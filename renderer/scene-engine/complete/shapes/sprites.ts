@@ -5,7 +5,7 @@ import { readPosition, readScale } from '#renderer/scene-engine/basics/vectors'
 import { readColor } from '#renderer/scene-engine/builders/colors'
 import { addRecordObject, applyRecordVisibility } from '#renderer/scene-engine/builders/placement'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { Sprite, SpriteMaterial, type Object3D } from 'three'
 import { namedPictureOf, showPicture } from './named-pictures.ts'
 
@@ -29,7 +29,7 @@ export function createSprite(record: ObjectRecord, parent: Object3D) {
   applyRecordVisibility(sprite, record)
   addRecordObject(sprite, record, parent)
   showPicture(namedPictureOf(fields, record), [material], {
-    context: getRuntimeContext(parent),
+    context: completeContext(parent),
     complaint: '[createSprite] texture load failed:',
     looks: { transparent: true },
   })

@@ -8,11 +8,11 @@ import type { ObjectRecord } from '#renderer/scene-engine/document/scene-documen
 import { attachRecordToObject, keepInUserData } from '#renderer/scene-engine/scope/attached-record'
 import { isScene } from '#renderer/scene-engine/scope/context-binding'
 import { registerObject } from '#renderer/scene-engine/scope/live-objects'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { Audio, AudioListener, AudioLoader, PositionalAudio, type Camera, type Object3D } from 'three'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     audioSession: ReturnType<typeof createAudioSession>
   }
 }
@@ -52,7 +52,7 @@ export async function deploySceneAudio(
   const name = trimmed(record.name)
   if (!camera) return void sceneLogger.warn('[deploySceneAudio] missing camera, skipped', name)
   if (!url) return void sceneLogger.warn('[deploySceneAudio] missing audioUrl / url, skipped', name)
-  const context = options.runtimeContext ?? getRuntimeContext(parent)
+  const context = completeContext(options.runtimeContext ?? parent)
   const { audioSession } = context
   const session = audioSession.sessionId
   const wasShown = isInScene(parent)

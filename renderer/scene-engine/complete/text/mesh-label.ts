@@ -6,7 +6,7 @@ import { clamp, numeric, trimmed } from '#renderer/scene-engine/basics/values'
 import { addRecordObject, applyRecordPlacement } from '#renderer/scene-engine/builders/placement'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { DoubleSide, Mesh, MeshStandardMaterial, type Object3D } from 'three'
 import { faceCamera } from './billboard.ts'
 import { normalizeTextLabelOptions } from './label-options.ts'
@@ -28,7 +28,7 @@ export async function createMeshText(parent: Object3D, record: ObjectRecord) {
   const font = await loader.loadAsync(normalizeAssetUrl(url)).catch(error => {
     sceneLogger.warn('[createMeshText] font failed to load:', url, error)
   })
-  if (!font || getRuntimeContext(parent).disposed) return null
+  if (!font || completeContext(parent).disposed) return null
 
   const within = (value: unknown, fallback: number, least: number, most: number) =>
     clamp(numeric(value) ?? fallback, least, most)

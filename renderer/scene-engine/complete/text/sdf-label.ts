@@ -5,7 +5,7 @@ import { addRecordObject, applyRecordPlacement } from '#renderer/scene-engine/bu
 import type { DeployContext } from '#renderer/scene-engine/deploy/deploy-context'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { objectDisposers } from '#renderer/scene-engine/scope/object-trees'
-import { getRuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { Object3D } from 'three'
 import { preloadFont, Text } from 'troika-three-text'
 import { wrapTextBillboard } from './billboard.ts'
@@ -29,10 +29,10 @@ export async function createSdfText(
   const options = normalizeTextLabelOptions(record)
   const { sdf, content, billboard, name } = options
   // a label that is added later is told nothing of the scene's settings
-  const sceneConfig = context.sceneConfig ?? getRuntimeContext(parent).compat.get()?.sceneConfig
+  const sceneConfig = context.sceneConfig ?? completeContext(parent).compat.get()?.sceneConfig
   const font = await loadLabelFont(fontUrlOf(record, sceneConfig))
   mustCover(font, content)
-  if (getRuntimeContext(parent).disposed) return null
+  if (completeContext(parent).disposed) return null
   const text = trackDisposable(new Text())
   const { outlineWidth, outlineColor, outlineOpacity, fillOpacity, curveRadius } = sdf
   Object.assign(

@@ -5,7 +5,8 @@ import { trackDisposable } from '#renderer/scene-engine/assets/disposables'
 import { sharedLoadingManager } from '#renderer/scene-engine/complete/assets/loading-status'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { trimmed } from '#renderer/scene-engine/basics/values'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import { ImageLoader, Texture, type LoadingManager } from 'three'
 import { createGifTexture } from './gif-texture.ts'
 import { applyTextureSampling } from './sampling.ts'
@@ -23,7 +24,7 @@ const arrivals = new WeakMap<Texture, Promise<unknown>>()
 
 /** The picture, film or GIF that a material record names. It is there at once, and blank until its file arrives. */
 export function createRecordTexture(material: JsonRecord | null | undefined, options: TextureOptions = {}) {
-  const context = getRuntimeContext(options.runtimeScope)
+  const context = completeContext(options.runtimeScope)
   const written = getRecordTextureUrl(material, context)
   const candidates = assetUrlCandidates(written)
   const [url] = candidates

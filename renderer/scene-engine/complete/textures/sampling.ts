@@ -13,7 +13,8 @@ import {
   trimmed,
   withoutUndefined,
 } from '#renderer/scene-engine/basics/values'
-import { getRuntimeContext, type Scope } from '#renderer/scene-engine/scope/runtime-context'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import {
   LinearFilter,
   LinearMipmapLinearFilter,
@@ -32,7 +33,7 @@ import {
 } from 'three'
 
 declare module '#renderer/scene-engine/scope/runtime-context' {
-  interface ContextSlots {
+  interface AddedSlots {
     textureSampling: ReturnType<typeof createTextureSamplingState>
   }
 }
@@ -106,14 +107,14 @@ export function applySceneTextureDefaults(document: { sceneConfig?: unknown }, s
   const defaults = safeEntries(textureDefaults)
     .map(([profile, fields]) => [profile, readSettings({ ...recordOf(fields), textureAnisotropy: null })])
     .filter(([, settings]) => isFilledRecord(settings))
-  Object.assign(getRuntimeContext(scope).textureSampling, {
+  Object.assign(completeContext(scope).textureSampling, {
     textureDefaults: defaults.length > 0 ? Object.fromEntries(defaults) : null,
     sceneTextureQuality: parseTextureQuality(textureQuality),
   })
 }
 
 export function getTextureSamplingSnapshot(scope?: Scope) {
-  const { textureDefaults, sceneTextureQuality } = getRuntimeContext(scope).textureSampling
+  const { textureDefaults, sceneTextureQuality } = completeContext(scope).textureSampling
   return { textureDefaults, sceneTextureQuality }
 }
 
@@ -167,7 +168,7 @@ export function resolveTextureSampling(
   return { disabled, profileName, settings, explicitOnly }
 
   function sceneLayers() {
-    const state = { ...getRuntimeContext(runtimeScope).textureSampling, ...withoutUndefined(given) }
+    const state = { ...completeContext(runtimeScope).textureSampling, ...withoutUndefined(given) }
     const tier =
       fields.textureQuality == null ? state.sceneTextureQuality : parseTextureQuality(fields.textureQuality)
     return [

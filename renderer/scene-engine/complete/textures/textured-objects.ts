@@ -1,4 +1,5 @@
 // Puts pictures on what is built: solids, planes and records in the library's own terms.
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { isRecord } from '#contracts/json'
 import { getRecordTextureUrl, hasRecordTexture } from '#renderer/scene-engine/complete/assets/asset-library'
 import { listOf, recordOf } from '#renderer/scene-engine/basics/values'
@@ -53,7 +54,7 @@ export const createTexturedPlane: RecordBuilder = (record, parent, { runtimeCont
     () => {
       if (runtimeContext.disposed) return texture.dispose()
       const plane = createPlaneObject(record, parent, texture)
-      runtimeContext.planeScrollMotion.setupPlaneScrollMotion(plane, record)
+      completeContext(runtimeContext).planeScrollMotion.setupPlaneScrollMotion(plane, record)
       return plane
     },
     () => texture.dispose(),
