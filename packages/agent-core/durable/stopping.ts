@@ -107,7 +107,8 @@ async function stopSubtree(host: DurableAgentRuntime, root: ConversationId) {
   for (const id of descendants) await host.commit(tx => placeWaitingEntries(tx, id))
 }
 
-async function pauseInputs(tx: Tx, id: ConversationId) {
+/** What the user had queued stays with the conversation, until it is sent again or taken back. */
+export async function pauseInputs(tx: Tx, id: ConversationId) {
   const metadata = await tx.doc(AgentMetadata, id)
   const paused = new Map(metadata.pausedInputs?.map(input => [input.id, input]))
   for (const item of inputsIn(await tx.doc(InboxDoc, id))) {

@@ -7,7 +7,7 @@ import { GENERATION_TASK, now } from '#agent-core/durable/documents'
 import { DurableAgentRuntime } from '#agent-core/durable/durable-runtime'
 import { background } from '#agent-core/durable/reading'
 import type { Scope } from '#agent-core/durable/runtime-options'
-import { markStop } from '#agent-core/durable/stopping'
+import { markStop, pauseInputs } from '#agent-core/durable/stopping'
 import { failuresOf, throwFailures } from '#agent-core/settle'
 import { createObservers } from '#agent-core/view/observers'
 import { failure, messageOf } from '#contracts/errors'
@@ -120,6 +120,8 @@ async function recover({ host, index }: ScopeRuntime) {
   const { harness } = host
   const { tasks, submissions } = await harness.inspect(background)
   const queued = submissions.filter(({ status }) => status === 'queued')
+  for (const id of new Set(queued.map(({ conversationId }) => conversationId)))
+    await host.commit(tx => pauseInputs(tx, id))
   for (const { record } of tasks) await harness.abortTask(record.id, background)
   for (const { id } of queued) await harness.abortSubmission(id, background)
 

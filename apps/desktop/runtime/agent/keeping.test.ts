@@ -201,6 +201,7 @@ test('after a kill in a reply and in a tool, what was said is there and nothing 
   expect(reply.view()).toMatchObject({
     running: false,
     pendingInputs: [],
+    pausedInputs: [{ id: queued.inputId, content: '!say later', mode: 'followUp' }],
     messages: [
       {},
       { content: expect.stringMatching(/^word1 word2/), error: '本轮已停止，已完成的内容保留。' },
@@ -213,5 +214,7 @@ test('after a kill in a reply and in a tool, what was said is there and nothing 
   const receipt = await second.ask('GET', `native/input?sessionFile=${reply.file}&inputId=${queued.inputId}`)
   expect(receipt.data.status).toBe('unanswered')
   await work.say('!say alive')
-  await vi.waitFor(() => expect(second.modelRequests()).toBe(1))
+  await reply.say('!say later', { resumeInputId: queued.inputId })
+  expect(reply.view().pausedInputs).toEqual([])
+  await vi.waitFor(() => expect(second.modelRequests()).toBe(2))
 })
