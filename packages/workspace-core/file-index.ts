@@ -1,12 +1,17 @@
-import { isProtectedWorkspacePath, isWorkspacePath } from '#contracts/workspace/workspace-path'
+import {
+  isPluginPath,
+  isProtectedWorkspacePath,
+  isWorkspacePath,
+  protectedPathFailure,
+} from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { failure } from '#contracts/errors'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
+import { AccessGrant } from './access-grant.ts'
 import type { WorkspaceHooks } from './file-types.ts'
 import { projectId } from './projects.ts'
-import { ProviderAccess } from './provider-access.ts'
 import type { FileScope } from './file-scope.ts'
 
 export type FileRow = {
@@ -35,7 +40,8 @@ const IN_TREE = `${IN_SCOPE} AND (path = ? OR (path > ? || '/' AND path < ? || '
 export class FileIndex {
   readonly database: SqliteDatabase
   readonly hooks: WorkspaceHooks
-  readonly providerAccess = new ProviderAccess()
+  readonly providerAccess = new AccessGrant()
+  readonly pluginAccess = new AccessGrant()
 
   constructor(database: SqliteDatabase, hooks: WorkspaceHooks) {
     this.database = database
@@ -62,6 +68,11 @@ export class FileIndex {
 
   assertVisible(path: string) {
     if (!this.isVisible(path)) throw failure('供应商密钥请在设置中管理', 403)
+  }
+
+  /** What arrives among the plug-ins runs with all rights of the page: only installing puts anything there. */
+  #assertMayArrive(path: string) {
+    if (isPluginPath(path) && !this.pluginAccess.granted()) throw protectedPathFailure()
   }
 
   row({ project }: FileScope, path: string) {
@@ -93,6 +104,7 @@ export class FileIndex {
   }
 
   async put({ project }: FileScope, row: Omit<FileRow, 'updated_at'>) {
+    this.#assertMayArrive(row.path)
     await this.database.run(
       `INSERT INTO workspace_files (user_id, project_id, path, mime, revision, updated_at, storage, size, blob)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
@@ -112,6 +124,7 @@ export class FileIndex {
 
   /** Gives a row another path; its names and tags go with it. */
   async move({ project }: FileScope, from: string, row: Omit<FileRow, 'updated_at'>) {
+    this.#assertMayArrive(row.path)
     await this.database.run(
       `UPDATE workspace_files SET bytes = NULL, path = ?, revision = ?, updated_at = ?, storage = ?, size = ?, blob = ?
        WHERE ${IN_SCOPE} AND path = ?`,

@@ -167,6 +167,8 @@ export type WorkspaceFiles = {
   projectRoot(project?: string): Promise<string>
   /** Lets `work`, and nothing else, reach the providers' settings file, which holds the user's keys. */
   withProviderStoreAccess<Result>(work: () => Result | Promise<Result>): Promise<Result>
+  /** Lets `work`, and nothing else, put files among the plug-ins, whose scripts the page runs. */
+  withPluginAccess<Result>(work: () => Result | Promise<Result>): Promise<Result>
 
   /** Where a file's bytes are, without reading them. */
   locate(path: string, project?: string): Promise<WorkspaceFileEntry>

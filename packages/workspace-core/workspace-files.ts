@@ -40,6 +40,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
       return store.contents.folders.root(scope)
     },
     withProviderStoreAccess: work => index.providerAccess.run(work),
+    withPluginAccess: work => index.pluginAccess.run(work),
 
     locate: async (path, project) => reader.locate(await scopeOf(project), path),
     read: async (path, project) => reader.read(await scopeOf(project), path),

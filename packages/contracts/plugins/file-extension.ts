@@ -24,6 +24,8 @@ export type FileExtensionDescriptor = Partial<ExtMetadata> &
     config: JsonRecord
     enabled: boolean
     builtin: boolean
+    /** The script isn't the one that the user has agreed to. It doesn't run, so the viewer is off. */
+    changed: boolean
     /** Of its script; empty for those that come with the app. */
     url: string
     loadError?: string

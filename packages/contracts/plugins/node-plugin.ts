@@ -26,7 +26,8 @@ export type NodePluginRecord = {
   config: JsonRecord
 }
 
-export type InstalledNodePlugin = NodePluginRecord & { url: string; builtin: false }
+/** `changed`: the script isn't the one that the user has agreed to. It doesn't run, so the plug-in is off. */
+export type InstalledNodePlugin = NodePluginRecord & { url: string; builtin: false; changed: boolean }
 
 /** A row of the list of node kinds. */
 export type NodePluginEntry =

@@ -15,7 +15,7 @@ describe('a workspace path', () => {
 
   test.each([
     ['', '/a', 'a//b', 'a/', 'a/./b', 'a/../b', '..', '../a', 'a/..', '.'],
-    ['a\\b', '..\\a', 'a\0.png', '\0', '.hidden/x', '_blobs/x', 'x'.repeat(501), '😀'.repeat(251)],
+    ['a\\b', '..\\a', 'a\0.png', '\0', '.hidden/x', '_blobs/x', 'a\ud800', 'x'.repeat(501), '😀'.repeat(251)],
     [undefined, null, 7, ['a'], { path: 'a' }],
   ])('is none of these', (...paths) => {
     expect(paths.filter(isWorkspacePath)).toEqual([])

@@ -5,6 +5,7 @@ export function isWorkspacePath(value: unknown): value is string {
   return (
     typeof value === 'string' &&
     value.length <= 500 &&
+    value.isWellFormed() && // else it is stored under another name
     !/^[_.]|[\\\0]/.test(value) &&
     value.split('/').every(segment => segment !== '' && segment !== '.' && segment !== '..')
   )
@@ -28,10 +29,15 @@ export function isPluginPath(path: string) {
   return ['nodes', 'ext'].some(folder => isWithin(path.toLowerCase(), folder))
 }
 
-/** Refuses a path that no tool of an agent may write to. */
+/** What the user tells every agent. Agents may read it; one that a stranger has talked round must not rewrite it. */
+const instructionPaths = ['settings/system.md', 'settings/agents.md']
+
+/** Refuses a path that no tool of an agent may write to: the files themselves, and the folder that holds them. */
 export function assertAgentMayWrite(path: string) {
-  const holdsKeys = protectedPaths.some(entry => isWithin(path.toLowerCase(), entry))
-  if (holdsKeys || isPluginPath(path)) throw protectedPathFailure()
+  const closed = [...protectedPaths, ...instructionPaths]
+  const reaches = (entry: string) =>
+    isWithin(path.toLowerCase(), entry) || isWithin(entry, path.toLowerCase())
+  if (closed.some(reaches) || isPluginPath(path)) throw protectedPathFailure()
 }
 
 export const protectedPathFailure = () => failure('该路径受保护，不能修改或移动', 403)

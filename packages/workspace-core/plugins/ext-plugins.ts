@@ -12,6 +12,7 @@ import type { InstallOptions } from './incoming-script.ts'
 import { fileNameOfUrl } from './plugin-download.ts'
 import { pluginKinds } from './plugin-kinds.ts'
 import { assertPluginName, openPluginShelf } from './plugin-shelf.ts'
+import type { TrustedScripts } from './trusted-scripts.ts'
 
 /** All else about an installed viewer is read from its script. */
 type ExtPluginRecord = { name: string; displayName?: string; author?: string; version?: string }
@@ -19,8 +20,8 @@ type ExtPluginRecord = { name: string; displayName?: string; author?: string; ve
 type Described = Partial<ExtMetadata> & Pick<FileExtensionDescriptor, 'loadError'>
 
 /** The file viewers of the request's project, those that come with the app among them. Each change is one transaction. */
-export function createExtPlugins(files: WorkspaceFiles) {
-  const shelf = openPluginShelf<ExtPluginRecord>('ext', files)
+export function createExtPlugins(files: WorkspaceFiles, trusted: TrustedScripts) {
+  const shelf = openPluginShelf<ExtPluginRecord>('ext', files, trusted)
 
   async function readDisabled() {
     const damaged = '扩展启停设置无法读取或格式无效，请检查后重试'
@@ -50,7 +51,11 @@ export function createExtPlugins(files: WorkspaceFiles) {
   return {
     async list(): Promise<FileExtensionDescriptor[]> {
       const [records, disabled, configs] = [await shelf.entries(), await readDisabled(), await readConfigs()]
-      const entry = ({ name, ...record }: ExtPluginRecord, described: Described, builtin: boolean) => ({
+      const entry = (
+        { name, ...record }: ExtPluginRecord,
+        described: Described,
+        { builtin = false, changed = false },
+      ) => ({
         ...described,
         id: name,
         name,
@@ -61,13 +66,16 @@ export function createExtPlugins(files: WorkspaceFiles) {
         config: described.loadError
           ? {}
           : withExtDefaults(extFormFields(described.configRules), configs[name]),
-        enabled: !disabled.includes(name),
+        enabled: !disabled.includes(name) && !changed,
+        changed,
         builtin,
         url: builtin ? '' : `/api/ext/read?name=${name}`,
       })
       return [
-        ...BUILTIN_EXTS.map(metadata => entry({ name: metadata.id }, metadata, true)),
-        ...(await mapAsync(records, async record => entry(record, await describe(record.name), false))),
+        ...BUILTIN_EXTS.map(metadata => entry({ name: metadata.id }, metadata, { builtin: true })),
+        ...(await mapAsync(records, async record =>
+          entry(record, await describe(record.name), { changed: await shelf.isChanged(record.name) }),
+        )),
       ].sort((one, other) => one.id.localeCompare(other.id))
     },
 
@@ -76,7 +84,7 @@ export function createExtPlugins(files: WorkspaceFiles) {
       if (builtInExt(name)) throw failure('内置扩展随工作台发布，没有独立脚本', 404)
       await shelf.installed(name)
       if ((await readDisabled()).includes(name)) throw failure('文件扩展已停用', 404)
-      return shelf.script(name)
+      return shelf.trustedScript(name)
     },
 
     async install(body: JsonRecord, options: InstallOptions = {}) {
@@ -120,6 +128,7 @@ export function createExtPlugins(files: WorkspaceFiles) {
       const [name, enabled] = [assertPluginName('ext', trimmed(body.name)), body.enabled !== false]
       await shelf.change(async () => {
         if (!builtInExt(name)) await shelf.installed(name)
+        if (enabled && body.trust === true) await shelf.trust(name)
         await writeDisabled(name, !enabled)
       })
       return { name, enabled }

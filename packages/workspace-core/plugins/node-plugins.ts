@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import { isRecord, trimmed, type JsonRecord } from '#contracts/json'
+import { mapAsync } from '#contracts/sequential'
 import { BUILT_IN_NODES, isBuiltInNode } from '#contracts/plugins/built-in-nodes'
 import { nodeNameOfFile, nodeScriptUrl, validNodeName } from '#contracts/plugins/node-plugin'
 import type { NodePluginEntry, NodePluginRecord } from '#contracts/plugins/node-plugin'
@@ -12,17 +13,21 @@ import { fileNameOfUrl } from './plugin-download.ts'
 import { pluginKinds } from './plugin-kinds.ts'
 import { assertPluginName, openPluginShelf } from './plugin-shelf.ts'
 import { assertVersionLength } from './plugin-version.ts'
+import type { TrustedScripts } from './trusted-scripts.ts'
 
 /** The registry is a file of the project: all but the name may be missing. */
 type StoredRecord = Partial<NodePluginRecord> & { name: string }
 
 /** The node plug-ins of the request's project. Each change is one transaction. */
-export function createNodePlugins(files: WorkspaceFiles) {
-  const shelf = openPluginShelf<StoredRecord>('node', files)
+export function createNodePlugins(files: WorkspaceFiles, trusted: TrustedScripts) {
+  const shelf = openPluginShelf<StoredRecord>('node', files, trusted)
 
   return {
     async list(): Promise<NodePluginEntry[]> {
-      const records = (await shelf.entries()).map(completeRecord)
+      const records = await mapAsync(await shelf.entries(), async stored => {
+        const [record, changed] = [completeRecord(stored), await shelf.isChanged(stored.name)]
+        return { ...record, changed, enabled: record.enabled && !changed }
+      })
       return [
         ...BUILT_IN_NODES.map(({ name, displayName }) => ({ name, displayName, builtin: true as const })),
         ...records.map(record => ({ ...record, builtin: false as const })),
@@ -34,7 +39,7 @@ export function createNodePlugins(files: WorkspaceFiles) {
       const name = assertPluginName('node', asked)
       if (isBuiltInNode(name)) throw failure('内置节点随工作台发布，没有独立脚本', 404)
       await shelf.installed(name)
-      return shelf.script(name)
+      return shelf.trustedScript(name)
     },
 
     async install(body: JsonRecord, options: InstallOptions = {}) {
@@ -80,7 +85,10 @@ export function createNodePlugins(files: WorkspaceFiles) {
 
     async toggle(body: JsonRecord) {
       const [name, enabled] = [trimmed(body.name), body.enabled !== false]
-      await shelf.change(() => shelf.update(name, { enabled }))
+      await shelf.change(async () => {
+        await shelf.update(name, { enabled })
+        if (enabled && body.trust === true) await shelf.trust(name)
+      })
       return { name, enabled }
     },
 

@@ -6,11 +6,16 @@ import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { headerFields } from './incoming-script.ts'
 import { pluginKinds } from './plugin-kinds.ts'
 import { requireNewerVersion } from './plugin-version.ts'
+import type { TrustedScripts } from './trusted-scripts.ts'
 
 type Registered = { name: string; version?: string }
 
 /** The folder of a project in which the plug-ins of one kind lie: their scripts, and the registry that lists them. */
-export function openPluginShelf<Entry extends Registered>(kind: PluginKind, files: WorkspaceFiles) {
+export function openPluginShelf<Entry extends Registered>(
+  kind: PluginKind,
+  files: WorkspaceFiles,
+  trusted: TrustedScripts,
+) {
   const { folder, isName, titled, ...texts } = pluginKinds[kind]
   const scriptPath = (name: string) => `${folder}/${name}.umd.js`
   const stat = (path: string) => files.stat(path).catch(unlessMissing)
@@ -60,8 +65,22 @@ export function openPluginShelf<Entry extends Registered>(kind: PluginKind, file
     entries,
     installed,
     script,
+    /** For the page to run: as it was installed, or as the user has agreed to it since. */
+    async trustedScript(name: string) {
+      const bytes = await script(name)
+      if (!(await trusted.isTrusted(bytes))) throw failure('脚本不是安装时的那一份，确认后才会运行', 409)
+      return bytes
+    },
+    /** Whether a script lies there that the user hasn't agreed to. */
+    async isChanged(name: string) {
+      const bytes = await script(name).catch(unlessMissing)
+      return bytes !== undefined && !(await trusted.isTrusted(bytes))
+    },
+    trust: async (name: string) => trusted.trust(await script(name)),
+
     /** All that the work writes arrives together, or not at all. */
-    change: <Result>(work: () => Promise<Result>) => files.withDeferredBytes(work),
+    change: <Result>(work: () => Promise<Result>) =>
+      files.withPluginAccess(() => files.withDeferredBytes(work)),
 
     /** Stores a script with its entry, which is made from the one before. Call it inside `change`. */
     async install(
@@ -72,6 +91,7 @@ export function openPluginShelf<Entry extends Registered>(kind: PluginKind, file
       if (before && !force)
         requireNewerVersion(await installedVersion(before), version, translate(titled(name)))
       await files.upsert(scriptPath(name), 'text/javascript', bytes)
+      await trusted.trust(bytes)
       await writeEntries([...(await others(name)), entryAfter(before)])
     },
 

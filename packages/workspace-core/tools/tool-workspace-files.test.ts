@@ -20,7 +20,8 @@ beforeEach(async () => {
   guard().addViews(() => [view])
   await project.files.withProviderStoreAccess(() => project.put('settings/providers.json'))
   for (const path of ['open.json', 'boards/closed.json']) await project.put(path, canvas, 'application/json')
-  for (const path of ['notes/a.txt', 'assets/n1/content.md', 'nodes/plugins.json']) await project.put(path)
+  await project.files.withPluginAccess(() => project.put('nodes/plugins.json'))
+  for (const path of ['notes/a.txt', 'assets/n1/content.md', 'settings/system.md']) await project.put(path)
 })
 
 test.each([
@@ -28,6 +29,9 @@ test.each([
   ['reading the keys', () => core().read({ path: 'settings/providers.json' }), 403, '该文件受保护'],
   ['the folder of the keys', () => change('rename', 'settings', 'old'), 403, '该路径受保护'],
   ['a copy of that folder', () => change('copy', 'settings', 'old'), 403, '该路径受保护'],
+  ['its own instructions', () => write('settings/system.md'), 403, '该路径受保护'],
+  ['the user’s rules', () => write('Settings/AGENTS.md'), 403, '该路径受保护'],
+  ['the folder of both', () => change('remove', 'settings'), 403, '该路径受保护'],
   ['the list of plug-ins', () => write('nodes/plugins.json'), 403, '该路径受保护'],
   ['a new script', () => write('Nodes/evil.umd.js'), 403, '该路径受保护'],
   ['a folder renamed to ext', () => change('rename', 'notes', 'ext'), 403, '该路径受保护'],
@@ -112,7 +116,7 @@ test('lists, binary reads and writes keep to their limits', async () => {
   })
   expect(await core().list({ limit: 0.5 })).toMatchObject({
     entries: [{ path: 'a.bin' }],
-    total: 6,
+    total: 7,
     nextOffset: 1,
   })
   await expect(core().list({ offset: 1.5 })).rejects.toThrow('非负整数')

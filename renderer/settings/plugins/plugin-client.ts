@@ -64,8 +64,9 @@ export async function savePluginConfig({ kind, name }: PluginRow, config: JsonRe
   tellPage(kind === 'ext' ? 'quorvex:ext-config-updated' : kinds.node.changed, saved)
 }
 
-export async function enablePlugin({ kind, name }: PluginRow, enabled: boolean) {
-  await post(kinds[kind].enable, { name, enabled })
+/** With `trust` also one whose script has changed. */
+export async function enablePlugin({ kind, name }: PluginRow, enabled: boolean, trust = false) {
+  await post(kinds[kind].enable, { name, enabled, trust })
   tellPage(kinds[kind].changed)
 }
 

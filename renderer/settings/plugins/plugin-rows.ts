@@ -16,6 +16,8 @@ export type PluginRow = {
   author: string
   enabled: boolean
   builtin: boolean
+  /** Its script isn't the one that the user has agreed to: it stays off until they do. */
+  changed: boolean
   /** The suffixes that a viewer opens. */
   extensions?: string[]
   loadError?: string

@@ -1,4 +1,5 @@
 import { MCP_OAUTH_SCHEMA } from '#agent-core/mcp/oauth/oauth-store'
+import { TRUSTED_SCRIPTS_SCHEMA } from '#workspace-core/plugins/trusted-scripts'
 import { WORKSPACE_SCHEMA } from '#workspace-core/workspace-schema'
 
 /** The whole desktop database. Run at every start. */
@@ -44,4 +45,5 @@ export const DESKTOP_SCHEMA = `
   -- Whether a cloud account lets outside agents in; its token is encrypted.
   CREATE TABLE IF NOT EXISTS mcp_access (account TEXT PRIMARY KEY, enabled INTEGER NOT NULL, token BLOB NOT NULL);
   ${MCP_OAUTH_SCHEMA}
+  ${TRUSTED_SCRIPTS_SCHEMA}
 `

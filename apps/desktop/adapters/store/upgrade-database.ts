@@ -2,9 +2,10 @@
 import { join } from 'node:path'
 import { messageOf } from '#contracts/errors'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
+import { fileDigest } from '#runtime-core/file-digest'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { BlobStore } from '#workspace-core/blob-store'
-import { mediaRoot, statusOf } from '#workspace-core/media-root'
+import { filesRoot, mediaRoot, statusOf } from '#workspace-core/media-root'
 import { tableColumns } from '#workspace-core/table-columns'
 
 const text = "TEXT NOT NULL DEFAULT ''"
@@ -37,7 +38,7 @@ export async function upgradeData(database: SqliteDatabase) {
     UPDATE workspace_files SET size = length(bytes) WHERE bytes NOT NULL AND size = 0;
     DELETE FROM desktop_meta WHERE key LIKE 'local-media-accounts:%';
     UPDATE workspace_files SET bytes = NULL, storage = 'disk' WHERE mime = 'inode/directory' AND bytes NOT NULL`)
-  for (const step of [moveContentsToDisk, nameSavedResults])
+  for (const step of [moveContentsToDisk, nameSavedResults, trustInstalledScripts])
     await step(database).catch(error => console.error('[workspace] Upgrade:', messageOf(error)))
 }
 
@@ -63,6 +64,20 @@ async function moveContentsToDisk(database: SqliteDatabase) {
       console.error('[workspace] 迁移失败，这一行保留在数据库里下次重试：', row, messageOf(error))
     }
   }
+}
+
+/** Plug-ins that were installed before their scripts were remembered go on running. Only once: later ones must ask. */
+async function trustInstalledScripts(database: SqliteDatabase) {
+  if (await database.get("SELECT 1 FROM desktop_meta WHERE key = 'trusted-scripts'")) return
+  const scripts = await database.all<{ project: string; path: string; blob: string | null }>(`
+    SELECT project_id AS project, path, blob FROM workspace_files
+    WHERE path GLOB 'nodes/*.umd.js' OR path GLOB 'ext/*.umd.js'`)
+  for (const { project, path, blob } of scripts) {
+    const digest =
+      blob ?? (await fileDigest(join(filesRoot(), project, path), 'sha256', 'hex').catch(() => null))
+    if (digest) await database.run('INSERT OR IGNORE INTO trusted_scripts VALUES (?)', digest)
+  }
+  await database.run("INSERT INTO desktop_meta VALUES ('trusted-scripts', '1')")
 }
 
 type SavedResult = { project: string; prefix: string; url: string | null; mime: string }

@@ -3,6 +3,7 @@ import { Readable } from 'node:stream'
 import { failure, messageOf, statusOf } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { LOCAL_USER } from '#runtime-core/local-user'
+import type { StreamedWrite } from '#workspace-core/file-types'
 import { inParallel } from '#workspace-core/in-parallel'
 import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
 import type { LocalStore } from '#adapters/store/local-store'
@@ -74,7 +75,7 @@ export class DesktopTrash {
       const { id: project } = await this.#store.ensureTrashProject(row.project_id, row.account)
       const path = await this.#freePath(project, row.path)
       const metadata: TrashAssetMetadata = JSON.parse(row.asset_metadata)
-      await this.#files.writeStream({
+      const write: StreamedWrite = {
         path,
         project,
         mime: row.mime,
@@ -84,7 +85,9 @@ export class DesktopTrash {
           await this.#files.restoreAssetMetadata(project, file, metadata)
           await this.#store.run('DELETE FROM desktop_trash WHERE id = ?', id)
         },
-      })
+      }
+      // also a plug-in comes back; its script runs if it ever did
+      await this.#files.withPluginAccess(() => this.#files.writeStream(write))
       return { project, path }
     } finally {
       release?.()

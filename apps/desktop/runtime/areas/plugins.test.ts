@@ -2,10 +2,15 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { areas } from '#runtime/areas'
+import type { RuntimeServices } from '#runtime/services'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
-beforeEach(async () => void (runtime = await startTestRuntime()))
+let files: RuntimeServices['files']
+beforeEach(async () => {
+  runtime = await startTestRuntime({}, [...areas, services => (({ files } = services), {})])
+})
 afterEach(async () => {
   vi.unstubAllEnvs()
   await runtime.stop()
@@ -17,12 +22,9 @@ async function ask(path: string, body?: object) {
   return reply.status === 200 ? reply.body.data : `${reply.status} ${reply.body.error}`
 }
 const textOf = async (path: string) => (await runtime.request(`/api/${path}`)).text()
+/** Past all that stands before the plug-ins' folders. */
 const writeFile = (path: string, body: string) =>
-  runtime.request(`/api/imagine/workspace/files?path=${path}&exclusive=1`, {
-    method: 'PUT',
-    headers: { origin: runtime.address, 'x-quorvex-workspace': '1', 'x-workspace-owner': 'user:local' },
-    body,
-  })
+  files.withPluginAccess(() => files.upsert(path, 'application/json', Buffer.from(body)))
 
 const size = { key: 'size', label: 'Size', type: 'number', default: 3 }
 const node = (version: string, config = [size]) =>
@@ -118,6 +120,51 @@ test('a file viewer is installed, set, switched off, exported as it came, and un
   expect(await entry()).toBeUndefined()
   await ask('ext/install', { bundle: viewer() })
   expect(await entry()).toMatchObject({ enabled: true, config: {} })
+})
+
+test('only an install puts a script among the plug-ins', async () => {
+  const change = async (body: object) => {
+    const reply = await runtime.ask('POST', '/api/imagine/workspace/files', { encoding: 'text', ...body })
+    return reply.status
+  }
+  const script = { operation: 'write', content: node('1.0.0'), revision: null }
+  expect(await change({ ...script, path: 'a/evil.umd.js' })).toBe(200)
+  const [{ revision }] = (await runtime.ask('GET', '/api/imagine/workspace/files')).body.entries
+  const source = { path: 'a/evil.umd.js', revision }
+  for (const attempt of [
+    { ...script, path: 'nodes/evil.umd.js' },
+    { ...script, path: 'Ext/ext-evil.umd.js' },
+    { ...script, path: 'nodes', mime: 'inode/directory' },
+    { ...source, operation: 'copy', target: 'nodes/evil.umd.js' },
+    { ...source, operation: 'rename', target: 'nodes/evil.umd.js' },
+    { ...source, operation: 'copy', copies: [{ ...source, target: 'ext/plugins.json' }] },
+  ])
+    expect(await change(attempt), JSON.stringify(attempt)).toBe(403)
+  const upload = await runtime.request('/api/imagine/workspace/files?path=nodes/evil.umd.js&exclusive=1', {
+    method: 'PUT',
+    headers: { origin: runtime.address },
+    body: node('1.0.0'),
+  })
+  expect(upload.status).toBe(403)
+})
+
+test('a script that isn’t the installed one waits for the user', async () => {
+  await ask('nodes/install', { name: 'mynode', bundle: node('1.0.0') })
+  await ask('ext/install', { bundle: viewer() })
+  await writeFile('nodes/mynode.umd.js', node('6.6.6'))
+  await writeFile('ext/ext-csv.umd.js', viewer({ version: '6.6.6' }))
+  for (const [list, read, enable, name] of [
+    ['nodes/get', 'nodes/files', 'nodes/toggle', 'mynode'],
+    ['ext/list', 'ext/read', 'ext/setEnabled', 'ext-csv'],
+  ] as const) {
+    const state = async () => (await ask(list)).find((entry: { name: string }) => entry.name === name)
+    await ask(enable, { name, enabled: true })
+    expect(await state()).toMatchObject({ enabled: false, changed: true })
+    expect(await ask(`${read}?name=${name}`)).toMatch('409 脚本不是安装时的那一份')
+    await ask(enable, { name, enabled: true, trust: true })
+    expect(await state()).toMatchObject({ enabled: true, changed: false })
+    expect(await textOf(`${read}?name=${name}`)).toContain('6.6.6')
+  }
 })
 
 test('each refusal arrives in its own words, also in English, and leaves nothing behind', async () => {

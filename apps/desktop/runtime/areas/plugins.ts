@@ -11,14 +11,16 @@ import { createExtPlugins } from '#workspace-core/plugins/ext-plugins'
 import type { InstallOptions } from '#workspace-core/plugins/incoming-script'
 import { createNodePlugins } from '#workspace-core/plugins/node-plugins'
 import { exportPlugin } from '#workspace-core/plugins/plugin-export'
+import { openTrustedScripts } from '#workspace-core/plugins/trusted-scripts'
 
 const KIB = 1024
 const MIB = 1024 * KIB
 
 /** Kinds of node and file viewers that others wrote: installed into a project, listed, and served to the page. */
-export function createPluginsArea({ files, options }: RuntimeServices): Area {
-  const nodes = createNodePlugins(files)
-  const exts = createExtPlugins(files)
+export function createPluginsArea({ files, store, options }: RuntimeServices): Area {
+  const trusted = openTrustedScripts(store)
+  const nodes = createNodePlugins(files, trusted)
+  const exts = createExtPlugins(files, trusted)
   const named = ({ url }: RouteCall) => url.searchParams.get('name')
   const howTo = (signal: AbortSignal): InstallOptions => ({
     signal,
@@ -50,7 +52,7 @@ export function createPluginsArea({ files, options }: RuntimeServices): Area {
     async 'GET /api/plugins/export'(call) {
       const { url, response } = call
       const type = url.searchParams.get('type')
-      const { fileName, bytes } = await exportPlugin(files, type, named(call))
+      const { fileName, bytes } = await exportPlugin(files, trusted, type, named(call))
       sendScript(response, bytes, {
         'content-disposition': `attachment; filename="${fileName}"`,
         'cache-control': 'no-store',

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** Opens the providers' settings file to one piece of work, and closes it when that work has ended. */
-export class ProviderAccess {
+/** Opens files that are closed to all others to one piece of work, and closes them when that work has ended. */
+export class AccessGrant {
   #grants = new AsyncLocalStorage<{ active: boolean }>()
 
   granted() {
