@@ -1,11 +1,9 @@
-import { spawn, spawnSync } from 'node:child_process'
-import { once } from 'node:events'
 import { buildPage } from './page-build.ts'
+import { type Command, runProgram, runSideBySide } from './programs.ts'
 import { startApp } from './start-app.ts'
 import { installSystemTools } from './system-tools.ts'
 
-/** A program with its arguments, or a function of ours. */
-type Step = string[] | ((args: string[]) => void | Promise<void>)
+type Step = Command | ((args: string[]) => void | Promise<void>)
 
 const [name = '', ...rest] = process.argv.slice(2)
 const checks: Step[] = [
@@ -38,17 +36,4 @@ for (const step of steps) {
   const args = step === steps.at(-1) ? rest : []
   if (typeof step === 'function') await step(args)
   else runProgram([...step, ...args])
-}
-
-function runProgram([program = '', ...args]: string[]) {
-  const { status } = spawnSync(program, args, { stdio: 'inherit' })
-  if (status !== 0) process.exit(status ?? 1)
-}
-
-/** Lets all of them end before it fails, so that one run tells everything that is wrong. */
-async function runSideBySide(programs: string[][]) {
-  const ends = await Promise.all(
-    programs.map(([program = '', ...args]) => once(spawn(program, args, { stdio: 'inherit' }), 'exit')),
-  )
-  if (ends.some(([status]) => status !== 0)) process.exit(1)
 }

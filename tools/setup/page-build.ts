@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   existsSync,
@@ -11,6 +10,7 @@ import {
   utimesSync,
 } from 'node:fs'
 import { join, normalize, resolve } from 'node:path'
+import { runProgram } from './programs.ts'
 
 /** What the built page is made from: all of these folders, and the texts that stand beside the code everywhere. */
 const PAGE_FOLDERS = [
@@ -55,9 +55,7 @@ export const builtPage = () => process.env.QUOR_BUILT_PAGE ?? resolve(PAGE)
 
 function build(folder: string) {
   const fresh = `${folder}-${process.pid}`
-  const args = ['build', '--outDir', fresh, '--emptyOutDir', '--bypass-lock', '--logLevel', 'error']
-  const { status } = spawnSync('vite', args, { stdio: 'inherit' })
-  if (status !== 0) process.exit(status ?? 1)
+  runProgram(['vite', 'build', '--outDir', fresh, '--emptyOutDir', '--bypass-lock', '--logLevel', 'error'])
   // another run may have built the same sources meanwhile
   if (existsSync(folder)) rmSync(fresh, { recursive: true })
   else renameSync(fresh, folder)

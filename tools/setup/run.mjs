@@ -40,11 +40,12 @@ function installPackages() {
   console.log('Installing packages (once for each change of the lock file) …')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
   const args = ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error']
-  const { status } = spawnSync(npm, args, {
+  const { status, error } = spawnSync(npm, args, {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',
   })
+  if (error) console.error(`npm can't be started: ${error.message}`)
   if (status !== 0) process.exit(status ?? 1)
   writeFileSync(stamp, wanted)
 }

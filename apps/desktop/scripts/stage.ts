@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import {
   copyFileSync,
   cpSync,
@@ -62,16 +61,7 @@ export function stageApp(root: string, { folder, page, manifest, packages = true
 function installPackages(root: string, folder: string) {
   copyFileSync(join(root, 'package-lock.json'), join(folder, 'package-lock.json'))
   const options = ['--omit=dev', '--omit=optional', '--ignore-scripts', '--prefer-offline']
-  const { status } = spawnSync(
-    'npm',
-    ['install', ...options, '--no-audit', '--no-fund', '--loglevel=error'],
-    {
-      cwd: folder,
-      stdio: ['ignore', 'ignore', 'inherit'],
-      shell: process.platform === 'win32',
-    },
-  )
-  if (status !== 0) throw new Error('The packages of the app could not be installed.')
+  run('npm', ['install', ...options, '--no-audit', '--no-fund', '--loglevel=error'], folder)
 }
 
 function mapValues(record: Record<string, string>, change: (value: string) => string) {
