@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { DraftAttachment } from '#renderer/agent-chat/conversation/conversation-draft'
+import type { DraftAttachment } from '#renderer/agent-chat/drafts/conversation-draft'
 import { createWorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 

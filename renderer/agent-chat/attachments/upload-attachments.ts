@@ -1,5 +1,5 @@
 import { isRecord } from '#contracts/json'
-import type { DraftAttachment } from '#renderer/agent-chat/conversation/conversation-draft'
+import type { DraftAttachment } from '#renderer/agent-chat/drafts/conversation-draft'
 import { createWorkspaceFileClient } from '#renderer/files'
 
 const FOLDER = 'assets/chat'

@@ -2,13 +2,13 @@ import { computed, onMounted, onScopeDispose, ref, shallowReactive, shallowRef, 
 import type { AgentMention } from '#contracts/agent/chat-message'
 import type { InputMode } from '#contracts/agent/conversation-view'
 import { textAttachmentFromPaste } from '#renderer/agent-chat/attachments/attachment-rules'
-import { reasonOf } from '#renderer/agent-chat/conversation/agent-client'
+import { reasonOf } from '#renderer/agent-chat/server/agent-client'
 import { useConversation } from '#renderer/agent-chat/conversation/use-conversation'
 import { mentionToken, MOST_MENTIONS, TOO_MANY_MENTIONS } from '#renderer/agent-chat/mentions/mention-texts'
 import { translateUi } from '#renderer/i18n'
 import { loadRichInput, type RichInput } from '#renderer/rich-input'
 import { chipOf, composerLinesFromText, composerText, detectMentionQuery } from './composer-text.ts'
-import { warn } from './use-writing.ts'
+import { warn } from '#renderer/agent-chat/outgoing/use-writing'
 
 /** The editor of the draft. `takeKey` sees every key before it. */
 export function useMessageInput(

@@ -1,7 +1,7 @@
 import { computed, watch } from 'vue'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { selectedTextModel, selectTextModel, textModelOptions } from '#renderer/models'
-import type { ConversationDraft } from './conversation-draft.ts'
+import type { ConversationDraft } from '#renderer/agent-chat/drafts/conversation-draft'
 
 export type ModelChoice = ReturnType<typeof useModelChoice>
 

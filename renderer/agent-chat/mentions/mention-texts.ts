@@ -1,5 +1,5 @@
 import type { AgentMention } from '#contracts/agent/chat-message'
-import type { AgentPendingInput } from '#renderer/agent-chat/conversation/conversation-draft'
+import type { AgentPendingInput } from '#renderer/agent-chat/drafts/conversation-draft'
 import { msg, translateUi } from '#renderer/i18n'
 import type { MentionThumbnail } from './mention-picker.ts'
 

@@ -3,7 +3,7 @@ import {
   createInput,
   type AgentPendingInput,
   type ConversationDraft,
-} from '#renderer/agent-chat/conversation/conversation-draft'
+} from '#renderer/agent-chat/drafts/conversation-draft'
 
 /** What has become of an input, as far as the page has heard. */
 export type Settlement = 'applied' | 'queued' | 'cancelled'

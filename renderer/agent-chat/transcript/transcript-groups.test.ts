@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentChatMessage, AgentToolCall } from '#contracts/agent/chat-message'
 import type { ConversationView } from '#contracts/agent/conversation-view'
-import { createInput } from '#renderer/agent-chat/conversation/conversation-draft'
+import { createInput } from '#renderer/agent-chat/drafts/conversation-draft'
 import { NO_HISTORY, withPage, withView } from '#renderer/agent-chat/conversation/shown-history'
 import { replyText, transcriptGroups } from './transcript-groups.ts'
 import { activitySummary, thinkingLabel, visibleParts } from './visible-parts.ts'

@@ -1,5 +1,5 @@
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
-import type { AgentPendingInput } from '#renderer/agent-chat/conversation/conversation-draft'
+import type { AgentPendingInput } from '#renderer/agent-chat/drafts/conversation-draft'
 import type { AgentFileReference } from '#renderer/agent-chat/files/file-references'
 import { collectTurnFileReferences } from '#renderer/agent-chat/files/tool-call-files'
 import { standsAside } from '#renderer/agent-chat/outgoing/input-ledger'

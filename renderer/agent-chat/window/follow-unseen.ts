@@ -1,6 +1,6 @@
 import { useIntervalFn } from '@vueuse/core'
-import type { AgentClient } from '#renderer/agent-chat/conversation/agent-client'
-import { waitsForUser } from '#renderer/agent-chat/conversation/waits-for-user'
+import type { AgentClient } from '#renderer/agent-chat/server/agent-client'
+import { waitsForUser } from '#renderer/agent-chat/server/waits-for-user'
 import type { AgentChatTab } from './use-conversation-tabs.ts'
 
 const LOOK_EVERY_MS = 5000

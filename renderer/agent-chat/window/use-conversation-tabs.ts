@@ -5,13 +5,13 @@ import { isConversationPath, NEW_CONVERSATION_NAME } from '#contracts/agent/conv
 import type { AgentConversationSummary } from '#contracts/agent/conversation-requests'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { failure, statusOf } from '#contracts/errors'
-import { warn } from '#renderer/agent-chat/composer/use-writing'
-import type { AgentClient } from '#renderer/agent-chat/conversation/agent-client'
+import { warn } from '#renderer/agent-chat/outgoing/use-writing'
+import type { AgentClient } from '#renderer/agent-chat/server/agent-client'
 import {
   createDraft,
   type ConversationDraft,
   type Written,
-} from '#renderer/agent-chat/conversation/conversation-draft'
+} from '#renderer/agent-chat/drafts/conversation-draft'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { isConversationName, NAME_RULE, shownName } from './conversation-name.ts'

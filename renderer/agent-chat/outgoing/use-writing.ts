@@ -12,7 +12,7 @@ import {
   NOTHING_WRITTEN,
   type ConversationDraft,
   type Written,
-} from '#renderer/agent-chat/conversation/conversation-draft'
+} from '#renderer/agent-chat/drafts/conversation-draft'
 import { splitMentionTokens } from '#renderer/agent-chat/mentions/mention-texts'
 import type { Sending } from '#renderer/agent-chat/outgoing/sending'
 import { translateUi } from '#renderer/i18n'

@@ -1,8 +1,8 @@
 import { watchPostEffect } from 'vue'
 import { useChatHost } from '#renderer/agent-chat/chat-host'
 import { useWorkspaceStore } from '#renderer/page'
-import type { DraftAttachment } from './conversation-draft.ts'
-import type { Conversation } from './use-conversation.ts'
+import type { DraftAttachment } from '#renderer/agent-chat/drafts/conversation-draft'
+import type { Conversation } from '#renderer/agent-chat/conversation/use-conversation'
 
 /** Sends, once, what another part of the app has handed to the chat. */
 export function usePendingAgentMessage({
