@@ -81,8 +81,8 @@ test('a database from before projects goes there and back, killed on both ways',
   const store = await LocalStore.open(directory)
   const files = openDesktopFiles(store)
   for (const path of [...PATHS, 'blob.txt', 'row.txt'])
-    expect(String((await files.read('local', path)).bytes)).toBe(path)
-  expect(await store.workspaceForUser('local')).toMatchObject({ workspace: { a: 1 } })
+    expect(String((await files.read(path)).bytes)).toBe(path)
+  expect(await store.workspaceForUser()).toMatchObject({ workspace: { a: 1 } })
   await store.close()
 
   await killWhen('--rollback', () => !existsSync(onDisk('default/whole')))

@@ -165,7 +165,7 @@ test("a child reports into its parent's file and turn, and a deleted file isn't 
   let file = ''
   const deleted = turn({ prompt: question }, async (event, made) => {
     if (event.type !== 'question') return
-    await desk.services.files.removeTree('local', (file = made))
+    await desk.services.files.removeTree((file = made))
     await desk.ask('POST', 'answer', { callId: event.callId, answer: 'a' })
   })
   await expect(deleted).rejects.toThrow('文件不存在')
