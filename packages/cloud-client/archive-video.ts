@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import { recordsOf, type JsonRecord } from '#contracts/json'
 import { isSocialVideoLink } from '#contracts/media/source-links'
 import type { CloudFetch, CloudGateway } from './cloud-gateway.ts'
+import { fetchPatiently } from './patience.ts'
 
 export type VideoRequest = { method?: string; range?: string; signal?: AbortSignal }
 export type ArchiveVideo = (id: string, index: number, request?: VideoRequest) => Promise<Response>
@@ -32,16 +33,20 @@ export function createArchiveVideo(
     if (!valid || (method !== 'GET' && method !== 'HEAD')) throw failure('视频地址无效', 400)
     const video = (await videosOf(id, signal)).find(candidate => candidate.index === index)
     if (!video) throw failure('视频尚未收录', 404)
-    const request = { method, headers: new Headers(range ? { range } : {}), signal }
+    const request = { method, headers: new Headers(range ? { range } : {}) }
 
     if (new RegExp(`^images/${id}/video_${index}\\.(mp4|webm|mov)$`, 'i').test(String(video.local))) {
-      const copy = await cloud.publicFile(`/${video.local}`, request)
+      const copy = await cloud.publicFile(`/${video.local}`, { ...request, signal })
       if (await isVideo(copy)) return copy
     }
     const address = URL.parse(String(video.url), cloud.origin)
     if (!address || !isSocialVideoLink(address)) throw failure('原片暂时不可用，请查看原作来源', 404)
-    const limit = signal ?? AbortSignal.timeout(30_000)
-    const original = await requestFetch(address, { ...request, redirect: 'error', signal: limit })
+    const original = await fetchPatiently(
+      requestFetch,
+      address,
+      { ...request, redirect: 'error', signals: [signal] },
+      30_000,
+    )
     if (await isVideo(original)) return original
     throw failure('原片暂时无法播放，请查看原作来源', 502)
   }

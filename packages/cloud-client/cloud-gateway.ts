@@ -1,12 +1,7 @@
 import { failure, statusOf } from '#contracts/errors'
-import {
-  assertGenerationAllowed,
-  cloudApiUrl,
-  cloudFileUrl,
-  cloudOrigin,
-  requestTimeout,
-} from './cloud-paths.ts'
+import { assertGenerationAllowed, cloudApiUrl, cloudFileUrl, cloudOrigin } from './cloud-paths.ts'
 import { readCloudReply } from './cloud-reply.ts'
+import { fetchPatiently } from './patience.ts'
 import { type CredentialFile, type WriteOutcome, createSessionWriter } from './session-writer.ts'
 import { createSharedCheck } from './shared-check.ts'
 
@@ -127,12 +122,8 @@ export class CloudGateway {
     const response = await this.#fetch(url, {
       method,
       headers: this.#headers(options),
-      signal: signal ?? AbortSignal.timeout(requestTimeout(url.pathname)),
-      ...(options.rawBody !== undefined
-        ? { body: options.rawBody, duplex: 'half' }
-        : options.body !== undefined
-          ? { body: JSON.stringify(options.body) }
-          : {}),
+      signal,
+      body: options.rawBody ?? (options.body === undefined ? undefined : JSON.stringify(options.body)),
     })
     try {
       this.assertAuthRevision(revision)
@@ -316,7 +307,7 @@ export class CloudGateway {
     { method = 'GET', headers = {}, signal }: Pick<CloudRequest, 'method' | 'headers' | 'signal'> = {},
   ) {
     const url = cloudFileUrl(this.origin, path, method)
-    return this.#fetch(url, { method, headers, signal: signal ?? AbortSignal.timeout(120_000) })
+    return this.#fetch(url, { method, headers, signal })
   }
 
   stop() {
@@ -329,8 +320,7 @@ export class CloudGateway {
 
   async #checkSession(revision: number, aborted: AbortSignal): Promise<CloudSession | null> {
     const account = this.account
-    const signal = AbortSignal.any([aborted, AbortSignal.timeout(20_000)])
-    const { session } = (await this.json('/api/imagine/session', { signal })) as {
+    const { session } = (await this.json('/api/imagine/session', { signal: aborted })) as {
       session?: CloudSession | null
     }
     this.assertAuthRevision(revision)
@@ -343,10 +333,10 @@ export class CloudGateway {
     return session ?? null
   }
 
-  #fetch(url: URL, { signal, ...init }: RequestInit & { signal: AbortSignal; duplex?: 'half' }) {
+  #fetch(url: URL, { signal, ...request }: Omit<RequestInit, 'signal'> & { signal?: AbortSignal }) {
     const { requestFetch = fetch } = this.#options
-    const ending = AbortSignal.any([this.#lifetime.signal, signal])
-    return requestFetch(url, { ...init, redirect: 'error', signal: ending })
+    const signals = [this.#lifetime.signal, signal]
+    return fetchPatiently(requestFetch, url, { ...request, redirect: 'error', signals })
   }
 
   #headers({ body, headers }: CloudRequest) {

@@ -67,9 +67,3 @@ export function assertGenerationAllowed(method: string, pathname: string, env = 
     throw failure('本次开发验收禁止真实模型调用', 403)
   }
 }
-
-const SIGN_IN = ['/api/imagine/login-password', '/api/imagine/email/', '/api/imagine/password/reset']
-
-export function requestTimeout(pathname: string) {
-  return SIGN_IN.some(start => pathname.startsWith(start)) ? 20_000 : 120_000
-}

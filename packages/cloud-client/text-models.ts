@@ -117,8 +117,7 @@ export class TextModels {
           method,
           rawBody: body ?? undefined,
           headers: sent,
-          // an answer may take longer than the gateway waits on its own
-          signal: signal ?? new AbortController().signal,
+          signal: signal ?? undefined,
         })
       },
     }

@@ -1,0 +1,59 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { fetchPatiently, patienceWith } from './patience.ts'
+
+const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
+  '/silent': () => {},
+  async '/slow'(_, response) {
+    for (let piece = 0; piece < 6; piece++) {
+      response.write(`${piece}`)
+      await pause(100)
+    }
+    response.end()
+  },
+  '/stalled': (_, response) => response.write('0'),
+  async '/upload'(request, response) {
+    let size = 0
+    for await (const piece of request) {
+      size += piece.length
+      await pause(2)
+    }
+    response.end(String(size))
+  },
+}
+const server = createServer((request, response) => void routes[request.url!]!(request, response))
+beforeAll(() => new Promise<void>(done => server.listen(0, '127.0.0.1', done)))
+afterAll(() => {
+  server.closeAllConnections()
+  server.close()
+})
+
+const ask = (path: string, init: { method?: string; body?: BodyInit } = {}, limit = 300) => {
+  const url = new URL(path, `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const signals = [new AbortController().signal]
+  return fetchPatiently((to, request) => fetch(to, request), url, { ...init, signals }, limit)
+}
+const outOfPatience = { name: 'TimeoutError' }
+
+test('a request ends when nothing has moved for too long, whatever signal its caller has', async () => {
+  await expect(ask('/silent')).rejects.toMatchObject(outOfPatience)
+  await expect(ask('/stalled').then(reply => reply.text())).rejects.toMatchObject(outOfPatience)
+})
+
+test('what moves slowly goes on, and a reader may pause', async () => {
+  const reply = await ask('/slow')
+  await pause(400)
+  expect(await reply.text()).toBe('012345')
+  const body = new Blob([new Uint8Array(60_000_000)]) // which takes twice as long as its patience
+  expect(await (await ask('/upload', { method: 'POST', body }, 1000)).text()).toBe('60000000')
+})
+
+test.each([
+  ['/api/imagine/session', 20],
+  ['/api/imagine/generation/x/cancel', 15],
+  ['/api/imagine/desktop/results/x', 60],
+  ['/api/imagine/desktop/model/responses', 600],
+  ['/api/imagine/ledger', 120],
+])('the cloud has its time for %s', (path, seconds) => expect(patienceWith(path)).toBe(seconds * 1000))
