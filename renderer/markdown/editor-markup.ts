@@ -24,13 +24,15 @@ const BLOCK: Record<string, string> = {
 /** These alone mean nothing to it. */
 const WRAPPERS = { label: '', input: 'type checked', span: SOURCE_ATTRIBUTE, div: SOURCE_ATTRIBUTE }
 const VOID = new Set(['br', 'img', 'hr', 'col', 'input'])
-const TAG = /<(\/?)([a-z][\w-]*)((?:"[^"]*"|'[^']*'|[^>"'])*)>/gi
+/** The limit is for tags that never end: without it, each would be looked for to the end of the text. */
+const TAG = /<(\/?)([a-z][\w-]*)((?:"[^"]*"|'[^']*'|[^>"']){0,1000})>/gi
 const ATTRIBUTE = /([^\s=/]+)(?:\s*=\s*("[^"]*"|'[^']*'|\S+))?/g
-const OWN_STYLE = /^["']?(\s*(text-align|(min-)?width):[\w .]+;?)*\s*["']?$/
+/** One at a time: a pattern of them all could split a stranger's text in so many ways that the page stands still. */
+const OWN_DECLARATION = /^((text-align|(min-)?width):[\w .]+)?$/
 
 /** Whether a block of HTML is whole, and has only what the editor would write again. */
 export function isEditorBlock(html: string) {
-  if (/<[!?]/.test(html)) return false
+  if (/<[!?]/.test(html) || /<\/?[a-z]/i.test(html.replace(TAG, ''))) return false
   const wraps = html.includes('data-type="taskItem"') || html.includes(SOURCE_ATTRIBUTE)
   const known = wraps ? { ...BLOCK, ...WRAPPERS } : BLOCK
   const open: string[] = []
@@ -71,6 +73,12 @@ function isKnown(known: Record<string, string>, name: string, attributes: string
   if (!Object.hasOwn(known, name)) return false
   const allowed = known[name]!.split(' ')
   return [...attributes.matchAll(ATTRIBUTE)].every(
-    ([, key, value = '']) => allowed.includes(key!) && (key !== 'style' || OWN_STYLE.test(value)),
+    ([, key, value = '']) => allowed.includes(key!) && (key !== 'style' || isOwnStyle(value)),
   )
 }
+
+const isOwnStyle = (value: string) =>
+  value
+    .replace(/^["']|["']$/g, '')
+    .split(';')
+    .every(declaration => OWN_DECLARATION.test(declaration.trim()))

@@ -103,12 +103,15 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
     ['output', still],
   ].map(([method, value]) => ({ method, args: [value] }))
   const reply = [
+    '>'.repeat(1500),
     '| Shot |\n|---|\n| Wide |',
     '$$\na^2\n$$',
     `![still](${still}) in \`${still}\`, ![gone](assets/gone.png)`,
     'List<T> <img src=//foreign.test/a onerror="ran=1"> [link](javascript:ran=1)',
     '```html\n<script>parent.ran=1</script><img src=//foreign.test/b>\n```',
-    '```mermaid\ngraph LR\nA["<img src=//foreign.test/c>"] --> Film\n```',
+    '![near](http://localhost:9/near.png)',
+    '```mermaid\ngraph LR\nA@{ img: "//foreign.test/d" } --> Film\n```',
+    '```mermaid\n%%{init: {"htmlLabels": true}}%%\ngraph LR\nA["<img src=//foreign.test/c>"] --> Film\n```',
   ].join('\n\n')
   await chat.send(
     '!think Hm',
@@ -127,12 +130,13 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
     () => document.querySelector<HTMLImageElement>('[data-stream-markdown=image]')?.naturalWidth === 320,
   )
   await expect.poll(lastRow).toContain("[The image couldn't be loaded]")
+  await page.waitForSelector(`${row(3)} ::-p-aria([role="link"][name="near"])`)
   expect(await lastRow()).toContain('List<T> <img src=//foreign.test/a')
   await page.$eval('.messageMarkdown__link', link => (link as HTMLElement).click())
   expect([
     await page.evaluate('window.ran'),
     await page.$('iframe'),
-    requested.filter(url => url.includes('foreign')),
+    requested.filter(url => /foreign|^http:..localhost/.test(url)),
   ]).toEqual([undefined, null, []])
 
   await page.locator('.turnFiles [title], .turnFiles [data-tip]').click()

@@ -11,6 +11,12 @@ const LONGEST_CHUNK = 8192
 const OPEN_BLOCKS = 3
 const DEFINITION = /^ {0,3}\[(?!\^)[^\]\n]+\]:/
 
+/** Quotes and lists in one another, in one line. More than a reader can tell apart, and the parser takes ever longer. */
+const DEEP_NESTING = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){50}/gm
+const MOST_OPEN_IMAGES = 50
+/** Invisible, and before it nothing begins a quote or a list. */
+const WORD_JOINER = '\u2060'
+
 /** Cuts one growing text again and again. Only its end is read anew, so a step costs the same at any length. */
 export function createChunker() {
   // @ts-expect-error As above.
@@ -24,7 +30,10 @@ export function createChunker() {
   return (text: string): MarkdownChunks => {
     if (!text.startsWith(settledText)) [settled, settledText] = [[], '']
     const rest = text.slice(settledText.length)
-    const fresh = parseMarkdownIntoBlocks(rest).map(text => ({ text, defines: isDefinition(text) }))
+    const fresh = parseMarkdownIntoBlocks(limitNesting(rest)).map(text => ({
+      text,
+      defines: isDefinition(text),
+    }))
     const blocks = [...settled, ...fresh]
     const closed = fresh.slice(0, -OPEN_BLOCKS)
     const closedText = closed.map(block => block.text).join('')
@@ -35,6 +44,13 @@ export function createChunker() {
     }
     return joinBlocks(blocks)
   }
+}
+
+/** Fails for what can only be shown as plain text. */
+function limitNesting(text: string) {
+  if (text.split(']').some(part => part.split('![').length > MOST_OPEN_IMAGES))
+    throw new Error('Images in the names of images')
+  return text.replace(DEEP_NESTING, `$&${WORD_JOINER}`)
 }
 
 function joinBlocks(blocks: Block[]): MarkdownChunks {

@@ -15,6 +15,7 @@ import MarkdownImage from './markdown-image.vue'
 import MarkdownLink from './markdown-link.vue'
 import { resolveReferences } from './resolve-references.ts'
 import SafeMathRenderer from './safe-math-renderer.vue'
+import { withoutPictureDiagrams } from './without-picture-diagrams.ts'
 
 /** The renderer would drop tags, and `List<T>` with them. */
 const HtmlAsText: FunctionalComponent<{ node: HtmlNode }> = ({ node }) =>
@@ -26,6 +27,12 @@ const NamedButton: FunctionalComponent<{ name?: string }> = (props, { slots }) =
   h(UI.Button as Component, { ...props, 'aria-label': props.name }, slots)
 NamedButton.inheritAttrs = false
 
+/** What a diagram's own directives may not touch: they would lift the limits below, and restyle the app. */
+const DIAGRAM_LIMITS = [
+  ...['secure', 'securityLevel', 'startOnLoad', 'maxTextSize', 'suppressErrorRendering', 'maxEdges'], // its own
+  ...['htmlLabels', 'themeCSS', 'fontFamily', 'altFontFamily'],
+]
+
 /** What models write is data: nothing of it runs, and nothing is loaded from a content network. */
 export const markdownSettings = markRaw<StreamMarkdownProps>({
   enableAnimate: false,
@@ -34,13 +41,13 @@ export const markdownSettings = markRaw<StreamMarkdownProps>({
   mermaidOptions: {
     renderer: 'vanilla',
     theme: ['neutral', 'dark'],
-    config: { securityLevel: 'strict', htmlLabels: false },
+    config: { securityLevel: 'strict', htmlLabels: false, secure: DIAGRAM_LIMITS },
   },
   previewers: { components: { html: false as never } },
   linkOptions: { safetyCheck: false },
   imageOptions: { referrerPolicy: 'no-referrer' },
   cdnOptions: { shiki: false, mermaid: false, beautifulMermaid: false, katex: false },
-  postNormalize: tree => resolveReferences(postNormalize(tree)),
+  postNormalize: tree => withoutPictureDiagrams(resolveReferences(postNormalize(tree))),
   components: {
     Button: NamedButton,
     Alert: escapeStackedOverlay(UI.Alert, true),

@@ -7,14 +7,21 @@ import type { DirectorStage } from './stage-types.ts'
 export const GLB_TYPE = 'model/gltf-binary'
 
 type Part = { uri?: unknown }
+type Accessor = { count: number; type: string; bufferView?: number; sparse?: object }
+
+const NUMBERS: Record<string, number> = { SCALAR: 1, VEC2: 2, VEC3: 3, VEC4: 4, MAT2: 4, MAT3: 9, MAT4: 16 }
+/** A gigabyte. */
+const MOST_MADE_UP = 2 ** 28
 
 /** Reads a model from its own bytes alone: the loader would fetch any address that a file names. */
 export async function parseGlb(bytes: ArrayBuffer): Promise<Object3D> {
-  const { GLTFLoader } = await import('three/addons/loaders/GLTFLoader.js')
   const foreign = failure('模型引用了外部文件，请导出为内嵌资源的 GLB')
   const isOwn = ({ uri }: Part) => uri === undefined || /^(data|blob):/.test(String(uri))
-  const loader = new GLTFLoader().register(({ json }) => {
+  const loader = (await createGltfLoader()).register(({ json }) => {
     if (![...(json.buffers ?? []), ...(json.images ?? [])].every(isOwn)) throw foreign
+    if (!isPlausible(json.accessors ?? [], bytes.byteLength)) throw new Error('More points than bytes')
+    const unknown = (json.extensionsRequired ?? []).find((name: string) => name in UNREAD)
+    if (unknown) throw (refusal = failure(msg`暂不支持 ${UNREAD[unknown]!} 压缩的模型，请导出为未压缩或 Draco 压缩的 GLB`))
     return { name: 'own_bytes_only' }
   })
   try {
@@ -24,6 +31,14 @@ export async function parseGlb(bytes: ArrayBuffer): Promise<Object3D> {
   } catch (cause) {
     throw cause === foreign ? foreign : failure('无法读取这个 GLB 模型，请检查文件', 422, { cause })
   }
+}
+
+/** The loader makes up numbers that a file has no data for, so that a few bytes could ask for any amount of memory. */
+function isPlausible(accessors: Accessor[], size: number) {
+  const madeUp = accessors
+    .filter(({ bufferView, sparse }) => bufferView === undefined || sparse)
+    .reduce((sum, { count, type }) => sum + count * (NUMBERS[type] ?? 1), 0)
+  return madeUp <= MOST_MADE_UP && accessors.every(({ count }) => count <= size)
 }
 
 export async function loadGlb(address: string) {

@@ -37,6 +37,8 @@ test.each([
   '| a      | b        |\n| ------ | -------- |\n| x \\| y | 1<br>2_3 |',
   '<p style="text-align: center;">middle</p>',
   '<p>so <u>under</u> and H<sub>2</sub>O</p>',
+  `<p style="${'width:a '.repeat(50)}!">a pattern that tries every way to read this never ends</p>`,
+  `<p ${'<a '.repeat(50_000)}`,
 ])('comes out of the editor as it went in: %j', async markdown => {
   expect(await rewritten(markdown)).toBe(markdown)
 })
