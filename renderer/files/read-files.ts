@@ -67,6 +67,7 @@ export function createReadOperations(connection: FileConnection, directory: stri
     if (isPlainWorkspacePath(own)) return (await readFile(own, reply => reply.blob(), signal)).content
     const reply = await fetch(own, { signal })
     if (!reply.ok) throw workspaceFileError('素材读取失败', reply.status)
+    if (isOwnRecord(reply)) throw workspaceFileError('素材读取失败', 403)
     return reply.blob()
   }
 
@@ -187,6 +188,10 @@ export function createReadOperations(connection: FileConnection, directory: stri
     acquirePreviewUrl: (path, _mime, size) => acquired(async () => previewUrl(url(path), size)),
   }
 }
+
+/** An agent can give a node any address: what our server tells the page, its keys among it, is no material. */
+const isOwnRecord = ({ url, headers }: Response) =>
+  url.startsWith(`${location.origin}/`) && !/^(image|video|audio)\//.test(headers.get('content-type') ?? '')
 
 function namesOfReply({ headers }: Response): FileNames {
   const decoded = (name: string) => decodeURIComponent(headers.get(name) ?? '')

@@ -214,4 +214,5 @@ test('nodes reach their own project and never the user’s keys', async () => {
     await expect(work()).rejects.toMatchObject({ status: 422 })
   expect(() => files.url(foreign)).toThrow('不能访问其他账号或项目的文件')
   expect(sent).toEqual([])
+  await expect(files.read('/api/imagine/workspace/projects')).rejects.toThrow('素材读取失败')
 })

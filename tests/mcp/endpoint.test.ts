@@ -94,6 +94,7 @@ test('files go in and out, but for those that are not a tool’s', async () => {
     { path: 'kept/b.md', type: 'file', size: 5 },
   ])
   expect((await files('readText', 'kept/b.md')).text).toBe('Hello')
+  await expect(files('list', `x${'/'.repeat(1_000_000)}y/x`)).resolves.toMatchObject({ entries: [] })
 
   await desk.put('board.json', { quorvexCanvas: true, nodes: [], edges: [] })
   for (const [action, path, rest, refusal] of [

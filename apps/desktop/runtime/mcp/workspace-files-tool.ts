@@ -23,10 +23,8 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
   }
 
   async function list({ path = '', limit, offset }: JsonRecord) {
-    const folder = String(path)
-      .trim()
-      .replace(/^(\.?\/)+|\/+$/g, '')
-      .replace(/^\.$/, '')
+    const steps = String(path).trim().split('/')
+    const folder = steps.filter(step => step && step !== '.').join('/')
     const { entries, ...page } = await core.list({
       pathPrefix: folder && `${files.path(folder)}/`,
       limit,
