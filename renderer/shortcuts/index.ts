@@ -13,5 +13,6 @@ export {
   matchesShortcut,
   normalizeShortcut,
   shortcutFromEvent,
+  shortcutKey,
   splitShortcutAlternatives,
 } from './shortcuts.ts'

@@ -6,6 +6,7 @@ import {
   normalizeShortcut,
   shortcutDefaults,
   shortcutFromEvent,
+  shortcutKey,
 } from './shortcuts.ts'
 
 test.each([
@@ -47,6 +48,19 @@ test('events spell shortcuts', () => {
   expect(matchesHeldShortcut(flags, 'Shift+Space', new Set(['Space']))).toBe(true)
   expect(matchesHeldShortcut(flags, 'Ctrl / Shift', new Set())).toBe(true)
 })
+
+test.each([
+  ['a German Z', 'z', 'KeyY', 'KeyZ'],
+  ['a French A', 'A', 'KeyQ', 'KeyA'],
+  ['a French M, where Americans have a sign', 'm', 'Semicolon', 'KeyM'],
+  ['a German plus', '+', 'BracketRight', 'Equal'],
+  ['the plus of the number pad', '+', 'NumpadAdd', 'NumpadAdd'],
+  ['a Russian letter', 'я', 'KeyZ', 'KeyZ'],
+  ['a letter with the Option key of a Mac', '©', 'KeyG', 'KeyG'],
+  ['a French zero', 'à', 'Digit0', 'Digit0'],
+])('%s is found by what it types, or else by its place', (_name, key, code, expected) =>
+  expect(shortcutKey({ key, code })).toBe(expected),
+)
 
 test('shortcuts are shown as people know them', () => {
   expect(formatShortcut('Ctrl+Shift+Equal / Alt+NumpadAdd')).toBe('Ctrl + Shift + + / Alt + 小键盘 +')

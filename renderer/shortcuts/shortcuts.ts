@@ -1,9 +1,11 @@
+import { shallowRef } from 'vue'
 import { isRecord } from '#contracts/json'
 import { translateUi } from '#renderer/i18n'
 
 /**
- * A shortcut is text: alternatives separated by " / ", each of them modifiers and at most one key code joined by
- * "+", as in "Ctrl+KeyG / Alt+KeyG". Empty text means none.
+ * A shortcut is text: alternatives separated by " / ", each of them modifiers and at most one key joined by "+", as in
+ * "Ctrl+KeyG / Alt+KeyG". Empty text means none. A key is named as on an American keyboard, after the letter or sign
+ * that it types, wherever the user's own keyboard has it.
  */
 type ShortcutRow = {
   id: string
@@ -164,15 +166,38 @@ type ModifierFlags = Pick<KeyboardEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'me
 const pressedModifiers = (event: ModifierFlags) =>
   modifiers.filter((_name, index) => [event.ctrlKey, event.altKey, event.shiftKey, event.metaKey][index])
 
-export function shortcutFromEvent(event: ModifierFlags & Pick<KeyboardEvent, 'key' | 'code'>) {
+type PressedKey = Pick<KeyboardEvent, 'key' | 'code'>
+
+const signs: Record<string, string> = {
+  '-': 'Minus',
+  '=': 'Equal',
+  '+': 'Equal',
+  '[': 'BracketLeft',
+  ']': 'BracketRight',
+  '\\': 'Backslash',
+  ';': 'Semicolon',
+  "'": 'Quote',
+  ',': 'Comma',
+  '.': 'Period',
+  '/': 'Slash',
+  '`': 'Backquote',
+}
+
+/** The key's name in a shortcut. What types neither a Latin letter nor such a sign goes by its position. */
+export function shortcutKey({ key, code }: PressedKey) {
+  if (/^[a-z]$/i.test(key)) return `Key${key.toUpperCase()}`
+  return code.startsWith('Numpad') ? code : (signs[key] ?? code)
+}
+
+export function shortcutFromEvent(event: ModifierFlags & PressedKey) {
   const modifierKey = ['Control', 'Alt', 'Shift', 'Meta'].includes(event.key)
-  return [...pressedModifiers(event), ...(modifierKey ? [] : [event.code])].join('+')
+  return [...pressedModifiers(event), ...(modifierKey ? [] : [shortcutKey(event)])].join('+')
 }
 
 export const matchesShortcut = (event: KeyboardEvent, text: string) =>
   event.type !== 'keyup' && splitShortcutAlternatives(text).includes(shortcutFromEvent(event))
 
-/** Whether the keys of a hold shortcut are down, given the codes of all held keys. */
+/** Whether the keys of a hold shortcut are down, given the names of all held keys. */
 export function matchesHeldShortcut(event: ModifierFlags, text: string, heldKeys: ReadonlySet<string>) {
   const pressed = pressedModifiers(event).join('+')
   return splitShortcutAlternatives(text).some(alternative => {
@@ -188,4 +213,22 @@ export const formatShortcut = (text: string) =>
     .map(alternative => alternative.split('+').map(formatKey).join(' + '))
     .join(' / ')
 
-const formatKey = (part: string) => translateUi(keyTexts[part] ?? part.replace(/^(Key|Digit)/, ''))
+const formatKey = (part: string) =>
+  ownLetter(part) ?? translateUi(keyTexts[part] ?? part.replace(/^(Key|Digit)/, ''))
+
+/** What the keys of this keyboard type, by their position; nothing before the browser has told. */
+const layout = shallowRef<ReadonlyMap<string, string>>()
+type KeyboardLayouts = { keyboard?: { getLayoutMap(): Promise<ReadonlyMap<string, string>> } }
+const { keyboard } = globalThis.navigator as KeyboardLayouts
+keyboard?.getLayoutMap().then(
+  map => (layout.value = map),
+  () => {}, // keys are called as on an American keyboard then
+)
+
+/** The letter, such as Ö, that a keyboard has in the place of a sign that it lacks. */
+function ownLetter(key: string) {
+  const letter = layout.value?.get(key)
+  const sign = Object.keys(signs).find(typed => signs[typed] === key)
+  if (!sign || !letter || !/^\p{Script=Latin}$/u.test(letter)) return undefined
+  return [...layout.value!.values()].includes(sign) ? undefined : letter.toUpperCase()
+}

@@ -292,3 +292,52 @@ test('a typed name stays with its canvas when the next one is added', async () =
   await press('Escape')
   await shown('画布1', '画布3*', 'Foxes')
 })
+
+test('a hand moves the view wherever it begins, and a mere press of it leaves nothing moving', async () => {
+  await show('hands.json', three)
+  const before = await look()
+  const pane = () =>
+    page.$eval(
+      '.vue-flow__transformationpane',
+      pane => new DOMMatrix((pane as HTMLElement).style.transform).e,
+    )
+  const dragNode = async () => {
+    const { x, y } = (await (await page.$('[data-id=b] .content-card'))!.boundingBox())!
+    await drag([x + 20, y + 20], [x + 60, y + 20])
+  }
+  await press('KeyH')
+  await dragNode()
+  expect(await pane()).toBe(240)
+  await page.mouse.click(300, 600)
+  await press('KeyV')
+  await page.keyboard.down('Space')
+  await dragNode()
+  await page.mouse.click(300, 600)
+  await page.keyboard.up('Space')
+  expect(await pane()).toBe(280)
+  expect(await look()).toEqual(before)
+
+  await page.mouse.click(300, 600, { button: 'middle' })
+  await drag([100, 120], [1300, 700])
+  await page.waitForSelector('.selection-toolbar')
+})
+
+test('keys go by their letter, and those of a search never reach the nodes', async () => {
+  await show('letters.json', three)
+  await drag([100, 120], [1300, 700])
+  await press('Backspace')
+  await expect.poll(look).toEqual([0])
+  const german = { key: 'z', code: 'KeyY', modifiers: 2, windowsVirtualKeyCode: 90 }
+  await browser.send('Input.dispatchKeyEvent', { type: 'keyDown', ...german })
+  await browser.send('Input.dispatchKeyEvent', { type: 'keyUp', ...german })
+  await expect.poll(look).toHaveLength(4)
+
+  await press('Control', 'KeyF')
+  await page.keyboard.type('b')
+  await page.locator('.node-entry__main').click()
+  await press('Control', 'KeyF')
+  await page.keyboard.type('hx')
+  await press('Backspace')
+  expect(await page.$eval('.node-browser input', field => (field as HTMLInputElement).value)).toBe('h')
+  expect(await look()).toHaveLength(4)
+})

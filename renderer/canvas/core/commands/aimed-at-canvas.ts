@@ -1,4 +1,5 @@
 import { isModalOpen } from '#renderer/kit'
+import { shortcutKey } from '#renderer/shortcuts'
 
 export const TEXT_ENTRY =
   'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
@@ -25,6 +26,6 @@ export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromBu
 const isForEmptyNote = (event: Event) =>
   event instanceof KeyboardEvent &&
   (event.ctrlKey || event.metaKey) &&
-  event.code !== 'KeyV' &&
+  shortcutKey(event) !== 'KeyV' &&
   event.target instanceof HTMLTextAreaElement &&
   event.target.value === ''

@@ -48,8 +48,8 @@ export type ViewSettings = {
   snapToGrid: boolean
   showEdges: boolean
   showMap: boolean
-  /** The sidebar is open on the asset library. */
-  showAssets: boolean
+  /** What the panel at the side shows. */
+  sidePanel: 'none' | 'nodes' | 'assets'
   showCharacters: boolean
   /** What the asset library asks a name and a folder for. */
   savedAsset?: SavedAsset
@@ -59,8 +59,6 @@ export type ViewSettings = {
   busyWith?: string
   /** What the last arrangement of the whole canvas moved, while the user can take it back by itself. */
   arranged?: { id: string; before: CanvasPoint; after: CanvasPoint }[]
-  /** Open to search, it takes the keyboard. */
-  nodeList: 'closed' | 'open' | 'search'
   /** What a panel beside the canvas takes of its width, in pixels. */
   sideWidth: number
 }

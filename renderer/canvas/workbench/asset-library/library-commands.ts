@@ -6,7 +6,7 @@ const selected = ({ graph }: OpenCanvas) => graph.getSelectedNodes.value
 
 /** The ways from the canvas into the asset library and the characters. */
 export const libraryCommands: readonly CanvasCommand[] = [
-  { id: 'assets', label: '从素材库选择', run: ({ settings }) => (settings.showAssets = true) },
+  { id: 'assets', label: '从素材库选择', run: ({ settings }) => (settings.sidePanel = 'assets') },
   {
     id: 'saveAsset',
     label: '保存到素材库',

@@ -85,7 +85,8 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
     }
   }
   onNameChange(change => {
-    if (change.directory === directory() && (settings.showAssets || settings.savedAsset)) void reload()
+    if (change.directory === directory() && (settings.sidePanel === 'assets' || settings.savedAsset))
+      void reload()
   })
 
   const tags = useAssetTags({ reload, tell, signal })

@@ -2,11 +2,12 @@ import { useEventListener } from '@vueuse/core'
 import { readonly, ref, watch, type Ref } from 'vue'
 import { generalSettings } from '#renderer/app-settings'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
-import { matchesHeldShortcut } from '#renderer/shortcuts'
+import { matchesHeldShortcut, shortcutKey } from '#renderer/shortcuts'
 
 /** Keys that change what wheel and pointer do for as long as they are held. */
 export function useHeldKeys(element: Readonly<Ref<HTMLElement | null>>, active: Readonly<Ref<boolean>>) {
-  const held = new Set<string>()
+  /** By their position, since a modifier may change what a key types before it is released. */
+  const held = new Map<string, string>()
   const zooms = ref(false)
   const pans = ref(false)
 
@@ -16,12 +17,13 @@ export function useHeldKeys(element: Readonly<Ref<HTMLElement | null>>, active: 
   }
 
   function follow(event: KeyboardEvent) {
-    if (event.type === 'keydown') held.add(event.code)
+    if (event.type === 'keydown') held.set(event.code, shortcutKey(event))
     else held.delete(event.code)
     if (!active.value) return forget()
+    const keys = new Set(held.values())
     const { zoom, pan } = generalSettings.value.canvasShortcuts
-    zooms.value = !event.isComposing && matchesHeldShortcut(event, zoom, held)
-    pans.value = isAimedAtCanvas(event, element.value) && matchesHeldShortcut(event, pan, held)
+    zooms.value = !event.isComposing && matchesHeldShortcut(event, zoom, keys)
+    pans.value = isAimedAtCanvas(event, element.value) && matchesHeldShortcut(event, pan, keys)
     if (pans.value) event.preventDefault() // the key would scroll
   }
   useEventListener(window, ['keydown', 'keyup'], follow, { capture: true })

@@ -1,4 +1,4 @@
-import { reactive } from 'vue'
+import { reactive, ref } from 'vue'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import type { NodeFilter } from './node-entries.ts'
 
@@ -6,4 +6,6 @@ import type { NodeFilter } from './node-entries.ts'
 export const browserState = perCanvas('nodeBrowser', () => ({
   filter: reactive<NodeFilter>({ text: '', kind: '', rating: 0 }),
   folded: reactive(new Set<string>()),
+  /** The user has asked to search, and the field is yet to take the keyboard. */
+  wantsSearch: ref(false),
 }))

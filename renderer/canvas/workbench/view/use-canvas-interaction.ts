@@ -11,8 +11,11 @@ export function useCanvasInteraction(graph: CanvasGraph, element: Ref<HTMLElemen
   graph.onSelectionDragStart(() => (dragging.value = true))
   graph.onNodeDragStop(() => (dragging.value = false))
   graph.onSelectionDragStop(() => (dragging.value = false))
-  graph.onMoveStart(() => (moving.value = true))
+  // the library tells of a start at each press, and of an end only where the view has changed by then
+  graph.onMoveStart(({ event }) => (moving.value = event instanceof WheelEvent))
+  graph.onMove(({ event }) => (moving.value ||= 'sourceEvent' in event && Boolean(event.sourceEvent)))
   graph.onMoveEnd(() => (moving.value = false))
+  useEventListener(window, ['pointerup', 'pointercancel'], () => (moving.value = false), { capture: true })
 
   let last: CanvasPoint | undefined
   useEventListener(element, 'pointermove', ({ clientX, clientY }) => (last = { x: clientX, y: clientY }))

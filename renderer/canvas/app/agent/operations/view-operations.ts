@@ -6,11 +6,11 @@ import { receipt, type Operations } from './operation.ts'
 export type AgentView = ReturnType<typeof viewOf>
 
 /** The switches of a view, under the names that agents know. */
-export const viewOf = ({ snapToGrid, showEdges, showMap, showAssets, tool }: ViewSettings) => ({
+export const viewOf = ({ snapToGrid, showEdges, showMap, sidePanel, tool }: ViewSettings) => ({
   snapToGrid,
   showEdges,
   showMap,
-  showAssets,
+  showAssets: sidePanel === 'assets',
   handMode: tool === 'hand',
 })
 
@@ -44,8 +44,10 @@ export const viewOperations: Operations<'fitCanvas' | 'setCanvasView' | 'undoCan
   redoCanvas: { run: ({ canvas }) => step(canvas, 'redo', 'canRedo', '没有可重做的操作') },
 }
 
-function setView(settings: ViewSettings, { handMode, ...switches }: Partial<AgentView>) {
+function setView(settings: ViewSettings, { handMode, showAssets, ...switches }: Partial<AgentView>) {
   for (const [name, on] of Object.entries(switches) as [keyof typeof switches, boolean][]) settings[name] = on
+  if (showAssets) settings.sidePanel = 'assets'
+  else if (showAssets === false && settings.sidePanel === 'assets') settings.sidePanel = 'none'
   if (handMode !== undefined) settings.tool = handMode ? 'hand' : 'move'
 }
 
