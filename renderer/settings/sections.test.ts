@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { loadMessageCatalog, setMessageLanguage, translateUi } from '#renderer/i18n'
 import { findSections, sectionOf } from './sections.ts'
 
 test.each([
@@ -15,6 +16,28 @@ test.each([
   ['ai', ['languageModel', 'mediaModel', 'personalization']],
   ['什么都没有', []],
 ])('“%s” finds %j', (search, ids) => {
-  const found = findSections(search, key => key, 'zh-CN')
-  expect(found.flatMap(({ sections }) => sections.map(({ id }) => id))).toEqual(ids)
+  expect(found(search, key => key)).toEqual(ids)
 })
+
+test.each([
+  ['dark', 'ui'],
+  ['font', 'ui'],
+  ['undo', 'shortcuts'],
+  ['zoom', 'shortcuts'],
+  ['trash', 'storage'],
+  ['backup', 'storage'],
+  ['api key', 'languageModel'],
+  ['provider', 'languageModel'],
+  ['token', 'mcp'],
+  ['command', 'computer'],
+  ['memory', 'personalization'],
+  ['update', 'about'],
+])('the everyday word “%s” finds %s', async (search, id) => {
+  await loadMessageCatalog('en')
+  setMessageLanguage('en')
+  expect(found(search, key => translateUi(key))).toContain(id)
+})
+
+function found(search: string, translate: (key: string) => string) {
+  return findSections(search, translate).flatMap(({ sections }) => sections.map(({ id }) => id))
+}

@@ -1,13 +1,14 @@
 import type { Component } from 'vue'
 import { lazyPanel, type PageIconName } from '#renderer/kit'
+import { canvasShortcutCatalog } from '#renderer/shortcuts'
 
 /** Texts are keys, so that they follow the language. */
 export type SettingsSection = {
   id: string
   label: string
   description: string
-  /** What else is on its page that people search for. */
-  holds?: string
+  /** What else people search for when they mean its page: words that stand on it, and everyday ones. */
+  holds: string[]
   icon: PageIconName
   /** Loads when it is first shown. */
   page: Component
@@ -28,6 +29,16 @@ const settingsGroups: SettingsGroup[] = [
         id: 'ui',
         label: '外观',
         description: '主题、强调色、字号与圆角',
+        holds: [
+          '界面外观',
+          '明暗主题',
+          '浅色',
+          '深色',
+          '自定义背景色',
+          '字体大小',
+          '界面圆角',
+          '字体、配色、夜间模式',
+        ],
         icon: 'appearance',
         page: lazyPanel(() => import('./appearance/appearance-page.vue')),
       },
@@ -35,6 +46,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'language',
         label: '语言',
         description: '应用界面使用的语言',
+        holds: ['常用语言', '更多语言', '中文'],
         icon: 'language',
         page: lazyPanel(() => import('./pages/language-page.vue')),
       },
@@ -42,6 +54,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'storage',
         label: '数据与存储',
         description: '作品保存在哪里，删除后会去哪里',
+        holds: ['存放位置', '打开文件夹', '删除后会去哪里', '回收站', '废纸篓', '备份、磁盘空间'],
         icon: 'storage',
         page: lazyPanel(() => import('./pages/storage-page.vue')),
       },
@@ -54,6 +67,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'canvas',
         label: '显示与动效',
         description: '启动、画布渲染与连线的视觉效果',
+        holds: ['画布性能', '启动动画', '节点连线动画', '节点连线高亮颜色'],
         icon: 'motion',
         page: lazyPanel(() => import('./pages/display-page.vue')),
       },
@@ -61,6 +75,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'shortcuts',
         label: '快捷键',
         description: '在画布上用键盘完成常用操作',
+        holds: ['触摸板与鼠标', '键盘与鼠标', ...canvasShortcutCatalog.map(({ label }) => label)],
         icon: 'shortcuts',
         page: lazyPanel(() => import('./shortcuts/shortcuts-page.vue')),
       },
@@ -68,7 +83,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'nodes',
         label: '节点类型',
         description: '决定「添加」菜单里有哪些节点',
-        holds: '安装插件',
+        holds: ['安装插件', '节点插件', '文件扩展'],
         icon: 'nodes',
         page: lazyPanel(() => import('./pages/node-types-page.vue')),
       },
@@ -81,6 +96,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'languageModel',
         label: '文本模型',
         description: 'Agent 与文本节点默认使用的模型',
+        holds: ['API Key', 'API 地址', '模型配置', '授权中心', 'OAuth 登录', 'Token'],
         icon: 'textModel',
         page: lazyPanel(() => import('./models/text-models-page.vue')),
       },
@@ -88,6 +104,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'mediaModel',
         label: '图片与视频',
         description: '每个模型支持的尺寸、时长、参考与积分',
+        holds: ['图片模型', '视频模型', '尺寸', '积分'],
         icon: 'media',
         page: lazyPanel(() => import('./models/media/media-models-page.vue')),
       },
@@ -95,6 +112,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'personalization',
         label: '说明与记忆',
         description: '告诉 Agent 你的习惯，并管理它记住的内容',
+        holds: ['创作说明', '创作记忆', '本项目补充说明'],
         icon: 'memory',
         page: lazyPanel(() => import('./personalization/personalization-page.vue')),
         kept: true,
@@ -108,6 +126,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'mcp',
         label: '插件',
         description: '使用画布',
+        holds: ['MCP 服务地址', 'MCP 访问令牌', 'Agent 接入说明'],
         icon: 'connect',
         page: lazyPanel(() => import('./outside-agents/outside-agents-page.vue')),
         props: initialClient => ({ initialClient }),
@@ -116,6 +135,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'computer',
         label: '设备访问',
         description: '允许 Agent 处理此设备上的文件',
+        holds: ['默认工作文件夹', '整理文件、运行命令、使用已安装的软件', 'macOS 系统文件权限'],
         icon: 'device',
         page: lazyPanel(() => import('./device/device-page.vue')),
       },
@@ -128,6 +148,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'about',
         label: '关于Quorvex',
         description: '版本、更新与官网',
+        holds: ['应用版本', '检查更新', 'Quorvex官网'],
         icon: 'about',
         page: lazyPanel(() => import('./pages/about-page.vue')),
       },
@@ -145,8 +166,8 @@ export function sectionOf(panel = '') {
 export function findSections(search: string, translate: (key: string) => string, locale?: string) {
   const wanted = search.trim().toLocaleLowerCase(locale)
   return settingsGroups.flatMap(group => {
-    const sections = group.sections.filter(({ label, description, holds = '' }) =>
-      [label, description, holds, group.label]
+    const sections = group.sections.filter(({ label, description, holds }) =>
+      [label, description, ...holds, group.label]
         .map(key => key && translate(key))
         .join(' ')
         .toLocaleLowerCase(locale)
