@@ -75,17 +75,19 @@ async function buildInstallers(
         ...iconFiles.map(icon => ({ from: join(root, 'apps/desktop/assets', icon), to: icon })),
       ],
       afterPack: context => finishFolder(root, context, settings),
-      ...(standIn ? { electronDist: makeElectronStandIn(root, target) } : { electronFuses: fuses }),
+      ...(standIn ? { electronDist: makeElectronStandIn(root, target) } : { electronFuses: fusesOf(target) }),
     },
   })
 }
 
 /** The packaged program is the app, and nothing else that Node could be told to be. */
-const fuses = {
+const fusesOf = (target: PackedTarget): Configuration['electronFuses'] => ({
   runAsNode: false,
   enableNodeOptionsEnvironmentVariable: false,
   enableNodeCliInspectArguments: false,
-}
+  // Apple silicon starts no program whose signature is broken, as these changes do; a certificate's replaces this one
+  resetAdHocDarwinSignature: target === 'darwin-arm64',
+})
 
 function packagerSettings({ copyright }: BuildSettings): Configuration {
   return {

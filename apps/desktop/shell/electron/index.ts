@@ -12,6 +12,7 @@ import { openPanel } from './panel.ts'
 import { findPreloadFile } from './preload-files.ts'
 import { catchDownloads, guardSession, sendCookie } from './web-session.ts'
 import { createWindow, nativeOptions } from './window.ts'
+import { placeWindow } from './window-place.ts'
 
 export type ElectronShellOptions = {
   /** Names the app, and with it the user-data folder. */
@@ -118,7 +119,11 @@ export function createElectronShell(electron: typeof Electron, options: Electron
         ...(given.bridge && { preload: findPreloadFile(options.preloads, given.bridge) }),
         devTools: !app.isPackaged,
       }
-      const native = new BrowserWindow(nativeOptions(given, web))
+      const { screen } = electron // isn't there before Electron is ready
+      const displays = [screen.getPrimaryDisplay(), ...screen.getAllDisplays()]
+      const workAreas = displays.map(({ workArea }) => workArea)
+      const bounds = placeWindow(given.bounds, workAreas)
+      const native = new BrowserWindow(nativeOptions({ ...given, bounds }, web))
       const window = createWindow(native, given, (items, at) =>
         buildMenu(items).popup({ window: native, x: Math.round(at.x), y: Math.round(at.y) }),
       )

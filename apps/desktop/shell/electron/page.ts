@@ -37,6 +37,18 @@ const engineEvents: { [Name in keyof PageEvents]: EngineEvent<PageEvents[Name]> 
   },
 }
 
+/** The user has reloaded a page that was still loading: what counts is how that ends. */
+function nextLoad(page: Pick<ShellPage, 'on'>) {
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
+  const off = [
+    page.on('loaded', resolve),
+    page.on('loadFailed', reason => reject(new Error(reason))),
+    page.on('gone', reason => reject(new Error(`The page's process ended: ${reason}`))),
+    page.on('destroyed', () => reject(new Error('The window was closed.'))),
+  ]
+  return promise.finally(() => off.forEach(stop => stop()))
+}
+
 /** The page of one window, as the app sees it. */
 export function createPage(
   contents: Electron.WebContents,
@@ -44,7 +56,11 @@ export function createPage(
 ): ShellPage & { contents: Electron.WebContents } {
   const page = {
     contents,
-    load: (url: string) => contents.loadURL(url),
+    load: (url: string) =>
+      contents.loadURL(url).catch((error: { errno?: number }) => {
+        if (error.errno !== ABORTED || contents.isDestroyed()) throw error
+        return nextLoad(page)
+      }),
     reload: () => contents.reload(),
     url: () => contents.getURL(),
     get crashed() {
