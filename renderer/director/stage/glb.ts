@@ -15,13 +15,12 @@ const MOST_MADE_UP = 2 ** 28
 
 /** Reads a model from its own bytes alone: the loader would fetch any address that a file names. */
 export async function parseGlb(bytes: ArrayBuffer): Promise<Object3D> {
+  const { GLTFLoader } = await import('three/addons/loaders/GLTFLoader.js')
   const foreign = failure('模型引用了外部文件，请导出为内嵌资源的 GLB')
   const isOwn = ({ uri }: Part) => uri === undefined || /^(data|blob):/.test(String(uri))
-  const loader = (await createGltfLoader()).register(({ json }) => {
+  const loader = new GLTFLoader().register(({ json }) => {
     if (![...(json.buffers ?? []), ...(json.images ?? [])].every(isOwn)) throw foreign
     if (!isPlausible(json.accessors ?? [], bytes.byteLength)) throw new Error('More points than bytes')
-    const unknown = (json.extensionsRequired ?? []).find((name: string) => name in UNREAD)
-    if (unknown) throw (refusal = failure(msg`暂不支持 ${UNREAD[unknown]!} 压缩的模型，请导出为未压缩或 Draco 压缩的 GLB`))
     return { name: 'own_bytes_only' }
   })
   try {
