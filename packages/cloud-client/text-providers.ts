@@ -121,13 +121,13 @@ export class TextProviders {
   /** Takes over what a project's own copy holds, before the project goes. */
   async keepBeforeRemoval(project: string) {
     const bytes = await this.#file.read(project)
-    const kept = bytes ? newIn(readFile(bytes), await this.#records()) : []
+    const kept = bytes ? newIn(readFile(bytes).records, await this.#records()) : []
     if (kept.length) await this.#change(records => records.push(...newIn(kept, records)))
   }
 
   async #records(): Promise<StoredProvider[]> {
     const bytes = await this.#file.read()
-    if (bytes) return readFile(bytes)
+    if (bytes) return readFile(bytes).records
     const gathered = await this.#gather()
     return gathered.length ? this.#change(records => records) : gathered
   }
@@ -137,7 +137,7 @@ export class TextProviders {
     const records: StoredProvider[] = []
     for (const project of await this.#file.otherProjects()) {
       try {
-        records.push(...newIn(readFile((await this.#file.read(project))!), records))
+        records.push(...newIn(readFile((await this.#file.read(project))!).records, records))
       } catch {
         // a copy that can't be read must not hide the others
       }
@@ -148,13 +148,13 @@ export class TextProviders {
   #change<Result>(work: (records: StoredProvider[]) => Result): Promise<Result> {
     return this.#file.change(async () => {
       const bytes = await this.#file.read()
-      const records = bytes ? readFile(bytes) : await this.#gather()
+      const { records, others } = bytes ? readFile(bytes) : { records: await this.#gather(), others: [] }
       const result = work(records)
       const providers = await mapAsync(records, async record => ({
         ...record,
         apiKey: await this.#protect(record.apiKey),
       }))
-      await this.#file.write(Buffer.from(JSON.stringify({ providers })))
+      await this.#file.write(Buffer.from(JSON.stringify({ providers: [...providers, ...others] })))
       return result
     })
   }
@@ -181,20 +181,33 @@ export class TextProviders {
   }
 }
 
-/** A file that isn't wholly understood is left alone: writing it anew would lose the rest. */
-function readFile(bytes: Uint8Array): StoredProvider[] {
+/** The records that are understood, and `others`, as a newer version may write them: those are kept as they are. */
+function readFile(bytes: Uint8Array) {
+  const records: StoredProvider[] = []
+  const others: unknown[] = []
+  for (const record of listIn(bytes))
+    if (isUnderstood(record) && newIn([record], records).length) records.push(record)
+    else others.push(record)
+  return { records, others }
+}
+
+/** A file that is no list of providers is left alone: writing it anew would lose what it holds. */
+function listIn(bytes: Uint8Array): unknown[] {
   try {
     const { providers } = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
-    const ids = new Set<string>()
-    for (const { apiKey = '', ...record } of providers as StoredProvider[]) {
-      const { id } = readProvider(record)
-      if (id !== record.id || ids.has(id) || typeof apiKey !== 'string')
-        throw new Error(`Provider ${ids.size}`)
-      ids.add(id)
-    }
-    return providers
+    if (Array.isArray(providers)) return providers
+    throw new Error('No list')
   } catch (cause) {
     throw failure('供应商设置无法读取，原文件已保留，请修复设置后重试', 409, { cause })
+  }
+}
+
+function isUnderstood(record: unknown): record is StoredProvider {
+  try {
+    const { apiKey = '', ...provider } = record as StoredProvider
+    return typeof apiKey === 'string' && readProvider(provider).id === provider.id
+  } catch {
+    return false
   }
 }
 

@@ -67,10 +67,23 @@ test('a key that this machine can’t read hides no provider', async () => {
   expect(await stored()).not.toContain('key-b')
 })
 
+test('a record that only a newer version understands hides no other, and stays as it is', async () => {
+  const newer = { ...provider('new'), protocol: 'telepathy', apiKey: 'quor-protected:BBBB' }
+  await put(JSON.stringify({ providers: [newer, provider('a'), provider('a', 'twice'), provider(' b')] }))
+  expect(await shown()).toEqual([['a', 'a', true]])
+  await providers.save(provider('c'))
+  await providers.remove('a')
+  expect(JSON.parse(await stored()).providers).toEqual([
+    expect.objectContaining({ id: 'c' }),
+    newer,
+    provider('a', 'twice'),
+    provider(' b'),
+  ])
+})
+
 test.each([
   ['bytes that are no text', Buffer.from('{"providers":[]}\xff', 'latin1')],
-  ['an id twice', JSON.stringify({ providers: [provider('a'), provider('a')] })],
-  ['an id with blanks', JSON.stringify({ providers: [provider(' a')] })],
+  ['no list', JSON.stringify({ providers: {} })],
 ])('a file with %s is reported and left alone', async (_, content) => {
   await put(content)
   const unreadable = { status: 409, message: '供应商设置无法读取，原文件已保留，请修复设置后重试' }

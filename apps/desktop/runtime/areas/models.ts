@@ -102,8 +102,9 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
     handle: routeTable({
       'GET /api/ai/models': withCode(call =>
         whileSignedIn(call, async signal => {
-          const data = [...(await ownTextModels(signal)), ...(await textProviders.models())]
-          return { code: 200, message: 'ok', data }
+          // neither list waits for the other, nor fails with it: the settings say what is wrong with the user's own
+          const lists = [ownTextModels(signal), textProviders.models().catch(() => [])]
+          return { code: 200, message: 'ok', data: (await Promise.all(lists)).flat() }
         }),
       ),
 
