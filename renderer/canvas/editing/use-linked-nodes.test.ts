@@ -4,7 +4,9 @@ import { useLinkedNodes } from './use-linked-nodes.ts'
 
 test('new nodes stand beside the one that they are joined to, in its group', async () => {
   const group = { id: 'g', type: 'canvasGroup', position: { x: 5, y: 5 } }
-  using canvas = openTestGraph([group, { ...textNode('a', 10), parentNode: 'g' }], useLinkedNodes)
+  using canvas = openTestGraph([group, { ...textNode('a', 10), parentNode: 'g' }], useLinkedNodes, {
+    batchCanvasHistory: async work => work(),
+  })
   const source = canvas.graph.findNode('a')!
   expect(canvas.canLink(source, 'remote-textNode')).toBe(true)
   expect(canvas.canLink(source, 'remote-imageNode')).toBe(false)

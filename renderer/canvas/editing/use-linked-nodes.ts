@@ -2,7 +2,6 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/connection-rules'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -23,7 +22,7 @@ export type UpstreamNode = {
 /** Makes nodes that are joined to another one from the start, each as one step to undo. */
 export function useLinkedNodes() {
   const graph = useCanvasGraph()
-  const batch: CanvasHistory['batch'] = useCanvasService('batchCanvasHistory') ?? (async work => work())
+  const batch = useCanvasService('batchCanvasHistory')
 
   /** Beside a node and in its group, with the ports of its kind, so that wires can be drawn at once. */
   function add(beside: GraphNode, type: string, position: CanvasPoint, id: string, data: JsonRecord) {

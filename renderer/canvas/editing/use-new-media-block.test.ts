@@ -24,6 +24,7 @@ function openCanvas(write: () => Promise<object>) {
     },
     {
       batchCanvasHistory: work => history.batch(work),
+      canvasOperationSignal: () => new AbortController().signal,
       workspaceFiles: () => files as object as WorkspaceFileClient,
     },
   )

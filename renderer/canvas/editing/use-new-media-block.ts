@@ -96,7 +96,6 @@ export function useNewMediaBlock() {
   }
 
   return async (work: CanvasWork, block: NewMediaBlock) => {
-    if (!batch || !workspaceFiles) throw failure('画布尚未就绪', 409)
     const files = workspaceFiles()
     const nodeIds: string[] = []
     const nodes: StoredNode[] = []

@@ -43,7 +43,7 @@ export function useNodeContext(options: NodeContextOptions = {}) {
   return {
     id,
     node,
-    config: useCanvasService('nodeConfig')?.(node.type) ?? ({} as JsonRecord),
+    config: useCanvasService('nodeConfig')(node.type),
     handles,
     outputs,
     nodeEvent: useNodeEvent(id, graph),

@@ -34,7 +34,7 @@ export function useCanvasWork(): (options?: CanvasWorkOptions) => CanvasWork {
   const canvasSignal = useCanvasService('canvasOperationSignal')
   const component = new AbortController()
   onScopeDispose(() => component.abort())
-  return options => beginCanvasWork(graph, [component.signal, canvasSignal?.()], options)
+  return options => beginCanvasWork(graph, [component.signal, canvasSignal()], options)
 }
 
 /** The same for code that belongs to no component. */

@@ -10,6 +10,13 @@ export function provideCanvasServices(services: Partial<CanvasServices>) {
   }
 }
 
-/** The nearest provider's service; nothing where nobody offers it. */
-export const useCanvasService = <Key extends keyof CanvasServices>(key: Key) =>
+/** The nearest provider's service. */
+export function useCanvasService<Key extends keyof CanvasServices>(key: Key) {
+  const service = findCanvasService(key)
+  if (!service) throw new Error(`No component around this one offers “${key}”.`)
+  return service
+}
+
+/** The same for a service that not every canvas has. */
+export const findCanvasService = <Key extends keyof CanvasServices>(key: Key) =>
   inject<CanvasServices[Key] | undefined>(key, undefined)

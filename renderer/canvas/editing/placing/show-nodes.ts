@@ -31,16 +31,21 @@ export type ShowOptions = {
  * Selects just these nodes and brings them into view, with the tools that open around a single one. Gives whether
  * they are there to be seen.
  */
-export async function showNodes(
-  graph: CanvasGraph,
-  nodeIds: readonly string[],
-  { gently = false, keepZoom = false, duration = 300, panelHeight = 0, frame }: ShowOptions = {},
-) {
+export function showNodes(graph: CanvasGraph, nodeIds: readonly string[], options?: ShowOptions) {
   selectOnly(
     graph,
     nodeIds.map(graph.findNode).filter(node => node !== undefined),
   )
   graph.nodesSelectionActive.value = false
+  return bringIntoView(graph, nodeIds, options)
+}
+
+/** The same, without selecting them. */
+export async function bringIntoView(
+  graph: CanvasGraph,
+  nodeIds: readonly string[],
+  { gently = false, keepZoom = false, duration = 300, panelHeight = 0, frame }: ShowOptions = {},
+) {
   await Promise.allSettled(nodeIds.map(id => waitForNodeBody(graph, id))) // one that can't be drawn is shown too
   await nextTick()
   const elements = nodeIds.map(id => nodeElement(graph, id))

@@ -25,7 +25,7 @@ export type StoryboardOptions = {
 /** Makes a storyboard beside a text or a group, as one step. Nothing is generated. */
 export function useCreateStoryboard() {
   const graph = useCanvasGraph()
-  const batch = useCanvasService('batchCanvasHistory')!
+  const batch = useCanvasService('batchCanvasHistory')
 
   /** The pictures that belong to a group, or lead into a text. */
   function referencesOf(source: GraphNode | undefined, members?: readonly GraphNode[]) {

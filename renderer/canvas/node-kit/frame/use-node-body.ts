@@ -68,7 +68,7 @@ export function useNodeBody(graph: CanvasGraph, { id, type }: GraphNode) {
   async function reload() {
     reloading.value = true
     if (!isPlugin) begin()
-    await (isPlugin ? reloadRemoteNode?.(type) : loadKindBody(type))?.catch(fail)
+    await (isPlugin ? reloadRemoteNode(type) : loadKindBody(type))?.catch(fail)
     reloading.value = false
   }
 

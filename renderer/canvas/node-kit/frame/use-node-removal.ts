@@ -6,8 +6,8 @@ import { showErrorToast } from '#renderer/kit'
 
 /** Takes a node off the canvas by a button of its own, as one step to undo. */
 export function useNodeRemoval(graph: CanvasGraph, node: GraphNode) {
-  const batch = useCanvasService('batchCanvasHistory')!
-  const signal = useCanvasService('canvasOperationSignal')!
+  const batch = useCanvasService('batchCanvasHistory')
+  const signal = useCanvasService('canvasOperationSignal')
   const removing = ref(false)
   return {
     removing,

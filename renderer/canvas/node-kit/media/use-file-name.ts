@@ -16,7 +16,7 @@ export function useFileName(
     () => toValue(media)?.url,
     (path, _, onCleanup) => {
       file.value = path ? { path, mime: toValue(media)!.mimeType } : undefined
-      if (!path || !workspaceFiles || !isPlainWorkspacePath(path)) return
+      if (!path || !isPlainWorkspacePath(path)) return
       const left = new AbortController()
       onCleanup(() => left.abort())
       const files = workspaceFiles()

@@ -14,7 +14,7 @@ export function useImagePixels(node: GraphNode, url: () => string | undefined) {
       onCleanup(() => left.abort())
       await nextTick() // whoever gave the picture may know its size
       if (!address || left.signal.aborted || storedMediaPixels(node.data)) return
-      const size = await workspaceFiles?.()
+      const size = await workspaceFiles()
         .readImageSize(address, left.signal)
         .catch(() => undefined) // the node shows what is wrong with its picture
       if (size && !left.signal.aborted) storeMediaPixels(node.data, size)

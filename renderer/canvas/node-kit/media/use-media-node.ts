@@ -110,7 +110,7 @@ export function useMediaNode(
   nodeTools.register({
     ...setMediaTools[kind],
     execute({ path, mimeType }, { signal }) {
-      if (busy.value || working() || !workspaceFiles) throw failure(rules.tryLater, 409)
+      if (busy.value || working()) throw failure(rules.tryLater, 409)
       return whileBusy(async () => {
         const work = guard({ signal })
         const kept = await retainNodeMedia(workspaceFiles(), node.id, { path, kind, mimeType }, work.signal)

@@ -26,7 +26,7 @@ export function useMediaUrl(
     async ([address, mimeType], before, onCleanup) => {
       if (address !== before?.[0]) url.value = ''
       if (!address) return
-      if (!workspaceFiles || !isPlainWorkspacePath(address)) {
+      if (!isPlainWorkspacePath(address)) {
         url.value = preview ? previewUrl(address, preview) : address
         return
       }

@@ -54,7 +54,6 @@ export function useNodeUpload(node: GraphNode, take: (media: MediaValue) => void
 
   /** The file is noted as soon as it is there, whatever becomes of the node meanwhile. */
   async function store(upload: UploadEntry, signal: AbortSignal) {
-    if (!workspaceFiles) throw failure('当前画布未提供工作区文件能力')
     // an earlier try may have arrived though its answer didn't
     const arrived =
       upload.path &&
@@ -67,13 +66,13 @@ export function useNodeUpload(node: GraphNode, take: (media: MediaValue) => void
       (await workspaceFiles().write(path, upload.file, true, signal, percent => {
         if (!signal.aborted) setUploadPercent(upload, percent)
       }))
-    upload.saved = { path, revision: written.revision, directory: directory?.() ?? '' }
+    upload.saved = { path, revision: written.revision, directory: directory() }
   }
 
   async function confirmSaved({ saved, file }: UploadEntry, signal: AbortSignal) {
     const { path, revision } = saved!
-    if (saved!.directory !== directory?.()) throw failure('工作区已变化，请从原项目取用已保存素材', 409)
-    const found = await workspaceFiles!().stat(path, signal)
+    if (saved!.directory !== directory()) throw failure('工作区已变化，请从原项目取用已保存素材', 409)
+    const found = await workspaceFiles().stat(path, signal)
     if (found.revision !== revision || found.size !== file.size)
       throw failure('已保存素材发生变化，请从素材库重新选择', 409)
   }

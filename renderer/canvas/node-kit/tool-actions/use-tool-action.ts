@@ -32,7 +32,6 @@ export const useVideoActions = () => useCanvasService('canvasVideoActions')
 export function useCanvasToolAction(node: GraphNode, handler: ToolActionHandler) {
   const registry = useCanvasToolActions()
   const graph = useCanvasGraph()
-  if (!registry) return
   const available = (id: string) => registry.offers(id) && handler.available(id)
 
   async function run(id: string, context: ActionContext) {
@@ -68,8 +67,7 @@ export type VideoActionHandler = { available: () => boolean; run: (action: Video
 
 /** In the body of a node with a video: its menu offers the four things that can be done to one. */
 export function registerNodeVideoAction(node: GraphNode, handler: VideoActionHandler) {
-  const registry = useVideoActions()
-  if (registry) onScopeDispose(registry.register(node, handler))
+  onScopeDispose(useVideoActions().register(node, handler))
 }
 
 export type VideoToolBinding = {

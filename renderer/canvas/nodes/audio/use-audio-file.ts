@@ -8,7 +8,7 @@ import { showErrorToast } from '#renderer/kit'
 
 /** The sound that a node holds. A film, or a sound that the page can't play, becomes one that it can on its way in. */
 export function useAudioFile(context: NodeContext, working: () => boolean) {
-  const workspaceFiles = useCanvasService('workspaceFiles')!
+  const workspaceFiles = useCanvasService('workspaceFiles')
   const file = useMediaNode(context, 'audio', {
     working,
     uploaded(upload): void {

@@ -24,7 +24,7 @@ type ExportRun = {
 /** Makes the node's film from its track, one run at a time. The film before it stays until the new one is there. */
 export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext, track: ClipTrack) {
   const beginWork = useCanvasWork()
-  const workspaceFiles = useCanvasService('workspaceFiles')!
+  const workspaceFiles = useCanvasService('workspaceFiles')
   const saveCanvas = useCanvasService('persistCanvasTaskBinding')
   const canvasAssetNodes = useCanvasService('canvasAssetNodes')
   const result = computed(() => outputs.video?.value as MediaValue | undefined)
@@ -58,11 +58,11 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
 
   /** A duplicate of this node may show the same film, and so may a video node that was set to it. */
   async function removeUnused(path: string) {
-    if (!isWithin(path, nodeAssetFolder(node.id)) || !saveCanvas) return
+    if (!isWithin(path, nodeAssetFolder(node.id))) return
     await nextTick()
     await saveCanvas()
     const files = workspaceFiles()
-    const others = (canvas: string) => canvasAssetNodes?.(canvas).filter(({ id }) => id !== node.id) ?? []
+    const others = (canvas: string) => canvasAssetNodes(canvas).filter(({ id }) => id !== node.id)
     if (!(await isFileUsed(files, path, others))) await files.remove(path)
   }
 

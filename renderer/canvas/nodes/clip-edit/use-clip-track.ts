@@ -29,7 +29,7 @@ export const trimmedLength = ({ trim }: Clip) => trim && trim.end - trim.start
 export function useClipTrack(context: NodeContext) {
   const { node } = context
   const graph = useCanvasGraph()
-  const workspaceFiles = useCanvasService('workspaceFiles')!
+  const workspaceFiles = useCanvasService('workspaceFiles')
   const { references, remove } = useNodeReferences(context)
   /** By file. */
   const durations = shallowReactive(new Map<string, number>())

@@ -12,7 +12,7 @@ import { typeOfExport, useNodesBeside } from './use-nodes-beside.ts'
 
 /** Hands a stage what it needs of the canvas. */
 export function useDirectorNode({ node, nodeEvent }: NodeContext) {
-  const files = useCanvasService('workspaceFiles')!
+  const files = useCanvasService('workspaceFiles')
   const previewReady = usePreviewReady(node)
   const { addSibling, ...targets } = useNodesBeside(node)
 

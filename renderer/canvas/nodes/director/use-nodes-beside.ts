@@ -29,8 +29,8 @@ function exportSize(kind: ExportKind, aspect: number): Size {
 export function useNodesBeside(stage: GraphNode) {
   const graph = useCanvasGraph()
   const beginWork = useCanvasWork()
-  const batch = useCanvasService('batchCanvasHistory')!
-  const workspaceFiles = useCanvasService('workspaceFiles')!
+  const batch = useCanvasService('batchCanvasHistory')
+  const workspaceFiles = useCanvasService('workspaceFiles')
 
   function add(type: string, size: Size, data: JsonRecord, id: string = crypto.randomUUID()) {
     const position = placeBeside(nodeBox(stage, UNMEASURED), size, occupiedBoxes(graph, UNMEASURED), {

@@ -16,8 +16,8 @@ type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: strin
 /** Generates with every node of a group that can, after one confirmation of what they cost together. */
 export function useGroupGeneration(group: GraphNode) {
   const graph = useCanvasGraph()
-  const batch = useCanvasService('batchCanvasHistory')!
-  const canvasSignal = useCanvasService('canvasOperationSignal')!
+  const batch = useCanvasService('batchCanvasHistory')
+  const canvasSignal = useCanvasService('canvasOperationSignal')
   const tools = canvasNodeTools(graph)
   const generating = ref(false)
   /** The sum that the user is being asked about. */

@@ -25,7 +25,7 @@ export function dragCorner(frame: Box, corner: Corner, dragged: { x: number; y: 
 
 /** Resizes a group by its corners. However the drag ends, it is one step to undo, and over. */
 export function useGroupResize(graph: CanvasGraph, group: GraphNode) {
-  const batch = useCanvasService('batchCanvasHistory')!
+  const batch = useCanvasService('batchCanvasHistory')
   const active = useCanvasService('canvasUiActive')
   const resizing = ref(false)
   let end: (() => void) | undefined
@@ -64,7 +64,7 @@ export function useGroupResize(graph: CanvasGraph, group: GraphNode) {
   }
 
   watch(
-    () => active?.value,
+    () => active.value,
     now => now === false && end?.(),
   )
   onScopeDispose(() => end?.())

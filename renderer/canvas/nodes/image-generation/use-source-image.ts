@@ -12,7 +12,7 @@ export function useSourceImage(source: () => MediaValue | undefined) {
   const changes = ref(0)
 
   async function read(path: string, signal: AbortSignal): Promise<SourceImage | undefined> {
-    const files = workspaceFiles!()
+    const files = workspaceFiles()
     const bytes = new Uint8Array(await (await files.read(path, signal)).arrayBuffer())
     const png = readPngChunks(bytes)
     if (png) return { format: 'png', pixels: png.pixels, hasAlpha: png.hasAlpha }
@@ -29,7 +29,7 @@ export function useSourceImage(source: () => MediaValue | undefined) {
       if (!path) return
       const left = new AbortController()
       onCleanup(() => left.abort())
-      onCleanup(workspaceFiles!().watchUrl(path, () => changes.value++))
+      onCleanup(workspaceFiles().watchUrl(path, () => changes.value++))
       // one that can't be read has no known size, and the settings say what is missing
       const found = await read(path, left.signal).catch(() => undefined)
       if (left.signal.aborted) return

@@ -1,5 +1,4 @@
 import { computed, type Component, type MaybeRefOrGetter, type Ref } from 'vue'
-import { failure } from '#contracts/errors'
 import { useCanvasGraph, useGraphNodeId } from '#renderer/canvas/core/graph/canvas-graph'
 import { declaredPorts, pluginKinds } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
@@ -37,10 +36,7 @@ function useNodeFiles(nodeId: string, ready: Readonly<Ref<boolean>>) {
   const directory = useCanvasService('workspaceDirectory')
   const paths = new WeakMap<File, string>()
 
-  function getWorkspaceFiles() {
-    if (!workspaceFiles) throw failure('当前画布未提供工作区文件能力')
-    return guardWorkspaceFileClient(workspaceFiles(), directory?.() ?? '')
-  }
+  const getWorkspaceFiles = () => guardWorkspaceFileClient(workspaceFiles(), directory())
 
   return {
     getWorkspaceFiles,

@@ -34,7 +34,7 @@ export function useTextNode(context: NodeContext) {
     ended => ended && (view.editing = false),
   )
 
-  const workspaceFiles = useCanvasService('workspaceFiles')!
+  const workspaceFiles = useCanvasService('workspaceFiles')
   const uiActive = useCanvasService('canvasUiActive')
   const createStoryboardFromNode = useCreateStoryboard()
   const toStoryboard = (options?: StoryboardOptions) =>
@@ -50,7 +50,7 @@ export function useTextNode(context: NodeContext) {
     creating.value = false
   }
   useCanvasToolAction(node, {
-    available: id => id === 'text:storyboard' && uiActive?.value !== false && canMakeStoryboard(),
+    available: id => id === 'text:storyboard' && uiActive.value && canMakeStoryboard(),
     beforeOpen: () => (view.editing = false),
     run: makeStoryboard,
   })

@@ -30,7 +30,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   const models = useTextModels(node, client)
   const references = useNodeReferences(context)
   const beginWork = useCanvasWork()
-  const recordAside = useCanvasService('recordAside')!
+  const recordAside = useCanvasService('recordAside')
   const prompt = () => String(node.data.prompt ?? '').trim()
   let current = new AbortController()
   const cancel = () => current.abort()

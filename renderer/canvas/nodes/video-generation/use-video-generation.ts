@@ -39,7 +39,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   const { references, media: video, show, uploading } = generating
   const data = videoGenerationData(node.data)
   const graph = useCanvasGraph()
-  const batch = useCanvasService('batchCanvasHistory')!
+  const batch = useCanvasService('batchCanvasHistory')
   const client = useGenerationClient()
   const settings = useVideoSettings(context, data, references, client)
 

@@ -64,7 +64,7 @@ const STAY_ON_MOVE = ['image:crop', 'image:outpaint', 'image:mark', 'image:inpai
 /** A node's picture as its tools see it: one of them is open at a time, and one piece of work runs. */
 export function usePicture({ node }: NodeContext, host: PictureHost) {
   const graph = useCanvasGraph()
-  const files = useCanvasService('workspaceFiles')!
+  const files = useCanvasService('workspaceFiles')
   const beginWork = useCanvasWork()
   const tool = shallowRef<OpenTool>()
   const running = shallowRef<AbortController>()
@@ -109,7 +109,7 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
     node,
     graph,
     files,
-    batch: useCanvasService('batchCanvasHistory')!,
+    batch: useCanvasService('batchCanvasHistory'),
     addMedia: useNewMediaBlock(),
     models: () => host.client.getMediaModels(),
     anchor: secondaryTools.anchor,

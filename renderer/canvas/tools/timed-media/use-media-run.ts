@@ -75,12 +75,11 @@ export function useMediaRun({ node }: NodeContext, words: MediaRunWords) {
   const cancelling = shallowRef(false)
   const inFront = useCanvasService('canvasInFront')
   watch(
-    () => current.value?.byUser && inFront?.value === false,
+    () => current.value?.byUser && !inFront.value,
     left => left && cancel(),
   )
 
   async function run<Made extends { nodes: MadeNode[] }>(plan: MediaRunPlan<Made>, signal: AbortSignal) {
-    if (!batch || !workspaceFiles) throw failure('画布尚未就绪', 409)
     const kindsAreOn = () => plan.kinds.every(kind => canAddNode(nodeTypeOf(kind)))
     if (!kindsAreOn()) throw failure(words.kindMissing)
     const work = beginWork({ nodes: [node], unchanged: kindsAreOn, message: words.nodeChanged, signal })

@@ -43,7 +43,6 @@ export function useAssetActions(library: AssetLibrary) {
 
   /** Without a target, to the trash. */
   async function relocate({ path, sourceEntries }: SeenAsset, target?: string) {
-    if (!mutateWorkspaceFiles) throw failure('工作区文件操作尚未就绪', 409)
     await mutateWorkspaceFiles(library.directory(), { path, target, recursive: false, sourceEntries }, signal)
     if (isWithin(current.value, path)) current.value = target ? rebasePath(current.value, path, target) : ''
   }

@@ -22,7 +22,7 @@ const controls = [
  * the menu key, and Enter, which goes into the node; Escape comes back.
  */
 export function useNodeMenus({ graph, settings }: OpenCanvas) {
-  const active = useCanvasService('canvasUiActive')!
+  const active = useCanvasService('canvasUiActive')
 
   function open(node: GraphNode | undefined, at: CanvasPoint) {
     const elsewhere = node && inDocumentView(graph, node)

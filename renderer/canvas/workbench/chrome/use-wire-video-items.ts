@@ -13,7 +13,7 @@ export function useWireVideoItems(graph: CanvasGraph, menu: () => CanvasMenu) {
   return (): MenuItem[] => {
     const { wire, sources } = menu()
     const node = wire?.port.type === 'source' && !sources ? graph.findNode(wire.nodeId) : undefined
-    if (!node || node.data.outputs?.[wire!.port.id]?.dataType !== 'VIDEO' || !registry?.available(node))
+    if (!node || node.data.outputs?.[wire!.port.id]?.dataType !== 'VIDEO' || !registry.available(node))
       return []
     return actions.map(action => {
       const { label, icon } = toolActionById(`video:${action}`)!

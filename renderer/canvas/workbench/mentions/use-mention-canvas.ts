@@ -11,7 +11,7 @@ type Asked = { signal?: AbortSignal; [parameter: string]: unknown }
 /** What can be mentioned. Open canvases answer for themselves, as they are now; the server for all else. */
 export function useMentionCanvas(directory: () => string | undefined): MentionPicker {
   const inPage = useCanvasService('mentionCanvas')
-  const nodesOf = (canvasId: string) => inPage?.getMentionNodes(canvasId)
+  const nodesOf = (canvasId: string) => inPage.getMentionNodes(canvasId)
 
   async function inProject<Answer>(
     signal: AbortSignal | undefined,
@@ -42,10 +42,10 @@ export function useMentionCanvas(directory: () => string | undefined): MentionPi
   }
 
   return {
-    currentCanvasId: () => inPage?.currentCanvasId() ?? '',
+    currentCanvasId: () => inPage.currentCanvasId(),
     async canvases(asked) {
-      const listed = inPage?.canvases().map(({ id }) => ({ id, name: canvasNameOf(id) }))
-      return listed?.length ? listed : ask('canvases', asked)
+      const listed = inPage.canvases().map(({ id }) => ({ id, name: canvasNameOf(id) }))
+      return listed.length ? listed : ask('canvases', asked)
     },
     async nodes(asked) {
       const nodes = nodesOf(asked.canvasId)

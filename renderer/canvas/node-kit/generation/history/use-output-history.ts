@@ -24,7 +24,7 @@ export type OutputHistory = ReturnType<typeof useOutputHistory>
 /** In a generating node's body: all results that it has had, for agents and for `MediaHistory`. */
 export function useOutputHistory({ node, nodeTools }: NodeContext, options: OutputHistoryOptions) {
   const { mediaType, current, disabled, select } = options
-  const workspaceFiles = useCanvasService('workspaceFiles')!
+  const workspaceFiles = useCanvasService('workspaceFiles')
   const beginWork = useCanvasWork()
 
   async function paths(signal?: AbortSignal) {

@@ -64,7 +64,6 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
       })
     }
     try {
-      if (!persist) throw failure('画布尚未就绪，无法保存生成任务', 409)
       await work!.step(persist())
       if (node.data.taskRequestId !== requestId) throw failure('画布任务已变化，请重新操作', 409)
     } catch (error) {
@@ -77,7 +76,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
   async function apply(requestId: string, results: readonly GenerationOutput[]) {
     work ??= begin()
     // the main process has put them into the canvas file already, unless that was in use
-    if (takeStored) await work.step(takeStored())
+    await work.step(takeStored())
     const items = results.map(({ path, mimeType, downloadSource }) => ({
       path,
       mime: mimeType,

@@ -17,7 +17,7 @@ export type StoryboardCommit = ReturnType<typeof useStoryboardCommit>
 /** The only way in which a node's board is edited: all or nothing, as one step, and its bound nodes follow. */
 export function useStoryboardCommit(node: GraphNode, media: () => MediaIndex) {
   const graph = useCanvasGraph()
-  const batch = useCanvasService('batchCanvasHistory')!
+  const batch = useCanvasService('batchCanvasHistory')
   const { signal } = useCanvasWork()()
 
   /** One step of undo, unless the node is gone, or the board isn't the one that was read. */

@@ -58,9 +58,9 @@ export function useSegmentRemake({
   const { node } = context
   const graph = useCanvasGraph()
   const beginCanvasWork = useCanvasWork()
-  const files = useCanvasService('workspaceFiles')!
-  const save = useCanvasService('persistCanvasTaskBinding')!
-  const takeStored = useCanvasService('takeStoredCanvas')!
+  const files = useCanvasService('workspaceFiles')
+  const save = useCanvasService('persistCanvasTaskBinding')
+  const takeStored = useCanvasService('takeStoredCanvas')
   const run = () => data.segmentRemakeRun
   const running = job.run.generating
   const admitting = ref(false)

@@ -12,7 +12,7 @@ import { describeError } from '#renderer/kit'
  * well. `take` may refuse the picture by failing.
  */
 export function useProbedVideo(path: string, take?: (picture: ProbeStream) => void) {
-  const workspaceFiles = useCanvasService('workspaceFiles')!
+  const workspaceFiles = useCanvasService('workspaceFiles')
   const ffmpeg = useFfmpegRunner()
   const { step, signal } = useCanvasWork()()
   const probed = shallowReactive({ loading: true, error: '', revision: '' })

@@ -56,8 +56,8 @@ const REMAKE_PANEL_HEIGHT = 380
 /** Makes the nodes that edit or remake a video, wired to all that they need. Nothing is ordered. */
 export function useEditNodes(host: GraphNode) {
   const graph = useCanvasGraph()
-  const batch = useCanvasService('batchCanvasHistory')!
-  const files = useCanvasService('workspaceFiles')!
+  const batch = useCanvasService('batchCanvasHistory')
+  const files = useCanvasService('workspaceFiles')
   const ffmpeg = useFfmpegRunner()
 
   async function probe(

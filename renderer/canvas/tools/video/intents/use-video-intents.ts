@@ -55,7 +55,7 @@ export function useVideoIntents({ node, nodeTools }: NodeContext, { video, disab
   const nodes = useEditNodes(node)
   const { createLinked } = useLinkedNodes()
   const loaded = shallowRef<readonly MediaModel[]>()
-  const models = () => loaded.value ?? registry?.models.value ?? []
+  const models = () => loaded.value ?? registry.models.value
   const loadModels = async () => (loaded.value = await loadMediaModels())
   /** The intent whose dialog is open. */
   const dialog = shallowRef<VideoIntent>()

@@ -47,7 +47,7 @@ export function usePlayerActivity(
     onCleanup(() => observer.disconnect())
   })
 
-  const inFront = computed(() => visibility.value === 'visible' && uiActive?.value !== false)
+  const inFront = computed(() => visibility.value === 'visible' && uiActive.value)
   const near = computed(() => inSight.value && (fromAfar.value || intersects.value))
   const active = computed(() => inFront.value && (near.value || fullscreen.value))
 
@@ -56,7 +56,7 @@ export function usePlayerActivity(
     inFront,
     active,
     /** It should load without being asked to. Not while the view moves: most of what passes by isn't looked at. */
-    eager: computed(() => active.value && (isChosen(graph, node) || !(fromAfar.value || interacting?.value))),
+    eager: computed(() => active.value && (isChosen(graph, node) || !(fromAfar.value || interacting.value))),
     async bringIntoView() {
       if (!active.value && inFront.value) {
         await graph.fitView({ nodes: [node.id], duration: 0, padding: 0.25, maxZoom: 1 })
