@@ -1,4 +1,3 @@
-import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { loadSettings } from '#renderer/app-settings'
 import { followSystemScheme } from '#renderer/appearance'
@@ -25,7 +24,7 @@ export function startPage(page: Page) {
   // paints with the page's own copy at once
   void loadSettings().then(() => loadCloudTextModels())
   followControlTheme()
-  const app = createApp(PageRoot, { page }).use(createPinia())
+  const app = createApp(PageRoot, { page })
   // the first paint is in the user's language already
   const language = currentMessageLanguage()
   void Promise.all([loadMessageCatalog(language), loadShellCatalog(language)]).then(() => app.mount('#root'))
