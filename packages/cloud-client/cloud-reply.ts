@@ -1,7 +1,10 @@
 import { failure } from '#contracts/errors'
 import { recordOf } from '#contracts/json'
 
-/** Reads a JSON reply of the cloud; a refusal becomes an error with the cloud's own words and status. */
+/**
+ * Reads a JSON reply of the cloud; a refusal becomes an error with the cloud's own words and status. What isn't JSON
+ * comes from something on the way, such as a proxy, and says nothing of what was asked: the error is `unreadable`.
+ */
 export async function readCloudReply(response: Response, check: () => void): Promise<unknown> {
   const text = await response.text()
   check()
@@ -9,7 +12,8 @@ export async function readCloudReply(response: Response, check: () => void): Pro
   try {
     value = JSON.parse(text)
   } catch {
-    throw failure('返回内容无法识别，请稍后查看操作结果。', response.ok ? 502 : response.status)
+    const status = response.ok ? 502 : response.status
+    throw failure('返回内容无法识别，请稍后查看操作结果。', status, { unreadable: true })
   }
   if (response.ok) return value
   const reply = recordOf(value)

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { ReadableStream } from 'node:stream/web'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fetchPatiently, patienceWith } from './patience.ts'
@@ -14,14 +15,7 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     response.end()
   },
   '/stalled': (_, response) => response.write('0'),
-  async '/upload'(request, response) {
-    let size = 0
-    for await (const piece of request) {
-      size += piece.length
-      await pause(2)
-    }
-    response.end(String(size))
-  },
+  '/echo': (request, response) => void request.pipe(response),
 }
 const server = createServer((request, response) => void routes[request.url!]!(request, response))
 beforeAll(() => new Promise<void>(done => server.listen(0, '127.0.0.1', done)))
@@ -30,10 +24,10 @@ afterAll(() => {
   server.close()
 })
 
-const ask = (path: string, init: { method?: string; body?: BodyInit } = {}, limit = 300) => {
+const ask = (path: string, init: { method?: string; body?: BodyInit } = {}) => {
   const url = new URL(path, `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
   const signals = [new AbortController().signal]
-  return fetchPatiently((to, request) => fetch(to, request), url, { ...init, signals }, limit)
+  return fetchPatiently((to, request) => fetch(to, request), url, { ...init, signals }, 300)
 }
 const outOfPatience = { name: 'TimeoutError' }
 
@@ -46,8 +40,14 @@ test('what moves slowly goes on, and a reader may pause', async () => {
   const reply = await ask('/slow')
   await pause(400)
   expect(await reply.text()).toBe('012345')
-  const body = new Blob([new Uint8Array(60_000_000)]) // which takes twice as long as its patience
-  expect(await (await ask('/upload', { method: 'POST', body }, 1000)).text()).toBe('60000000')
+  const pieces = async function* () {
+    for (const piece of '012345') {
+      await pause(100)
+      yield Buffer.from(piece)
+    }
+  }
+  const body = ReadableStream.from(pieces()) as BodyInit
+  expect(await (await ask('/echo', { method: 'POST', body })).text()).toBe('012345')
 })
 
 test.each([

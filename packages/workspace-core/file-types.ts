@@ -102,6 +102,8 @@ type ImportedFile = AssetNaming & {
   mime: string
   /** A file on disk. */
   source: string
+  /** Nobody changes the source any more, and it goes away afterwards: it needs no copy. */
+  spent?: boolean
   revision?: string | null
 }
 

@@ -111,7 +111,10 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
           path,
           mime,
           revision,
-          stage: staging => staging.stream(createReadStream(source.source), { signal, maxBytes }),
+          stage: staging =>
+            source.spent
+              ? staging.move(source.source)
+              : staging.stream(createReadStream(source.source), { signal, maxBytes }),
           asBlob: true,
           naming: source,
           source,

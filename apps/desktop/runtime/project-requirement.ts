@@ -21,6 +21,7 @@ const withoutProject = new Set([
   '/api/imagine/email/verify-code',
   '/api/imagine/password/reset',
   '/api/imagine/workspace/projects',
+  '/api/imagine/workspace/projects/unfinished',
   '/api/imagine/workspace/projects/open',
   '/api/imagine/workspace/projects/rename',
   '/api/imagine/workspace/projects/remove',

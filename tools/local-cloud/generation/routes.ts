@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { z } from 'zod'
 import { explainUserError } from '#contracts/error-copy/error-explanation'
 import { failure } from '#contracts/errors'
@@ -128,7 +129,8 @@ export function generationRoutes({ accounts, control, jobs, prices, references }
         if (result.purgedAt) throw failure('生成文件暂存期已结束', 410)
         if ('cut' in (JSON.parse(result.commands) as object) && firstTime(result.id)) {
           response.writeHead(200, { 'content-type': result.mime, 'content-length': result.size })
-          return void response.write(Buffer.alloc(result.size >> 1), () => response.destroy())
+          const half = (await readFile(result.file)).subarray(0, result.size >> 1)
+          return void response.write(half, () => response.destroy())
         }
         await sendFile(request, response, result)
       },

@@ -363,16 +363,31 @@ test('of results that the cloud has dropped, those on this device are still show
   expect(localRecovery).toMatchObject({ total: 2, saved: 1, items: [{ index: 0, path }] })
 })
 
-test('a job that the cloud never knew fails after ten minutes', async () => {
+test('one answer that the job is unknown ends nothing; ten minutes of them free the node, and say nothing of the cost', async () => {
   const request = order({ prompt: '!missing\n塔' })
+  const asked = Promise.withResolvers<void>()
+  questionGate = asked.promise
   await submit(request)
-  passTime(9 * 60_000)
-  await ask(request.requestId)
-  expect((await ask(request.requestId)).body.status).not.toBe('failed')
-  passTime(60_000)
-  expect((await until(request.requestId, 'failed')).error).toBe(
-    '没有找到这条生成任务，本次未扣费，请重新发起',
-  )
+  passTime(11 * 60_000)
+  asked.resolve()
+  await expect.poll(() => requests.filter(sent => sent.includes(request.requestId)).length).toBeGreaterThan(1)
+  expect((await ask(request.requestId)).body.status).toMatch(/queued|running/)
+  passTime(10 * 60_000)
+  const { error, errorExplanation } = await until(request.requestId, 'failed')
+  expect([error, errorExplanation?.billing]).toEqual([
+    '生成服务找不到这条任务了；如果它后来完成，结果会自动存入项目。',
+    '可能已经扣费，重新生成前请先查看积分记录。',
+  ])
+})
+
+test('an order that the cloud never took is sent again under its id', async () => {
+  const before = await balance()
+  const request = order({ prompt: '树' })
+  await cloud.control('next', { text: '!busy' })
+  expect((await submit(request)).body).toMatchObject({ status: 'confirming' })
+  const { points } = await until(request.requestId, 'succeeded')
+  expect(await balance()).toBe(before - points!)
+  expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(2)
 })
 
 test.each([

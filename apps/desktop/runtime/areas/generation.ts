@@ -11,7 +11,8 @@ import type { TaskKind } from '#runtime/tasks/task-record'
 const REQUEST_BYTES = 256 * 1024 * 1024
 
 /** Ordering images and videos, following them and finding them again. */
-export function createGenerationArea({ tasks }: RuntimeServices): Area {
+export function createGenerationArea({ tasks, projectHolders }: RuntimeServices): Area {
+  projectHolders.add(tasks)
   const project = () => currentProject() || DEFAULT_PROJECT_ID
   const reference = ({ params }: RouteCall) => ({ request_id: params.id!, project_id: project() })
 

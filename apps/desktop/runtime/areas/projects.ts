@@ -5,7 +5,13 @@ import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
 /** The list of projects and what can be done with a whole one. */
-export function createProjectsArea({ store, files, systemTrash, projectHolders }: RuntimeServices): Area {
+export function createProjectsArea({
+  store,
+  files,
+  systemTrash,
+  projectHolders,
+  tasks,
+}: RuntimeServices): Area {
   const body = async ({ request, helpers }: RouteCall) => (await helpers.readJson(request)) as JsonRecord
 
   /** Agents stop before the files are looked at: what they were doing leaves some. */
@@ -42,6 +48,9 @@ export function createProjectsArea({ store, files, systemTrash, projectHolders }
           projects: projects.map(project => ({ ...project, fileCount: counts.get(project.id) ?? 0 })),
         }
       },
+      /** What a removal would cancel. */
+      'GET /api/imagine/workspace/projects/unfinished': ({ url }) =>
+        tasks.unfinished(url.searchParams.get('id') ?? ''),
       'POST /api/imagine/workspace/projects': async call => ({
         project: await store.createProject((await body(call)).name),
       }),

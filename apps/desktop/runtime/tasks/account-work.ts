@@ -7,8 +7,6 @@ export type AccountWork = {
   authRevision: number
   /** Ends when the account changes or the server stops. */
   signal: AbortSignal
-  /** The same with a time limit. */
-  within(milliseconds: number): AbortSignal
   isCurrent(): boolean
   assertCurrent(): void
   /** What the promise gives, as long as the account is the same by then. */
@@ -41,7 +39,6 @@ export function createAccountLifetime(cloud: CloudGateway) {
         account,
         authRevision,
         signal,
-        within: milliseconds => AbortSignal.any([signal, AbortSignal.timeout(milliseconds)]),
         isCurrent,
         assertCurrent,
         async keep(promise) {

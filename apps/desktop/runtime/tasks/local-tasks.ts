@@ -8,27 +8,36 @@ import type { CloudRequest } from '#cloud-client/cloud-gateway'
 import { createAccountLifetime } from './account-work.ts'
 import { createMediaProtocolCheck } from './media-protocol.ts'
 import { createReferenceStaging } from './reference-staging.ts'
+import { removeStaleDownloads } from './result-download.ts'
 import { createResultDelivery } from './result-delivery.ts'
 import { createResultSaving } from './result-saving.ts'
 import { SingleFlight } from './single-flight.ts'
 import {
+  abandon,
   assertTaskReply,
   beginSubmission,
   type CloudFailure,
   expire,
   failSubmission,
+  forgetMissing,
   interruptPreparation,
+  isLongMissing,
+  isRefusal,
+  LOST_MS,
+  noteMissing,
   notOrdered,
   postponeSaving,
+  refuse,
   requestCancellation,
   settleMissing,
   summarizeRequest,
   takeReply,
+  waitsForLost,
   waitsToSave,
 } from './task-changes.ts'
 import { readTaskHistory, type TaskHistoryQuery } from './task-history.ts'
 import type { GenerationTaskRecord, TaskKind, TaskReference } from './task-record.ts'
-import { isFinal, isSettled } from './task-record.ts'
+import { isFinal, isLost, isSettled } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 import { NEWEST_FIRST, TaskTable } from './task-table.ts'
 import { presentTask } from './task-view.ts'
@@ -61,13 +70,16 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   const services: TaskServices = { ...options, tasks, accounts }
   const ensureMediaProtocol = createMediaProtocolCheck(services)
   const references = createReferenceStaging({ ...services, ensureMediaProtocol })
-  const delivery = createResultDelivery(services)
+  const delivery = createResultDelivery(services, (requestId, work) => results.repair(requestId, work))
   const results = createResultSaving(services, delivery)
+  void removeStaleDownloads().catch(() => {}) // the next start tries again
 
   const submissions = new SingleFlight<GenerationTaskRecord>()
   const polls = new SingleFlight<GenerationTaskRecord>()
   const cancellations = new SingleFlight<GenerationTaskRecord>()
   const saves = new SingleFlight<void>()
+  /** Orders whose answer was lost, as they were sent. Their ids make sure that none is taken twice. */
+  const inDoubt = new Map<string, { order: JsonRecord; tries: number; notBefore: number }>()
 
   const timer = setInterval(() => void resume().catch(() => {}), RESUME_MS).unref()
 
@@ -91,25 +103,53 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       const task = await tasks.change(order, beginSubmission)
       if (task.status !== 'submitting') return task // cancelled meanwhile
 
-      const { request_id: requestId, kind } = order
-      const reply = await cloud.json(cloudPaths[kind].submit, {
-        method: 'POST',
-        headers: { 'x-workspace-project': 'default' },
-        body: { ...prepared, requestId, idempotencyKey: requestId, async: true },
-        signal: accounts.signal, // an account that leaves still wants to know the outcome
-      })
-      return await accept(task, reply)
+      inDoubt.set(order.request_id, { order: prepared, tries: 0, notBefore: 0 })
+      return await accept(task, await send(task, prepared))
     } catch (error) {
+      // the next start says what has become of a preparation that the app's end has interrupted
+      if (accounts.signal.aborted) throw error
       const task = await tasks.change(order, current => failSubmission(current, error as CloudFailure))
-      if (task.status === 'failed') throw notOrdered(error as CloudFailure)
+      if (task.status === 'failed') {
+        inDoubt.delete(order.request_id)
+        throw notOrdered(error as CloudFailure)
+      }
       if (!work.isCurrent()) throw failure('账号已切换，原任务仍保留在原账号', 409)
       return task
+    }
+  }
+
+  const send = ({ request_id: requestId, kind }: GenerationTaskRecord, order: JsonRecord) =>
+    cloud.json(cloudPaths[kind].submit, {
+      method: 'POST',
+      headers: { 'x-workspace-project': 'default' },
+      body: { ...order, requestId, idempotencyKey: requestId, async: true },
+      signal: accounts.signal, // an account that leaves still wants to know the outcome
+    })
+
+  /** The cloud doesn't know an order whose answer was lost. It never got it, or loses it now: either way it is one job. */
+  async function sendAgain(task: GenerationTaskRecord) {
+    const doubt = inDoubt.get(task.request_id)
+    if (!doubt || doubt.notBefore > Date.now() || task.result.cancellationRequested) return task
+    doubt.notBefore = Date.now() + Math.min(60_000, 2000 * 2 ** doubt.tries++)
+    try {
+      return await accept(task, await send(task, doubt.order))
+    } catch (error) {
+      if (!isRefusal(error as CloudFailure)) return task
+      // it may be refused for the very reason that the first one was taken
+      const { job } = cloudPaths[task.kind]
+      const reply = await cloud.json(`${job}/${task.request_id}`).catch(answer => {
+        if (!isUnknownJob(answer)) throw answer
+      })
+      if (reply) return accept(task, reply)
+      inDoubt.delete(task.request_id)
+      return tasks.change(task, current => refuse(current, error as CloudFailure))
     }
   }
 
   /** Records what the cloud tells of a job, and fetches the results of a finished one. */
   async function accept(task: GenerationTaskRecord, reply: unknown) {
     assertTaskReply(task, reply)
+    inDoubt.delete(task.request_id)
     const next = await tasks.change(task, current => takeReply(current, reply))
     if (next.status === 'saving') startSaving(next)
     return next
@@ -134,34 +174,53 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   async function ask(
     task: GenerationTaskRecord,
     path: string,
-    { limit, changed, ...request }: CloudRequest & { limit: number; changed: string },
+    { changed, ...request }: CloudRequest & { changed: string },
   ) {
     const work = accounts.begin(changed, task.account)
     try {
-      return await accept(task, await work.keep(cloud.json(path, { ...request, signal: work.within(limit) })))
+      return await accept(task, await work.keep(cloud.json(path, { ...request, signal: work.signal })))
     } catch (error) {
       work.assertCurrent()
-      const { status } = error as CloudFailure
-      const unsent = submissions.get(task.request_id)
-      if (status === 404 && task.status !== 'saving')
-        return unsent ? task : tasks.change(task, current => settleMissing(current, Date.now()))
-      if (status === 410) return tasks.change(task, current => expire(current, error as CloudFailure))
+      const { status, unreadable } = error as CloudFailure
+      if (isUnknownJob(error)) return missing(task)
+      if (status === 410 && !unreadable)
+        return tasks.change(task, current => expire(current, error as CloudFailure))
+      if (status) await tasks.change(task, forgetMissing)
       await postpone(task, error)
       throw error
     }
+  }
+
+  async function missing(task: GenerationTaskRecord) {
+    if (submissions.get(task.request_id)) return task // it is on its way
+    if (task.status === 'saving') {
+      startSaving(task) // what it has made may still be there
+      return task
+    }
+    const noted = await tasks.change(task, current => noteMissing(current, Date.now()))
+    if (!isLongMissing(noted, Date.now())) return submissions.run(task.request_id, () => sendAgain(noted))
+    try {
+      await cloud.refresh()
+    } catch (error) {
+      // a service that knows nobody knows no job either
+      await tasks.change(task, forgetMissing)
+      throw error
+    }
+    inDoubt.delete(task.request_id)
+    return tasks.change(task, current => settleMissing(current, Date.now()))
   }
 
   const sendCancellation = (task: GenerationTaskRecord) =>
     cancellations.run(task.request_id, () => {
       const path = `${cloudPaths.image.job}/${task.request_id}/cancel` // for both kinds
       const changed = '账号已切换，请重新读取原任务'
-      return ask(task, path, { method: 'POST', body: {}, limit: 15_000, changed })
+      return ask(task, path, { method: 'POST', body: {}, changed })
     })
 
   /** Takes an unfinished task one step further. */
   async function poll(task: GenerationTaskRecord) {
     const { request_id: id, status, result, kind } = task
-    if (isSettled(task) || saves.get(id)) return task
+    if ((isSettled(task) && !isLost(task)) || saves.get(id) || waitsForLost(task, Date.now())) return task
     if (result.submissionPhase) return submissions.get(id) ? task : tasks.change(task, interruptPreparation)
     if (status === 'saving') {
       if (waitsToSave(task, Date.now())) return task
@@ -173,13 +232,14 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       sendCancellation(task).catch(() => {}) // the next poll sends it again
     }
     const changed = 'Quorvex账户已切换，请重新读取原任务'
-    return polls.run(id, () => ask(task, `${cloudPaths[kind].job}/${id}`, { limit: 120_000, changed }))
+    return polls.run(id, () => ask(task, `${cloudPaths[kind].job}/${id}`, { changed }))
   }
 
   async function resume() {
     if (!cloud.account || accounts.signal.aborted) return
     void delivery.resume().catch(() => {})
-    for (const task of await tasks.unsettled(cloud.account)) poll(task).catch(() => {})
+    const open = await tasks.unsettled(cloud.account, Date.now() - LOST_MS)
+    for (const task of open) poll(task).catch(() => {})
   }
 
   return {
@@ -284,6 +344,28 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
         }))
     },
 
+    /** How many generations of a project would still end without cost, and how many have begun. */
+    async unfinished(project: string) {
+      await store.project(project)
+      const open = (await tasks.unsettled(cloud.account)).filter(
+        task => task.project_id === project && !isFinal(task.status),
+      )
+      const free = open.filter(({ status, result }) => status === 'queued' || result.submissionPhase).length
+      return { free, begun: open.length - free }
+    },
+
+    /** Nobody would see what comes of a project's generations once it has gone. */
+    prepareProjectRemoval: async (project: string) => ({
+      cancel() {},
+      async finish() {
+        for (const task of await tasks.unfinishedOf(project)) {
+          const left = await tasks.change(task, abandon)
+          // what can't be sent now goes with a later poll
+          if (!isFinal(left.status) && left.account === cloud.account) sendCancellation(left).catch(() => {})
+        }
+      },
+    }),
+
     /** Folders and files that running tasks still need; removing a canvas leaves them. */
     async canvasCleanupReferences(project: string) {
       const { account } = cloud
@@ -301,6 +383,10 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     },
   }
 }
+
+/** Only the cloud itself can say so, not something on the way. */
+const isUnknownJob = (error: unknown) =>
+  (error as CloudFailure).status === 404 && !(error as CloudFailure).unreadable
 
 function assertSameOrder(task: GenerationTaskRecord, order: GenerationTaskRecord) {
   const owner = ({ account, project_id, kind, directory }: GenerationTaskRecord) =>

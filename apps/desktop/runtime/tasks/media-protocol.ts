@@ -6,9 +6,8 @@ export function createMediaProtocolCheck({ cloud, accounts }: Pick<TaskServices,
   let last: { authRevision: number; passed: Promise<void> } | undefined
 
   async function check() {
-    const work = accounts.begin('账号已切换，请重新读取服务状态')
-    const signal = work.within(120_000)
-    assertDesktopMediaProtocol(await work.keep(cloud.json('/api/imagine/config', { signal })))
+    const { signal, keep } = accounts.begin('账号已切换，请重新读取服务状态')
+    assertDesktopMediaProtocol(await keep(cloud.json('/api/imagine/config', { signal })))
   }
 
   return async function ensureMediaProtocol() {

@@ -4,6 +4,7 @@ import { canvasMediaNodeId } from '#creative-core/canvas-media'
 import { patchCanvasMediaFiles } from '#creative-core/canvas-media-delivery'
 import { translate } from '#runtime-core/translation'
 import { canvasText } from './canvas-text.ts'
+import type { AccountWork } from './account-work.ts'
 import { SingleFlight } from './single-flight.ts'
 import { holdsItsBytes, isUntouched } from './task-media.ts'
 import type { GenerationTaskRecord, TaskFile } from './task-record.ts'
@@ -21,12 +22,18 @@ export type DeliveryRecord = {
 }
 
 const PREFIX = 'delivery:'
-const RETRY_MS = 30_000
+const FIRST_PAUSE_MS = 30_000
+const LONGEST_PAUSE_MS = 15 * 60_000
+
+/** Fetches the results again that the cloud doesn't recognise; true when others have come. */
+type Repair = (requestId: string, work: AccountWork) => Promise<boolean>
 
 /** Puts saved results on their canvas and tells the cloud that it may drop its copies. */
-export function createResultDelivery({ store, files, cloud, tasks, accounts }: TaskServices) {
+export function createResultDelivery({ store, files, cloud, tasks, accounts }: TaskServices, repair: Repair) {
   const running = new SingleFlight<void>()
-  const notBefore = new Map<string, number>()
+  const pauses = new Map<string, { until: number; length: number }>()
+  /** Revisions whose bytes have been read: a film is long, and the cloud may be away for hours. */
+  const sound = new Set<string>()
 
   /** True when a canvas has the results, or none is to have them. */
   async function patchCanvas({ request_id, project_id, directory, kind, result }: GenerationTaskRecord) {
@@ -81,10 +88,13 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
       await write(requestId, { ...record, canvasSaved: true })
     }
     // the cloud's copies are the only others
-    for (const file of savedFiles) if (!(await holdsItsBytes(files, project, file))) return false
+    for (const file of savedFiles) {
+      if (!sound.has(file.revision) && !(await holdsItsBytes(files, project, file))) return false
+      sound.add(file.revision)
+    }
     assertDeliveryResults(results)
     const path = `/api/imagine/desktop/tasks/${encodeURIComponent(requestId)}/delivered`
-    const signal = work.within(120_000)
+    const { signal } = work
     try {
       const reply = await work.keep(cloud.json(path, { method: 'POST', body: { results }, signal }))
       const { requestId: id, delivered } = (reply ?? {}) as { requestId?: string; delivered?: boolean }
@@ -93,18 +103,22 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
     } catch (error) {
       // the cloud has stopped waiting for it
       if (statusOf(error) === 410) return true
+      // a result that arrives the same once more is what it is
+      if (statusOf(error) === 422) return !(await repair(requestId, work))
       throw error
     }
   }
 
   /** Never fails: what didn't work is tried again by a later call. */
   async function deliver(requestId: string) {
-    if ((notBefore.get(requestId) ?? 0) > Date.now() || accounts.signal.aborted) return
+    const last = pauses.get(requestId)
+    if ((last?.until ?? 0) > Date.now() || accounts.signal.aborted) return
     await running.run(requestId, async () => {
       const done = await tryToDeliver(requestId).catch(() => false)
       if (done) await remove(requestId)
-      if (done) notBefore.delete(requestId)
-      else notBefore.set(requestId, Date.now() + RETRY_MS)
+      const length = last ? Math.min(LONGEST_PAUSE_MS, last.length * 2) : FIRST_PAUSE_MS
+      if (done) pauses.delete(requestId)
+      else pauses.set(requestId, { until: Date.now() + length, length })
     })
   }
 

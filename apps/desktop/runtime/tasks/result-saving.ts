@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
 import type { GenerationMediaItem } from '#contracts/generation/generation-records'
-import { bareType } from '#contracts/media/media-formats'
-import { bodyStream } from '#runtime-core/body-stream'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import { translate } from '#runtime-core/translation'
+import { hashFile } from '#workspace-core/file-hash'
 import type { AssetNaming } from '#workspace-core/file-types'
 import type { AccountWork } from './account-work.ts'
 import { canvasTitle } from './canvas-title.ts'
+import { fetchResult, type FetchedResult } from './result-download.ts'
 import type { createResultDelivery } from './result-delivery.ts'
 import { finishSaving, recordFile } from './task-changes.ts'
 import {
@@ -15,16 +16,12 @@ import {
   savedTaskFiles,
   taskDownloadPath,
   taskItemKey,
-  taskMediaExtension,
   taskResultItems,
 } from './task-media.ts'
 import type { GenerationTaskRecord, TaskReference } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 
-const kinds = {
-  image: { word: () => translate('图片'), downloadMs: 120_000 },
-  video: { word: () => translate('视频'), downloadMs: 600_000 },
-}
+const words = { image: () => translate('图片'), video: () => translate('视频') }
 
 /** Brings the results of a finished task into the project, each of them once. */
 export function createResultSaving(
@@ -46,57 +43,59 @@ export function createResultSaving(
   async function save(task: GenerationTaskRecord, work: AccountWork) {
     const missing = (await inspect(task)).filter(({ file }) => !file)
     const generatedName = missing.length ? await nameFor(task, work.signal) : undefined
-    for (const { item, index } of missing) await download(task, item, index, { work, generatedName })
+    for (const { item, index } of missing) {
+      const fetched = await fetchResult(cloud, task, item, work)
+      const path = await freePath(task, index, fetched.mime)
+      await keep(task, { item, index }, { ...fetched, path, revision: null, generatedName }, work)
+    }
     return publish(task, work)
   }
 
   async function nameFor(task: GenerationTaskRecord, signal: AbortSignal) {
-    const word = kinds[task.kind].word()
+    const word = words[task.kind]()
     const title = await canvasTitle(files, task, signal)
     return { title: title || word, createdAt: task.created_at, operation: title ? word : '' }
   }
 
-  async function download(
+  /** The project gets the file and the task hears of it, or neither. */
+  async function keep(
     task: GenerationTaskRecord,
-    item: GenerationMediaItem,
-    index: number,
-    { work, generatedName }: { work: AccountWork } & Pick<AssetNaming, 'generatedName'>,
+    { item, index }: { item: GenerationMediaItem; index: number },
+    file: FetchedResult & AssetNaming & { path: string; revision: string | null },
+    work: AccountWork,
   ) {
-    const address = URL.parse(item.url!, cloud.origin)
-    if (address?.origin !== cloud.origin || !address.pathname.startsWith('/api/imagine/'))
-      throw failure('生成结果地址不可信，已拒绝保存')
-    const signal = work.within(kinds[task.kind].downloadMs)
-    const response = await work.keep(cloud.request(address.pathname + address.search, { signal }))
-    const { ok, body, headers } = response
-    try {
-      if (!ok) throw failure('生成原件下载失败，将继续取回同一任务')
-      const mime = bareType(item.mime || headers.get('content-type') || '')
-      const extension = taskMediaExtension(mime)
-      if (!body || !mime.startsWith(`${task.kind}/`) || extension === 'bin') throw failure('生成原件格式无效')
-      const announced = headers.has('content-encoding') ? 0 : Number(headers.get('content-length'))
+    await files.importFiles([{ ...file, spent: true, sourceKind: 'generated' }], {
+      project: task.project_id,
+      signal: work.signal,
+      maxBytes: Infinity,
+      beforeCommit: work.assertCurrent,
+      onFileCommit: ({ mime }, committed) =>
+        tasks.change(task, current =>
+          recordFile(current, { index, key: taskItemKey(item), mime, ...committed }),
+        ),
+    })
+    await rm(file.source, { force: true })
+  }
 
-      await files.writeStream({
-        path: await freePath(task, index, mime),
-        project: task.project_id,
-        mime,
-        stream: bodyStream(response),
-        signal,
-        generatedName,
-        sourceKind: 'generated',
-        beforeCommit(size) {
-          work.assertCurrent()
-          if (!size) throw failure('生成原件为空')
-          if (announced > 0 && announced !== size) throw failure('生成原件尚未完整下载，将继续取回同一任务')
-        },
-        onFileCommit: ({ path, revision, size, sha256 }) =>
-          tasks.change(task, current =>
-            recordFile(current, { index, key: taskItemKey(item), path, mime, revision, size, sha256 }),
-          ),
-      })
-    } catch (error) {
-      body?.cancel().catch(() => {}) // the file store has ended it, or nobody reads it
-      throw error
+  /**
+   * The cloud says that what was saved isn't what it made. True when a file has been replaced by the original; one that
+   * arrives the same once more is what it is.
+   */
+  async function repair(requestId: string, work: AccountWork) {
+    const task = await tasks.find(requestId)
+    let isMended = false
+    for (const { item, index, file } of task ? await inspect(task) : []) {
+      if (!file) continue
+      const fetched = await fetchResult(cloud, task!, item, work)
+      if ((await hashFile(fetched.source)).sha256 === file.sha256) await rm(fetched.source, { force: true })
+      else {
+        const { path, revision } = file
+        await keep(task!, { item, index }, { ...fetched, path, revision }, work)
+        isMended = true
+      }
     }
+    if (isMended) await owe((await tasks.find(requestId))!, true)
+    return isMended
   }
 
   async function freePath(task: GenerationTaskRecord, index: number, mime: string) {
@@ -115,31 +114,42 @@ export function createResultSaving(
     work.assertCurrent()
     const task = await store.transaction(async () => {
       const saving = await tasks.get(reference)
-      const { source } = saving.result.localDownload!
-      const results = (await inspect(saving)).map(({ item, file }) => {
-        if (!file) throw failure('此设备原件尚未完整保存', 409)
-        return { item, file }
-      })
-      const media = results.map(({ item, file }) => localTaskMedia(saving.project_id, item, file))
+      const media = (await saved(saving)).map(({ item, file }) =>
+        localTaskMedia(saving.project_id, item, file),
+      )
       const finished = await tasks.change(reference, current => finishSaving(current, media))
-      const canvasSaved = await delivery.patchCanvas(finished)
-      if (source.parameters?.desktopDelivery === 1)
-        await delivery.write(finished.request_id, {
-          account: finished.account,
-          project: finished.project_id,
-          results: results.map(({ item, file: { size, sha256 } }) => ({ id: item.id!, size, sha256 })),
-          savedFiles: results.map(({ file: { path, revision, sha256 } }) => ({ path, revision, sha256 })),
-          canvasSaved,
-          expiresAt: source.parameters.desktopExpiresAt,
-        })
+      await owe(finished, await delivery.patchCanvas(finished))
       return finished
     })
     await delivery.deliver(task.request_id)
     return task
   }
 
+  async function saved(task: GenerationTaskRecord) {
+    return (await inspect(task)).map(({ item, file }) => {
+      if (!file) throw failure('此设备原件尚未完整保存', 409)
+      return { item, file }
+    })
+  }
+
+  /** The cloud is to hear what has been saved. */
+  async function owe(task: GenerationTaskRecord, canvasSaved: boolean) {
+    const { parameters } = task.result.localDownload!.source
+    if (parameters?.desktopDelivery !== 1) return
+    const results = await saved(task)
+    await delivery.write(task.request_id, {
+      account: task.account,
+      project: task.project_id,
+      results: results.map(({ item, file: { size, sha256 } }) => ({ id: item.id!, size, sha256 })),
+      savedFiles: results.map(({ file: { path, revision, sha256 } }) => ({ path, revision, sha256 })),
+      canvasSaved,
+      expiresAt: parameters.desktopExpiresAt,
+    })
+  }
+
   return {
     save,
+    repair,
     /** Whether all files are here already, so that the cloud needn't be asked. */
     async isComplete(task: GenerationTaskRecord) {
       const results = await inspect(task).catch(() => undefined)

@@ -3,7 +3,9 @@ import {
   type CloudFailure,
   expire,
   failSubmission,
+  forgetMissing,
   interruptPreparation,
+  noteMissing,
   postponeSaving,
   requestCancellation,
   settleMissing,
@@ -86,13 +88,31 @@ test('what the cloud tells never replaces what only this device knows', () => {
   expect(next).not.toHaveProperty('accessToken')
 })
 
-test('a job that the cloud never knew is settled as the user wanted it', () => {
-  const after = (minutes: number) => Date.parse(CREATED) + minutes * 60_000
-  expect(settleMissing(sent, after(9))).toBeUndefined()
-  expect(settleMissing(sent, after(10))).toMatchObject({ status: 'failed', submissionUncertain: false })
+test('a job is settled as missing after ten minutes in which the cloud said nothing else', () => {
+  const minutes = (count: number) => count * 60_000
+  const missingFor = (count: number, order: GenerationTaskRecord) =>
+    settleMissing({ ...order, result: { ...order.result, missing: { since: 0 } } }, minutes(count))
+  expect(noteMissing(sent, minutes(11))).toMatchObject({ missing: { since: minutes(11) } })
+  expect(settleMissing(sent, minutes(60))).toBeUndefined()
+  expect(missingFor(9, sent)).toBeUndefined()
+  expect(missingFor(10, sent)).toMatchObject({ status: 'failed', submissionUncertain: false })
   const unwanted = task({ status: 'confirming', cancellationRequested: true })
-  expect(settleMissing(unwanted, after(10))).toMatchObject({ status: 'cancelled', error: '' })
-  expect(settleMissing(task({ status: 'saving' }), after(10))).toBeUndefined()
+  expect(missingFor(10, unwanted)).toMatchObject({ status: 'cancelled', error: '' })
+  expect(missingFor(10, task({ status: 'saving' }))).toBeUndefined()
+  expect(
+    forgetMissing({ ...sent, result: { ...sent.result, missing: { since: 0 } } })?.missing,
+  ).toBeUndefined()
+})
+
+test('a job that the cloud has confirmed once never reads as free, and is taken up when it returns', () => {
+  const running = task({ status: 'running', missing: { since: 0 }, chargedPoints: 0, reservedPoints: 2 })
+  const lost = settleMissing(running, 600_000)!
+  expect(lost).toMatchObject({
+    status: 'failed',
+    errorExplanation: { billing: '可能已经扣费，重新生成前请先查看积分记录。' },
+  })
+  expect([lost.chargedPoints, lost.reservedPoints]).toEqual([undefined, undefined])
+  expect(takeReply(task(lost), { status: 'running' })).toMatchObject({ status: 'running' })
 })
 
 test('what was never sent is cancelled at once, and fails when the app has ended', () => {

@@ -10,13 +10,17 @@ import { normalizeReferenceHistory } from '#contracts/generation/reference-histo
 import { GENERATION_STATES } from '#contracts/generation/generation-rules'
 import { taskRequestFingerprint } from './task-fingerprint.ts'
 import type { GenerationTaskRecord, TaskFile, TaskResult } from './task-record.ts'
-import { isFinal, isSettled } from './task-record.ts'
+import { isFinal, isLost, isSettled } from './task-record.ts'
 
 /** A task and what has happened give its next state; undefined leaves it as it is. */
 type Change = TaskResult | undefined
 
-/** So long the cloud may take to know a job that it was sent. */
+/** So long the cloud may say that it doesn't know a job, before that is believed. */
 const UNKNOWN_MS = 10 * 60_000
+
+/** A job that the cloud has lost is asked about for as long as the cloud would keep its results. */
+export const LOST_MS = 24 * 3_600_000
+const LOST_PAUSE_MS = 60_000
 
 /** What stays of an order, to know it again and to show it. */
 export function summarizeRequest(requestId: string, request: JsonRecord): TaskResult {
@@ -43,6 +47,8 @@ export type CloudFailure = {
   status?: number
   errorExplanation?: GenerationErrorExplanation
   submissionNotStarted?: boolean
+  /** Something on the way has answered, not the cloud. */
+  unreadable?: boolean
   cause?: unknown
 }
 
@@ -55,37 +61,52 @@ const NEVER_CONNECTED = [
     .map(name => `net::ERR_${name}`),
 ]
 
-/** Only the cloud's own refusal, or that it was never reached, means that it hasn't taken the job. */
-function wasRefused({ result }: GenerationTaskRecord, error: CloudFailure) {
-  const { status = 0, submissionNotStarted, cause, message } = error
-  return Boolean(
-    result.submissionPhase ||
-    submissionNotStarted ||
-    NEVER_CONNECTED.includes((cause as { code?: string } | undefined)?.code ?? message) ||
-    (status >= 400 && status < 500 && status !== 408),
-  )
+/** The order has been turned away. */
+export const isRefusal = ({ status = 0, submissionNotStarted }: CloudFailure) =>
+  submissionNotStarted === true || (status >= 400 && status < 500 && status !== 408)
+
+/** Only a refusal, or that the cloud was never reached, means that it hasn't taken the job. */
+function wasNeverTaken({ result }: GenerationTaskRecord, error: CloudFailure) {
+  const { cause, message } = error
+  const code = (cause as { code?: string } | undefined)?.code ?? message
+  return Boolean(result.submissionPhase) || isRefusal(error) || NEVER_CONNECTED.includes(code)
 }
 
 /** For the page, to which any other status would mean that the cloud may have the job. */
 export function notOrdered(error: CloudFailure) {
-  const { status = 0, message } = error
-  if (status >= 400 && status < 500 && status !== 408) return error
-  const told = status ? message : '暂时连不上生成服务，本次没有发送。请检查网络后再试'
+  const { status = 0, message, unreadable } = error
+  const isOwnWord = status > 0 && !unreadable
+  if (isOwnWord && status >= 400 && status < 500 && status !== 408) return error
+  const told = isOwnWord ? message : '暂时连不上生成服务，本次没有发送。请检查网络后再试'
   return failure(told, 424, { cause: error })
 }
 
 export function failSubmission(task: GenerationTaskRecord, error: CloudFailure): Change {
   if (task.status !== 'submitting') return
-  const result = { ...task.result, ok: false, submissionPhase: undefined }
-  if (!wasRefused(task, error))
-    return {
-      ...result,
-      status: 'confirming',
-      submissionUncertain: true,
-      error: '提交结果待确认，正在查询原任务',
-    }
-  const { message, errorExplanation } = error
-  return { ...result, status: 'failed', submissionUncertain: false, error: message, errorExplanation }
+  if (wasNeverTaken(task, error)) return refuse(task, error)
+  return {
+    ...task.result,
+    ok: false,
+    status: 'confirming',
+    submissionUncertain: true,
+    error: '提交结果待确认，正在查询原任务',
+  }
+}
+
+/** The cloud hasn't taken the order, and won't. */
+export function refuse({ status, result }: GenerationTaskRecord, error: CloudFailure): Change {
+  if (status !== 'submitting' && status !== 'confirming') return
+  const { message, errorExplanation } = notOrdered(error) as CloudFailure
+  return {
+    ...result,
+    ok: false,
+    status: 'failed',
+    submissionPhase: undefined,
+    submissionUncertain: false,
+    missing: undefined,
+    error: message,
+    errorExplanation,
+  }
 }
 
 /** The app ended before anything was sent. */
@@ -115,9 +136,11 @@ export function assertTaskReply(
 
 /** Takes over what the cloud tells, unless it is older than what is known. A finished job is "saving" from here. */
 export function takeReply(task: GenerationTaskRecord, reply: TaskResult): Change {
-  if (isSettled(task) || goesBack(task.status, reply.status)) return
+  if ((isSettled(task) && !isLost(task)) || goesBack(task.status, reply.status)) return
   const { result } = task
   const job = mergeReply(result, reply)
+  if (result.abandoned && reply.status === 'succeeded')
+    return { ...job, status: 'cancelled', images: [], video: null }
   if (reply.status !== 'succeeded') return job
   if (reply.parameters?.desktopMediaExpiredAt)
     return {
@@ -147,7 +170,8 @@ function goesBack(from: string, to: string) {
 }
 
 function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: TaskResult): TaskResult {
-  const { requestFingerprint, requestFingerprintVersion, localDownload, cancellationRequested } = result
+  const { requestFingerprint, requestFingerprintVersion, localDownload, cancellationRequested, abandoned } =
+    result
   const histories = [result, reply, reply.parameters ?? {}].map(({ referenceHistory }) => referenceHistory)
   return {
     model: result.model,
@@ -157,22 +181,66 @@ function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: Task
     requestFingerprint,
     requestFingerprintVersion,
     localDownload,
+    abandoned,
     cancellationRequested: (cancellationRequested && !isFinal(reply.status)) || undefined,
   }
 }
 
-/** The cloud has never heard of the job. */
+/** The cloud says that it doesn't know the job. */
+export function noteMissing(task: GenerationTaskRecord, now: number): Change {
+  const { result } = task
+  if (isLost(task)) return { ...result, missing: { ...result.missing!, askAgain: now + LOST_PAUSE_MS } }
+  return isSettled(task) || result.missing ? undefined : { ...result, missing: { since: now } }
+}
+
+/** It has said something else, so the job may well be there. */
+export const forgetMissing = (task: GenerationTaskRecord): Change =>
+  task.result.missing && !isLost(task) ? { ...task.result, missing: undefined } : undefined
+
+export const isLongMissing = ({ result: { missing } }: GenerationTaskRecord, now: number) =>
+  missing !== undefined && now - missing.since >= UNKNOWN_MS
+
+/** A job that was lost is asked about now and then. */
+export const waitsForLost = ({ result: { missing } }: GenerationTaskRecord, now: number) =>
+  (missing?.askAgain ?? 0) > now
+
+/**
+ * The cloud has said for long enough that it doesn't know the job. It has never had one that it didn't confirm; but
+ * nobody knows what has become of one that it did, nor what it has cost.
+ */
 export function settleMissing(task: GenerationTaskRecord, now: number): Change {
-  const { status, result, created_at } = task
-  if (now - Date.parse(created_at) < UNKNOWN_MS || status === 'saving' || isSettled(task)) return
+  const { status, result } = task
+  if (!isLongMissing(task, now) || status === 'saving' || isSettled(task)) return
+  const isConfirmed = status !== 'submitting' && status !== 'confirming'
   const certain: TaskResult = {
     ...result,
+    missing: undefined,
     submissionUncertain: false,
     parameters: result.parameters && { ...result.parameters, submissionUncertain: false },
+    chargedPoints: undefined,
+    reservedPoints: undefined,
   }
-  return result.cancellationRequested
-    ? { ...certain, ok: true, status: 'cancelled', error: '' }
-    : { ...certain, ok: false, status: 'failed', error: '没有找到这条生成任务，本次未扣费，请重新发起' }
+  if (result.cancellationRequested) return { ...certain, ok: true, status: 'cancelled', error: '' }
+  if (!isConfirmed)
+    return { ...certain, ok: false, status: 'failed', error: '没有找到这条生成任务，本次未扣费，请重新发起' }
+  return {
+    ...certain,
+    ok: false,
+    status: 'failed',
+    missing: { since: now },
+    error: '生成服务找不到这条任务了；如果它后来完成，结果会自动存入项目。',
+    errorExplanation: { billing: '可能已经扣费，重新生成前请先查看积分记录。' },
+  }
+}
+
+/** The project has gone. What the cloud still does for it is cancelled, as far as that is possible. */
+export function abandon(task: GenerationTaskRecord): Change {
+  if (isSettled(task)) return isLost(task) ? { ...task.result, missing: undefined } : undefined
+  const { result, status } = task
+  if (result.submissionPhase) return requestCancellation(task)
+  if (status === 'saving')
+    return { ...result, ...result.localDownload?.source, status: 'cancelled', images: [], video: null }
+  return { ...result, abandoned: true, cancellationRequested: true }
 }
 
 /** The cloud no longer holds the job. */
@@ -194,8 +262,10 @@ export function expire(task: GenerationTaskRecord, { message, errorExplanation }
 
 /** In the transaction that stores the file, so that no file is there without its task knowing. */
 export function recordFile({ status, result }: GenerationTaskRecord, file: TaskFile): Change {
+  const isSame = (other: TaskFile) => other.index === file.index && other.path === file.path
   const { localDownload } = result
-  if (status !== 'saving' || !localDownload) throw failure('本地任务已变化，文件保存已停止', 409)
+  const isExpected = status === 'saving' || (status === 'succeeded' && localDownload?.files.some(isSame))
+  if (!isExpected || !localDownload) throw failure('本地任务已变化，文件保存已停止', 409)
   const others = localDownload.files.filter(({ index }) => index !== file.index)
   return { ...result, localDownload: { ...localDownload, files: [...others, file] } }
 }

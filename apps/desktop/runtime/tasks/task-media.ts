@@ -15,6 +15,12 @@ export function taskMediaExtension(mime: string) {
   return imageExtensions[mime] ?? videoOutputExtension(mime)
 }
 
+/** A result may have a type that no request would name. */
+export function resultExtension(mime: string) {
+  const known = taskMediaExtension(mime)
+  return known === 'bin' ? mime.slice(mime.indexOf('/') + 1).replace(/^x-/, '') : known
+}
+
 /** The results of a finished job, in their order; none unless all can be fetched and confirmed. */
 export function taskResultItems(kind: TaskKind, { images, video, parameters }: GenerationJob) {
   const items = kind === 'image' ? (Array.isArray(images) ? images : []) : video ? [video] : []
@@ -31,7 +37,7 @@ export function taskDownloadPath(
   mime: string,
   copy?: string,
 ) {
-  return `${directory}/${request_id}-${index}${copy ? `-original-${copy}` : ''}.${taskMediaExtension(mime)}`
+  return `${directory}/${request_id}-${index}${copy ? `-original-${copy}` : ''}.${resultExtension(mime)}`
 }
 
 /** What is safe of the task's results: the project file still holds what was downloaded. */

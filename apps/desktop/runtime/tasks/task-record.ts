@@ -27,6 +27,10 @@ export type TaskResult = GenerationJob & {
   requestFingerprint?: string
   requestFingerprintVersion?: 1
   localDownload?: TaskDownloadRecord
+  /** The cloud has said nothing since then but that it doesn't know the job. */
+  missing?: { since: number; askAgain?: number }
+  /** Its project has gone: whatever comes of it is dropped. */
+  abandoned?: true
   /** The cloud's own affair. */
   routeState?: unknown
 }
@@ -55,6 +59,10 @@ export type TaskFile = {
 const final: readonly unknown[] = ['succeeded', 'failed', 'cancelled', 'expired']
 
 export const isFinal = (status: unknown) => final.includes(status)
+
+/** The cloud took the job and then lost sight of it. Its node is free again, but a result would still be saved. */
+export const isLost = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>
+  status === 'failed' && result.missing !== undefined
 
 /** Nothing will happen to the task any more. One that failed in doubt may still turn out to run. */
 export const isSettled = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>

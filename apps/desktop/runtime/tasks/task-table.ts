@@ -35,15 +35,21 @@ export class TaskTable {
     return task
   }
 
-  /** Tasks that the cloud still has to be asked about. */
-  unsettled(account: string) {
+  /** Tasks that the cloud still has to be asked about; those that it has lost since then are among them. */
+  unsettled(account: string, lostSince = Number.MAX_SAFE_INTEGER) {
     return this.select(
       `account = ? AND status IN ('submitting', 'confirming', 'queued', 'running', 'saving', 'failed')
          AND (status <> 'failed' OR result ->> '$.submissionUncertain'
-           OR result ->> '$.parameters.submissionUncertain')
+           OR result ->> '$.parameters.submissionUncertain' OR result ->> '$.missing.since' > ?)
        ${NEWEST_FIRST}`,
       account,
+      lostSince,
     )
+  }
+
+  /** Of all accounts, with those that the cloud has lost. */
+  unfinishedOf(project: string) {
+    return this.select("project_id = ? AND status NOT IN ('succeeded', 'cancelled', 'expired')", project)
   }
 
   /** Enters a task, unless its id is taken: then it gives the task that has it. */

@@ -1,0 +1,113 @@
+import { hash, randomUUID } from 'node:crypto'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { GenerationJob } from '#contracts/generation/generation-records'
+import { startTestRuntime } from '#runtime/start-test-runtime'
+import { signIn, startTestCloud } from '#tools/local-cloud/testing'
+import { misbehaving } from './testing/misbehaving-cloud.ts'
+
+/** A longer run, such as QUOR_CLOUD_ORDERS=300, finds what is rare. */
+const ORDERS = Number(process.env.QUOR_CLOUD_ORDERS ?? 12)
+const SEED = Number(process.env.QUOR_CLOUD_SEED ?? 7)
+
+test(
+  'whatever the cloud does wrong, each order is paid once or not at all, every paid picture arrives, and nothing untrue is said of the cost',
+  { timeout: 60_000 + ORDERS * 3000 },
+  async () => {
+    vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
+    const service = await startTestCloud()
+    const directory = await mkdtemp(join(tmpdir(), 'quorvex-misbehaving-'))
+    const cloud = misbehaving(SEED)
+    const start = () =>
+      startTestRuntime({
+        directory,
+        origin: service.origin,
+        requestFetch: (url, init) => cloud.fetch(url, init),
+      })
+    let runtime = await start()
+    onTestFinished(async () => {
+      await runtime.stop()
+      await service.stop()
+      await rm(directory, { recursive: true, force: true })
+    })
+    const email = `${randomUUID()}@example.com`
+    await service.control('credits', { email, text: '10000' })
+    await runtime.ask('POST', '/api/imagine/email/verify-code', { email, code: '123456' })
+
+    // every look at the clock is twenty seconds later than the one before
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+    const clock = setInterval(() => vi.setSystemTime(Date.now() + 20_000), 100)
+    onTestFinished(() => {
+      clearInterval(clock)
+      vi.useRealTimers()
+    })
+
+    const ids: string[] = []
+    /** Of these the user was told that they cost nothing. */
+    const free = new Set<string>()
+    const last = new Map<string, GenerationJob>()
+    async function look(id: string) {
+      const { status, body } = await runtime.ask('GET', `/api/imagine/generation/${id}`)
+      if (status !== 200) return
+      last.set(id, body)
+      const { error = '', errorExplanation = {} } = body as GenerationJob
+      if (body.status === 'failed' && /未扣/.test(error + errorExplanation.billing)) free.add(id)
+    }
+    const isOpen = (id: string) =>
+      !['succeeded', 'failed', 'cancelled', 'expired'].includes(last.get(id)?.status ?? '')
+
+    for (let number = 0; number < ORDERS; number++) {
+      const requestId = randomUUID()
+      const names = {
+        requestId,
+        idempotencyKey: requestId,
+        async: true,
+        outputDirectory: `assets/${requestId}`,
+      }
+      const order = { model: 'gpt-image-2', prompt: `${number}`, size: '256x256', count: 1, ...names }
+      ids.push(requestId)
+      const placed = runtime.ask('POST', '/api/imagine/generate', order).then(
+        ({ status }) => void (status >= 400 && free.add(requestId)),
+        () => {}, // the app has ended meanwhile
+      )
+      await Promise.all([Promise.race([placed, pause(300)]), pause(150)])
+      await Promise.all(ids.filter(isOpen).slice(0, 20).map(look))
+      if (number % 8 === 5) {
+        await runtime.stop()
+        runtime = await start()
+      }
+    }
+    cloud.isCalm = true
+    await expect
+      .poll(
+        async () => {
+          await Promise.all(ids.filter(isOpen).map(look))
+          return ids.filter(isOpen)
+        },
+        { timeout: 50_000 + ORDERS * 1000, interval: 200 },
+      )
+      .toEqual([])
+
+    const user = await signIn(service, email)
+    const told: Record<string, number> = {}
+    for (const id of ids) {
+      const job = await user.ask('GET', `/api/imagine/generation/${id}`)
+      const shown = last.get(id)!
+      told[`${shown.status} / ${job.status ?? 'never taken'}`] ??= 0
+      told[`${shown.status} / ${job.status ?? 'never taken'}`]! += 1
+      if (job.httpStatus === 404) continue
+      expect([id, free.has(id)]).toEqual([id, false])
+      expect([id, shown.status, shown.error]).toEqual([id, 'succeeded', undefined])
+      const made = await (await user.send('GET', job.images[0].url)).bytes()
+      const kept = await (await runtime.request(shown.images![0]!.url!)).bytes()
+      expect([id, hash('sha256', kept)]).toEqual([id, hash('sha256', made)])
+    }
+    const { items } = await user.ask('GET', '/api/imagine/ledger')
+    const paid = items.filter(({ reason }: { reason: string }) => reason === '图片生成').length
+    expect(paid).toBe(Math.min(200, told['succeeded / succeeded'] ?? 0))
+    if (process.env.QUOR_CLOUD_ORDERS) console.log(told)
+  },
+)
