@@ -24,7 +24,7 @@ export function useZoomScope(element: Readonly<Ref<HTMLElement | null>>, zoom: (
   const selector = ZOOMED.map(
     part => `[data-zoom-scope='${name}'] .vue-flow__node:not([data-out-of-sight]) ${part}`,
   ).join(', ')
-  const focused = `[data-zoom-scope='${name}'] .vue-flow__node:focus-visible`
+  const focused = `[data-zoom-scope='${name}'] .vue-flow__node[data-by-keyboard]`
   sheet.insertRule(`${selector}, ${focused} { --canvas-zoom: 1 }`)
   const { style } = sheet.cssRules[0] as CSSStyleRule
   document.adoptedStyleSheets.push(sheet)
