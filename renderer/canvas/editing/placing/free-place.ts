@@ -22,19 +22,27 @@ export function freePlace(
   return { x, y }
 }
 
-/** Gives each new node the next place in a block that begins at a point and grows to the right, then down. */
-export function placeInRows(start: CanvasPoint, count: number, obstacles: readonly Box[]) {
+/**
+ * Gives each new node the next place in a block that begins where the user has pointed, or where there is room for the
+ * first, and grows to the right, then down.
+ */
+export function placeInRows(
+  start: CanvasPoint | ((first: Size) => CanvasPoint),
+  count: number,
+  obstacles: readonly Box[],
+) {
   const taken = [...obstacles]
   const columns = Math.ceil(Math.sqrt(count))
-  let next = start
   let placed = 0
-  let bottom = start.y
+  let first: CanvasPoint
+  let next: CanvasPoint
+  let bottom = -Infinity
   return (size: Size): CanvasPoint => {
-    // the first lies where the user has pointed
-    const at = placed ? slide({ ...next, ...size }, taken, 'x', true) : start
+    first ??= typeof start === 'function' ? start(size) : start
+    const at = placed ? slide({ ...next, ...size }, taken, 'x', true) : first
     taken.push({ x: at.x, y: at.y, ...size })
     bottom = Math.max(bottom, at.y + size.height)
-    next = ++placed % columns ? { x: at.x + size.width + GAP, y: at.y } : { x: start.x, y: bottom + GAP }
+    next = ++placed % columns ? { x: at.x + size.width + GAP, y: at.y } : { x: first.x, y: bottom + GAP }
     return { x: at.x, y: at.y }
   }
 }

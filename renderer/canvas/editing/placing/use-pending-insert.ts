@@ -6,19 +6,17 @@ import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-serv
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import type { PendingCanvasInsert } from '#renderer/page'
-import { freePlace } from './free-place.ts'
-import { occupiedBoxes } from './place-beside.ts'
+import { placeInView } from './place-in-view.ts'
 import { showNodes } from './show-nodes.ts'
 
 type InsertOptions = {
   canvas: OpenCanvas
-  element: Readonly<{ value: HTMLElement | null }>
   active: ComputedRef<boolean>
   save: () => Promise<unknown>
 }
 
 /** Places what another page of the studio has handed over, saves, and says so. A node that is there already stays alone. */
-export function usePendingInsert({ canvas, element, active, save }: InsertOptions) {
+export function usePendingInsert({ canvas, active, save }: InsertOptions) {
   const pending = useCanvasService('pendingCanvasInsert')
   const acknowledge = useCanvasService('pendingCanvasInsertAck')
 
@@ -33,28 +31,19 @@ export function usePendingInsert({ canvas, element, active, save }: InsertOption
         const id = crypto.randomUUID()
         await history.batch(() => {
           const node = nodeFor(insert)
-          const position = freePlace(upperMiddle(), findNodeKind(node.type)!.size, occupiedBoxes(graph))
+          const position = placeInView(graph, findNodeKind(node.type)!.size)
           graph.addNodes({ id, position, ...node })
         })
         void showNodes(graph, [id])
       }
       await save()
-      acknowledge?.(insert.id, insert.kind)
+      acknowledge(insert.id, insert.kind)
     } catch (error) {
       if (!signal.aborted) showErrorToast(error, '画布尚未就绪')
     }
   }
 
-  /** Of what is seen, left by half a node. */
-  function upperMiddle() {
-    const { left, top, width, height } = element.value!.getBoundingClientRect()
-    return canvas.graph.screenToFlowCoordinate({
-      x: left + width / 2 - 160,
-      y: top + Math.min(height / 2, 280),
-    })
-  }
-
-  watch([() => pending?.value, active], ([insert, ready]) => insert && ready && void place(insert), {
+  watch([() => pending.value, active], ([insert, ready]) => insert && ready && void place(insert), {
     immediate: true,
     flush: 'post',
   })

@@ -8,6 +8,7 @@ import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { placeInRows } from '#renderer/canvas/editing/placing/free-place'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
+import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { showErrorToast } from '#renderer/kit'
@@ -28,14 +29,15 @@ const PROMPT_HEIGHT = 300
 /**
  * Makes a node of each file from the user's computer. The nodes are there at once and store their files by
  * themselves, in view and selected: several can be arranged or grouped at once. A file that can't be taken is told of,
- * and the others still come.
+ * and the others still come. Without a place, they come into the middle of the view.
  */
-export async function importFilesAsNodes(canvas: OpenCanvas, files: readonly File[], at: CanvasPoint) {
-  const next = placeInRows(at, files.length, occupiedBoxes(canvas.graph))
+export async function importFilesAsNodes(canvas: OpenCanvas, files: readonly File[], at?: CanvasPoint) {
+  const { graph } = canvas
+  const next = placeInRows(at ?? placeInView.bind(null, graph), files.length, occupiedBoxes(graph))
   const place: Placing = ({ kind, pixels }) => next(plannedSize(kind, pixels))
   const made = await importEach(canvas, files, place)
   const ids = made.map(({ id }) => id)
-  if (ids.length) void showNodes(canvas.graph, ids, { gently: true })
+  if (ids.length) void showNodes(graph, ids, { gently: true })
 }
 
 /** The same for pictures, clips and sounds that a node is to use: they come to its left, each in a free place. */

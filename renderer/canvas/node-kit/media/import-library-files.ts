@@ -6,16 +6,21 @@ import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { placeInRows } from '#renderer/canvas/editing/placing/free-place'
 import { occupiedBoxes } from '#renderer/canvas/editing/placing/place-beside'
+import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { nodeTypeOf, plannedSize } from './import-files.ts'
+import { storedMediaPixels } from './media-size.ts'
 import { retainedPath, statCanvasAsset, type CanvasAsset } from './library-files.ts'
 
-/** Makes a node of each of the project's own files: all of them, or none when one can't be taken. */
+/**
+ * Makes a node of each of the project's own files: all of them, or none when one can't be taken. Without a place, they
+ * come into the middle of the view.
+ */
 export async function importWorkspaceFilesAsNodes(
   { graph, signal: canvasSignal }: OpenCanvas,
   files: WorkspaceFileClient,
   paths: readonly string[],
-  at: CanvasPoint,
+  at?: CanvasPoint,
 ) {
   const signal = canvasSignal()
   const plans = await Promise.all(paths.map(path => planNode(files, path, signal)))
@@ -27,12 +32,12 @@ export async function importWorkspaceFilesAsNodes(
   await files.copyBatch(copies, signal)
   signal.throwIfAborted()
 
-  const place = placeInRows(at, plans.length, occupiedBoxes(graph))
+  const place = placeInRows(at ?? placeInView.bind(null, graph), plans.length, occupiedBoxes(graph))
   graph.addNodes(
     plans.map(({ id, asset: { kind }, data }) => ({
       id,
       type: nodeTypeOf(kind),
-      position: place(plannedSize(kind)),
+      position: place(plannedSize(kind, storedMediaPixels(data))),
       data,
     })),
   )
@@ -46,7 +51,10 @@ async function planNode(files: WorkspaceFileClient, path: string, signal: AbortS
   const id = crypto.randomUUID()
   if (asset.kind === 'text') return { id, asset, target: path, data: await textData(files, asset, signal) }
   const target = retainedPath(id, path)
-  return { id, asset, target, data: mediaData(asset, target) }
+  // a picture then has its proportion, and its room, from the first moment
+  const isPicture = asset.kind === 'image'
+  const mediaPixels = isPicture ? await files.readImageSize(path, signal).catch(() => undefined) : undefined
+  return { id, asset, target, data: { ...mediaData(asset, target), ...(mediaPixels && { mediaPixels }) } }
 }
 
 async function textData(

@@ -4,7 +4,6 @@ import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
 import { freePlace } from '#renderer/canvas/editing/placing/free-place'
@@ -77,8 +76,11 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
     const size = plannedSize(classifyMediaFile(pasted[0]!).kind ?? 'text')
     return importFiles(pasted, freePlace(at, size, occupiedBoxes(canvas.graph)))
   }
-  const importAsset = (path: string, at: CanvasPoint) =>
-    importing(() => importWorkspaceFilesAsNodes(canvas, files(), [path], at))
+  const importAsset = (path: string, at?: CanvasPoint) =>
+    importing(async () => {
+      const made = await importWorkspaceFilesAsNodes(canvas, files(), [path], at)
+      void showNodes(canvas.graph, made, { gently: true })
+    })
 
   const isDropHere = ({ dataTransfer, target }: DragEvent) =>
     active.value &&
@@ -108,13 +110,7 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
     void pasteAt(pasted, canvas.pointer())
   })
 
-  on('quor-canvas-add-asset', ({ path }) => {
-    const view = canvas.graph.vueFlowRef.value!
-    const [{ left, top, height }, lane] = [view.getBoundingClientRect(), freeHorizontalLanes(view)]
-    const middle = { x: left + lane.left + lane.width / 2 - 160, y: top + height / 2 - 120 }
-    const at = canvas.graph.screenToFlowCoordinate(middle)
-    if (path) void importAsset(path, freePlace(at, plannedSize('video'), occupiedBoxes(canvas.graph)))
-  })
+  on('quor-canvas-add-asset', ({ path }) => void (path && importAsset(path)))
   on('quor-canvas-add-reference', ({ nodeId, accept }) => {
     const taken = inputTypes(canvas, nodeId).filter(type => !accept?.length || accept.includes(type))
     void importBeside(nodeId, taken, made => {
