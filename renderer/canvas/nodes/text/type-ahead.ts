@@ -1,0 +1,8 @@
+/** The letter that a key types where there's no field to take it yet; empty for any other key. The key is used up. */
+export function typedAhead(event: KeyboardEvent) {
+  const { key, ctrlKey, metaKey, altKey } = event
+  if (key.length > 1 || ctrlKey || metaKey || altKey) return ''
+  event.preventDefault()
+  event.stopPropagation()
+  return key
+}
