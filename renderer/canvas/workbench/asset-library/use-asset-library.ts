@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { freeName, safeAssetName } from '#contracts/workspace/asset-name'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
@@ -10,6 +11,7 @@ import {
   type WorkspaceFileEntry,
   readFileHeader,
 } from '#renderer/files'
+import { userErrorText } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { useLang } from '#renderer/language'
 import { assetFilter } from './asset-rows.ts'
@@ -93,25 +95,33 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
   const passes = computed(() => assetFilter(search.value, tags.chosen.value))
   const allFiles = computed(() => (root.value ? filesBelow(root.value) : []))
 
-  /** Stops at the first file that it can't take; those before it stay. */
+  /** Of several files, those that can't be taken are named, and the others come. */
   async function upload(picked: readonly File[]) {
     if (!picked.length || uploading.value) return
     uploading.value = true
     const folder = target.value
+    const failures = new Map<string, unknown>()
     try {
       const taken = takenPaths((await files().list('', signal)).entries)
-      for (const file of picked) {
-        const { kind, mimeType } = classifyMediaFile(file)
-        if (!kind) throw failure('不支持的文件类型')
-        const path = freeName(joinPath(folder, safeAssetName(file.name, file.type)), taken)
-        const content = file.slice(0, file.size, mimeType)
-        await files().write(path, content, true, signal, undefined, { originalName: file.name })
-      }
+      for (const file of picked)
+        await store(file, folder, taken).catch(error => failures.set(file.name, error))
     } catch (error) {
       tell(error)
     }
+    if (failures.size) {
+      const [names, [reason]] = [[...failures.keys()].join(', '), failures.values()]
+      tell(failure(msg`未能上传 ${names}：${userErrorText(reason)}`))
+    }
     await reload()
     uploading.value = false
+  }
+
+  async function store(file: File, folder: string, taken: Set<string>) {
+    const { kind, mimeType } = classifyMediaFile(file)
+    if (!kind) throw failure('不支持的文件类型')
+    const path = freeName(joinPath(folder, safeAssetName(file.name, file.type)), taken)
+    const content = file.slice(0, file.size, mimeType)
+    await files().write(path, content, true, signal, undefined, { originalName: file.name })
   }
 
   /** Gives its path. */
