@@ -1,3 +1,5 @@
+import { messageOf } from '#contracts/errors'
+
 /** For a page in a plain browser; the desktop app keeps its own list, and asks before the window closes. */
 const saves = new Set<() => unknown>()
 
@@ -7,9 +9,18 @@ const saves = new Set<() => unknown>()
  */
 export function onPageSave(save: () => unknown): () => void {
   const { quorDesktop } = window
-  if (quorDesktop) return quorDesktop.registerSaveHandler(save)
+  if (quorDesktop) return quorDesktop.registerSaveHandler(() => settle(save))
   saves.add(save)
   return () => void saves.delete(save)
+}
+
+/** The host's world hears only of what can be cloned: a promise with anything else would never settle there. */
+async function settle(save: () => unknown) {
+  try {
+    await save()
+  } catch (error) {
+    throw new Error(messageOf(error))
+  }
 }
 
 /** Brings to disk what the page still holds. */

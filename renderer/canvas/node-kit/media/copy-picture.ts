@@ -3,7 +3,8 @@ import { loadImage } from '#renderer/media'
 /** Puts a picture on the system's clipboard, as PNG: programs take nothing else from there. */
 export async function copyPicture(file: Blob) {
   const png = file.type === 'image/png' ? file : await toPng(file)
-  if (window.quorDesktop) window.quorDesktop.writeClipboardImage(new Uint8Array(await png.arrayBuffer()))
+  if (window.quorDesktop)
+    await window.quorDesktop.writeClipboardImage(new Uint8Array(await png.arrayBuffer()))
   else await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])
 }
 

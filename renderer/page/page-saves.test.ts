@@ -1,0 +1,24 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { onPageSave } from './page-saves.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('what a save answers or fails with gets to the host’s world', async () => {
+  const handlers: Array<() => unknown> = []
+  const registerSaveHandler = (handler: () => unknown) => handlers.push(handler)
+  vi.stubGlobal('window', { quorDesktop: { registerSaveHandler } })
+  onPageSave(async () => () => 'no clone of a function')
+  onPageSave(() => Promise.reject(new DOMException('上传已取消', 'AbortError')))
+  onPageSave(() => {
+    throw { message: 'Disk full', retry: () => {} }
+  })
+  const [saved, aborted, failed] = await Promise.allSettled(handlers.map(async handler => handler()))
+  expect(saved).toEqual({ status: 'fulfilled', value: undefined })
+  for (const [end, message] of [
+    [aborted, '上传已取消'],
+    [failed, 'Disk full'],
+  ] as const) {
+    const { reason } = end as PromiseRejectedResult
+    expect(structuredClone(reason)).toEqual(new Error(message))
+  }
+})
