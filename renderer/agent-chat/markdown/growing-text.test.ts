@@ -17,6 +17,12 @@ test('the definition of a link at the end is known to every chunk', () => {
   expect(chunks.map(chunk => chunk.startsWith('[a]: https://a.test\n\n[a] [a]'))).toEqual([true, true])
 })
 
+test('what no parser can take is text: at once where it can be told apart, else the whole message', () => {
+  expect(createChunker()('>'.repeat(30)).chunks).toEqual([`${'>'.repeat(10)}\u2060${'>'.repeat(20)}`])
+  expect(createChunker()('- '.repeat(30)).chunks).toEqual(['- '.repeat(30)])
+  expect(() => createChunker()('![a '.repeat(100) + '](b)'.repeat(100))).toThrow()
+})
+
 test('a reveal catches up with what lags far behind, and never shows half a character', () => {
   expect(revealedLength('a'.repeat(1000), 0, 50)).toBe(300)
   expect(revealedLength('a😀😀', 0, 32)).toBe(3)

@@ -11,8 +11,8 @@ const LONGEST_CHUNK = 8192
 const OPEN_BLOCKS = 3
 const DEFINITION = /^ {0,3}\[(?!\^)[^\]\n]+\]:/
 
-/** Quotes and lists in one another, in one line. More than a reader can tell apart, and the parser takes ever longer. */
-const DEEP_NESTING = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){50}/gm
+/** Quotes and lists in one another, in one line: more than there is room for, and the parser takes ever longer. */
+const DEEP_NESTING = /^(?![-* \t]+$)(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){10}/gm
 const MOST_OPEN_IMAGES = 50
 /** Invisible, and before it nothing begins a quote or a list. */
 const WORD_JOINER = '\u2060'
