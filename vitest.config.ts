@@ -1,12 +1,10 @@
-import { globSync, readFileSync } from 'node:fs'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { unsteadyTests } from './tools/setup/unsteady-tests.ts'
 
 const TESTS = '{packages,apps,renderer,tools,tests}/**/*.test.ts'
-const STARTS_A_BROWSER =
-  /\b(open\w*Desk|openTestPage|useScenePage|launchBrowser|createChromiumShell|findChromium|createBrowserRuntime)\(/
-const inBrowser = globSync(TESTS).filter(file => STARTS_A_BROWSER.test(readFileSync(file, 'utf8')))
+/** Tests that need a browser or the built page say so in their names: `npm run quick` leaves them out. */
+const IN_BROWSER = TESTS.replace('*.test.ts', '*.browser.test.ts')
 
 export default defineConfig({
   plugins: [vue()],
@@ -20,8 +18,8 @@ export default defineConfig({
     hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
     projects: [
-      { extends: true, test: { name: 'browser', include: inBrowser, retry: process.env.CI ? 1 : 0 } },
-      { extends: true, test: { name: 'node', include: [TESTS], exclude: inBrowser } },
+      { extends: true, test: { name: 'browser', include: [IN_BROWSER], retry: process.env.CI ? 1 : 0 } },
+      { extends: true, test: { name: 'node', include: [TESTS], exclude: [IN_BROWSER] } },
     ],
   },
 })

@@ -66,7 +66,7 @@ export async function openTestDesk() {
     XDG_CACHE_HOME: join(home, '.cache'),
     LANG: 'C.UTF-8',
     LC_ALL: '',
-    LANGUAGE: 'en_US',
+    LANGUAGE: 'zh_CN',
   }
   /** Every process that the app has started here, and that still runs. */
   const processes = () =>

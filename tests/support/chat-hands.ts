@@ -1,11 +1,11 @@
 import type { KeyInput, Page } from 'puppeteer-core'
+import { control } from '#tests/support/control'
 
 const CHAT = '.agentConversation:not([inert])'
 
 /** Hands and eyes for the agent's chat, in English. */
 export function chatHands(page: Page) {
-  const press = (name: string, role = 'button') =>
-    page.locator(`::-p-aria([role="${role}"][name="${name}"])`).click()
+  const press = (name: string, role?: string) => control(page, name, role).click()
 
   /** The words of each element, as one line. */
   const texts = (selector: string) =>

@@ -1,9 +1,9 @@
 import type { Page } from 'puppeteer-core'
+import { control } from '#tests/support/control'
 
 /** Presses and reads what the libraries show, by the names that a screen reader would say. */
 export function libraryHands(page: Page) {
-  const named = (role: string, name: string, within = '') =>
-    page.locator(`${within} ::-p-aria([name="${name}"][role="${role}"])`.trim())
+  const named = (role: string, name: string, within = '') => control(page, name, role, within)
   return {
     named,
     async press(...names: string[]) {

@@ -6,6 +6,7 @@ import type { JsonRecord } from '#contracts/json'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openCanvasDesk } from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 
 export type MediaDesk = Awaited<ReturnType<typeof openMediaDesk>>
 
@@ -65,11 +66,11 @@ export async function openMediaDesk(address?: string) {
       await chooser.accept(names.map(at))
     },
     async click(...names: string[]) {
-      for (const name of names) await page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
+      for (const name of names) await control(page, name).click()
     },
     async choose(menu: string, item: string) {
       await page.locator(`.node-toolbar ::-p-aria(${menu})`).click()
-      await page.locator(`[role=menu] ::-p-aria([name="${item}"][role="menuitem"])`).click()
+      await control(page, item, 'menuitem', '[role=menu]').click()
     },
     says: (words: string) => page.waitForSelector(`::-p-text(${JSON.stringify(words)})`),
     /** One of a node's functions, which agents also call on nodes that are out of sight. */

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ComponentInternalInstance, VNode } from 'vue'
+import { control } from '#tests/support/control'
 import type { ReceivedOrder } from '#tools/local-cloud/generation/received-order'
 import { openTestDesk, type TestApp } from './app.ts'
 
@@ -121,8 +122,7 @@ export async function openPictureDesk() {
         ),
       ),
     )
-  const named = (role: string, name: string) =>
-    app.page.locator(`::-p-aria([role="${role}"][name="${name}"])`)
+  const named = (role: string, name: string) => control(app.page, name, role)
 
   return {
     get page() {

@@ -28,6 +28,7 @@ const commands: Record<string, Step[]> = {
   check: checks,
   // whoever names files wants their result soon, and may share the tree with others' unfinished work
   test: [installSystemTools, ...(rest.length ? [] : checks), buildPage, ['vitest', 'run']],
+  quick: [installSystemTools, ...(rest.length ? [] : checks), ['vitest', 'run', '--project', 'node']],
 }
 
 const steps = commands[name]

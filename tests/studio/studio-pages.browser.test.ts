@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Page, Target } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { control } from '#tests/support/control'
 import { signIn } from '#tools/local-cloud/testing'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
@@ -20,8 +21,7 @@ beforeAll(async () => {
 })
 afterAll(() => desk[Symbol.asyncDispose]())
 
-const press = (role: string, name: string, on = page) =>
-  on.locator(`::-p-aria([role="${role}"][name="${name}"])`).click()
+const press = (role: string, name: string, on = page) => control(on, name, role).click()
 const fill = (name: string, text: string) => page.locator(`::-p-aria([name="${name}"])`).fill(text)
 const textOf = (on: Page) => on.evaluate(() => document.body.innerText)
 const shown = (on: Page, text: string) => on.locator(`::-p-text(${text})`).wait()

@@ -1,10 +1,11 @@
 import { afterAll, expect, test } from 'vitest'
 import { openCanvasDesk, text } from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 
 const { desk, page, show, press, look, drag } = await openCanvasDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
 
-const click = (name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
+const click = (name: string) => control(page, name).click()
 const names = async () =>
   (await look())
     .slice(0, -1)

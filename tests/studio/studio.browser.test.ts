@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
+import { control } from '#tests/support/control'
 
 let desk: TestDesk
 let page: Page
@@ -14,8 +15,7 @@ beforeAll(async () => {
 })
 afterAll(() => desk[Symbol.asyncDispose]())
 
-const press = (role: string, name: string) =>
-  page.locator(`::-p-aria([role="${role}"][name="${name}"])`).click()
+const press = (role: string, name: string) => control(page, name, role).click()
 const fill = (name: string, text: string) => page.locator(`input[name=${name}]`).fill(text)
 const shown = (text: string) =>
   expect.poll(() => page.evaluate(() => document.body.innerText)).toContain(text)

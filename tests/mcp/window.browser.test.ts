@@ -8,6 +8,7 @@ import { auth, type OAuthClientProvider, StreamableHTTPClientTransport } from '@
 import { afterAll, afterEach, expect, onTestFinished, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
+import { control } from '#tests/support/control'
 import { connectAgent, type OutsideAgent, overHttp } from '#tests/support/outside-agent'
 
 let desk: TestDesk
@@ -18,7 +19,7 @@ let isIntact = false
 
 const start = async (args?: string[]) =>
   desk.start({ args, settings: { page: '/?lang=en' }, answers: { ask: async () => Number(allows) } })
-const press = (name: string) => app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
+const press = (name: string) => control(app.page, name).click()
 const nodeCount = () => app.page.$$eval('.canvas:not([inert]) .vue-flow__node', nodes => nodes.length)
 const questions = () => app.asked.filter(({ name }) => name === 'ask').map(({ args }) => args[0])
 const note = (label: string) => ({ type: 'remote-textNode', position: { x: 0, y: 0 }, label })

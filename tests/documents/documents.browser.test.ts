@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openCanvasDesk } from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 
 let app: Awaited<ReturnType<typeof openCanvasDesk>>
 let channel: Awaited<ReturnType<typeof takeCanvasChannel>>
@@ -42,7 +43,7 @@ const write = (path: string, content: string | Buffer) =>
 
 const VIEW = '.ext-view[data-active]'
 const click = (selector: string) => app.page.locator(selector).click()
-const button = (name: string, within = '') => click(`${within} ::-p-aria([name="${name}"][role="button"])`)
+const button = (name: string, within = '') => control(app.page, name, 'button', within).click()
 const choose = (name: string) => click(`[role=menu] ::-p-text(${name})`)
 const texts = (selector: string) =>
   app.page.$$eval(selector, all => all.map(found => (found as HTMLElement).innerText.trim()))

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { newMannequinRecord } from '#director-document/edits/mannequins'
 import { objectColorPalette } from '#director-document/library/looks'
 import { buildChair } from '#director-document/library/templates'
+import { vector } from '#director-document/math/vectors'
 import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument, type DirectorDocument } from '#director-document/schema/document'
 import { expectAccessible } from '#tests/support/accessibility'
@@ -93,6 +94,37 @@ test('from an empty stage to a still and a video on the canvas', async () => {
   expect(difference(pixelsOf(video), pixelsOf(first))).toBeLessThan(3)
   expect(difference(pixelsOf(video, 14), pixelsOf(last))).toBeLessThan(3)
   await page.waitForSelector('.director-node img')
+})
+
+test('a drag adds only itself to an actor whom a plan has moved, and a recorded camera films', async () => {
+  const { use } = app
+  const document = emptyDirectorDocument()
+  document.scene.objectList = [{ ...newMannequinRecord('ann'), name: 'Ann' }]
+  const frames = [0, 0.5].map(time => ({ time, position: vector(6 * time), rotation: vector() }))
+  const plan = { ...newCameraPlan(document.scene.sceneConfig, 'Walk'), id: 'walk', duration: 0.5 }
+  document.plans = [{ ...plan, tracks: [{ objectId: 'ann', frames }] }]
+  await app.beginStage('film', document, 'film', { selectedPlanId: 'walk' })
+  await app.openEditor('film')
+
+  await use('播放影片')
+  await app.page.waitForSelector('.ruler[aria-valuenow="0.5"]')
+  await use('导演视角', '展开项目资产', 'Ann')
+  await liftActor()
+  await app
+    .stored(({ scene }) => scene.objectList[0]!.position, 'film')
+    .toMatchObject({
+      x: 0,
+      y: expect.closeTo(0.4, 0),
+      z: 0,
+    })
+  expect((await app.model('film')).scene.objectList[0]!.position.y).toBeGreaterThan(0.1)
+
+  // the picture of a saved camera, as a keyframe at the end
+  await use('添加机位', '正面特写')
+  await app.press('End')
+  await use('镜头录帧模式', '录入此刻镜头', '镜头录帧模式', '导出视频节点', '返回')
+  const film = await app.saved('Walk')
+  expect(difference(pixelsOf(film), pixelsOf(film, 14))).toBeGreaterThan(10)
 })
 
 test('an actor is recorded and its keyframes are edited, while the base scene stays', async () => {

@@ -5,6 +5,7 @@ import type { CDPSession, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
+import { control } from '#tests/support/control'
 
 const folder = mkdtempSync(join(tmpdir(), 'quor-pictures-'))
 const at = (name: string) => join(folder, name)
@@ -76,7 +77,7 @@ const nodes = () =>
       }),
     ),
   )
-const press = (name: string) => page.locator(`::-p-aria([role="button"][name="${name}"])`).click()
+const press = (name: string) => control(page, name).click()
 async function keys(...names: Parameters<Page['keyboard']['press']>[0][]) {
   const last = names.pop()!
   for (const name of names) await page.keyboard.down(name)

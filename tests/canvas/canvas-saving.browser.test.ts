@@ -4,6 +4,7 @@ import type { CanvasDocument } from '#creative-core/canvas-document'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import { launchBrowser } from '#tests/support/browser'
 import { openCanvasDesk, text } from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 import { builtPage } from '#tools/setup/page-build'
 
 const { desk, page, ask, show, drag } = await openCanvasDesk()
@@ -12,7 +13,7 @@ afterAll(() => desk[Symbol.asyncDispose]())
 /** Edits here are to nodes' names, which the canvas's own file holds. */
 const field = (id: string) => `.canvas:not([inert]) [data-id="${id}"] .node-title` as const
 const textOf = (on: Page, id: string) => on.$eval(field(id), ({ textContent }) => textContent.trim())
-const openTab = (name: string) => page.locator(`::-p-aria([role="tab"][name="${name}"])`).click()
+const openTab = (name: string) => control(page, name, 'tab').click()
 const notices = (on: Page) => on.$$eval('.fx-notice', all => all.map(({ textContent }) => textContent))
 
 async function type(on: Page, id: string, words: string) {
@@ -33,7 +34,7 @@ async function type(on: Page, id: string, words: string) {
 
 async function addText(on: Page, y: number) {
   await on.mouse.click(200, y, { count: 2 })
-  await on.locator('::-p-aria([role="menuitem"][name="文本"])').click()
+  await control(on, '文本', 'menuitem').click()
 }
 
 async function stored(path: string) {
@@ -80,7 +81,7 @@ test('the canvas is left only when it is saved, however slowly', async () => {
   const loaded = page.waitForNavigation()
   await page.evaluate(() => void (location.search = ''))
   await loaded
-  const press = (name: string) => page.locator(`::-p-aria([role="button"][name="${name}"])`).click()
+  const press = (name: string) => control(page, name).click()
   const openProject = async () => {
     await page.locator('.project-card__open').click()
     await page.waitForSelector('.canvas-opening', { hidden: true })

@@ -1,6 +1,7 @@
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
+import { control } from '#tests/support/control'
 
 let desk: TestDesk
 let app: TestApp
@@ -31,8 +32,8 @@ async function disconnect() {
   desk.cloud.stop = async () => {}
 }
 
-const button = (name: string) => page.locator(`::-p-aria([role="button"][name="${name}"])`)
-const addGeneration = () => page.locator('::-p-aria([role="menuitem"][name="Image"])').click()
+const button = (name: string) => control(page, name)
+const addGeneration = () => control(page, 'Image', 'menuitem').click()
 const caret = () => page.waitForSelector('.promptInput [contenteditable=true]:focus')
 const press = () => page.locator('.composer-card .send:enabled').click()
 const price = () => page.$eval('.price > :last-child', shown => shown.textContent)
@@ -110,7 +111,7 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   const file = `${desk.data}/view.png`
   await page.screenshot({ path: file })
   await button('Upload').click()
-  const fromDevice = page.locator('::-p-aria([role="menuitem"][name="From this device"])')
+  const fromDevice = control(page, 'From this device', 'menuitem')
   const [chooser] = await Promise.all([page.waitForFileChooser(), fromDevice.click()])
   await chooser.accept([file])
   await expect.poll(prompt).toMatch(/Image 3$/)

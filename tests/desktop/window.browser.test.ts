@@ -147,3 +147,19 @@ test('a server that can not start gives an error box and no window', async () =>
   expect(app.asked).toMatchObject([{ name: 'showError' }])
   expect(app.log()).toContain('Quorvex启动失败')
 })
+
+test('a first start speaks the language of the system, and the next one what the user has chosen since', async () => {
+  await using abroad = await openTestDesk()
+  const start = (userData: string) => abroad.start({ userData, env: { LANGUAGE: 'sw:ja_JP:en' } })
+  const language = ({ page }: TestApp) => page.evaluate(() => document.documentElement.lang)
+  const first = await start('first')
+  await expect.poll(() => language(first)).toBe('ja')
+  await first.page.evaluate(async () => {
+    const headers = { 'content-type': 'application/json', 'x-quorvex-workspace': '1' }
+    const body = JSON.stringify({ settings: { ui: { language: 'ko' } } })
+    await fetch('/api/imagine/app-settings', { method: 'PUT', headers, body })
+  })
+  expect(await first.quit()).toBe(0)
+  const next = await start('next')
+  await expect.poll(() => language(next)).toBe('ko')
+})

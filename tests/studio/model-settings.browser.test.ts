@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 import { chatHands } from '#tests/support/chat-hands'
+import { control } from '#tests/support/control'
 import {
   signInSettings,
   type SignInVendors,
@@ -35,8 +36,8 @@ const shown = (text: string, within = '') =>
 const click = (selector: string) => app.page.locator(selector).click()
 /** By the keyboard: a toast may lie over a button. */
 async function press(name: string, within = '', role = 'button') {
-  const control = app.page.locator(`${within} ::-p-aria([role="${role}"][name="${name}"])`.trim())
-  await (await control.filter(button => !(button as HTMLButtonElement).disabled).waitHandle()).press('Enter')
+  const found = control(app.page, name, role, within)
+  await (await found.filter(button => !(button as HTMLButtonElement).disabled).waitHandle()).press('Enter')
 }
 const fill = (selector: string, text: string) => app.page.locator(selector).fill(text)
 const gone = (selector: string) => app.page.waitForSelector(selector, { hidden: true })
@@ -101,6 +102,7 @@ test('a provider is set up from a preset, tried, made the default and edited', a
   await shown('API address', '.el-message--error')
   await app.page.focus('[name=label]')
   await app.page.keyboard.press('Escape')
+  await press('Discard', '.fx-confirm')
   await gone('.provider-editor')
   await press('Edit', '[data-provider]')
   await fill('[name=label]', 'Renamed')
@@ -130,6 +132,8 @@ test('instructions outlive a visit elsewhere and a conflict, and reach the agent
   await press('Save', global)
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('Always in teal')
   await fill(`${project} textarea:enabled`, 'A film of foxes')
+  await app.page.keyboard.press('Escape')
+  await press('Keep editing', '.fx-confirm')
   await press('Save', project)
 
   await press('View', memory)

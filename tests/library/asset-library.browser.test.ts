@@ -288,3 +288,39 @@ test('a character made in one project is used in another, one undo step each tim
   project = home
   expect(await stored()).toContain('hero.png')
 })
+
+test('of several files the good ones arrive, and what is added to the canvas lands free, in view and selected', async () => {
+  const { page } = app
+  writeFileSync(app.at('plan.pdf'), '%PDF-1.4')
+  await begin('a.png')
+  await hands.press('Create')
+  await app.upload('Upload assets', 'plan.pdf', 'b.png')
+  await hands.says("Couldn't upload plan.pdf. This file type isn't supported")
+  await page.waitForSelector(entry('b.png'))
+
+  for (const name of ['a.png', 'b.png', 'a.png']) {
+    const before = await nodes()
+    await menu(name, 'Add to canvas')
+    await expect.poll(nodes).toBe(before + 1)
+    await page.waitForFunction(
+      name => {
+        const selected = document.querySelectorAll('.vue-flow__node.selected')
+        const box = selected[0]?.getBoundingClientRect()
+        const isSeen =
+          box && box.left > 0 && box.top > 0 && box.right < innerWidth && box.bottom < innerHeight
+        return selected.length === 1 && selected[0]!.textContent.includes(name) && isSeen
+      },
+      {},
+      name,
+    )
+  }
+  const overlaps = await page.$$eval('.vue-flow__node', all => {
+    const boxes = all.map(node => node.getBoundingClientRect())
+    return boxes.filter((a, index) =>
+      boxes
+        .slice(index + 1)
+        .some(b => a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom),
+    ).length
+  })
+  expect(overlaps).toBe(0)
+})

@@ -4,12 +4,13 @@ import type { KeyInput } from 'puppeteer-core'
 import { afterAll, expect, test } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
 import { openCanvasDesk, text, wire } from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 
 const { desk, page, asked, show, press, look, settled } = await openCanvasDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
 
 const node = (id: string) => `.vue-flow__node[data-id="${id}"]`
-const choose = (name: string) => page.locator(`::-p-aria([name="${name}"][role="menuitem"])`).click()
+const choose = (name: string) => control(page, name, 'menuitem').click()
 async function fromMenu(id: string, entry: string) {
   await page.locator(`${node(id)} .content-card`).click({ button: 'right' })
   await choose(entry)

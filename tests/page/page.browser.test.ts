@@ -5,6 +5,7 @@ import type { Page, Target } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { SUPPORTED_LANGUAGES } from '#contracts/i18n/languages'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
+import { control } from '#tests/support/control'
 import { builtPage } from '#tools/setup/page-build'
 
 let desk: TestDesk
@@ -24,8 +25,7 @@ const keptLook = (page: Page) =>
     const reply = await fetch('/api/imagine/app-settings', { headers: { 'x-quorvex-workspace': '1' } })
     return (await reply.json()).settings?.ui
   })
-const choose = (page: Page, role: string, text: string) =>
-  page.locator(`::-p-aria([role="${role}"][name="${text}"])`).click()
+const choose = (page: Page, role: string, text: string) => control(page, text, role).click()
 
 /** The settings open on their appearance. */
 const openSettings = (page: Page, name: '设置' | 'Settings') => choose(page, 'button', name)

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openTestDesk, type StartOptions, type TestApp, type TestDesk } from '#tests/support/app'
+import { control } from '#tests/support/control'
 import { installMacApp, macAppFiles, macArchive, macPrograms } from '#tests/support/mac-programs'
 
 let desk: TestDesk
@@ -11,8 +12,7 @@ beforeEach(async () => {
 afterEach(() => desk[Symbol.asyncDispose]())
 
 const settings = { page: '/?lang=en' }
-const press = ({ page }: TestApp, name: string) =>
-  page.locator(`::-p-aria([role="button"][name="${name}"])`).click()
+const press = ({ page }: TestApp, name: string) => control(page, name).click()
 const shown = ({ page }: TestApp, text: string) => page.locator(`::-p-text(${text})`).wait()
 const state = async ({ page }: TestApp) =>
   (await page.evaluate(() => window.quorDesktop!.updateStatus())).state

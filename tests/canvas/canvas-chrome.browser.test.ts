@@ -4,13 +4,14 @@ import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openCanvasDesk, text, three } from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 
 const { desk, page, ask, open, show, press, look, settled, drag } = await openCanvasDesk()
 const browser = await page.createCDPSession()
 afterAll(() => desk[Symbol.asyncDispose]())
 
-const button = (name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`)
-const choose = (name: string) => page.locator(`::-p-aria([name="${name}"][role="menuitem"])`).click()
+const button = (name: string) => control(page, name)
+const choose = (name: string) => control(page, name, 'menuitem').click()
 const canvases = () =>
   page.$$eval('[role=tab]', tabs =>
     tabs.map(tab => `${tab.textContent!.trim()}${tab.ariaSelected === 'true' ? '*' : ''}`),
@@ -99,7 +100,7 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
   await answer('Final')
   await page.locator('[aria-label=全部画布]:not([aria-busy])').click()
   await button('画布文件夹：Drafts').click()
-  await page.locator('::-p-aria([name="Final"][role="option"])').click()
+  await control(page, 'Final', 'option').click()
   await expect.poll(listed).toEqual(['画布1'])
   expect(await page.$$('[role=tab]')).toHaveLength(2)
 })
@@ -340,4 +341,38 @@ test('keys go by their letter, and those of a search never reach the nodes', asy
   await press('Backspace')
   expect(await page.$eval('.node-browser input', field => (field as HTMLInputElement).value)).toBe('h')
   expect(await look()).toHaveLength(4)
+})
+
+test('the keyboard goes from node to node, into one that is selected, and to the tools of the canvas after the last', async () => {
+  await show('stops.json', { nodes: [text('a', 0, 0), text('far', 9000, 4000), text('c', 500, 0)] })
+  const focused = () =>
+    page.evaluate(() => {
+      const { ariaLabel, textContent } = document.activeElement!
+      return ariaLabel ?? textContent.trim()
+    })
+  const tab = async (name: string) => {
+    await press('Tab')
+    await expect.poll(focused).toBe(name)
+  }
+  await page.focus('[aria-label=关闭公告]')
+  await tab('a')
+  await tab('far')
+  await tab('c')
+  await tab('节点列表')
+  await press('Shift', 'Tab')
+  await expect.poll(focused).toBe('c')
+  await press('Enter')
+  await page.waitForSelector('[data-id=c].selected .node-toolbar')
+  await tab('保存到素材库')
+})
+
+test('a new text takes the keys at once, and none of them is a shortcut', async () => {
+  await show('writing.json', three)
+  await page.mouse.click(640, 120, { count: 2 })
+  await choose('文本')
+  await page.waitForSelector('.selected .text-body')
+  await page.keyboard.type('h: hello there')
+  await expect
+    .poll(() => page.$eval('.selected .text-body', body => (body as HTMLElement).innerText.trim()))
+    .toBe('h: hello there')
 })

@@ -1,6 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { openCanvasDesk, text, three, wire } from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 
 const { desk, page, ask, show, press, look, settled, drag } = await openCanvasDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
@@ -179,7 +180,7 @@ test('all selected nodes are joined to another one at once, and to a new one', a
     await drag([60, 120], [500, 800])
     const handle = (await (await page.waitForSelector('[aria-label=连接选中节点]'))!.boundingBox())!
     await drag([handle.x + 8, handle.y + 8], [x, y])
-    if (nodes === 4) await page.locator('::-p-aria([role="menuitem"][name="文本"])').click()
+    if (nodes === 4) await control(page, '文本', 'menuitem').click()
     await expect.poll(async () => (await look()).at(-1)).toBe(2)
     expect(await look()).toHaveLength(nodes + 1)
     await press('Control', 'KeyZ')
@@ -220,7 +221,7 @@ test('400 nodes are arranged without touching each other', async () => {
 test('a copied canvas has nodes of its own, wired as before', async () => {
   await show('original.json', three)
   await page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
-  await page.locator('::-p-aria([role="menuitem"][name="复制画布"])').click()
+  await control(page, '复制画布', 'menuitem').click()
   const tab = () => page.$eval('[role=tab][aria-selected=true]', ({ textContent }) => textContent?.trim())
   await expect.poll(tab).toBe('original 副本')
   const path = encodeURIComponent('original 副本.json')
@@ -239,8 +240,8 @@ test('files of a deleted canvas go with it, but for those that another one uses'
   await show('staying.json', { nodes: [text('linking', 0, 0, '[a](../used/a.json)')] })
   await show('going.json', { nodes: [text('used', 0, 0), text('unused', 500, 0)] })
   await page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
-  await page.locator('::-p-aria([role="menuitem"][name="删除画布"])').click()
-  await page.locator('::-p-aria([role="button"][name="删除"])').click()
+  await control(page, '删除画布', 'menuitem').click()
+  await control(page, '删除').click()
   const left = async () => {
     const { entries } = await ask<{ entries: { path: string }[] }>('GET', 'files')
     return [...files, 'going.json'].filter(path => entries.some(entry => entry.path === path))

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { HTTPRequest } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { control } from '#tests/support/control'
 import {
   drawPicture,
   openPictureDesk,
@@ -457,7 +458,7 @@ test('the palette and agents prepare nodes without ordering, and a group generat
   await desk.page.waitForSelector('.tool-palette [title="Nine-panel sheet"]')
   await desk.page.keyboard.type('九宫')
   await desk.page.keyboard.press('Enter')
-  await desk.page.locator('.tool-palette ::-p-aria([role="button"][name="one"])').click()
+  await control(desk.page, 'one', 'button', '.tool-palette').click()
   await expect.poll(newest).toMatchObject({ label: 'one · Nine-panel sheet', type: GENERATION, ratio: '1:1' })
 
   const model = { providerId: 'quorvex', modelId: 'gpt-image-2' }
