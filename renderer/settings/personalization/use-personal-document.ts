@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { failure, type StatusError } from '#contracts/errors'
 import { requestJson } from '#renderer/requests'
 import { workInScope } from '#renderer/scope'
+import { holdEdits } from '#renderer/settings/unsaved-edits'
 
 export type PersonalizationDocumentState = ReturnType<typeof usePersonalDocument>
 
@@ -17,6 +18,7 @@ export function usePersonalDocument(name: 'global' | 'agents' | 'memory') {
   const saving = ref(false)
   const error = ref('')
   const edited = computed(() => content.value !== savedContent.value)
+  holdEdits(() => edited.value)
   /** Of the saved content; null while there is no file. */
   let revision: string | null = null
 

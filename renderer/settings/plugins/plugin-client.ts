@@ -1,3 +1,4 @@
+import { projectsApi } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
@@ -5,7 +6,7 @@ import { nodeNameOfFile, type NodePluginEntry } from '#contracts/plugins/node-pl
 import { MAX_PLUGIN_BYTES, type PluginKind } from '#contracts/plugins/plugin-script'
 import { translateUi } from '#renderer/i18n'
 import { tellPage } from '#renderer/page'
-import { requestJson } from '#renderer/requests'
+import { ask, requestJson } from '#renderer/requests'
 import { currentScopeProject } from '#renderer/scope'
 import { extRow, nodeRow, type PluginRow } from './plugin-rows.ts'
 
@@ -41,9 +42,8 @@ export const listFileViewers = async () =>
 
 /** The project that all of this belongs to: the one that was open last, also while home is shown. */
 export async function openProjectName() {
-  const { projects } = await requestJson('/api/imagine/workspace/projects')
-  const open = (projects as { id: string; name?: string }[]).find(({ id }) => id === currentScopeProject())
-  return open?.name || translateUi('项目')
+  const { projects } = await ask(projectsApi.list)
+  return projects.find(({ id }) => id === currentScopeProject())?.name || translateUi('项目')
 }
 
 /** Gives the keys of the secret settings that the plug-in asked for, and didn't get. */

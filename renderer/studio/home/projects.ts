@@ -1,10 +1,4 @@
-export type Project = {
-  id: string
-  name: string
-  createdAt?: string
-  lastOpenedAt?: string
-  fileCount?: number
-}
+import type { Project } from '#contracts/api/projects'
 
 export type ProjectOrder = 'recent' | 'created' | 'name'
 

@@ -1,31 +1,29 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
-import { failure } from '#contracts/errors'
+import { projectsApi, type ListedProject } from '#contracts/api/projects'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { msg, t } from '#renderer/i18n'
 import { previewUrl } from '#renderer/media'
-import { requestJson } from '#renderer/requests'
+import { ask, requestJson } from '#renderer/requests'
 import { DEFAULT_PROJECT } from '#renderer/scope'
 import type { PlayKey } from '#renderer/studio/play-templates'
 import type { Studio } from '#renderer/studio/studio'
-import { freeProjectName, type Project } from './projects.ts'
+import { freeProjectName } from './projects.ts'
 
 export type Projects = ReturnType<typeof useProjects>
 
-const ROUTE = '/api/imagine/workspace/projects'
 const THUMBNAILS = 12
+const told = { failed: () => msg`项目操作失败` }
 
 /** The user's projects, and what can be done with a whole one. */
 export function useProjects({ session, navigation, notices }: Studio) {
-  const list = shallowRef<Project[]>([])
+  const list = shallowRef<ListedProject[]>([])
   const thumbnails = shallowRef<Record<string, string[]>>({})
   const state = ref<'loading' | 'ready' | 'error'>('loading')
   const busy = ref(false)
 
   async function load() {
     try {
-      const { projects } = await requestJson(ROUTE, { failed: () => msg`项目列表读取失败` })
-      if (!Array.isArray(projects)) throw failure('项目列表读取失败', 502)
-      list.value = projects as Project[]
+      list.value = (await ask(projectsApi.list, {}, { failed: () => msg`项目列表读取失败` })).projects
       state.value = 'ready'
       thumbnails.value = Object.fromEntries(
         await Promise.all(list.value.slice(0, THUMBNAILS).map(readThumbnails)),
@@ -34,14 +32,6 @@ export function useProjects({ session, navigation, notices }: Studio) {
       if (state.value === 'loading') state.value = 'error'
       notices.showError(error)
     }
-  }
-
-  async function post(path: string, body: object) {
-    return requestJson(ROUTE + path, {
-      method: 'POST',
-      body: JSON.stringify(body),
-      failed: () => msg`项目操作失败`,
-    })
   }
 
   /** One change at a time. */
@@ -74,21 +64,19 @@ export function useProjects({ session, navigation, notices }: Studio) {
       return change(async () => {
         const base = t(play ? `shell.play.${play}.title` : 'studio.home.untitled')
         const taken = list.value.map(({ name }) => name)
-        const { project } = await post('', { name: freeProjectName(base, taken) })
-        const id = (project as Project | undefined)?.id
-        if (!id) throw failure('没有拿到新项目', 502)
-        void navigation.openProject(id, play)
+        const { project } = await ask(projectsApi.create, { name: freeProjectName(base, taken) }, told)
+        void navigation.openProject(project.id, play)
       })
     },
-    rename({ id }: Project, name: string) {
+    rename({ id }: ListedProject, name: string) {
       return change(async () => {
-        await post('/rename', { id, name })
+        await ask(projectsApi.rename, { id, name }, told)
         await load()
       })
     },
-    remove({ id }: Project) {
+    remove({ id }: ListedProject) {
       return change(async () => {
-        await post('/remove', { id })
+        await ask(projectsApi.remove, { id }, told)
         if (id === session.project) session.switchProject(DEFAULT_PROJECT)
         await load()
       })
@@ -101,7 +89,7 @@ export function useProjects({ session, navigation, notices }: Studio) {
 }
 
 /** The project's first few pictures, small. */
-async function readThumbnails({ id }: Project) {
+async function readThumbnails({ id }: ListedProject) {
   const query = new URLSearchParams({ project: id })
   const body = await requestJson(`${WORKSPACE_FILE_ROUTE}?${query}`).catch(() => undefined)
   const entries = (body?.entries ?? []) as { path?: string; mime?: string; revision?: string }[]

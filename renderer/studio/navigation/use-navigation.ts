@@ -1,7 +1,8 @@
 import { useEventListener } from '@vueuse/core'
 import { reactive, ref } from 'vue'
+import { projectsApi } from '#contracts/api/projects'
 import { savePage } from '#renderer/page'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import type { CanvasOpening } from '#renderer/studio/canvas-opening/use-canvas-opening'
 import type { Inserts } from '#renderer/studio/inserts'
 import type { Notices } from '#renderer/studio/notices'
@@ -66,8 +67,7 @@ export function useNavigation({ session, notices, inserts, opening }: Services) 
     session.switchProject(id)
     if (play) inserts.addPlayPrompt(play)
     // keeps the list of recent projects; the canvas opens all the same
-    const body = JSON.stringify({ id })
-    requestJson('/api/imagine/workspace/projects/open', { method: 'POST', body }).catch(() => undefined)
+    ask(projectsApi.open, { id }).catch(() => undefined)
     await openCanvas()
   }
 

@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { reactive, ref, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { tellPage } from '#renderer/page'
 
 /** An open menu or dialog of the widget kit takes the Escape key first. */
@@ -11,6 +11,10 @@ export function useSettingsOverlay() {
   const isOpen = ref(false)
   /** The page of the settings to begin with. */
   const panel = ref<string>()
+  /** Something typed there isn't saved. */
+  const edited = ref(false)
+  /** What comes once they are closed, while the user is asked about their edits. */
+  const next = shallowRef<() => unknown>()
   let before: Element | null = null
 
   function open(first?: unknown) {
@@ -19,13 +23,26 @@ export function useSettingsOverlay() {
     isOpen.value = true
   }
 
-  function close() {
-    if (!isOpen.value) return
-    isOpen.value = false
-    requestAnimationFrame(() => {
-      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
-    })
+  /** Closes them and goes on; where something typed would be lost, only if the user agrees. */
+  function close(then: () => unknown = () => {}) {
+    next.value = then
+    if (!edited.value) discard()
   }
+
+  function discard() {
+    const then = next.value
+    next.value = undefined
+    edited.value = false
+    if (isOpen.value) {
+      isOpen.value = false
+      requestAnimationFrame(() => {
+        if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+      })
+    }
+    then?.()
+  }
+
+  const stay = () => (next.value = undefined)
 
   watch(isOpen, shown => {
     if (shown) document.body.dataset.quorvexSettingsUi = '1'
@@ -37,5 +54,6 @@ export function useSettingsOverlay() {
     if (isOpen.value && event.key === 'Escape' && !event.defaultPrevented && !popupShown()) close()
   })
 
-  return reactive({ isOpen, panel, open, close })
+  const leaving = computed(() => Boolean(next.value))
+  return reactive({ isOpen, panel, edited, leaving, open, close, stay, discard })
 }

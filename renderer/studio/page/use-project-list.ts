@@ -1,16 +1,17 @@
 import { computed, shallowRef, watch } from 'vue'
+import { projectsApi, type ListedProject } from '#contracts/api/projects'
 import { translateUi } from '#renderer/i18n'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import type { Session } from '#renderer/studio/session/use-session'
 
 /** The user's projects as a select offers them, and the open one even while they aren't known. */
 export function useProjectList(session: Session) {
-  const projects = shallowRef<{ id: string; name?: string }[]>([])
+  const projects = shallowRef<ListedProject[]>([])
   watch(
     () => session.owner,
     () =>
-      requestJson('/api/imagine/workspace/projects').then(
-        body => (projects.value = body.projects as typeof projects.value),
+      ask(projectsApi.list).then(
+        list => (projects.value = list.projects),
         () => undefined,
       ),
     { immediate: true },
