@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { computeThemeTokens, normalizeAppearance } from './theme-tokens.ts'
+import { computeThemeTokens, contrastOf, normalizeAppearance } from './theme-tokens.ts'
 
 const tokensOf = (ui: Record<string, unknown>, systemDark = true) =>
   computeThemeTokens(normalizeAppearance(ui), systemDark)
@@ -27,13 +27,26 @@ test.each([
     'a navy background',
     { theme: 'custom', backgroundColor: '#101c3a', primaryColor: '#204080' },
     'dark',
-    { surface: '#1e2a46', elevate: '#28334e', overlay: '#2f3a54', 'accent-gradient': '#204080' },
+    { surface: '#1e2a46', elevate: '#28334e', overlay: '#2f3a54' },
   ],
   ['nonsense, as the system', { theme: 'loud', backgroundColor: 'red' }, 'dark', { canvas: '#07080b' }],
 ])('%s', (_name, ui, scheme, expected) => {
   const theme = tokensOf(ui)
   expect(theme.scheme).toBe(scheme)
   for (const [name, value] of Object.entries(expected)) expect(theme.tokens[`--color-${name}`]).toBe(value)
+})
+
+test.each([
+  ['a pale accent in the light', { theme: 'light', primaryColor: '#d7f7ff' }],
+  ['a dark accent in the dark', { theme: 'dark', primaryColor: '#101030' }],
+  ['a grey background', { theme: 'custom', backgroundColor: '#808080' }],
+  ['a darker grey', { theme: 'custom', backgroundColor: '#686868', primaryColor: '#808080' }],
+])('%s leaves frames and small texts in sight', (_name, ui) => {
+  const { tokens } = tokensOf(ui)
+  const grounds = [tokens['--color-canvas'], tokens['--color-surface']]
+  const least = (color: string) => Math.min(...grounds.map(ground => contrastOf(color, ground)))
+  expect(least(tokens['--color-accent'])).toBeGreaterThanOrEqual(3)
+  expect(least(tokens['--color-faint'])).toBeGreaterThanOrEqual(4.5)
 })
 
 test('the system theme follows the system', () => {

@@ -27,12 +27,18 @@ export function computeThemeTokens(
   const base = theme === 'custom' ? backgroundColor : dark ? DEFAULT_BACKGROUND : '#f7f7f7'
   const light = isLight(base)
   const neutral = light && theme !== 'custom'
-  const accent = light && primaryColor === '#f2f2f2' ? (neutral ? '#262626' : '#25252c') : primaryColor
+  const areas = neutral ? neutralLight : surfaces(base, light)
+  const grounds = [areas['--color-canvas'], areas['--color-surface'], areas['--color-elevate']]
+  const white = light && primaryColor === '#f2f2f2' ? (neutral ? '#262626' : '#25252c') : primaryColor
+  const accent = seenOn(grounds, white, light, FRAME_CONTRAST)
+  const inks = Object.entries(light ? inkOnLight : inkOnDark).map(
+    ([name, ink]) => [name, seenOn(grounds, ink, light, TEXT_CONTRAST)] as const,
+  )
   return {
     scheme: light ? ('light' as const) : ('dark' as const),
     tokens: {
       ...surfaces(base, light),
-      ...(light ? inkOnLight : inkOnDark),
+      ...Object.fromEntries(inks),
       ...lines(light, base === DEFAULT_BACKGROUND),
       ...accents(accent),
       ...(neutral && neutralLight),
@@ -118,13 +124,34 @@ const neutralLight = {
 
 const channels = (color: string) => [1, 3, 5].map(start => parseInt(color.slice(start, start + 2), 16))
 
-/** By the relative luminance of WCAG; above 0.179 black text reads better than white. */
-function isLight(color: string) {
+/** What WCAG asks of text, and of the frames and marks that tell a state. */
+const TEXT_CONTRAST = 4.5
+const FRAME_CONTRAST = 3
+
+/** The colour, darkened on light grounds or lightened on dark ones for as long as it is hard to see on any of them. */
+function seenOn(grounds: string[], color: string, light: boolean, contrast: number) {
+  const isSeen = (shade: string) => grounds.every(ground => contrastOf(shade, ground) >= contrast)
+  let shade = color
+  for (let step = 1; step <= 20 && !isSeen(shade); step++) shade = mix(color, light ? 0 : 255, step / 20)
+  return shade
+}
+
+/** From 1 to 21, as WCAG has it. */
+export function contrastOf(one: string, other: string) {
+  const [dim, bright] = [luminance(one), luminance(other)].sort((a, b) => a - b)
+  return (bright! + 0.05) / (dim! + 0.05)
+}
+
+/** Above 0.179 black text reads better than white. */
+const isLight = (color: string) => luminance(color) > 0.179
+
+/** The relative luminance of WCAG. */
+function luminance(color: string) {
   const [red, green, blue] = channels(color).map(channel => {
     const value = channel / 255
     return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4
   })
-  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue! > 0.179
+  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!
 }
 
 function mix(color: string, target: number, amount: number) {
