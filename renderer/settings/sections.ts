@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import { SUPPORTED_LANGUAGES } from '#contracts/i18n/languages'
 import { lazyPanel, type PageIconName } from '#renderer/kit'
 import { canvasShortcutCatalog } from '#renderer/shortcuts'
 
@@ -46,7 +47,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'language',
         label: '语言',
         description: '应用界面使用的语言',
-        holds: ['常用语言', '更多语言', '中文'],
+        holds: ['更多语言', ...SUPPORTED_LANGUAGES.map(({ name }) => name)],
         icon: 'language',
         page: lazyPanel(() => import('./pages/language-page.vue')),
       },
