@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { recordOf } from '#contracts/json'
+import { isRecord, recordOf } from '#contracts/json'
 
 /**
  * Reads a JSON reply of the cloud; a refusal becomes an error with the cloud's own words and status. What isn't JSON
@@ -22,6 +22,8 @@ export async function readCloudReply(response: Response, check: () => void): Pro
     ...(reply.errorExplanation ? { errorExplanation: reply.errorExplanation } : {}),
     ...('activeRequestId' in reply ? { activeRequestId: reply.activeRequestId } : {}),
     ...(reply.submissionNotStarted === true ? { submissionNotStarted: true } : {}),
+    // a model's own answer, which the service has passed on
+    ...(isRecord(reply.error) ? { payload: reply } : {}),
   })
 }
 

@@ -52,6 +52,13 @@ test.each<[string, GenerationTaskRecord, CloudFailure, string | undefined]>([
   expect(failSubmission(order, error)?.status).toBe(status)
 })
 
+test('a model’s own answer is put into words, and what was behind a failure is kept without its secrets', () => {
+  const payload = { error: { code: 'invalid_image_format', message: 'see https://host/a?token=1' } }
+  const refused = failSubmission(sent, { message: 'Bearer abcdef', status: 400, payload })
+  expect(refused?.error).toContain('参考图片无法解析')
+  expect(refused?.evidence).toEqual({ status: null, error: { message: '[credential]' } })
+})
+
 test.each<[from: TaskResult['status'], told: TaskResult['status'], next: string | undefined]>([
   ['confirming', 'queued', 'queued'],
   ['running', 'queued', undefined],

@@ -5,6 +5,8 @@ import type {
   GenerationMediaItem,
 } from '#contracts/generation/generation-records'
 import type { JsonRecord } from '#contracts/json'
+import { upstreamImageError } from '#contracts/generation/image-error'
+import { mediaErrorEvidence } from '#contracts/generation/media-error'
 import { DELIVERY_STATES } from '#contracts/generation/media-delivery'
 import { normalizeReferenceHistory } from '#contracts/generation/reference-history'
 import { GENERATION_STATES } from '#contracts/generation/generation-rules'
@@ -47,6 +49,8 @@ export type CloudFailure = {
   status?: number
   errorExplanation?: GenerationErrorExplanation
   submissionNotStarted?: boolean
+  /** What a model has answered, where the cloud has no words for it. */
+  payload?: JsonRecord
   /** Something on the way has answered, not the cloud. */
   unreadable?: boolean
   cause?: unknown
@@ -74,9 +78,10 @@ function wasNeverTaken({ result }: GenerationTaskRecord, error: CloudFailure) {
 
 /** For the page, to which any other status would mean that the cloud may have the job. */
 export function notOrdered(error: CloudFailure) {
-  const { status = 0, message, unreadable } = error
+  const { status = 0, unreadable, payload } = error
+  const message = payload ? upstreamImageError(status, payload).message : error.message
   const isOwnWord = status > 0 && !unreadable
-  if (isOwnWord && status >= 400 && status < 500 && status !== 408) return error
+  if (isOwnWord && !payload && status >= 400 && status < 500 && status !== 408) return error
   const told = isOwnWord ? message : '暂时连不上生成服务，本次没有发送。请检查网络后再试'
   return failure(told, 424, { cause: error })
 }
@@ -90,6 +95,7 @@ export function failSubmission(task: GenerationTaskRecord, error: CloudFailure):
     status: 'confirming',
     submissionUncertain: true,
     error: '提交结果待确认，正在查询原任务',
+    evidence: mediaErrorEvidence(error),
   }
 }
 
@@ -106,6 +112,7 @@ export function refuse({ status, result }: GenerationTaskRecord, error: CloudFai
     missing: undefined,
     error: message,
     errorExplanation,
+    evidence: mediaErrorEvidence(error),
   }
 }
 
@@ -303,6 +310,7 @@ export function postponeSaving(
       known?.[1] ??
       '生成已完成，文件暂未保存到此设备；请检查网络和此设备存储，应用会自动取回原任务，不会重新生成。',
     savingRetry: { attempt, at: now + pause },
+    evidence: mediaErrorEvidence(error),
   }
 }
 

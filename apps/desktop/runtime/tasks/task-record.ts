@@ -3,6 +3,7 @@ import {
   type GenerationJob,
   type GenerationStatus,
 } from '#contracts/generation/generation-records'
+import type { MediaErrorEvidence } from '#contracts/generation/media-error'
 
 export type TaskKind = 'image' | 'video'
 
@@ -31,6 +32,8 @@ export type TaskResult = GenerationJob & {
   missing?: { since: number; askAgain?: number }
   /** Its project has gone: whatever comes of it is dropped. */
   abandoned?: true
+  /** What was behind the last failure, masked. For whoever looks into it, never for the page. */
+  evidence?: MediaErrorEvidence
   /** The cloud's own affair. */
   routeState?: unknown
 }
