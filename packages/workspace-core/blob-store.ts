@@ -1,17 +1,17 @@
-import { mkdir, readdir, rename, rm, utimes } from 'node:fs/promises'
+import { readdir, rename, rm, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
-import { failure, messageOf } from '#contracts/errors'
-import { msg } from '#contracts/i18n/message'
+import { messageOf } from '#contracts/errors'
 import { flushFolder } from '#runtime-core/atomic-file'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { inParallel } from './in-parallel.ts'
+import { boundKeptContents, setAside, takeBack } from './kept-contents.ts'
 import { ensureMediaDirectory, filesRoot, statusOf } from './media-root.ts'
 import { STAGED_FILE, Staging } from './staging.ts'
 import type { StagedFile } from './streamed-media.ts'
 
-/** How long a content that no file names is kept: a reader may just have looked up its place. */
-export const BLOB_GC_GRACE_MS = 5 * 60_000
+/** How long a content that no file names stays in its place: a reader may just have looked it up. */
+const BLOB_GC_GRACE_MS = 5 * 60_000
 
 export const BLOB_DIRECTORY = '_blobs'
 
@@ -34,64 +34,65 @@ export class BlobStore {
     return join(blobDirectory(), hash)
   }
 
-  async stat(hash: string) {
-    const status = isBlobHash(hash) ? await statusOf(this.path(hash)) : undefined
-    return status?.isFile() ? status : undefined
+  /** Also finds what was set aside: the database may have come back in an earlier state. */
+  async find(hash: string) {
+    const path = this.path(hash)
+    const status = (await statusOf(path)) ?? ((await takeBack(hash, path)) ? await statusOf(path) : undefined)
+    return status?.isFile() ? { path, size: status.size } : undefined
   }
 
   async staging() {
     return new Staging(await ensureMediaDirectory(blobDirectory()))
   }
 
-  /** Gives staged contents their names; in the transaction whose rows name them, so that no clean-up runs between. */
+  /**
+   * Gives staged contents their names; in the transaction whose rows name them, so that no clean-up runs between. They
+   * take the place of what lies there, which may have been damaged since.
+   */
   async adopt(contents: Iterable<StagedFile>) {
     await inParallel(contents, async ({ path, size, sha256 }) => {
       const blob = this.path(sha256)
-      const present = await statusOf(blob)
-      // what no file names may have been changed since, through its second name in the system's trash
-      if (!present || !(await this.#isNamed(sha256))) await rename(path, blob)
-      else if (present.isFile() && present.size === size) await utimes(blob, new Date(), new Date())
-      else throw failure(msg`blob 已存在但长度不符：${blob}（${present.size} / ${size}）`, 500)
+      await rename(path, blob).catch(async error => {
+        // some systems replace no file that somebody reads
+        if ((await statusOf(blob))?.size !== size) throw error
+        await utimes(blob, new Date(), new Date())
+      })
     })
     await flushFolder(blobDirectory())
   }
 
-  /** Removes a content that no file names any more, unless it is younger than the grace period. */
-  release(hash: string) {
-    return this.#ifUnnamed(hash, rm)
+  /** Removes a content that no file names any more. One that was replaced is set aside. */
+  release(hash: string, { replaced = false } = {}) {
+    return this.#ifUnnamed(hash, path => (replaced ? setAside(path, hash) : rm(path)))
   }
 
   /**
-   * Moves every content that no file names into the folder `kept`, since a database that has lost its last changes
-   * names too few. Removes what interrupted writes left behind.
+   * Sets aside every content that no file names, since a database that has lost its last changes names too few.
+   * Removes what interrupted writes left behind.
    */
-  async sweep(kept: string) {
+  async sweep() {
     const folder = blobDirectory()
+    const rows = await this.#database.all<{ blob: string }>('SELECT DISTINCT blob FROM workspace_files')
+    const named = new Set(rows.map(row => row.blob))
     for (const name of await readdir(folder).catch(() => [])) {
-      const setAside = async (path: string) => {
-        await mkdir(kept, { recursive: true, mode: 0o700 })
-        await rename(path, join(kept, name))
-      }
+      if (named.has(name)) continue
       try {
-        if (isBlobHash(name)) await this.#ifUnnamed(name, setAside)
+        if (isBlobHash(name)) await this.release(name, { replaced: true })
         else if (STAGED_FILE.test(name)) await removeStale(join(folder, name))
       } catch (error) {
         console.warn('[blob] 删除失败，留给对账回收：', join(folder, name), messageOf(error))
       }
     }
+    await boundKeptContents()
   }
 
   #ifUnnamed(hash: string, takeAway: (path: string) => Promise<void>) {
     return this.#database.transaction(async () => {
-      if (await this.#isNamed(hash)) return
-      const status = await this.stat(hash)
-      if (status && Date.now() - status.mtimeMs >= BLOB_GC_GRACE_MS) await takeAway(this.path(hash))
+      const named = 'SELECT 1 FROM workspace_files WHERE blob = ? AND user_id = ? LIMIT 1'
+      if (await this.#database.get(named, hash, LOCAL_USER)) return
+      const status = await statusOf(this.path(hash))
+      if (status?.isFile() && Date.now() - status.mtimeMs >= BLOB_GC_GRACE_MS) await takeAway(this.path(hash))
     })
-  }
-
-  async #isNamed(hash: string) {
-    const named = 'SELECT 1 FROM workspace_files WHERE blob = ? AND user_id = ? LIMIT 1'
-    return Boolean(await this.#database.get(named, hash, LOCAL_USER))
   }
 }
 

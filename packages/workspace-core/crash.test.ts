@@ -7,6 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import type { RandomChange } from './testing/random-changes.ts'
+import { makePlain } from './testing/project.ts'
 import { createWorkspaceFiles } from './workspace-files.ts'
 import { WORKSPACE_SCHEMA } from './workspace-schema.ts'
 
@@ -23,7 +24,14 @@ test('killed at any moment, every file is there as it was before or after the la
     return { database, files: createWorkspaceFiles(database) }
   }
 
+  // an earlier version's files are turned into blobs meanwhile
+  const earlier = await open()
   let state: Record<string, string> = {}
+  for (const path of [0, 1, 2].flatMap(d => [`d${d}/f1.txt`, `d${d}/f2.txt`, `d${d}/e/f3.txt`])) {
+    await earlier.files.upsert(path, 'text/plain', Buffer.from((state[path] = `early ${path}`)))
+    await makePlain(earlier.database, folder, path)
+  }
+  await earlier.database.close()
   for (let round = 0; round < ROUNDS; round++) {
     await (await open()).database.close()
     const lines = await runUntilKilled(databasePath, Math.random() * 60)
@@ -48,15 +56,10 @@ test('killed at any moment, every file is there as it was before or after the la
   onTestFinished(() => void vi.useRealTimers())
   const { database, files } = await open()
   await files.sweep()
-  const rows = await database.all<{ path: string; blob: string | null }>(
-    'SELECT path, blob FROM workspace_files',
-  )
-  const named = new Set(rows.map(row => (row.blob ? `_blobs/${row.blob}` : `default/${row.path}`)))
-  const root = join(folder, 'projects', 'local')
-  const present = readdirSync(root, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile())
-    .map(entry => join(entry.parentPath, entry.name).slice(root.length + 1))
-  expect(new Set(present)).toEqual(named)
+  await files.sweep()
+  const rows = await database.all<{ blob: string }>('SELECT blob FROM workspace_files')
+  const present = readdirSync(join(folder, 'projects/local/_blobs'))
+  expect(new Set(present)).toEqual(new Set(rows.map(row => row.blob)))
   await database.close()
 })
 

@@ -20,8 +20,10 @@ export type FileRow = {
   revision: string
   updated_at: string
   size: number
-  /** Null for folders and for files that lie on disk under their own path. */
+  /** Null for folders, and for what an earlier version stored. */
   blob: string | null
+  /** 1 where an earlier version left a file under its own name in the project's folder. */
+  plain?: number
   /** 1 where an early version's content couldn't be moved out of its row yet. */
   inRow?: number
 }
@@ -31,7 +33,8 @@ export const isFolder = (row: { mime: string }) => row.mime === FOLDER_MIME
 /** No file system takes a longer name. */
 const fitsDisk = (name: string) => Buffer.byteLength(name) <= 255
 
-const COLUMNS = 'path, mime, revision, updated_at, size, blob, bytes NOT NULL AS inRow'
+const COLUMNS = `path, mime, revision, updated_at, size, blob, bytes NOT NULL AS inRow,
+  storage = 'disk' AND mime <> 'inode/directory' AS plain`
 const IN_SCOPE = 'user_id = ? AND project_id = ?'
 /** "0" follows "/", so this is exactly what lies below a folder, read from the primary key. */
 const IN_TREE = `${IN_SCOPE} AND (path = ? OR (path > ? || '/' AND path < ? || '0'))`
@@ -141,12 +144,11 @@ export class FileIndex {
   }
 
   async remove({ project }: FileScope, paths: Iterable<string>) {
-    for (const path of paths)
-      await this.database.run(
-        `DELETE FROM workspace_files WHERE ${IN_SCOPE} AND path = ?`,
-        LOCAL_USER,
-        project,
-        path,
-      )
+    await this.database.run(
+      `DELETE FROM workspace_files WHERE ${IN_SCOPE} AND path IN (SELECT value FROM json_each(?))`,
+      LOCAL_USER,
+      project,
+      JSON.stringify([...paths]),
+    )
   }
 }

@@ -165,8 +165,6 @@ export type WorkspaceFiles = {
   path(path: unknown): string
   /** The project that is meant, when the host allows it. */
   scope(project?: string): Promise<FileScope>
-  /** A project's folder on disk; fails for a project that the user doesn't have. */
-  projectRoot(project?: string): Promise<string>
   /** Lets `work`, and nothing else, reach the providers' settings file, which holds the user's keys. */
   withProviderStoreAccess<Result>(work: () => Result | Promise<Result>): Promise<Result>
   /** Lets `work`, and nothing else, put files among the plug-ins, whose scripts the page runs. */

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { resolveMarkdownPath } from '#creative-core/markdown-path'
 import { Staging } from './staging.ts'
@@ -106,14 +106,6 @@ test('a move is refused into itself, onto others and from an old view', async ()
   expect(await paths()).toEqual(['a/x.txt', 'b/x.txt'])
 })
 
-test('a file that a kill left without its row is in nobody’s way', async () => {
-  await put('a.txt')
-  for (const name of ['b.txt', 'c.txt']) writeFileSync(onDisk(name), 'stray')
-  await copy('a.txt', 'b.txt')
-  await move('a.txt', 'c.txt')
-  expect([await text('b.txt'), await text('c.txt')]).toEqual(['a.txt', 'a.txt'])
-})
-
 test('a batch of copies is made whole or not at all', async () => {
   await put('a.txt')
   const { revision } = await seen('a.txt')
@@ -144,7 +136,7 @@ test('a canvas is copied only as an independent one', async () => {
 
 test('copying and hashing are done before the transaction', async () => {
   const during: boolean[] = []
-  for (const name of ['stream', 'copy', 'move'] as const) {
+  for (const name of ['stream', 'copy'] as const) {
     const original = Staging.prototype[name] as (...values: unknown[]) => Promise<StagedFile>
     vi.spyOn(Staging.prototype, name).mockImplementation(function (this: Staging, ...values: unknown[]) {
       during.push(project.database.isTransaction())
@@ -152,7 +144,7 @@ test('copying and hashing are done before the transaction', async () => {
     })
   }
   onTestFinished(() => void vi.restoreAllMocks())
-  await put('a/x.bin')
+  await project.putPlain('a/x.bin')
   await copy('a', 'b')
   await move('a', 'c')
   expect(during).toEqual([false, false, false])

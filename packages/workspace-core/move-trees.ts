@@ -1,4 +1,4 @@
-import { failure, type StatusError } from '#contracts/errors'
+import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
 import { isMarkdownFile, isWithin } from '#contracts/workspace/workspace-path'
@@ -12,7 +12,6 @@ import type { FileStore } from './file-store.ts'
 import { WORKSPACE_FILE_MAX_BYTES } from './file-types.ts'
 import type { MutationReply, WorkspaceMutation } from './file-types.ts'
 import { inParallel } from './in-parallel.ts'
-import { statusOf } from './media-root.ts'
 import type { Staging } from './staging.ts'
 import type { StagedFile } from './streamed-media.ts'
 import { assertFileSize, hasFileAbove } from './write-files.ts'
@@ -38,12 +37,12 @@ export async function renameTree(
   const plan = async () => {
     const rows = await sourceTree(store, scope, route)
     await store.use.assertUnused(scope, route.path, { kind: 'rename' })
-    return routeRows(store, scope, rows, route, true)
+    return routeRows(store, scope, rows, route)
   }
   return relocate(store, scope, mutation, plan, async ({ row, next }, content) => {
     const revision = content?.rewritten ? crypto.randomUUID() : row.revision
     await store.index.move(scope, row.path, { ...row, ...placeOf(row, content), path: next, revision })
-    if (!row.blob || content) await store.contents.release(scope, [row])
+    if (content) await store.contents.release(scope, [row], { replaced: true })
     return revision
   })
 }
@@ -61,7 +60,7 @@ export async function copyTrees(
     for (const route of routes) {
       const rows = await sourceTree(store, scope, route)
       if (mutation.copies && rows.some(isFolder)) throw failure('批量素材复制只支持普通文件')
-      moves.push(...(await routeRows(store, scope, rows, route, false)))
+      moves.push(...(await routeRows(store, scope, rows, route)))
     }
     return moves
   }
@@ -106,10 +105,8 @@ async function relocate(
     const moves = await plan()
     await store.contents.blobs.adopt(contents.values())
     const entries = []
-    for (const move of moves) {
-      if (isFolder(move.row)) await store.contents.placeFolder(scope, move.next).catch(passOverStray)
+    for (const move of moves)
       entries.push({ path: move.next, revision: await change(move, contents.get(move.next)) })
-    }
     const files = moves.map(({ row, next }) => ({
       path: next,
       mime: row.mime,
@@ -122,12 +119,7 @@ async function relocate(
   })
 }
 
-/** A file without a row may stand where a folder would be made; the folder's row and its blobs need none. */
-function passOverStray(error: StatusError) {
-  if (error.status !== 409 && error.status !== 422) throw error
-}
-
-/** New contents by new path: documents with other links, independent canvases, and disk files as blobs. */
+/** New contents by new path: documents with other links, independent canvases, and an earlier version's files. */
 async function prepareContents(
   store: FileStore,
   scope: FileScope,
@@ -135,8 +127,8 @@ async function prepareContents(
   moves: readonly Move[],
   staging: Staging,
 ) {
-  const rename = mutation.operation === 'rename'
-  const canvases = rename ? new Map<Move, Uint8Array>() : await copiedCanvases(store, scope, moves)
+  const canvases =
+    mutation.operation === 'rename' ? new Map<Move, Uint8Array>() : await copiedCanvases(store, scope, moves)
   const contents = new Map<string, NewContent>()
   await inParallel(moves, async move => {
     const { row, next } = move
@@ -156,8 +148,7 @@ async function prepareContents(
     const source = await store.contents.find(scope, row)
     if (!source) throw failure('文件不存在', 404)
     if (row.blob) return
-    const staged = await (rename ? staging.move(source.path) : staging.copy(source.path))
-    contents.set(next, { ...staged, rewritten: false, mime })
+    contents.set(next, { ...(await staging.copy(source.path)), rewritten: false, mime })
   })
   return contents
 }
@@ -204,7 +195,6 @@ async function routeRows(
   scope: FileScope,
   rows: readonly FileRow[],
   route: Route,
-  rename: boolean,
 ): Promise<Move[]> {
   const { path, target } = route
   if (isWithin(target, path)) throw failure('目标路径无效')
@@ -216,30 +206,7 @@ async function routeRows(
     next: store.index.path(target + row.path.slice(path.length)),
     route,
   }))
-  // Where the target itself is missing, so is everything below it.
-  if (await statusOf(await store.contents.folders.file(scope, target)))
-    for (const move of moves) await assertFreeOnDisk(store, scope, move, rename)
   return moves.sort((one, other) => one.row.path.length - other.row.path.length)
-}
-
-/**
- * On disks that ignore case, two names can be one file: fine only for a file that changes its own name's case. What
- * no row names is passed over, since the new row gets a blob, and the sweep sets it aside.
- */
-async function assertFreeOnDisk(
-  { contents, index }: FileStore,
-  scope: FileScope,
-  { row, next }: Move,
-  rename: boolean,
-) {
-  const present = await statusOf(await contents.folders.file(scope, next))
-  if (!present?.isFile()) return
-  const owner = (await index.rows(scope)).find(
-    other => !other.blob && other.path.toLowerCase() === next.toLowerCase(),
-  )
-  if (!owner || (rename && owner.path === row.path)) return
-  const owned = await statusOf(await contents.folders.file(scope, owner.path))
-  if (owned?.ino === present.ino) throw failure('目标文件已存在', 409)
 }
 
 function placeOf(row: FileRow, content: NewContent | undefined) {

@@ -5,9 +5,9 @@ import { LOCAL_USER } from '#runtime-core/local-user'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { FileIndex } from './file-index.ts'
 import type { FileScope } from './file-scope.ts'
-import { ensureMediaDirectory, filesRoot, statusOf } from './media-root.ts'
+import { filesRoot, statusOf } from './media-root.ts'
 
-/** Where a project's files lie on disk under their own names. */
+/** Where earlier versions kept a project's files under their own names, and users may have put theirs. */
 export class ProjectFolders {
   #index: FileIndex
 
@@ -21,15 +21,10 @@ export class ProjectFolders {
     if (!(await this.#index.database.get(sql, LOCAL_USER, project))) throw failure('项目不存在', 404)
   }
 
-  root({ project }: FileScope) {
-    return join(filesRoot(), project)
-  }
-
   /** The place of a path on disk. Links on the way, or in the place itself, could lead out of the project. */
-  async file(scope: FileScope, path: string, { create = false } = {}) {
-    const root = this.root(scope)
+  async file({ project }: FileScope, path: string) {
+    const root = join(filesRoot(), project)
     const file = join(root, ...path.split('/'))
-    if (create) await ensureMediaDirectory(dirname(file))
     if ((await statusOf(file))?.isSymbolicLink()) throw failure('文件路径无效')
     const [realRoot, realParent] = await Promise.all([root, dirname(file)].map(realPathOf))
     const inside = !realRoot || !realParent || `${realParent}${sep}`.startsWith(`${realRoot}${sep}`)
@@ -37,10 +32,9 @@ export class ProjectFolders {
     return file
   }
 
-  /** Removes folders that a change has emptied, up to the project's own. */
-  async prune(scope: FileScope, folder: string) {
-    const root = `${this.root(scope)}${sep}`
-    for (let at = folder; at.startsWith(root); at = dirname(at)) {
+  /** Removes folders that a change has emptied, the project's own too. */
+  async prune(folder: string) {
+    for (let at = folder; at.startsWith(`${filesRoot()}${sep}`); at = dirname(at)) {
       try {
         await rmdir(at)
       } catch (error) {

@@ -102,8 +102,7 @@ export async function removeProject(store: FileStore, scope: FileScope, { preser
       LOCAL_USER,
       project,
     )
-    if (isDefault) await store.contents.release(scope, rows)
-    else await store.contents.releaseProject(scope, rows)
+    await store.contents.release(scope, rows)
     return { rows: rows.length, bytes: rows.reduce((sum, row) => sum + row.size, 0) }
   })
 }

@@ -1,47 +1,85 @@
 import { globSync, mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { useProject } from './testing/project.ts'
 
 const project = useProject()
+const { put, putPlain, text, onDisk, seen } = project
 const DAY = 24 * 3_600_000
 
-test('a file that the user put into a project’s folder is moved aside, and kept for a month', async () => {
-  await project.put('a.txt')
-  mkdirSync(dirname(project.onDisk('mine/b.txt')))
-  writeFileSync(project.onDisk('mine/b.txt'), 'by hand')
-  const start = Date.now()
+beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const sweepAfter = async (days: number) => {
-    vi.setSystemTime(start + days * DAY)
-    await project.files.sweep()
-    return globSync('projects*/**/*.txt', { cwd: project.folder }).sort()
-  }
+  return () => vi.useRealTimers()
+})
+const later = (days: number) => vi.setSystemTime(Date.now() + days * DAY)
 
-  const listed = 'projects/local/default/a.txt'
-  const aside = expect.stringMatching(/^projects-unlisted\/[-\dT]+\/default\/mine\/b\.txt$/)
-  expect(await sweepAfter(0)).toEqual([listed, 'projects/local/default/mine/b.txt'])
-  expect(await sweepAfter(1)).toEqual([aside, listed])
-  expect(await sweepAfter(29)).toEqual([aside, listed])
-  expect(await sweepAfter(32)).toEqual([listed])
+test('what an earlier version kept under its own name can be used at once, and becomes a blob', async () => {
+  for (const name of ['read', 'replaced', 'moved', 'copied', 'removed', 'gone'])
+    await putPlain(`old/${name}.md`)
+  await put('old/replaced.md', 'new')
+  const change = async (operation: 'rename' | 'copy' | 'remove', name: string, target?: string) =>
+    project.files.mutate({ operation, ...(await seen(`old/${name}.md`)), target })
+  await change('rename', 'moved', 'there.md')
+  await change('copy', 'copied', 'copy.md')
+  await change('remove', 'removed')
+  const texts = async () => Promise.all((await project.paths()).map(path => text(path)))
+  const before = await texts()
+  expect(before).toEqual([
+    'old/copied.md',
+    'old/copied.md',
+    'old/gone.md',
+    'old/read.md',
+    'new',
+    'old/moved.md',
+  ])
+
+  // what another program has done to one counts, and what it has put beside it is none of ours
+  writeFileSync(onDisk('old/read.md'), 'written outside')
+  writeFileSync(onDisk('old/mine.txt'), 'mine')
+  await project.files.sweep()
+  await project.files.sweep()
+  before[3] = 'written outside'
+  expect([await texts(), globSync(onDisk('**/*.*'))]).toEqual([before, [onDisk('old/mine.txt')]])
+  expect(await project.files.locate('old/read.md')).toMatchObject({ storage: 'blob', size: 15 })
+  for (let month = 0; month < 3; month++) {
+    later(31)
+    await project.files.sweep()
+  }
+  expect(readFileSync(onDisk('old/mine.txt'), 'utf8')).toBe('mine')
+})
+
+test('a database that comes back in an earlier state finds the contents that it names', async () => {
+  await put('a.md', 'one')
+  await project.database.exec('CREATE TABLE backup AS SELECT * FROM workspace_files')
+  later(1)
+  await put('a.md', 'two')
+  const [kept] = globSync(join(project.folder, 'projects-unlisted/*/_blobs/*'))
+  expect(readFileSync(kept!, 'utf8')).toBe('one')
+  await project.database.exec('DELETE FROM workspace_files; INSERT INTO workspace_files SELECT * FROM backup')
+  expect(await text('a.md')).toBe('one')
+
+  await put('a.md', 'three')
+  later(32)
+  await project.files.sweep()
+  later(32)
+  await project.files.sweep()
+  expect(globSync(join(project.folder, 'projects-unlisted/*'))).toEqual([])
 })
 
 test('contents that the database has forgotten are kept aside, the newest first while there is room', async () => {
   for (const [age, name] of ['new', 'large', 'old and large'].entries()) {
-    await project.put(name, 'first')
-    await project.put(name)
+    await put(name)
     const { diskPath } = await project.files.locate(name)
     if (age) truncateSync(diskPath!, 1.25 * 1024 ** 3) // a hole, which takes no room
     const written = new Date(Date.now() - (age + 1) * DAY)
     utimesSync(diskPath!, written, written)
   }
-  const hashes = await Promise.all(
-    ['new', 'large'].map(async name => (await project.files.locate(name)).blob),
-  )
+  const located = await Promise.all(['new', 'large'].map(name => project.files.locate(name)))
   await project.database.exec('DELETE FROM workspace_files')
+  mkdirSync(join(project.folder, 'projects-unlisted'), { recursive: true })
   await project.files.sweep()
   const kept = globSync(join(project.folder, 'projects-unlisted/*/_blobs/*'))
+  const hashes = located.map(({ blob }) => blob)
   expect([project.blobs(), kept.map(path => path.slice(-64)).sort()]).toEqual([0, hashes.toSorted()])
   expect(
     readFileSync(

@@ -7,21 +7,7 @@ import { refusal, useProject, USER } from './testing/project.ts'
 const project = useProject()
 const { put, text, paths, onDisk, blobs, seen } = project
 
-test('a file begins under its own name and is never rewritten in place', async () => {
-  const first = await put('notes/a.md', 'one')
-  expect(readFileSync(onDisk('notes/a.md'), 'utf8')).toBe('one')
-  const second = await put('notes/a.md', 'two')
-  expect(second).not.toBe(first)
-  expect(await project.files.locate('notes/a.md')).toMatchObject({
-    storage: 'blob',
-    size: 3,
-    revision: second,
-  })
-  expect(existsSync(onDisk('notes'))).toBe(false)
-  expect(await text('notes/a.md')).toBe('two')
-})
-
-test('what is streamed or imported has no name on disk, and equal contents are there once', async () => {
+test('no content has a name on disk, none is rewritten in place, and equal ones are there once', async () => {
   const source = join(project.folder, 'out.bin')
   writeFileSync(source, 'same')
   await project.files.writeStream({
@@ -30,24 +16,32 @@ test('what is streamed or imported has no name on disk, and equal contents are t
     stream: Readable.from([Buffer.from('same')]),
   })
   await project.files.importFiles([{ path: 'b.png', mime: 'image/png', source }])
-  expect([existsSync(onDisk('a.png')), existsSync(onDisk('b.png')), blobs()]).toEqual([false, false, 1])
+  await put('notes/a.md', 'same')
+  expect([existsSync(join(onDisk('a.png'), '..')), blobs()]).toEqual([false, 1])
   expect([await text('a.png'), await text('b.png')]).toEqual(['same', 'same'])
+  const { diskPath } = await project.files.locate('notes/a.md')
+  await put('notes/a.md', 'other')
+  expect([readFileSync(diskPath!, 'utf8'), await text('notes/a.md')]).toEqual(['same', 'other'])
 })
 
-test('a content that was changed while no file named it isn’t taken for the new one', async () => {
-  const upload = () =>
-    project.files.writeStream({
-      path: 'a.png',
-      mime: 'image/png',
-      stream: Readable.from([Buffer.from('good')]),
-    })
-  await upload()
-  const { diskPath } = await project.files.locate('a.png')
-  await project.files.removeTree('a.png')
-  writeFileSync(diskPath!, 'evil')
-  await upload()
-  expect(await text('a.png')).toBe('good')
-})
+test.each(['removed', 'still listed'])(
+  'a damaged content of a file that is %s is mended by the next upload',
+  async state => {
+    const upload = (revision: string | null = null) =>
+      project.files.writeStream({
+        revision,
+        path: 'a.png',
+        mime: 'image/png',
+        stream: Readable.from([Buffer.from('good')]),
+      })
+    await upload()
+    const { diskPath, revision } = await project.files.locate('a.png')
+    if (state === 'removed') await project.files.removeTree('a.png')
+    writeFileSync(diskPath!, 'evil')
+    await upload(state === 'removed' ? null : revision)
+    expect(await text('a.png')).toBe('good')
+  },
+)
 
 test('an early version’s content is read, copied and moved from its row', async () => {
   await project.database
@@ -117,9 +111,7 @@ test.each([
 })
 
 test('links on disk lead nowhere', async () => {
-  await put('real/a.txt')
-  symlinkSync(project.folder, onDisk('out'))
-  await expect(put('out/test.sqlite')).rejects.toMatchObject(refusal(422))
+  await project.putPlain('real/a.txt')
   rmSync(onDisk('real/a.txt'))
   symlinkSync(join(project.folder, 'test.sqlite'), onDisk('real/a.txt'))
   await expect(project.files.read('real/a.txt')).rejects.toMatchObject(refusal(422))
@@ -234,6 +226,5 @@ test('a project goes with its folder', async () => {
   expect(await project.files.fileCounts()).toEqual(new Map([['p1', 1]]))
   expect(await project.files.removeProject('p1')).toEqual({ rows: 1, bytes: 1 })
   expect(existsSync(root)).toBe(false)
-  await expect(project.files.projectRoot('p1')).rejects.toMatchObject(refusal(404, '项目不存在'))
   await expect(project.files.removeProject('default')).rejects.toMatchObject(refusal(422))
 })

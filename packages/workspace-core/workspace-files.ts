@@ -34,11 +34,6 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
     hooks,
     path: path => index.path(path),
     scope: scopeOf,
-    async projectRoot(project) {
-      const scope = await scopeOf(project)
-      await store.contents.folders.assertProject(scope)
-      return store.contents.folders.root(scope)
-    },
     withProviderStoreAccess: work => index.providerAccess.run(work),
     withPluginAccess: work => index.pluginAccess.run(work),
 
@@ -77,7 +72,6 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
           mime,
           revision: overwrite ? undefined : revision,
           stage: staging => staging.stream(stream, { signal, maxBytes }),
-          asBlob: true,
           naming: write,
         }
         const [written] = await writeFiles(store, await scopeOf(write.project), [file], {
@@ -115,7 +109,6 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
             source.spent
               ? staging.move(source.source)
               : staging.stream(createReadStream(source.source), { signal, maxBytes }),
-          asBlob: true,
           naming: source,
           source,
         } satisfies IncomingFile & { source: typeof source })

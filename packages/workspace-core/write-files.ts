@@ -17,8 +17,6 @@ export type IncomingFile = {
   revision: string | null | undefined
   /** Copies, hashes and flushes the content; not called for folders. */
   stage(staging: Staging): Promise<StagedFile>
-  /** Media never lie under their own name, where another program could change the project's only copy. */
-  asBlob?: boolean
   naming?: AssetNaming
 }
 
@@ -123,16 +121,17 @@ async function assertWriteTarget(
 async function putFile(
   { index, contents, hooks }: FileStore,
   scope: FileScope,
-  { path, mime, naming, asBlob }: IncomingFile,
+  { path, mime, naming }: IncomingFile,
   content: StagedFile | undefined,
   row: FileRow | undefined,
 ) {
-  if (!content) await contents.placeFolder(scope, path)
-  const blob = content ? await contents.place(scope, path, content, asBlob || Boolean(row)) : null
+  await contents.folders.assertProject(scope)
+  if (content) await contents.blobs.adopt([content])
+  const blob = content?.sha256 ?? null
   const revision = crypto.randomUUID()
   const size = content?.size ?? 0
   await index.put(scope, { path, mime, revision, size, blob })
-  if (row && content && row.blob !== blob) await contents.release(scope, [row])
+  if (row && content && row.blob !== blob) await contents.release(scope, [row], { replaced: true })
   const file = { path, mime, created: !row, naming }
   await hooks.indexed?.(scope.project, [file], { kind: 'write' })
   return { path, revision, size, sha256: content?.sha256 ?? '' }

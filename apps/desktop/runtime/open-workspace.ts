@@ -4,6 +4,7 @@ import type { LocalStore } from '#adapters/store/local-store'
 import { SystemTrash } from '#adapters/trash/system-trash'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace/workspace-files'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
+import { createQueue } from '#contracts/in-turn'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import { type ToolWorkspaceFiles, toolWorkspaceFiles } from '#workspace-core/tools/tool-workspace-files'
@@ -49,15 +50,18 @@ export function openWorkspace(
       toSystem ? systemTrash.put(lastSegment(path), project, removed) : trash.keep(project, removed),
   } satisfies DesktopWorkspaceFiles['hooks'])
 
-  const tidy = async () => {
-    for (const part of [files, trash])
-      await part.sweep().catch(error => console.warn('[workspace] Tidying up failed:', error))
-  }
-  let tidying = systemTrash.sweep().then(tidy, tidy)
-  const timer = setInterval(() => (tidying = tidying.then(tidy)), DAY).unref()
+  const inTurn = createQueue()
+  const tidy = () =>
+    inTurn(async () => {
+      for (const part of [systemTrash, files, trash])
+        await part.sweep().catch(error => console.warn('[workspace] Tidying up failed:', error))
+    })
+  void tidy()
+  // the first round leaves what somebody may just have looked up
+  const timers = [setTimeout(tidy, 10 * 60_000), setInterval(tidy, DAY)]
   closing.defer(() => {
-    clearInterval(timer)
-    return tidying
+    for (const timer of timers) clearTimeout(timer.unref())
+    return inTurn.idle()
   })
 
   const { directory } = options

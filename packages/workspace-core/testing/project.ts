@@ -1,6 +1,6 @@
-import { globSync, mkdtempSync, rmSync } from 'node:fs'
+import { copyFileSync, globSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, vi } from 'vitest'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { createWorkspaceFiles } from '#workspace-core/workspace-files'
@@ -20,6 +20,11 @@ export function useProject() {
     text: async (path: string) => (await fixture.files.read(path)).bytes.toString(),
     paths: async () => (await fixture.files.list()).map(entry => entry.path),
     onDisk: (path: string) => join(fixture.folder, 'projects', USER, 'default', path),
+    /** As an earlier version stored a text: under its own name. */
+    async putPlain(path: string, text = path) {
+      await fixture.put(path, text)
+      await makePlain(fixture.database, fixture.folder, path)
+    },
     blobs: () => globSync(join(fixture.folder, 'projects', USER, '_blobs/*')).length,
 
     /** What the page sends about a file or folder that it moves, copies or removes. */
@@ -43,6 +48,16 @@ export function useProject() {
     rmSync(fixture.folder, { recursive: true })
   })
   return fixture
+}
+
+/** Gives a stored text the form that earlier versions gave it. */
+export async function makePlain(database: SqliteDatabase, folder: string, path: string) {
+  const row = await database.get<{ blob: string }>('SELECT blob FROM workspace_files WHERE path = ?', path)
+  const root = join(folder, 'projects', USER)
+  const file = join(root, 'default', path)
+  mkdirSync(dirname(file), { recursive: true })
+  copyFileSync(join(root, '_blobs', row!.blob), file)
+  await database.run("UPDATE workspace_files SET storage = 'disk', blob = NULL WHERE path = ?", path)
 }
 
 export function refusal(status: number, message = '') {

@@ -16,7 +16,8 @@ if (import.meta.main) await changeAtRandom(process.argv[2]!)
 
 async function changeAtRandom(databasePath: string) {
   const files = createWorkspaceFiles(new SqliteDatabase(databasePath))
-  await files.sweep()
+  const sweeping = files.sweep()
+  sweeping.catch(error => say(String(error.stack)))
   for (;;) {
     const change = await pickChange(files)
     await say(change)

@@ -9,7 +9,7 @@ import { hashFile } from '#workspace-core/file-hash'
 import { statusOf } from '#workspace-core/media-root'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 
-/** Where other programs find a project file. With `copy` it is a copy that the app keeps for them. */
+/** Where other programs find a copy of a project file, which the app keeps for them. */
 type LocalFile = { path: string; copy: boolean; mime: string; size: number }
 
 export type LocalFileLocations = (
@@ -27,8 +27,8 @@ type Options = {
 type Located = Awaited<ReturnType<DesktopWorkspaceFiles['locate']>>
 
 /**
- * Finds a real path for any project file. Most contents have no readable name on disk; they get a copy in a folder
- * named after their project, made only with `prepare`.
+ * Finds a real path for any project file: that of a copy in a folder named after its project, made only with
+ * `prepare`. What other programs do to it never touches the project.
  */
 export function createLocalFileLocations({ files, directory, projectName }: Options): LocalFileLocations {
   const running = new Map<string, Promise<LocalFile>>()
@@ -36,9 +36,8 @@ export function createLocalFileLocations({ files, directory, projectName }: Opti
   async function locate(path: string, project: string | undefined, prepare: boolean) {
     if (isProtectedWorkspacePath(path)) throw failure('该文件受保护，不能读取或修改', 403)
     const file = await files.locate(path, project)
-    const { mime, size, storage, diskPath } = file
+    const { mime, size } = file
     if (mime === FOLDER_MIME) throw failure('请选择实际文件。')
-    if (storage === 'disk' && diskPath) return { path: diskPath, copy: false, mime, size }
 
     const folder = join(directory, 'files', safeFolderName(await projectName(file.project)))
     const name = safeAssetName(assetDisplayName(file), mime, path)
@@ -66,7 +65,7 @@ async function compare(path: string, { size, blob }: Located, exactly: boolean) 
   const status = await statusOf(path)
   if (!status) return 'free'
   if (!status.isFile() || status.size !== size) return 'other'
-  return !exactly || !blob || (await hashFile(path)).sha256 === blob ? 'same' : 'other'
+  return !exactly || (await hashFile(path)).sha256 === blob ? 'same' : 'other'
 }
 
 async function writeCopy(folder: string, target: string, { diskPath, bytes }: Located) {

@@ -5,6 +5,7 @@ import { WORKSPACE_SCHEMA } from '#workspace-core/workspace-schema'
 /** The whole desktop database. Run at every start. */
 export const DESKTOP_SCHEMA = `
   PRAGMA journal_mode = WAL;
+  PRAGMA fullfsync = ON; -- macOS: else a power cut could take back what was stored
   PRAGMA foreign_keys = ON;
   ${WORKSPACE_SCHEMA}
   INSERT OR IGNORE INTO users (id) VALUES ('local');

@@ -1,6 +1,6 @@
 import { link, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { isDiskFull } from '#runtime-core/disk-full'
 import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
@@ -23,6 +23,7 @@ type Item = { path: string; mime: string }
 export class SystemTrash {
   readonly #root: string
   readonly #options: SystemTrashOptions
+  #swept?: Promise<void>
 
   constructor(options: SystemTrashOptions) {
     this.#root = join(options.store.directory, 'system-trash')
@@ -30,6 +31,7 @@ export class SystemTrash {
   }
 
   async put(name: string, project: string, items: readonly Item[]) {
+    await this.sweep()
     const holder = join(this.#root, crypto.randomUUID())
     const target = join(holder, safeItemName(name))
     try {
@@ -42,9 +44,11 @@ export class SystemTrash {
     }
   }
 
-  /** Removes what a crash left here: copies of files that are still in their projects. */
-  async sweep() {
-    await rm(this.#root, { recursive: true, force: true })
+  /** Removes what a crash left here, copies of files that are still in their projects. Removals wait for it. */
+  sweep() {
+    return (this.#swept ??= rm(this.#root, { recursive: true, force: true }).catch(error =>
+      console.warn('[system-trash]', messageOf(error)),
+    ))
   }
 
   /** Without room for a copy a second name has to do. The user can edit that, so nothing else may share its content. */

@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, readFileSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -182,18 +182,20 @@ test('a removed file comes back from the trash with its name and tags, beside wh
   expect(await text('early.txt')).toBe('hi')
 })
 
-test('other programs get a readable copy of what has no name of its own on disk', async () => {
+test('other programs get a readable copy; what they write there stays, and touches no project', async () => {
   const path = 'notes.txt'
-  const first = await write(path, 'one')
-  const locate = (prepare = true) =>
-    ask('POST', '/api/desktop/local-path', { path, project: 'default', prepare })
-  expect((await locate()).body).toMatchObject({ copy: false, path: expect.stringContaining('/projects/') })
-
-  const write2 = { operation: 'write', path, revision: first, content: 'two', encoding: 'text' }
-  await ask('POST', FILES, { ...write2, mime: 'text/plain' })
-  const { body } = await locate()
+  const revision = await write(path, 'one')
+  const locate = async () =>
+    (await ask('POST', '/api/desktop/local-path', { path, project: 'default', prepare: true })).body
+  const body = await locate()
   expect(body).toMatchObject({ copy: true, path: join(runtime.directory, 'files', '项目', 'notes.txt') })
-  expect(readFileSync(body.path, 'utf8')).toBe('two')
+  writeFileSync(body.path, 'written outside')
+  const next = { operation: 'write', path, revision, content: 'two', encoding: 'text', mime: 'text/plain' }
+  expect((await ask('POST', FILES, next)).status).toBe(200)
+  expect([readFileSync(body.path, 'utf8'), readFileSync((await locate()).path, 'utf8')]).toEqual([
+    'written outside',
+    'two',
+  ])
   const device = (value: string) => ask('POST', '/api/desktop/device-path', { path: value, action: 'locate' })
   expect((await device(body.path)).body).toEqual({ path: body.path, missing: false })
   expect((await device(`${body.path}.gone`)).body).toEqual({ path: join(body.path, '..'), missing: true })
