@@ -22,6 +22,8 @@ let requests: string[] = []
 let gate: Promise<void> | undefined
 /** What its questions about jobs wait for, which it also asks by itself every few seconds. */
 let questionGate: Promise<void> | undefined
+/** What becomes of a download on its way. */
+let spoiling: ((reply: Response) => Promise<Response>) | undefined
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
   cloud = await startTestCloud()
@@ -30,6 +32,7 @@ beforeAll(async () => {
     if (pathname.startsWith('/api/imagine/generation/')) await questionGate
     const reply = await fetch(url, init)
     requests.push(`${init?.method} ${pathname}`)
+    if (pathname.includes('/desktop/results/') && spoiling) return spoiling(reply)
     if (pathname.endsWith('/desktop/generate')) await gate
     return reply
   }
@@ -78,6 +81,13 @@ async function until(id: string, ...states: (string | undefined)[]): Promise<Gen
     await pause(50)
   }
   throw new Error(`The task did not become ${states}.`)
+}
+
+const TASK = 'SELECT status FROM desktop_tasks WHERE request_id = ?'
+async function makePicture(source: string) {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvex-picture-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  return readFile(makeMedia(join(folder, 'a.png'), source, ['-frames:v', '1']))
 }
 
 const fileUrl = (path: string) => `/api/imagine/workspace/files?path=${encodeURIComponent(path)}`
@@ -229,6 +239,36 @@ test('the cloud keeps its copy of a result whose bytes aren’t on the disk as t
   await expect
     .poll(() => requests.filter(sent => sent.endsWith('/delivered')))
     .toEqual([expect.stringContaining(sound.requestId)])
+})
+
+test('a picture that arrived damaged is fetched again once the cloud has noticed', async () => {
+  const pixels = await makePicture('testsrc=s=64x48')
+  // another picture, whole and of the right type: nothing here can tell
+  spoiling = async () => {
+    spoiling = undefined
+    return new Response(new Uint8Array(pixels), { headers: { 'content-type': 'image/png' } })
+  }
+  const request = order({ prompt: '桃' })
+  await submit(request)
+  const { images } = await until(request.requestId, 'succeeded')
+  const size = async () => (await (await runtime.request(images![0]!.url!)).bytes()).length
+  await expect.poll(size).not.toBe(pixels.length)
+  passTime(31_000)
+  const key = `delivery:${request.requestId}`
+  await expect.poll(() => services.store.get('SELECT 1 FROM desktop_meta WHERE key = ?', key)).toBeUndefined()
+})
+
+test('what a project still has made ends with it', async () => {
+  const before = await balance()
+  const { project } = (await runtime.ask('POST', '/api/imagine/workspace/projects', { name: '短片' })).body
+  const waiting = order({ prompt: '!wait 20\n山' })
+  await runtime.ask('POST', `/api/imagine/generate?project=${project.id}`, waiting)
+  const left = `/api/imagine/workspace/projects/unfinished?id=${project.id}`
+  expect((await runtime.ask('GET', left)).body).toEqual({ free: 1, begun: 0 })
+  await runtime.ask('POST', '/api/imagine/workspace/projects/remove', { id: project.id })
+  await expect.poll(balance).toBe(before)
+  const status = async () => (await services.store.get<{ status: string }>(TASK, waiting.requestId))?.status
+  await expect.poll(status).toBe('cancelled')
 })
 
 test('an account that leaves in the middle of its order finds the job when it returns', async () => {
