@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { readGeneral, readNodeTypes, readUi } from './section-views.ts'
 
 test.each([
-  ['nothing', undefined, { language: 'zh-CN', theme: 'system', fontScale: 100, radius: 16 }],
+  ['nothing', undefined, { language: 'system', theme: 'system', fontScale: 100, radius: 16 }],
   [
     'too much',
     { fontScale: 200, radius: -4, language: 'zh_tw' },
@@ -13,7 +13,7 @@ test.each([
   [
     'damage',
     { fontScale: '110', language: 7, theme: 3 },
-    { fontScale: 100, language: 'zh-CN', theme: 'system' },
+    { fontScale: 100, language: 'system', theme: 'system' },
   ],
 ])('interface settings hold against %s', (_name, ui, expected) =>
   expect(readUi({ ui })).toMatchObject(expected),

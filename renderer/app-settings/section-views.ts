@@ -29,7 +29,7 @@ export type UiSettings = Appearance & {
 export const uiDefaults: UiSettings = {
   theme: 'system',
   backgroundColor: DEFAULT_BACKGROUND,
-  language: 'zh-CN',
+  language: 'system',
   primaryColor: DEFAULT_ACCENT,
   fontScale: 100,
   radius: 16,
