@@ -2,8 +2,12 @@ import { translate } from '#runtime-core/translation'
 import type { Shell } from '#shell/shell'
 import { createSignal } from '#shell/signal'
 import { bringForward } from './bring-forward.ts'
+import { unresponsivePage } from './save-barrier.ts'
 import { createWindowActions, type WindowActionOptions } from './window-actions.ts'
 import { writeWindowBounds } from './window-settings.ts'
+
+/** A page that has been silent for so much longer rarely comes back. */
+const PATIENCE = 30_000
 
 export type ClosingOptions = Pick<
   WindowActionOptions,
@@ -23,6 +27,7 @@ export type ClosingOptions = Pick<
  * - Quitting lets the page save, then stops the server, and only then ends the app. Whoever asks for it is held back
  *   until that is done: a menu, the tray, an update, a signal, or the system that shuts down or logs the user off.
  * - A page that can't save keeps the app open. The user may end it all the same, since a page that hangs never will.
+ *   Such a page also holds the window's own close button, so the question comes by itself after a while.
  */
 export function createClosing({ shell, directory, outlivesWindow, ...options }: ClosingOptions) {
   const { window } = options
@@ -31,11 +36,7 @@ export function createClosing({ shell, directory, outlivesWindow, ...options }: 
     ...options,
     quit: shell.quit,
     onSaveError: error => void shell.showError(...unsaved(error)),
-    async endsUnsaved(error) {
-      const [title, message] = unsaved(error)
-      const buttons = [translate('保留打开'), translate('不保存并退出')]
-      return (await shell.ask({ parent: window, title, message, buttons, defaultButton: 0 })) === 1
-    },
+    endsUnsaved,
     onReloadError() {
       if (window.page.crashed) return // which has its own consequence
       const advice = translate('请检查当前工作区的状态后重试。')
@@ -50,6 +51,29 @@ export function createClosing({ shell, directory, outlivesWindow, ...options }: 
     console.error(`Quorvex页面保存未完成：${code ?? status ?? 'unknown'}`)
     bringForward(window)
     return [translate('工作区尚未保存，已取消操作'), translate(saveAdvice(code))]
+  }
+
+  async function endsUnsaved(error: unknown) {
+    const [title, message] = unsaved(error)
+    const buttons = [translate('保留打开'), translate('不保存并退出')]
+    return (await shell.ask({ parent: window, title, message, buttons, defaultButton: 0 })) === 1
+  }
+
+  let silence: NodeJS.Timeout | undefined
+  const awaitPage = () => (silence = setTimeout(offerEnd, PATIENCE).unref())
+  function endSilence() {
+    clearTimeout(silence)
+    silence = undefined
+  }
+  window.page.on('unresponsive', awaitPage)
+  for (const event of ['responsive', 'committed', 'gone', 'destroyed'] as const)
+    window.page.on(event, endSilence)
+
+  async function offerEnd() {
+    const ends = !actions.busy && (await endsUnsaved(unresponsivePage()))
+    if (!ends) return void (silence && awaitPage())
+    if (silence) window.destroy() // else it has come back, and saves
+    await quit()
   }
 
   async function rememberPlace() {

@@ -78,6 +78,6 @@ export function createSaveBarrier(page: ShellPage) {
   }
 }
 
-function unresponsivePage() {
+export function unresponsivePage() {
   return failure('工作区页面暂无响应，请等待恢复后再保存。', 503, { code: 'WORKSPACE_UNRESPONSIVE' })
 }

@@ -186,6 +186,10 @@ export function createWindowActions(options: WindowActionOptions) {
     reload,
     quit,
     idle,
+    /** One of them runs, and sees to the page itself. */
+    get busy() {
+      return Boolean(quitting ?? reloading ?? changing)
+    },
     /** The server has stopped: the window may close now and the app may end. */
     get quitting() {
       return quitState === 'closed'
