@@ -4,6 +4,7 @@ import {
   eulerOf,
   lookRotation,
   quaternionOf,
+  repeatMove,
   rollFromOrientation,
   slerp,
   type Quaternion as Plain,
@@ -35,4 +36,19 @@ test('a camera looks and rolls as the renderer has it, and its roll is read back
   expect(apart(lookRotation(camera.position, vector(0, 1, 1), -2.5), camera.quaternion)).toBeCloseTo(0, 6)
   expect(rollFromOrientation(camera.quaternion)).toBeCloseTo(-2.5)
   expect(rollFromOrientation(lookRotation(vector(0, 5, 0), vector(), 1))).toBeCloseTo(1)
+})
+
+test('a move is repeated from elsewhere, and what it left alone stays to the last digit', () => {
+  const [rest, one] = [vector(0.1, 7, 0), vector(1, 1, 1)]
+  const start = { position: vector(0.1, 0, 0), rotation: rest, scale: vector(2, 2, 2) }
+  const from = { position: vector(3, 0, 1), rotation: vector(0, Math.PI / 2, 0), scale: one }
+  expect(repeatMove(start, from, { ...from, position: vector(3, 0.2, 1) })).toEqual({
+    ...start,
+    position: vector(0.1, 0.2, 0),
+  })
+  const grown = { ...from, rotation: vector(0, Math.PI, 0), scale: vector(3, 1, 1) }
+  const { rotation, scale } = repeatMove({ ...start, rotation: vector() }, from, grown)
+  expect(apart(quaternionOf(rotation), theirs(vector(0, Math.PI / 2, 0)))).toBeCloseTo(0, 6)
+  expect(scale).toEqual(vector(6, 2, 2))
+  expect(repeatMove(start, start, from)).toEqual(from)
 })

@@ -1,4 +1,5 @@
-import { add, clamp, cross, dot, normalize, subtract, times, vector, type Vector } from './vectors.ts'
+import { sameJson } from '#director-document/records'
+import { add, byAxis, clamp, cross, dot, normalize, subtract, times, vector, type Vector } from './vectors.ts'
 
 export type Quaternion = { x: number; y: number; z: number; w: number }
 
@@ -81,4 +82,26 @@ export function lookRotation(position: Vector, target: Vector, roll = 0): Quater
 export function rollFromOrientation(orientation: Quaternion) {
   const rest = multiply(invert(lookRotation(vector(), viewingDirection(orientation))), orientation)
   return wrapAngle(2 * Math.atan2(rest.z, rest.w))
+}
+
+export type Transform = { position: Vector; rotation: Vector; scale: Vector }
+
+/** Goes the way from one transform to another, from elsewhere. What the way leaves alone stays to the last digit. */
+export function repeatMove(start: Transform, from: Transform, to: Transform): Transform {
+  const along = <Value>(unmoved: Value, begun: Value, ended: Value, move: () => Value) =>
+    sameJson(begun, ended) ? unmoved : sameJson(unmoved, begun) ? ended : move()
+  const turn = () => multiply(quaternionOf(to.rotation), invert(quaternionOf(from.rotation)))
+  return {
+    position: along(start.position, from.position, to.position, () =>
+      add(start.position, subtract(to.position, from.position)),
+    ),
+    rotation: along(start.rotation, from.rotation, to.rotation, () =>
+      eulerOf(multiply(turn(), quaternionOf(start.rotation))),
+    ),
+    scale: byAxis(axis =>
+      along(start.scale[axis], from.scale[axis], to.scale[axis], () =>
+        from.scale[axis] ? (start.scale[axis] * to.scale[axis]) / from.scale[axis] : to.scale[axis],
+      ),
+    ),
+  }
 }

@@ -133,6 +133,8 @@ export const defaultDirectorScene = (): DirectorScene => ({
 })
 
 export const isGlbPath = (path = '') => /\.glb$/i.test(path)
+/** Models of engineers are drawn in millimetres. */
+export const leastScale = (object?: SceneObject) => (object?.objType === 'external' ? 0.0001 : 0.01)
 export const isMannequin = (object?: SceneObject) => object?.objType === 'mannequin'
 export const findObject = (scene: DirectorScene, id: string | undefined) =>
   scene.objectList.find(({ halvixId }) => halvixId === id)

@@ -35,7 +35,7 @@ export async function replayPendingDirectorCommands(files: WorkspaceFileClient, 
         command,
         resultRevision: String(resultRevision ?? ''),
       }).catch((error: { code?: string }) => error.code === DIRECTOR_REVISION_CONFLICT)
-      if (settled) await files.remove(path)
+      if (settled) await files.discard(path)
     } catch {
       continue // it stays for the next load
     }

@@ -2,7 +2,7 @@ import { Euler, Mesh, Quaternion, Vector3, type Box3, type Object3D, type Perspe
 import { boxCorners, type ScreenRectangle } from '#director-document/camera/frame-box'
 import { clamp, copyVector, roundTo, type Vector } from '#director-document/math/vectors'
 import type { DirectorScene } from '#director-document/schema/scene'
-import { boxOf } from '#renderer/director/stage/live-objects'
+import { boxOf } from '#renderer/director/stage/boxes'
 import type { DirectorStage } from '#renderer/director/stage/stage-types'
 
 /** "checks" leaves out what no rule reads. */

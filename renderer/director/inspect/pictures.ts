@@ -1,6 +1,7 @@
 import { Box3, Vector3 } from 'three'
 import { radians } from '#director-document/math/rotations'
 import { vector } from '#director-document/math/vectors'
+import { boxOf } from '#renderer/director/stage/boxes'
 import type { DirectorStage } from '#renderer/director/stage/stage-types'
 import type { InspectionSample } from './sample.ts'
 
@@ -23,7 +24,7 @@ export function frameOverviewCamera(
 ) {
   const box = new Box3()
   for (const object of source.objectList.flatMap(({ halvixId }) => objectOf(halvixId) ?? []))
-    box.expandByObject(object, true)
+    box.union(boxOf(object, true))
   if (box.isEmpty()) box.setFromArray([-1, 0, -1, 1, 2, 1])
   const centre = box.getCenter(new Vector3())
   const radius = Math.max(1, box.getSize(new Vector3()).length() / 2)
@@ -46,8 +47,7 @@ export function captureStageJpeg(
   sample: InspectionSample,
   annotate = true,
 ): InspectionFrame {
-  stage.render()
-  const drawn = stage.renderer.domElement
+  const drawn = stage.draw()
   const url = (annotate ? labelled(drawn, sample) : drawn).toDataURL('image/jpeg', 0.82)
   return { time: sample.time, mimeType: 'image/jpeg', data: url.slice(url.indexOf(',') + 1) }
 }

@@ -5,6 +5,7 @@ import { copyVector, distance } from '#director-document/math/vectors'
 import { mannequinJoints, type MannequinJoint } from '#director-document/schema/mannequin'
 import { isMannequin, type DirectorScene, type SceneObject } from '#director-document/schema/scene'
 import { DEFAULT_GROUND_HEIGHT, type StageSettings } from '#director-document/schema/stage'
+import { isFinite } from '#renderer/director/stage/boxes'
 import type { DirectorStage } from '#renderer/director/stage/stage-types'
 import { boxGap, createBvhIntersector, type BvhIntersector, type MeshPairReport } from './intersector.ts'
 import {
@@ -61,7 +62,7 @@ export async function inspectStageSample(
   const bodies = scene.objectList.flatMap((record): Body[] => {
     const meshes = visibleMeshesOf(stage.objectOf(record.halvixId))
     const box = intersector.box(meshes)
-    return box.isEmpty() ? [] : [{ id: record.halvixId, record, meshes, box }]
+    return box.isEmpty() || !isFinite(box) ? [] : [{ id: record.halvixId, record, meshes, box }]
   })
   const props = listAssemblies(scene.objectList).map(prop => ({
     ...prop,

@@ -1,9 +1,13 @@
+import { Box3 } from 'three'
 import { failure } from '#contracts/errors'
+import { withFirstView } from '#director-document/camera/first-view'
 import { LARGEST_EXTERNAL_ASSET } from '#director-document/contract/asset-indexes'
 import { addObjects } from '#director-document/edits/objects'
-import { vector } from '#director-document/math/vectors'
+import { byAxis, clamp } from '#director-document/math/vectors'
 import { isGlbPath, type SceneObject } from '#director-document/schema/scene'
+import { boxOf, isFinite, placeBeside } from '#renderer/director/stage/boxes'
 import { GLB_TYPE, parseGlb } from '#renderer/director/stage/glb'
+import { withOffscreenStage } from '#renderer/director/stage/offscreen'
 import { translateUi } from '#renderer/i18n'
 import type { DirectorState } from './director-state.ts'
 import { inScene } from './scene-edits.ts'
@@ -16,6 +20,7 @@ export function imports({
   surroundings,
   store,
   registry,
+  look,
   selectedObjectId,
   whileBusy,
   updateStage,
@@ -28,24 +33,34 @@ export function imports({
     void registry.register(url, 'panorama')
   }
 
+  /** None when the stage can't be built: one more model is no reason to refuse the next. */
+  const boxesOnStage = () =>
+    withOffscreenStage(store.scene.value, look.value, stage =>
+      store.scene.value.objectList.map(({ halvixId }) => boxOf(stage.objectOf(halvixId)!)),
+    ).catch(() => [])
+
   async function importModel(file: File) {
     if (!isGlbPath(file.name)) throw failure('请选择 GLB 格式的模型文件')
     if (file.size > LARGEST_EXTERNAL_ASSET)
       throw failure('参考素材文件过大，请减小文件后重新上传，并检查当前模型的素材限制。')
-    await parseGlb(await file.arrayBuffer())
+    const model = await parseGlb(await file.arrayBuffer())
+    const box = new Box3().setFromObject(model, true)
+    if (!box.isEmpty() && !isFinite(box)) throw failure('无法读取这个 GLB 模型，请检查文件', 422)
+    const offset = placeBeside(box, await boxesOnStage())
     const object: SceneObject = {
       halvixId: crypto.randomUUID(),
       name: file.name.slice(0, -'.glb'.length).slice(0, 100) || translateUi('外部素材'),
       objType: 'external',
       assetMime: file.type || GLB_TYPE,
       geometry: {},
-      position: vector(),
+      position: byAxis(axis => clamp(box.isEmpty() ? 0 : offset[axis], -10000, 10000)),
       material: { type: 'standard', color: '#b8b8be', roughness: 0.75 },
     }
     addObjects(store.scene.value, [object]) // is there room?
     const assetPath = await surroundings.upload(file)
     if (!(await registry.register(assetPath, 'model', file.name))) throw failure('上传失败')
-    await store.commit(inScene(scene => addObjects(scene, [{ ...object, assetPath }])))
+    const shown = box.translate(offset)
+    await store.commit(inScene(scene => addObjects(withFirstView(scene, shown), [{ ...object, assetPath }])))
     selectedObjectId.value = object.halvixId
   }
 

@@ -1,3 +1,4 @@
+import { boundsOfSolids, withFirstView } from '#director-document/camera/first-view'
 import { editAssembly } from '#director-document/edits/assemblies'
 import {
   addLight,
@@ -40,7 +41,10 @@ export function sceneEdits(state: DirectorState) {
 
   return {
     addObjects: (objects: SceneObject[]) =>
-      editAndSelect(scene => ({ scene: addObjects(scene, objects), id: selectionIdOf(objects[0]!) })),
+      editAndSelect(scene => ({
+        scene: addObjects(withFirstView(scene, boundsOfSolids(objects)), objects),
+        id: selectionIdOf(objects[0]!),
+      })),
     duplicateObject: (id: string) => editAndSelect(scene => duplicateObject(scene, id, translateUi)),
     removeObject: (id: string) => edit(scene => removeObjectOrAssembly(scene, id)),
     ungroupAsset: (assetId: string) =>

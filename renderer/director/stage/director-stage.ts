@@ -21,12 +21,15 @@ import {
   type CanvasRuntime,
 } from '#renderer/scene-engine'
 import { createBackdrop } from './backdrop.ts'
+import { centreOf } from './boxes.ts'
 import { applyViewToCamera } from './cameras.ts'
-import { loadGlb } from './glb.ts'
+import { importedModel } from './glb.ts'
 import { applyStageLighting } from './lighting.ts'
-import { centreOf, materialsOf, meshesOf, placeObject } from './live-objects.ts'
+import { materialsOf, meshesOf, placeObject } from './live-objects.ts'
 import { buildMannequinMesh } from './mannequin.ts'
 import type { DirectorStage, StageLook } from './stage-types.ts'
+
+export const INTERRUPTED = '三维画面已中断，请稍后重试'
 
 /** 960 pixels on the long side, and both sides even, as video wants them. */
 export const renderSize = (aspect: number) => ({
@@ -73,6 +76,11 @@ export async function createDirectorStage(
         return add(point === 'center' ? centreOf(object) : object.getWorldPosition(new Vector3()), offset)
       },
       render: () => renderer.render(graph, camera),
+      draw() {
+        stage.render()
+        if (renderer.getContext().isContextLost()) throw failure(INTERRUPTED, 503)
+        return renderer.domElement
+      },
       invalidate: () => void runtime.invalidate(),
       start: () => void runtime.start(),
     }
@@ -130,9 +138,12 @@ function engineDocument({ version, sceneConfig, objectList }: DirectorScene, asp
 /** Adds mannequins and imported models, and gives all live objects by their ids. */
 async function completeObjects({ scene }: CanvasRuntime, { objectList }: DirectorScene, look: StageLook) {
   const objects = new Map<string, Object3D>()
-  for (const record of objectList) {
+  const models = await Promise.all(
+    objectList.map(record => (record.objType === 'external' ? modelOf(record, look) : undefined)),
+  )
+  for (const [index, record] of objectList.entries()) {
     if (isBuiltHere(record)) {
-      const built = isMannequin(record) ? mannequinOf(record) : await modelOf(record, look)
+      const built = models[index] ?? mannequinOf(record)
       scene.add(built)
       placeObject(built, record)
       registerObject(built, record, { recursive: !isMannequin(record) }, scene)
@@ -161,7 +172,7 @@ async function modelOf({ assetPath, assetId, name }: SceneObject, { resolveExter
   const reference = assetPath ?? assetId
   if (!resolveExternalAsset) throw failure('外部资产需要桌面工作区解析器')
   if (!reference) throw failure('外部资产引用无效')
-  return Object.assign(await loadGlb(await resolveExternalAsset(reference)), {
+  return Object.assign(await importedModel(await resolveExternalAsset(reference)), {
     name: name || translateUi('外部资产'),
   })
 }

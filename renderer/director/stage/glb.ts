@@ -1,7 +1,9 @@
 import { Group, type Object3D } from 'three'
 import { failure } from '#contracts/errors'
+import type { Message } from '#contracts/i18n/message'
 import type { SceneObject } from '#director-document/schema/scene'
-import { translateUi } from '#renderer/i18n'
+import { msg, translateUi } from '#renderer/i18n'
+import { createGltfLoader } from '#renderer/scene-engine'
 import type { DirectorStage } from './stage-types.ts'
 
 export const GLB_TYPE = 'model/gltf-binary'
@@ -13,14 +15,27 @@ const NUMBERS: Record<string, number> = { SCALAR: 1, VEC2: 2, VEC3: 3, VEC4: 4, 
 /** A gigabyte. */
 const MOST_MADE_UP = 2 ** 28
 
+const DRACO = 'KHR_draco_mesh_compression'
+/** Their decoders need WebAssembly, which the page's policy forbids. */
+const unreadPackings: Record<string, string> = {
+  EXT_meshopt_compression: 'Meshopt',
+  KHR_meshopt_compression: 'Meshopt',
+  KHR_texture_basisu: 'KTX2',
+}
+
 /** Reads a model from its own bytes alone: the loader would fetch any address that a file names. */
 export async function parseGlb(bytes: ArrayBuffer): Promise<Object3D> {
-  const { GLTFLoader } = await import('three/addons/loaders/GLTFLoader.js')
-  const foreign = failure('模型引用了外部文件，请导出为内嵌资源的 GLB')
   const isOwn = ({ uri }: Part) => uri === undefined || /^(data|blob):/.test(String(uri))
-  const loader = new GLTFLoader().register(({ json }) => {
-    if (![...(json.buffers ?? []), ...(json.images ?? [])].every(isOwn)) throw foreign
-    if (!isPlausible(json.accessors ?? [], bytes.byteLength)) throw new Error('More points than bytes')
+  let refusal: Error | undefined
+  const refuse = (reason: string | Message) => (refusal = failure(reason))
+  const loader = (await createGltfLoader()).register(({ json }) => {
+    if (![...(json.buffers ?? []), ...(json.images ?? [])].every(isOwn))
+      throw refuse('模型引用了外部文件，请导出为内嵌资源的 GLB')
+    const required: string[] = json.extensionsRequired ?? []
+    const packing = required.map(name => unreadPackings[name]).find(Boolean)
+    if (packing) throw refuse(msg`无法读取 ${packing} 压缩的模型，请改用 Draco 压缩或不压缩导出`)
+    const size = required.includes(DRACO) ? Infinity : bytes.byteLength
+    if (!isPlausible(json.accessors ?? [], size)) throw new Error('More points than bytes')
     return { name: 'own_bytes_only' }
   })
   try {
@@ -28,7 +43,7 @@ export async function parseGlb(bytes: ArrayBuffer): Promise<Object3D> {
     // the holder takes the object's transform, and leaves the model its own
     return new Group().add((await loader.parseAsync(bytes, '')).scene)
   } catch (cause) {
-    throw cause === foreign ? foreign : failure('无法读取这个 GLB 模型，请检查文件', 422, { cause })
+    throw refusal ?? failure('无法读取这个 GLB 模型，请检查文件', 422, { cause })
   }
 }
 
@@ -40,10 +55,42 @@ function isPlausible(accessors: Accessor[], size: number) {
   return madeUp <= MOST_MADE_UP && accessors.every(({ count }) => count <= size)
 }
 
-export async function loadGlb(address: string) {
+async function loadGlb(address: string) {
   const reply = await fetch(address)
   if (!reply.ok) throw failure('外部素材未注册或已更新，请重新导入', reply.status)
-  return parseGlb(await reply.arrayBuffer())
+  const bytes = await reply.arrayBuffer()
+  return { model: await parseGlb(bytes), size: bytes.byteLength }
+}
+
+/** By their addresses, which name the revision; the one that was used last comes last. */
+const parsed = new Map<string, ReturnType<typeof loadGlb>>()
+const MOST_KEPT = 256 * 1024 * 1024
+
+/** A new copy, which shares its shapes and surfaces with all others: a stage is built anew with nearly every edit. */
+export async function importedModel(address: string) {
+  const [{ clone }, loading] = [
+    await import('three/addons/utils/SkeletonUtils.js'),
+    parsed.get(address) ?? loadGlb(address),
+  ]
+  parsed.delete(address)
+  parsed.set(address, loading)
+  try {
+    const { model } = await loading
+    return clone(model)
+  } catch (error) {
+    parsed.delete(address)
+    throw error
+  } finally {
+    void forgetOldest()
+  }
+}
+
+async function forgetOldest() {
+  let kept = 0
+  for (const [address, loading] of [...parsed].reverse()) {
+    kept += (await loading.catch(() => undefined))?.size ?? 0
+    if (kept > MOST_KEPT) parsed.delete(address)
+  }
 }
 
 /** The visible objects as they stand now, in one file. */

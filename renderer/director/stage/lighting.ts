@@ -1,6 +1,8 @@
 import { AmbientLight, Box3, DirectionalLight, HemisphereLight, Sphere, Vector3, type Object3D } from 'three'
 import { radians } from '#director-document/math/rotations'
 import type { StageLighting } from '#director-document/schema/stage'
+import { limitShadows } from '#renderer/scene-engine'
+import { boxOf } from './boxes.ts'
 import type { DirectorStage } from './stage-types.ts'
 
 const isGlobal = (light: Object3D) => light instanceof AmbientLight || light instanceof HemisphereLight
@@ -24,6 +26,7 @@ export function applyStageLighting(stage: DirectorStage, lighting: StageLighting
   sun.visible = sun.castShadow = lighting.sunEnabled
   sun.shadow.mapSize.set(2048, 2048)
   Object.assign(sun.shadow, { normalBias: 0.04, bias: -0.0001 })
+  limitShadows(scene, stage.renderer)
   fitSunShadow(stage)
   stage.invalidate()
 }
@@ -36,7 +39,7 @@ export function fitSunShadow(stage: DirectorStage) {
   const box = new Box3()
   for (const { halvixId } of stage.source.objectList) {
     const object = stage.objectOf(halvixId)
-    if (object) box.expandByObject(object)
+    if (object) box.union(boxOf(object))
   }
   const { center, radius } = box.isEmpty()
     ? new Sphere(new Vector3(), 10)

@@ -1,4 +1,4 @@
-import { Box3, Mesh, Vector3, type Material, type MeshStandardMaterial, type Object3D } from 'three'
+import { Mesh, type Material, type MeshStandardMaterial, type Object3D } from 'three'
 import { wholePose } from '#director-document/library/poses'
 import { copyVector } from '#director-document/math/vectors'
 import { givenFields } from '#director-document/records'
@@ -22,9 +22,6 @@ export function meshesOf(object: Object3D) {
 export const materialsOf = (object: Object3D) =>
   new Set<Material>(meshesOf(object).flatMap(mesh => mesh.material))
 
-export const boxOf = (object: Object3D) => new Box3().setFromObject(object)
-export const centreOf = (object: Object3D) => boxOf(object).getCenter(new Vector3())
-
 export function placeObject(live: Object3D, object: SceneObject) {
   const { x, y, z } = rotationVector(object.rotation)
   live.position.copy(object.position)
@@ -47,14 +44,16 @@ export function paintObject(
   }
 }
 
-/** Puts objects and joints where a scene has them. It adds, removes and hides nothing. */
+/** Puts objects and joints where a scene has them, and hides what it hides. It adds and removes nothing. */
 export function applyObjectTransforms(
   stage: DirectorStage,
   { objectList }: Pick<DirectorScene, 'objectList'>,
 ) {
   for (const object of objectList) {
     const live = stage.objectOf(object.halvixId)
-    if (live) placeObject(live, object)
+    if (!live) continue
+    placeObject(live, object)
+    live.visible = !object.hidden
   }
   fitSunShadow(stage)
   stage.invalidate()

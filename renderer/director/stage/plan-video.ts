@@ -51,7 +51,7 @@ export async function exportPlanVideo(
         if (size > LARGEST_FILE) throw failure('导出视频超过 100 MB，请缩短动画时长')
         // the last frame shows the plan's very end, where its last camera stands
         player.setTimeAndCamera(frame === count - 1 ? plan.duration : frame / FRAME_RATE)
-        stage.render()
+        stage.draw()
         await encoded(source.add(frame / FRAME_RATE, 1 / FRAME_RATE))
         onProgress?.(Math.floor((frame / count) * 100))
         await nextTurn()

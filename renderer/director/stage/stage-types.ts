@@ -25,8 +25,10 @@ export type DirectorStage = {
   backdrop: Backdrop
   objectOf(halvixId: string): Object3D | undefined
   resolveTarget: TrackingResolver
-  /** Draws now. A picture must be read right after it. */
+  /** Draws now, for the screen. */
   render(): void
+  /** Draws a picture that is kept, and must be read at once. It fails while the graphics context is lost: all is black then. */
+  draw(): HTMLCanvasElement
   /** Asks a started stage for a frame. */
   invalidate(): void
   start(): void

@@ -19,10 +19,8 @@ export function renderKeyframePng(
 ) {
   async function encode(stage: DirectorStage) {
     showMoment(stage, moment)
-    stage.render()
-    const picture = await new Promise<Blob | null>(resolve =>
-      stage.renderer.domElement.toBlob(resolve, 'image/png'),
-    )
+    const drawn = stage.draw()
+    const picture = await new Promise<Blob | null>(resolve => drawn.toBlob(resolve, 'image/png'))
     if (!picture) throw failure('关键帧渲染失败')
     signal?.throwIfAborted()
     return new File([picture], `${translateUi('关键帧')}.png`, { type: 'image/png' })
@@ -32,8 +30,7 @@ export function renderKeyframePng(
 
 /** A data URL of what the stage's camera sees. */
 export function captureCameraJpeg(stage: DirectorStage) {
-  stage.render()
-  const picture = stage.renderer.domElement.toDataURL('image/jpeg', 0.85)
+  const picture = stage.draw().toDataURL('image/jpeg', 0.85)
   if (!picture.startsWith('data:image/jpeg;base64,')) throw failure('镜头截图失败')
   return picture
 }

@@ -66,7 +66,7 @@ export function directorViewTool(editor: EditorStore) {
     setCamera({ view: wanted, focalLength }) {
       need(wanted ?? focalLength, viewRefusals.noCamera)
       state.halt()
-      Object.assign(state, { heldView: true, framingTarget: undefined, activeAnchorId: '' })
+      Object.assign(state, { heldView: true, framingTarget: undefined, activeAnchorId: '', filmingId: '' })
       if (wanted) {
         applyViewToCamera(state.live!.stage.camera, wanted)
         state.live!.orbit.target.copy(view.resolved(wanted).controls.target)

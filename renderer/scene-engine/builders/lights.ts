@@ -14,6 +14,7 @@ import {
   type ColorRepresentation,
   type Light,
   type Object3D,
+  type WebGLRenderer,
 } from 'three'
 import { readColor } from './colors.ts'
 
@@ -90,6 +91,23 @@ export function createConfigLight(entry: JsonRecord, scope: Scope) {
     intensity,
   })
   return withTarget(light)
+}
+
+/** What the materials of a model may need for themselves. */
+const MATERIAL_TEXTURES = 8
+
+/**
+ * Each shadow takes one of the textures that a card can use for an object, often 16. Beyond them nothing of the object
+ * would be drawn, so lesser lights go without: the sun comes first, then the brightest.
+ */
+export function limitShadows({ children }: Object3D, { capabilities }: Pick<WebGLRenderer, 'capabilities'>) {
+  const casting = children.filter(light => (light as Light).isLight && light.castShadow) as Light[]
+  const rank = (light: Light) => (light instanceof DirectionalLight ? Infinity : light.intensity)
+  const room = Math.max(1, capabilities.maxTextures - MATERIAL_TEXTURES)
+  for (const light of casting
+    .sort((a, b) => (rank(a) < rank(b) ? 1 : rank(a) > rank(b) ? -1 : 0))
+    .slice(room))
+    light.castShadow = false
 }
 
 function castsShadows(light: Light): light is DirectionalLight | PointLight | SpotLight {

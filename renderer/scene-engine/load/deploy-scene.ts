@@ -1,6 +1,6 @@
 import { windowSize } from '#renderer/scene-engine/basics/platform'
 import { createStepTable } from '#renderer/scene-engine/basics/step-table'
-import { createConfigLight } from '#renderer/scene-engine/builders/lights'
+import { createConfigLight, limitShadows } from '#renderer/scene-engine/builders/lights'
 import type { NormalizedScene } from '#renderer/scene-engine/document/scene-document'
 import { applySceneBackdropSync } from '#renderer/scene-engine/runtime/backdrop'
 import { applyCameraConfig } from '#renderer/scene-engine/runtime/cameras'
@@ -74,13 +74,14 @@ deploySteps.add({
     if (renderer) applyRendererConfig(renderer, normalized.rendererConfig, normalized.sceneConfig)
   },
   controls: ({ target, normalized }) => applyControlsConfig(target.controls, normalized.controlsConfig),
-  lights({ scene, normalized, runtimeContext }) {
+  lights({ scene, normalized, runtimeContext, target: { renderer } }) {
     for (const entry of normalized.lightsConfig) {
       const [light, ...target] = createConfigLight(entry, runtimeContext)
       if (!light) continue
       scene.add(light, ...target)
       registerObject(light, null, { recursive: false }, runtimeContext)
     }
+    if (renderer) limitShadows(scene, renderer)
   },
   records: deploy => (deploy.waiting ? deployAllRecords(deploy) : deployAllRecordsSync(deploy)),
 })

@@ -66,10 +66,17 @@ export function createSceneRuntime({ canvas, config = {}, runtimeContext, ...opt
   const loopConfig = { ...config.renderer, ...config.renderLoop }
   const renderLoop = createRenderLoop({ ...options, scene, camera, renderer, controls, config: loopConfig })
   const { setComposer, start, stop, resize, invalidate, renderOnce } = renderLoop
+  // a context that was lost comes back empty, and its shadows may be drawn only when somebody asks for them
+  function redraw() {
+    renderer.shadowMap.needsUpdate = true
+    invalidate()
+  }
+  canvas.addEventListener('webglcontextrestored', redraw)
   return {
     ...{ scene, camera, renderer, controls, renderLoop, runtimeContext: runtimeContext ?? null },
     ...{ setComposer, start, stop, resize, invalidate, renderOnce },
     dispose() {
+      canvas.removeEventListener('webglcontextrestored', redraw)
       disposeBackdrop(scene)
       stop()
       controls?.dispose?.()

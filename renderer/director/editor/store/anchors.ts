@@ -15,7 +15,8 @@ import {
 } from '#director-document/schema/camera'
 import { isMannequin } from '#director-document/schema/scene'
 import type { EditorHost } from '#renderer/director/model/editor-host'
-import { boxOf } from '#renderer/director/stage/live-objects'
+import { applyViewToCamera } from '#renderer/director/stage/cameras'
+import { boxOf } from '#renderer/director/stage/boxes'
 import { translateUi } from '#renderer/i18n'
 import type { EditorState } from './editor-state.ts'
 import type { EditorLayout } from './layout.ts'
@@ -47,8 +48,15 @@ export function useAnchors(
     activate(id)
     view.enter('camera')
     state.heldView = true
-    const time = state.cameraRecording ? undefined : state.selectedAnchor?.time
-    if (time !== undefined) state.time = Math.min(time, state.duration)
+    const lent = state.cameraRecording && host.anchors.find(anchor => anchor.id === id)
+    if (lent) {
+      applyViewToCamera(state.live!.stage.camera, lent)
+      return state.live!.stage.invalidate()
+    }
+    if (!state.cameraRecording) {
+      state.filmingId = id
+      state.time = Math.min(state.selectedAnchor?.time ?? state.time, state.duration)
+    }
     view.refresh()
   }
 
@@ -91,10 +99,14 @@ export function useAnchors(
     ...rebindViewTracking(view.currentView(), anchor, state.resolver()),
   })
 
+  /** While the camera is being recorded, its picture may be one that isn't recorded yet. */
+  const shownFraming = (anchor: CameraAnchor) =>
+    state.cameraRecording && state.viewMode === 'camera' ? reframed(anchor) : anchor
+
   /** A keyframe while the camera is being recorded, else a new anchor. */
   function record() {
     const anchor = state.cameraRecording && state.effectiveAnchor
-    if (anchor) void recording.recordCamera(state.viewMode === 'camera' ? reframed(anchor) : anchor)
+    if (anchor) void recording.recordCamera(shownFraming(anchor))
     else capture()
   }
 
@@ -142,11 +154,20 @@ export function useAnchors(
 
     /** Of the selected anchor, or else of the live camera. */
     setFocalLength(focalLength: number) {
-      const anchor = state.effectiveAnchor
       if (!state.live || !Number.isFinite(focalLength)) return
-      if (anchor)
-        void update({ ...anchor, camera: { ...anchor.camera, fov: storableFov(focalLength, host.aspect) } })
-      else view.zoomTo(focalLength)
+      if (!state.effectiveAnchor) return view.zoomTo(focalLength)
+      const anchor = shownFraming(state.effectiveAnchor)
+      void update({ ...anchor, camera: { ...anchor.camera, fov: storableFov(focalLength, host.aspect) } })
+    },
+
+    /** Plays and exports go through this camera from now on; the empty id is the plan's own. */
+    filmThrough(id: string) {
+      state.halt()
+      state.filmingId = id
+      if (state.viewMode !== 'camera') return
+      if (id) return lookThrough(id)
+      Object.assign(state, { activeAnchorId: '', heldView: false })
+      view.refresh()
     },
 
     copy(anchor: CameraAnchor) {

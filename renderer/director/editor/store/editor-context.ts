@@ -55,6 +55,7 @@ export function editorContext(
     viewMode: state.viewMode,
     selectedObjectIds: host.selectedObjectId ? [host.selectedObjectId] : [],
     activeAnchorId: state.activeAnchorId === state.timelineCameraId ? '' : state.activeAnchorId,
+    filmingAnchorId: state.filmingAnchor?.id ?? '',
     selectedTimelineCamera: state.timelineCamera !== undefined,
     selectedAnchorResolvedView: anchor && inSync ? viewOf(view.resolved(anchor)) : null,
     selectedAnchor: anchor ? copyJson(anchor) : null,

@@ -30,9 +30,14 @@ export function createEditorState(host: EditorHost) {
     backdrops: ref(0),
     ready: ref(false),
     loadError: ref(''),
+    /** The graphics card has dropped the stage, as after a crash of its driver. It comes back by itself. */
+    interrupted: ref(false),
     viewMode: ref<ViewMode>('stage'),
     gizmoMode: ref<GizmoMode>('translate'),
+    /** What the inspector shows and edits. */
     activeAnchorId: ref(''),
+    /** The saved camera through which plans are played and exported; the empty id is the plan's own. */
+    filmingId: ref(''),
     /** The camera shows what somebody chose. Otherwise, in camera view, it follows the plan. */
     heldView: ref(false),
     lookingThrough: ref(false),
@@ -107,6 +112,7 @@ export function createEditorState(host: EditorHost) {
     ...own,
     ...{ timelineCameraId, inSync, running, busy, editLocked, resolver },
     ...{ selectedObject, selectedAnchor, timelineCamera, actorRecording, cameraRecording },
+    filmingAnchor: computed(() => host.anchors.find(({ id }) => id === own.filmingId.value)),
     /** A stage that can't be built must still let go of what it can't build. */
     removalLocked: computed(() => (own.loadError.value ? hostBusy.value : editLocked.value)),
     selectionLocked: computed(() => (own.loadError.value ? hostBusy.value : busy.value)),
@@ -122,6 +128,11 @@ export function createEditorState(host: EditorHost) {
     ),
     nameOfAnchor: ({ id, name = '' }: CameraAnchor) =>
       names.value[host.anchors.findIndex(anchor => anchor.id === id)] ?? name,
+
+    /** A camera that moves freely stands for no anchor. */
+    leaveAnchor() {
+      if (!cameraRecording.value) activeAnchorId.value = own.filmingId.value = ''
+    },
 
     /** Stops playback and ends look-through, as nearly everything that the user does begins. */
     halt() {

@@ -60,9 +60,9 @@ function createEditorStore(host: EditorHost) {
       else if (id) void host.removeObject(id)
     },
 
-    /** What an export sees: the selected anchor at its own time, or else the plan's camera at the playhead. */
-    stillRequest: (anchor = state.selectedAnchor) =>
+    /** What an export sees: the filming anchor at its own time, or else the plan's camera at the playhead. */
+    stillRequest: (anchor = state.filmingAnchor) =>
       [anchor, host.aspect, anchor?.time ?? state.time] as const,
-    videoRequest: () => [host.aspect, state.cameraRecording ? undefined : state.selectedAnchor] as const,
+    videoRequest: () => [host.aspect, state.filmingAnchor] as const,
   }
 }

@@ -2,10 +2,11 @@ import { computed, ref, watch } from 'vue'
 import { viewFromPose } from '#director-document/camera/camera-pose'
 import { holdBinding, mapBindings, withTracking } from '#director-document/camera/tracking'
 import { objectEditOf, type ObjectEdit } from '#director-document/edits/objects'
+import { repeatMove, type Transform } from '#director-document/math/rotations'
 import { byAxis, clamp } from '#director-document/math/vectors'
 import { sameJson } from '#director-document/records'
 import type { CameraAnchor } from '#director-document/schema/camera'
-import { asRotation, asScale, rotationVector } from '#director-document/schema/scene'
+import { asRotation, asScale, leastScale, rotationVector, scaleVector } from '#director-document/schema/scene'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { buildDirectorCameraBody } from '#renderer/director/stage/cameras'
 import { fitSunShadow } from '#renderer/director/stage/lighting'
@@ -101,20 +102,27 @@ export function useGizmo(
     return pivot
   }
 
-  /** A prop grows evenly, by the axis that is dragged. */
-  function draggedEdit({ gizmo, pivot }: LiveStage): ObjectEdit {
+  /**
+   * A prop grows evenly, by the axis that is dragged. Where a plan shows the object elsewhere than the scene has it,
+   * only the drag itself counts, unless it becomes a keyframe.
+   */
+  function draggedEdit({ gizmo, pivot }: LiveStage, begun?: Transform): ObjectEdit {
     if (gizmo.object === pivot && gizmo.mode === 'scale') {
       const axis = (['x', 'y', 'z'] as const).find(name => gizmo.axis?.includes(name.toUpperCase())) ?? 'x'
       pivot.scale.setScalar(clamp(Math.abs(pivot.scale[axis]), 0.01, 100))
     }
-    const { position, rotation, scale } = transformOf(gizmo.object!)
-    const { name, color } = objectEditOf(host.scene.objectList, host.selectedObjectId)!
+    const { name, color, ...base } = objectEditOf(host.scene.objectList, host.selectedObjectId)!
+    const [start, end] = [
+      { position: base.position, rotation: rotationVector(base.rotation), scale: scaleVector(base.scale) },
+      transformOf(gizmo.object!),
+    ]
+    const { position, rotation, scale } = begun && !state.actorRecording ? repeatMove(start, begun, end) : end
     return {
       name,
       color,
       position,
       rotation: asRotation(rotation),
-      scale: asScale(byAxis(axis => Math.max(0.01, scale[axis]))),
+      scale: asScale(byAxis(axis => Math.max(leastScale(state.selectedObject), scale[axis]))),
     }
   }
 
@@ -136,7 +144,7 @@ export function useGizmo(
     live => {
       if (!live) return
       const { gizmo, orbit, pivot, stage } = live
-      let before: unknown
+      let before: Transform | undefined
       orbit.addEventListener('start', () => gizmo.axis || (state.framingTarget = undefined))
       gizmo.addEventListener('objectChange', () => {
         if (state.selectedAnchor) return
@@ -150,7 +158,7 @@ export function useGizmo(
         if (begins) before = transform
         else if (!transform || sameJson(transform, before)) return
         else if (state.effectiveAnchor) void dropCamera(live, state.effectiveAnchor)
-        else void selection.commit(host.selectedObjectId, draggedEdit(live))
+        else void selection.commit(host.selectedObjectId, draggedEdit(live, before))
       })
     },
   )

@@ -38,8 +38,7 @@ export function useLookThrough(state: EditorState, view: EditorView, anchors: An
   let lastFrame = 0
 
   const end = () => void (state.lookingThrough && state.halt())
-  /** A camera that moves freely no longer stands for an anchor. */
-  const leaveAnchor = () => void (state.cameraRecording || (state.activeAnchorId = ''))
+  const { leaveAnchor } = state
 
   async function start(element: HTMLCanvasElement) {
     if (!state.ready || document.hidden || asking) return

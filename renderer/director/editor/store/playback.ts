@@ -19,8 +19,8 @@ export function usePlayback(host: EditorHost, state: EditorState, view: EditorVi
     if (!state.ready || !host.result) return
     state.halt()
     view.enter('camera')
-    // a selected anchor keeps its framing while the objects move
-    state.heldView = state.selectedAnchor !== undefined && !state.cameraRecording
+    // an anchor that films keeps its framing while the objects move
+    state.heldView = state.filmingAnchor !== undefined
     if (state.time >= state.duration) state.time = 0
     if (!state.selectedAnchor) state.activeAnchorId = ''
     lastFrame = performance.now()
@@ -30,7 +30,7 @@ export function usePlayback(host: EditorHost, state: EditorState, view: EditorVi
 
   function seekTime(time: number | number[]) {
     state.halt()
-    state.heldView = state.selectedAnchor !== undefined
+    state.heldView = state.cameraRecording || state.filmingAnchor !== undefined
     if (!state.selectedAnchor) state.activeAnchorId = ''
     state.time = clamp([time].flat()[0] || 0, 0, state.duration)
     view.refresh()

@@ -23,7 +23,7 @@ import type { EditorView } from './view.ts'
 export type Recording = ReturnType<typeof useRecording>
 
 export type RecordingTarget = { planId: string; time: number } & (
-  { kind: 'camera'; anchorId?: string; cameraTrack: boolean } | { kind: 'actor'; objectId: string }
+  { kind: 'camera'; cameraTrack: true } | { kind: 'actor'; objectId: string }
 )
 
 /** While its switch is on, edits become keyframes at the playhead, and the base scene stays as it is. */
@@ -59,17 +59,25 @@ export function useRecording(host: EditorHost, state: EditorState, view: EditorV
   watch(
     () => state.recording,
     on => {
-      if (on) host.aiMode = 'animation'
-      else if (state.activeAnchorId === state.timelineCameraId)
+      if (on) {
+        host.aiMode = 'animation'
+        state.filmingId = ''
+      } else if (state.activeAnchorId === state.timelineCameraId)
         Object.assign(state, { activeAnchorId: '', heldView: false })
     },
     { flush: 'sync' },
   )
+  // what is recorded is the plan's camera: a saved one only lends its picture
+  watch(
+    () => state.cameraRecording && !state.timelineCamera,
+    saved => saved && (state.activeAnchorId = state.timelineCameraId),
+    { flush: 'sync' },
+  )
   watch(
     () => state.cameraRecording,
-    () => {
-      if (state.selectedAnchor && state.viewMode === 'camera' && !state.playing) state.heldView = true
-      view.refresh()
+    on => {
+      if (on && state.viewMode === 'camera' && !state.playing) state.heldView = true
+      else view.refresh()
     },
   )
 
@@ -102,14 +110,7 @@ export function useRecording(host: EditorHost, state: EditorState, view: EditorV
     target: computed((): RecordingTarget | null => {
       const moment = { planId: host.selectedPlanId, time: state.time }
       if (state.actorRecording) return { kind: 'actor', objectId: host.selectedObjectId, ...moment }
-      if (!state.cameraRecording) return null
-      const cameraTrack = state.timelineCamera !== undefined
-      return {
-        kind: 'camera',
-        ...(!cameraTrack && { anchorId: state.activeAnchorId }),
-        cameraTrack,
-        ...moment,
-      }
+      return state.cameraRecording ? { kind: 'camera', cameraTrack: true, ...moment } : null
     }),
 
     /** Goes on with a recording in the plan that is selected now. */
@@ -117,8 +118,7 @@ export function useRecording(host: EditorHost, state: EditorState, view: EditorV
       if (!host.result) return
       if (target.kind === 'actor') {
         if (isMannequin(findObject(host.scene, target.objectId))) begin(target, target.time)
-      } else if (target.cameraTrack) begin({ anchorId: state.timelineCameraId }, target.time)
-      else if (host.anchors.some(({ id }) => id === target.anchorId)) begin(target, target.time)
+      } else begin({ anchorId: state.timelineCameraId }, target.time)
     },
 
     /** The scene's objects; the actor who is being recorded, as it stands at the playhead. */

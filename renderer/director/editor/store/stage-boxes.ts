@@ -2,7 +2,7 @@ import { Box3, Vector3, type PerspectiveCamera } from 'three'
 import { boxCorners, type ScreenRectangle } from '#director-document/camera/frame-box'
 import { membersOf } from '#director-document/edits/assemblies'
 import { isMannequin, type SceneObject } from '#director-document/schema/scene'
-import { boxOf } from '#renderer/director/stage/live-objects'
+import { boxOf } from '#renderer/director/stage/boxes'
 import { translateUi } from '#renderer/i18n'
 import type { LiveStage } from './live-stage.ts'
 
@@ -18,7 +18,7 @@ export function selectionBox({ stage, bodies }: LiveStage, objects: SceneObject[
   const parts = body
     ? [body.body]
     : membersOf(objects, id).flatMap(({ halvixId }) => stage.objectOf(halvixId) ?? [])
-  return parts.reduce((box, part) => box.expandByObject(part), new Box3())
+  return parts.reduce((box, part) => box.union(boxOf(part)), new Box3())
 }
 
 /** The same with room for the gizmo and for labels; of the whole scene for the empty id. */

@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
 import { onScopeDispose, watch } from 'vue'
 import { vector } from '#director-document/math/vectors'
@@ -22,7 +23,7 @@ export const structureOf = ({ objectList, ...rest }: DirectorScene) =>
   JSON.stringify([
     rest,
     objectList.map(
-      ({ name, position, rotation, scale, pose, posePresetHeight, assembly, material, ...built }) => [
+      ({ name, hidden, position, rotation, scale, pose, posePresetHeight, assembly, material, ...built }) => [
         built,
         { ...material, color: '', roughness: undefined, metalness: undefined },
       ],
@@ -125,6 +126,10 @@ export function useStageLoading(
     )
   }
 
+  const canvas = () => state.live?.canvas
+  useEventListener(canvas, 'webglcontextlost', () => (state.interrupted = true))
+  useEventListener(canvas, 'webglcontextrestored', () => (state.interrupted = false))
+  watch(canvas, () => (state.interrupted = false))
   watch(
     () => view.picture,
     picture => picture && load(),
@@ -133,7 +138,7 @@ export function useStageLoading(
   watch([() => host.scene, () => host.result], ([scene, plan], [, planBefore]) => {
     // a new plan is shown through its own camera
     if (plan && plan.id !== planBefore?.id && !state.recording)
-      Object.assign(state, { activeAnchorId: '', heldView: false })
+      Object.assign(state, { activeAnchorId: '', filmingId: '', heldView: false })
     const { shownScene } = state
     if (!state.ready || (scene !== shownScene && structureOf(scene) !== structureOf(shownScene!)))
       return void load()

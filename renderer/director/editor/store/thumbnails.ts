@@ -26,7 +26,7 @@ export function useThumbnails(host: EditorHost, state: EditorState) {
 
   function drawSome() {
     const { live } = state
-    if (!live || !state.ready || !state.inSync || state.playing) return
+    if (!live || !state.ready || !state.inSync || state.playing || state.interrupted) return
     if (live.gizmo.dragging) return schedule()
     const { renderer } = live.stage
     const [size, ratio, began] = [
@@ -96,7 +96,7 @@ export function useThumbnails(host: EditorHost, state: EditorState) {
     else recorded.value = ''
     schedule()
   })
-  watch(() => state.ready && state.inSync && !state.playing, schedule)
+  watch(() => state.ready && state.inSync && !state.playing && !state.interrupted, schedule)
   onScopeDispose(() => cancelIdleCallback(slice))
 
   return reactive({ byAnchor, recorded })

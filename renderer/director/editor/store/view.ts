@@ -63,8 +63,10 @@ export function useView(host: EditorHost, state: EditorState) {
     if (state.viewMode === 'stage' || !state.inSync) return
     const followsPlan = !state.heldView || (state.timelineCamera && state.recordingError)
     if (followsPlan && host.result) poseCameraAtTime(live.stage.camera, host.result.cameraFrames, state.time)
-    else if (state.effectiveAnchor && !state.lookingThrough)
-      applyViewToCamera(live.stage.camera, state.effectiveAnchor)
+    else if (!state.lookingThrough) {
+      const shown = state.cameraRecording ? state.effectiveAnchor : state.filmingAnchor
+      if (shown) applyViewToCamera(live.stage.camera, shown)
+    }
   }
 
   /** What hangs on camera and objects is worked out only for frames that are drawn. */
@@ -74,8 +76,8 @@ export function useView(host: EditorHost, state: EditorState) {
     const onStage = state.viewMode === 'stage'
     state.focalLength = focalLengthOfFov(live.stage.camera.fov, host.aspect)
     live.cameraBodies.visible = onStage
-    live.outline.visible = live.gizmo.object !== undefined
-    if (live.outline.visible) live.outline.box.copy(selectionBox(live, objects(), selectedId()))
+    if (live.gizmo.object) live.outline.box.copy(selectionBox(live, objects(), selectedId()))
+    live.outline.visible = live.gizmo.object !== undefined && !live.outline.box.isEmpty()
     const placed = onStage && host.sceneSettings.labelsVisible ? actorLabels(live, objects()) : []
     if (!sameJson(placed, labels.value)) labels.value = placed
   }
@@ -107,6 +109,8 @@ export function useView(host: EditorHost, state: EditorState) {
     if (!live || state.viewMode === mode) return
     state.halt()
     enter(mode)
+    if (mode === 'camera' && !state.cameraRecording && state.selectedAnchor)
+      state.filmingId = state.selectedAnchor.id
     const shown = (mode === 'camera' && state.effectiveAnchor) || remembered[mode]
     if (shown) applyViewToCamera(live.stage.camera, shown)
     state.heldView = true
@@ -178,7 +182,7 @@ export function useView(host: EditorHost, state: EditorState) {
       camera.fov = storableFov(focalLength, host.aspect)
       camera.updateProjectionMatrix()
       state.focalLength = focalLength
-      if (!state.cameraRecording) state.activeAnchorId = ''
+      state.leaveAnchor()
       invalidate()
     },
 

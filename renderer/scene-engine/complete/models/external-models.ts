@@ -1,4 +1,5 @@
 // Models in files of their own.
+import { createGltfLoader } from '#renderer/scene-engine/models/gltf-loader'
 import { sharedLoadingManager } from '#renderer/scene-engine/complete/assets/loading-status'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { kindKey, trimmed } from '#renderer/scene-engine/basics/values'
@@ -10,7 +11,6 @@ import {
   loadNativeObjectModelAsync,
 } from '#renderer/scene-engine/complete/native/native-json'
 import type { Object3D } from 'three'
-import { createGltfLoader } from './gltf-loader.ts'
 import { isBufferMeshFormat, parseMeshBytes, readMeshBytes } from './mesh-import.ts'
 import {
   extensionOf,
@@ -58,11 +58,10 @@ export async function loadSkinnedModel(record: ObjectRecord, parent: Object3D, c
 export async function loadGltfAsync(record: ObjectRecord, parent: Object3D, context: DeployContext) {
   const url = resolveAssetUrl('', record.modelPath)
   if (!url) throw new Error(`[loadGltf] cannot resolve modelPath: ${String(record.modelPath)}`)
-  const gltf = await createGltfLoader()
-    .loadAsync(url)
-    .catch(cause => {
-      throw new Error(`[loadGltf] load failed: ${url}`, { cause })
-    })
+  const loader = await createGltfLoader(sharedLoadingManager)
+  const gltf = await loader.loadAsync(url).catch(cause => {
+    throw new Error(`[loadGltf] load failed: ${url}`, { cause })
+  })
   const model = placeExternalModel(gltf.scene, record, parent, context)
   if (!context.runtimeContext.disposed) registerGltfAnimationMixers(model, gltf, record)
   return model

@@ -1,4 +1,5 @@
 import { normalizeAssetUrl } from '#renderer/scene-engine/assets/asset-urls'
+import { createGltfLoader } from '#renderer/scene-engine/models/gltf-loader'
 import { sharedLoadingManager } from '#renderer/scene-engine/complete/assets/loading-status'
 import { kindKey } from '#renderer/scene-engine/basics/values'
 import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
@@ -88,8 +89,8 @@ export function toMeshObject(result: unknown): Object3D {
 }
 
 async function parseGltf(data: ArrayBuffer, { loadingManager, resourcePath = '' }: ImportOptions) {
-  const { createGltfLoader } = await import('./gltf-loader.ts')
-  const { scene } = await createGltfLoader(loadingManager).parseAsync(data, resourcePath)
+  const loader = await createGltfLoader(loadingManager ?? sharedLoadingManager)
+  const { scene } = await loader.parseAsync(data, resourcePath)
   if (!scene) throw importError('E_MESH_IMPORT_PARSE_FAILED', 'empty scene')
   return scene
 }

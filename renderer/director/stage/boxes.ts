@@ -1,0 +1,27 @@
+import { Box3, Vector3, type Object3D } from 'three'
+
+/** Empty for what has no end, as models with broken coordinates: nothing can be framed or lit by it. */
+export function boxOf(object: Object3D, precise = false) {
+  const box = new Box3().setFromObject(object, precise)
+  return isFinite(box) ? box : box.makeEmpty()
+}
+
+export const centreOf = (object: Object3D) => boxOf(object).getCenter(new Vector3())
+
+export const isFinite = ({ min, max }: Box3) => [...min, ...max].every(Number.isFinite)
+
+/** In metres. */
+const GAP = 0.3
+
+/** How far a box must move to stand on the ground in the middle of a stage, or to the right of whatever is there. */
+export function placeBeside(box: Box3, taken: Box3[]) {
+  const { x, z } = box.getCenter(new Vector3())
+  const offset = new Vector3(-x, -box.min.y, -z)
+  const placed = box.clone().translate(offset)
+  for (let other; (other = taken.find(known => known.intersectsBox(placed)));) {
+    const aside = other.max.x + GAP - placed.min.x
+    placed.translate(new Vector3(aside, 0, 0))
+    offset.x += aside
+  }
+  return offset
+}
