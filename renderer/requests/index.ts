@@ -1,5 +1,6 @@
 /** Requests to the local server. */
 
+export { ask } from './ask.ts'
 export { readJsonLines, readNdjsonStream } from './ndjson-stream.ts'
 export { addWorkspaceHeaders, installWorkspaceRequestHeaders } from './request-headers.ts'
 export { type JsonRequest, requestJson, workspaceFetchJson } from './request-json.ts'

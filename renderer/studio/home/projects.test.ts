@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest'
-import { findProjects, freeProjectName, sortProjects, type Project } from './projects.ts'
+import type { ListedProject } from '#contracts/api/projects'
+import { findProjects, freeProjectName, sortProjects } from './projects.ts'
 
-const projects: Project[] = [
-  { id: 'a', name: 'Äpfel', createdAt: '2026-01-03T00:00:00Z' },
-  { id: 'b', name: 'Birnen', createdAt: '2026-01-01T00:00:00Z', lastOpenedAt: '2026-01-09T00:00:00Z' },
-  { id: 'c', name: 'apricots' },
+const project = (id: string, name: string, createdAt: string, lastOpenedAt: string | null = null) =>
+  ({ id, name, createdAt, lastOpenedAt, source: 'local', fileCount: 1 }) as const
+const projects: ListedProject[] = [
+  project('a', 'Äpfel', '2026-01-03T00:00:00Z'),
+  project('b', 'Birnen', '2026-01-01T00:00:00Z', '2026-01-09T00:00:00Z'),
+  project('c', 'apricots', ''),
 ]
-const ids = (found: Project[]) => found.map(({ id }) => id).join('')
+const ids = (found: ListedProject[]) => found.map(({ id }) => id).join('')
 
 test('projects are ordered by use, by age and by name', () => {
   expect(ids(sortProjects(projects, 'recent'))).toBe('bac')

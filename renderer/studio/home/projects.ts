@@ -1,12 +1,12 @@
-import type { Project } from '#contracts/api/projects'
+import type { ListedProject } from '#contracts/api/projects'
 
 export type ProjectOrder = 'recent' | 'created' | 'name'
 
-export const lastUsed = ({ lastOpenedAt, createdAt }: Project) => lastOpenedAt || createdAt || ''
+export const lastUsed = ({ lastOpenedAt, createdAt }: ListedProject) => lastOpenedAt || createdAt || ''
 const time = (date?: string) => Date.parse(date ?? '') || 0
 
-export function sortProjects(projects: Project[], order: ProjectOrder, locale?: string) {
-  const compare: Record<ProjectOrder, (a: Project, b: Project) => number> = {
+export function sortProjects(projects: ListedProject[], order: ProjectOrder, locale?: string) {
+  const compare: Record<ProjectOrder, (a: ListedProject, b: ListedProject) => number> = {
     recent: (a, b) => time(lastUsed(b)) - time(lastUsed(a)),
     created: (a, b) => time(b.createdAt) - time(a.createdAt),
     name: (a, b) => a.name.localeCompare(b.name, locale),
@@ -14,7 +14,7 @@ export function sortProjects(projects: Project[], order: ProjectOrder, locale?: 
   return projects.toSorted(compare[order])
 }
 
-export function findProjects(projects: Project[], search: string) {
+export function findProjects(projects: ListedProject[], search: string) {
   const text = search.trim().toLowerCase()
   return projects.filter(({ name }) => name.toLowerCase().includes(text))
 }

@@ -1,6 +1,8 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, reactive, ref, shallowRef } from 'vue'
+import { projectsApi } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
+import { ask } from '#renderer/requests'
 import { DEFAULT_PROJECT, setWorkspaceProject, setWorkspaceSession } from '#renderer/scope'
 import type { Notices } from '#renderer/studio/notices'
 import { sessionOwnerKey, type CloudSession } from './cloud-session.ts'
@@ -22,13 +24,12 @@ export function useSession(notices: Notices) {
 
   function adopt(next: CloudSession) {
     const nextOwner = sessionOwnerKey(next)
-    if (!ready.value || nextOwner !== owner.value) {
-      project.value = readLastProject(nextOwner)
-      void leaveRemovedProject()
-    }
+    const isOther = !ready.value || nextOwner !== owner.value
+    if (isOther) project.value = readLastProject(nextOwner)
     setWorkspaceSession(nextOwner, next.csrf, project.value)
     session.value = next
     ready.value = true
+    if (isOther) void leaveRemovedProject()
   }
 
   function switchProject(id: string) {
@@ -52,9 +53,8 @@ export function useSession(notices: Notices) {
   async function leaveRemovedProject() {
     const opened = project.value
     if (opened === DEFAULT_PROJECT) return
-    const reply = await fetch('/api/imagine/workspace/projects', { cache: 'no-store' }).catch(() => undefined)
-    const body = (await reply?.json().catch(() => undefined)) as { projects?: { id: string }[] } | undefined
-    const gone = body?.projects && !body.projects.some(({ id }) => id === opened)
+    const list = await ask(projectsApi.list).catch(() => undefined)
+    const gone = list && !list.projects.some(({ id }) => id === opened)
     if (gone && project.value === opened) switchProject(DEFAULT_PROJECT)
   }
 

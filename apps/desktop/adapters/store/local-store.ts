@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Project } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
@@ -18,15 +19,6 @@ export const DATABASE_FILE = 'desktop.sqlite'
 
 /** Moves a database from before there were projects. */
 export const MIGRATION_COMMAND = 'node tools/migrate-projects/main.ts'
-
-export type ProjectRecord = {
-  id: string
-  name: string
-  /** Account projects come and go with the signed-in account. */
-  source: 'local' | 'account'
-  createdAt: string
-  lastOpenedAt: string | null
-}
 
 type ProjectRow = {
   id: string
@@ -80,7 +72,7 @@ export class LocalStore extends SqliteDatabase {
     }
   }
 
-  async project(id = DEFAULT_PROJECT_ID): Promise<ProjectRecord> {
+  async project(id = DEFAULT_PROJECT_ID): Promise<Project> {
     const row = await this.get<ProjectRow>(`${PROJECTS} AND id = ?`, id)
     if (row && !this.#isListed(row)) throw failure('账号项目不存在', 404)
     if (!row) throw failure('这个项目已经不在了，请回到首页重新选择项目', 404)
@@ -88,7 +80,7 @@ export class LocalStore extends SqliteDatabase {
   }
 
   /** Oldest first. The default project shows up once it holds a file. */
-  async projects(): Promise<ProjectRecord[]> {
+  async projects(): Promise<Project[]> {
     const rows = await this.all<ProjectRow>(`${PROJECTS} ORDER BY created_at`)
     const defaultIsEmpty = !(await this.get(
       `SELECT 1 FROM workspace_files WHERE user_id = 'local' AND project_id = ?
@@ -130,7 +122,7 @@ export class LocalStore extends SqliteDatabase {
   }
 
   /** The project into which a trashed file returns; one that is gone comes back under its old id. */
-  async ensureTrashProject(id: string, account: string): Promise<ProjectRecord> {
+  async ensureTrashProject(id: string, account: string): Promise<Project> {
     return this.transaction(async () => {
       if (account && account !== this.activeAccount) throw failure('账号已切换，回收站恢复已停止', 409)
       const sql =
@@ -192,14 +184,7 @@ export class LocalStore extends SqliteDatabase {
   }
 }
 
-function recordOf({
-  id,
-  name,
-  created_at,
-  last_opened_at,
-  account,
-  account_name,
-}: ProjectRow): ProjectRecord {
+function recordOf({ id, name, created_at, last_opened_at, account, account_name }: ProjectRow): Project {
   return {
     id,
     name: account_name || name,
@@ -209,7 +194,7 @@ function recordOf({
   }
 }
 
-function inReadersLanguage(project: ProjectRecord) {
+function inReadersLanguage(project: Project) {
   const isUnnamed = project.id === DEFAULT_PROJECT_ID && project.name === FIRST_NAME
   return isUnnamed ? { ...project, name: translate(FIRST_NAME) } : project
 }

@@ -1,7 +1,8 @@
 import { failure, statusOf } from '#contracts/errors'
 import { isRecord, trimmed, type JsonRecord } from '#contracts/json'
 import { CHARACTERS_PATH } from '#creative-core/character-references'
-import { type LocalStore, type ProjectRecord } from '#adapters/store/local-store'
+import type { LocalStore } from '#adapters/store/local-store'
+import type { Project } from '#contracts/api/projects'
 import type { DesktopWorkspaceFiles } from './workspace-files.ts'
 
 /** A saved character with the project it belongs to. */
@@ -94,10 +95,7 @@ function isCharacter(item: unknown): item is JsonRecord & { id: string; name: st
   return isRecord(item) && typeof item.id === 'string' && item.id !== '' && typeof item.name === 'string'
 }
 
-function characterOf(
-  item: JsonRecord & { id: string; name: string },
-  project: ProjectRecord,
-): ProjectCharacter {
+function characterOf(item: JsonRecord & { id: string; name: string }, project: Project): ProjectCharacter {
   const text = (field: string) => (typeof item[field] === 'string' ? item[field] : '')
   const images = Array.isArray(item.images) ? item.images.filter(isRecord) : []
   return {

@@ -1,7 +1,8 @@
+import { projectsApi } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
-import type { JsonRecord } from '#contracts/json'
 import type { Area } from '#runtime-core/routes'
-import { type RouteCall, routeTable } from '#runtime/route-table'
+import { apiRoutes } from '#runtime/api-routes'
+import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
 /** The list of projects and what can be done with a whole one. */
@@ -12,8 +13,6 @@ export function createProjectsArea({
   projectHolders,
   tasks,
 }: RuntimeServices): Area {
-  const body = async ({ request, helpers }: RouteCall) => (await helpers.readJson(request)) as JsonRecord
-
   /** Agents stop before the files are looked at: what they were doing leaves some. */
   async function remove(id: string) {
     const { name } = await store.project(id)
@@ -41,30 +40,23 @@ export function createProjectsArea({
   }
 
   return {
-    handle: routeTable({
-      'GET /api/imagine/workspace/projects': async () => {
-        const [projects, counts] = [await store.projects(), await files.fileCounts()]
-        return {
-          projects: projects.map(project => ({ ...project, fileCount: counts.get(project.id) ?? 0 })),
-        }
-      },
-      /** What a removal would cancel. */
-      'GET /api/imagine/workspace/projects/unfinished': ({ url }) =>
-        tasks.unfinished(url.searchParams.get('id') ?? ''),
-      'POST /api/imagine/workspace/projects': async call => ({
-        project: await store.createProject((await body(call)).name),
+    handle: routeTable(
+      apiRoutes(projectsApi, {
+        async list() {
+          const [projects, counts] = [await store.projects(), await files.fileCounts()]
+          return {
+            projects: projects.map(project => ({ ...project, fileCount: counts.get(project.id) ?? 0 })),
+          }
+        },
+        create: async ({ name }) => ({ project: await store.createProject(name) }),
+        open: async ({ id }) => ({ project: await store.openProject(id) }),
+        rename: async ({ id, name }) => ({ ok: true, project: await store.renameProject(id, name) }),
+        unfinished: ({ id }) => tasks.unfinished(id),
+        async remove({ id }) {
+          await remove(id)
+          return { ok: true }
+        },
       }),
-      'POST /api/imagine/workspace/projects/open': async call => ({
-        project: await store.openProject(String((await body(call)).id)),
-      }),
-      'POST /api/imagine/workspace/projects/rename': async call => {
-        const { id, name } = await body(call)
-        return { ok: true, project: await store.renameProject(String(id), name) }
-      },
-      'POST /api/imagine/workspace/projects/remove': async call => {
-        await remove(String((await body(call)).id))
-        return { ok: true }
-      },
-    }),
+    ),
   }
 }

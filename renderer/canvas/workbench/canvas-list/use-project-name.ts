@@ -1,9 +1,8 @@
 import { ref } from 'vue'
+import { projectsApi } from '#contracts/api/projects'
 import { showErrorToast } from '#renderer/kit'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { currentScopeProject } from '#renderer/scope'
-
-const ROUTE = '/api/imagine/workspace/projects'
 
 /** The name of the open project; empty until it is known. */
 export function useProjectName() {
@@ -11,9 +10,8 @@ export function useProjectName() {
   const project = currentScopeProject()
 
   async function load() {
-    const { projects } = await requestJson(ROUTE)
-    const own = (projects as { id: string; name: string }[]).find(({ id }) => id === project)
-    name.value = own?.name ?? ''
+    const { projects } = await ask(projectsApi.list)
+    name.value = projects.find(({ id }) => id === project)?.name ?? ''
   }
   load().catch(() => undefined) // the canvas works without it
 
@@ -24,10 +22,7 @@ export function useProjectName() {
     if (!wanted || wanted === before) return
     name.value = wanted
     try {
-      await requestJson(`${ROUTE}/rename`, {
-        method: 'POST',
-        body: JSON.stringify({ id: project, name: wanted }),
-      })
+      await ask(projectsApi.rename, { id: project, name: wanted })
     } catch (error) {
       name.value = before
       showErrorToast(error, '操作失败')

@@ -1,12 +1,13 @@
 import { assertCanvasControlTarget } from '#contracts/agent/canvas-control'
 import { projectSchemas } from '#contracts/agent/canvas-schemas'
+import { projectsApi } from '#contracts/api/projects'
 import { failure, messageOf } from '#contracts/errors'
 import type { McpCallMessage } from '#contracts/mcp/control-messages'
-import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
 import { runSerialPerProject } from '#renderer/canvas/app/agent/control/run-serial-per-project'
 import { translateUi } from '#renderer/i18n'
-import { assertWorkspaceScope, workspaceOwnerHeaders, type WorkspaceScope } from '#renderer/scope'
+import { ask } from '#renderer/requests'
+import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
 
 /** From the studio around the canvas, which rebuilds it for the other project. */
 export type WorkspaceProjectControl = { switch(projectId: string): void }
@@ -37,24 +38,11 @@ export async function runOutsideCall(call: McpCallMessage, context: CallContext)
     // No other agent gets a turn between the save and the switch. The answer goes first: the switch ends this connection.
     await runSerialPerProject(scope, async () => {
       await handle.flushSave()
-      const project = await openProject(projectId, context)
+      assertWorkspaceScope(scope)
+      const { project } = await ask(projectsApi.open, { id: projectId }, { signal })
       if (await deliver({ result: { project } })) projects.switch(projectId)
     })
   } catch (error) {
     await deliver({ error: translateUi(messageOf(error)) })
   }
-}
-
-async function openProject(id: string, { scope, signal }: CallContext) {
-  assertWorkspaceScope(scope)
-  const reply = await fetch('/api/imagine/workspace/projects/open', {
-    method: 'POST',
-    headers: { ...workspaceOwnerHeaders(scope.owner), ...workspaceRequestHeaders() },
-    body: JSON.stringify({ id }),
-    signal,
-  })
-  const { project, error } = (await reply.json()) as { project?: unknown; error?: string }
-  if (!reply.ok) throw failure(error || '项目不存在或已删除', reply.status)
-  assertWorkspaceScope(scope)
-  return project
 }

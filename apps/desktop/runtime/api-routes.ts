@@ -1,0 +1,26 @@
+import type { Endpoint } from '#contracts/api/endpoint'
+import { recordOf } from '#contracts/json'
+import type { Route, RouteCall } from './route-table.ts'
+
+/** A row for each entry of an area's table: it gets the input as the entry reads it, and gives what the entry says. */
+type Answers<Api> = {
+  [Name in keyof Api]: Api[Name] extends Endpoint<infer Input, infer Output>
+    ? (input: Input, call: RouteCall) => Output | Promise<Output>
+    : never
+}
+
+/** Rows for `routeTable`, from one of the tables in `contracts/api`. */
+export function apiRoutes<Api extends Record<string, Endpoint>>(api: Api, answers: Answers<Api>) {
+  const routes = Object.entries(api).map(([name, { method, path, read }]) => {
+    const answer = answers[name as keyof Api] as (input: object, call: RouteCall) => unknown
+    const route: Route = async call => answer(read ? read(await givenIn(call)) : {}, call)
+    return [`${method} ${path}`, route]
+  })
+  return Object.fromEntries(routes) as Record<`${Endpoint['method']} /${string}`, Route>
+}
+
+async function givenIn({ request, url, params, helpers }: RouteCall) {
+  const given =
+    request.method === 'GET' ? Object.fromEntries(url.searchParams) : await helpers.readJson(request)
+  return { ...recordOf(given), ...params }
+}

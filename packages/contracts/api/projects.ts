@@ -1,0 +1,23 @@
+import { get, post, text } from './endpoint.ts'
+
+export type Project = {
+  id: string
+  name: string
+  /** Account projects come and go with the signed-in account. */
+  source: 'local' | 'account'
+  createdAt: string
+  lastOpenedAt: string | null
+}
+export type ListedProject = Project & { fileCount: number }
+
+const PROJECTS = '/api/imagine/workspace/projects'
+
+export const projectsApi = {
+  list: get(PROJECTS).gives<{ projects: ListedProject[] }>(),
+  create: post(PROJECTS, { name: text }).gives<{ project: Project }>(),
+  open: post(`${PROJECTS}/open`, { id: text }).gives<{ project: Project }>(),
+  rename: post(`${PROJECTS}/rename`, { id: text, name: text }).gives<{ ok: true; project: Project }>(),
+  /** What a removal would cancel: generations that cost nothing yet, and those that have begun. */
+  unfinished: get(`${PROJECTS}/unfinished`, { id: text }).gives<{ free: number; begun: number }>(),
+  remove: post(`${PROJECTS}/remove`, { id: text }).gives<{ ok: true }>(),
+}
