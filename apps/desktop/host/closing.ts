@@ -54,7 +54,8 @@ export function createClosing({ shell, directory, outlivesWindow, ...options }: 
   }
 
   async function endsUnsaved(error: unknown) {
-    const [title, message] = unsaved(error)
+    const [, message] = unsaved(error)
+    const title = translate('工作区尚未保存')
     const buttons = [translate('保留打开'), translate('不保存并退出')]
     return (await shell.ask({ parent: window, title, message, buttons, defaultButton: 0 })) === 1
   }
