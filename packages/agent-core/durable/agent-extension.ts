@@ -54,10 +54,11 @@ export function createAgentExtension(host: DurableAgentRuntime, catalog: AgentTo
   })
 
   const statusKeeper = hook(GenerationTask, {
-    async beforeRequest({ messages }, { conversationId: id }) {
+    async beforeRequest({ messages }, { conversationId: id }, { abortSignal }) {
       await inScope(id, () => host.configure(id, { status: 'running' }))
       const { entries } = await (await host.conversation(id)).context(background)
-      return { messages: withBrokenReplies(messages, entries) }
+      const told = withBrokenReplies(messages, entries)
+      return { messages: await inScope(id, () => host.options.withPictures(told, abortSignal)) }
     },
     async afterResponse({ stopReason }, { conversationId: id }) {
       if (stopReason !== 'error' && stopReason !== 'aborted') return

@@ -1,5 +1,5 @@
 import type { Context } from '@earendil-works/chord/context'
-import type { Models } from '@earendil-works/pi-ai'
+import type { Message, Models } from '@earendil-works/pi-ai'
 import type { ConversationId, Report, ToolExecutionApi } from '@earendil-works/pi-durable'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
@@ -26,6 +26,8 @@ export type DurableRuntimeOptions = {
   /** The app's tools; their calls go to `executeTool`. */
   catalog(): Promise<AgentToolDefinition[]>
   executeTool(name: string, args: JsonRecord, place: ToolCallPlace): Promise<unknown>
+  /** Puts the pictures that a log names into the messages of one request. */
+  withPictures(messages: readonly Message[], signal?: AbortSignal): Promise<Message[]>
   instructions(metadata: AgentMetadata, tools: AgentToolDefinition[]): Promise<string>
   scope: Scope
   delegation?(task: DelegatedTask, parent: AgentMetadata, parentTools: string[]): Promise<DelegationPlan>

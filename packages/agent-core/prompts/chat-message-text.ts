@@ -6,19 +6,39 @@ export type WrittenMessage = { content?: unknown; mentions?: unknown; attachment
 
 /** A user's message as the model reads it: the words, then what they refer to, then their files. */
 export function renderChatMessage({ content, mentions, attachments }: WrittenMessage) {
+  const named = withNames(recordsOf(mentions))
   return [
-    String(content ?? '').trim(),
-    ...recordsOf(mentions).map(renderMention),
+    String(content ?? '')
+      .replace(/\{\{mention:([^{}]+)\}\}/g, (token, id) => {
+        const mention = named.find(each => each.id === id)
+        return mention ? `「${mention.name}」` : token
+      })
+      .trim(),
+    ...named.map(renderMention),
     ...recordsOf(attachments).map(renderAttachment),
   ]
     .filter(Boolean)
     .join('\n\n')
 }
 
-function renderMention({ label, source, dataType, value = '' }: JsonRecord) {
-  const { nodeName, path } = recordOf(source)
+/** What a mention is called in the words and above its content; two of one name are told apart by a number. */
+function withNames(mentions: JsonRecord[]) {
+  const seen = new Map<string, number>()
+  return mentions.map(mention => {
+    const { nodeName, path } = recordOf(mention.source)
+    const name = String(mention.label || nodeName || path || '引用')
+    const count = (seen.get(name) ?? 0) + 1
+    seen.set(name, count)
+    return { ...mention, id: mention.id, name: count > 1 ? `${name} (${count})` : name }
+  })
+}
+
+function renderMention({ name, dataType, value = '' }: JsonRecord) {
+  const { url } = recordOf(value)
   const shown = typeof value === 'string' ? value : JSON.stringify(value)
-  return `【引用：${label || nodeName || path || '引用'}（${dataType || '未知'}）】\n${shown}`
+  const told =
+    dataType === 'FILE' && url ? `路径：${url}\n需要查看时请用 readWorkspaceFile 分段读取。` : shown
+  return `【引用：${name}（${dataType || '未知'}）】\n${told}`
 }
 
 function renderAttachment({ name, path, mimeType, mime, text }: JsonRecord) {

@@ -1,3 +1,4 @@
+import type { Message } from '@earendil-works/pi-ai'
 import type { CreateTools, ModelChoice, ModelContent, ResolvedModel } from '#agent-core/agent-services'
 import type { AgentCanvasControl } from '#agent-core/canvas/canvas-control'
 import type { AgentMetadata } from '#agent-core/durable/documents'
@@ -36,7 +37,9 @@ export type DurableAgentOptions = {
   /** Fails when the model may not be used now. */
   beforeModelRequest(choice: ModelChoice): unknown
   instructions(metadata: AgentMetadata, tools: AgentToolDefinition[]): Promise<string>
-  /** A message as its model gets it, with its pictures. */
+  /** Puts the pictures that a log names into the messages of one request. */
+  withPictures(messages: readonly Message[], signal?: AbortSignal): Promise<Message[]>
+  /** A message as its log keeps it: it names its pictures. */
   contextualInput(
     message: AgentInputData,
     options: { supportsImages: boolean; signal: AbortSignal },

@@ -53,6 +53,7 @@ export async function openScope(options: DurableAgentOptions, name: ScopeName, g
       scope,
       executeTool: (tool, args, place) => executeTool(options, runtime, { name: tool, args }, place),
       instructions: async (metadata, tools) => withReplyLanguage(await options.instructions(metadata, tools)),
+      withPictures: options.withPictures,
       prepareConversation: (metadata, id) => models.bind(host, id, metadata),
       resolveChildren: (id, files, { abortSignal }) =>
         resolveChildConversations(runtime, id, files, abortSignal),

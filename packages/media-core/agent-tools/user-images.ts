@@ -9,14 +9,15 @@ import {
   textPart,
 } from './model-media.ts'
 import { NOTES } from './tool-texts.ts'
-import { imageIfReadable } from './workspace-image.ts'
+import { readPicture } from './stored-pictures.ts'
+import { isProjectPath } from './workspace-image.ts'
 
 type Message = { attachments?: unknown[]; mentions?: unknown[] }
 
 const MOST_IMAGES = 8
 const IMAGE_NAME = /\.(a?png|jpe?g|webp|gif|bmp|tiff?|avif|hei[cf])$/i
 
-/** A message's text with the pictures that it attaches or mentions, as far as they fit. */
+/** A message's text, and by name the pictures that it attaches or mentions, as far as they fit. */
 export async function includeUserImages(
   text: string,
   message: Message,
@@ -35,10 +36,14 @@ export async function includeUserImages(
     if (tried.size === MOST_IMAGES) return [...parts, textPart(NOTES.moreImages)]
     tried.add(path)
     const name = oneLine(label || path || NOTES.unnamedImage)
-    const image = await imageIfReadable(source, path)
-    if (image) images.push(image)
+    const picture = await (isProjectPath(path) ? readPicture(source, path) : Promise.reject()).catch(
+      () => void source.signal?.throwIfAborted(), // the others are still worth seeing
+    )
+    if (picture) images.push(picture.image)
     if (bytesOf(images) > MOST_IMAGE_BYTES) return [...parts, textPart(NOTES.moreImages)]
-    parts.push(...(image ? [textPart(NOTES.image(name)), image] : [textPart(NOTES.unreadImage(name))]))
+    parts.push(
+      ...(picture ? [textPart(NOTES.image(name)), picture.reference] : [textPart(NOTES.unreadImage(name))]),
+    )
   }
   return parts
 }

@@ -4,6 +4,7 @@ import { renderChatMessage } from '#agent-core/prompts/chat-message-text'
 import { readDeviceContext } from '#agent-core/prompts/device-context'
 import { durablePrompt } from '#agent-core/prompts/system-prompts'
 import type { DurableAgentOptions } from '#agent-core/scopes/durable-options'
+import { withPictures } from '#media-core/agent-tools/stored-pictures'
 import { includeUserImages } from '#media-core/agent-tools/user-images'
 import type { RuntimeServices } from '#runtime/services'
 import { workspaceOwner } from '#runtime/workspace-owner'
@@ -48,6 +49,7 @@ export function durableOptions(
       includeUserImages(renderChatMessage(message), message, mediaSource(services, signal), {
         supportsImages,
       }),
+    withPictures: (messages, signal) => withPictures(messages, mediaSource(services, signal)),
 
     executionScope: computer.scope,
     conversationDefaults: parent => ({

@@ -5,7 +5,7 @@ import { Readable } from 'node:stream'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
 import { call, toolCalls } from '#tests/support/agent-client'
-import { useAgentDesk } from '#tests/support/agent-desk'
+import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
 
 // What the agent is shown of a project: pictures, films, mentions and the user's own instructions.
 
@@ -36,13 +36,25 @@ test('attached pictures reach the model, a large one as a JPEG', async () => {
     name,
     path: `assets/chat/${name}`,
   }))
-  const { content } = await (await desk.open()).say('Look', { attachments })
+  const chat = await desk.open()
+  const { content } = await chat.say('Look', { attachments })
   expect(content).toContain('I received 2 pictures')
-  expect(picturesSent()).toEqual([
+  const sent = picturesSent()
+  expect(sent).toEqual([
     `data:image/png;base64,${png.toString('base64')}`,
     expect.stringMatching(/^data:image\/jpeg/),
   ])
   expect(JSON.stringify(desk.asked.at(-1)!.input)).toContain('gone.png：这一轮未取得图片画面')
+
+  // only requests hold them: no log and no archive does
+  await chat.say('!say again')
+  expect(picturesSent()).toEqual(sent)
+  await vi.waitFor(async () => expect((await desk.stored(chat.file)).messages).toHaveLength(4), 20_000)
+  expect(await desk.filesHolding(sent[1]!.slice(-200))).toEqual([])
+  await desk.put('assets/chat/b.bmp', png, 'image/png')
+  await chat.say('!say changed')
+  expect(picturesSent()).toEqual(sent.slice(0, 1))
+  expect(JSON.stringify(desk.asked.at(-1)!.input)).toContain('b.bmp：这一轮未取得图片画面')
 })
 
 test('the media tools look at a film and cut it, inside the project only', async () => {
@@ -84,6 +96,23 @@ test('the media tools look at a film and cut it, inside the project only', async
   expect(await desk.paths()).not.toContain('films/out.mp4')
 })
 
+test('a model can tell which mention is which', async () => {
+  const mention = (id: string, label: string) => ({
+    ...{ id, label, dataType: 'STRING', value: `${id} text` },
+    source: { kind: 'asset', path: `${id}.md` },
+  })
+  const mentions = [mention('a', 'Fox'), mention('b', 'Owl'), mention('c', 'Fox')]
+  await (await desk.open()).say('{{mention:c}} left of {{mention:b}}', { mentions })
+  expect(spokenIn(desk.asked.at(-1)!)[0]).toBe(
+    [
+      '「Fox (2)」 left of 「Owl」',
+      '【引用：Fox（STRING）】\na text',
+      '【引用：Owl（STRING）】\nb text',
+      '【引用：Fox (2)（STRING）】\nc text',
+    ].join('\n\n'),
+  )
+})
+
 test('the mention menu gets names that a reader knows', async () => {
   const [named, unnamed, gone] = [randomUUID(), randomUUID(), randomUUID()]
   const nodes = [
@@ -116,6 +145,9 @@ test('the mention menu gets names that a reader knows', async () => {
     dataType: 'STRING',
     value: 'words',
   })
+  await desk.put('long.md', 'x'.repeat(100_001), 'text/markdown')
+  const value = { url: 'long.md', mimeType: 'text/markdown' }
+  expect(await ask('selectAsset&path=long.md')).toMatchObject({ dataType: 'FILE', value })
   expect(await ask('canvases')).toEqual([{ id: 'board.json', name: 'board' }])
 })
 

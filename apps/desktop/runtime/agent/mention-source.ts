@@ -13,6 +13,8 @@ import { translate } from '#runtime-core/translation'
 type Entry = Awaited<ReturnType<DesktopWorkspaceFiles['list']>>[number]
 
 const MOST_ITEMS = 200
+/** As long as a text may be that is pasted. The model reads a mention anew with every later message. */
+const LONGEST_TEXT = 100_000
 
 /** Answers those questions of the chat's mention menu that need the project's files. */
 export async function answerMentionQuery(files: DesktopWorkspaceFiles, query: URLSearchParams) {
@@ -24,6 +26,12 @@ export async function answerMentionQuery(files: DesktopWorkspaceFiles, query: UR
       entries.filter(entry => mayBeCanvas(entry.path)),
       entry => files.isCanvasFile(entry.path).catch(() => false),
     )
+
+  async function shortText({ path, size }: Entry) {
+    if (size > LONGEST_TEXT * 4) return undefined
+    const text = String((await files.read(path)).bytes)
+    return text.length > LONGEST_TEXT ? undefined : text
+  }
 
   /** By node id; empty for a node whose name tells nothing. */
   async function nodeLabels() {
@@ -59,12 +67,15 @@ export async function answerMentionQuery(files: DesktopWorkspaceFiles, query: UR
       const folder = folderOf(path)
       const listed = filesIn(assetsBelow(entries, folder), folder).find(item => item.path === path)
       const { dataType, mimeType } = assetMediaKind(path, entry.mime)
+      const text = dataType === 'STRING' ? await shortText(entry) : undefined
+      const named = { label: listed?.name ?? lastSegment(path), source: { kind: 'asset', path } } as const
       return {
         id: crypto.randomUUID(),
-        label: listed?.name ?? lastSegment(path),
-        source: { kind: 'asset', path },
-        dataType,
-        value: dataType === 'STRING' ? String((await files.read(path)).bytes) : { url: path, mimeType },
+        ...named,
+        // a longer text is a file, which the agent reads in pieces
+        ...(text === undefined
+          ? { dataType: dataType === 'STRING' ? 'FILE' : dataType, value: { url: path, mimeType } }
+          : { dataType, value: text }),
       } satisfies AgentMention
     }
     case 'canvases':
