@@ -1,4 +1,10 @@
-import { type ConversationId, defineDoc, type JsonObject, type TaskId } from '@earendil-works/pi-durable'
+import {
+  type ConversationId,
+  defineDoc,
+  type EntryId,
+  type JsonObject,
+  type TaskId,
+} from '@earendil-works/pi-durable'
 import { NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
 import type {
   AgentFailure,
@@ -54,6 +60,8 @@ type ChildMetadata = {
   task?: string
   delegationIndex?: number
   delegationDepth?: number
+  /** The entry in the parent's log that holds the order for it. */
+  orderedIn?: EntryId
   agentProfile?: string
   /** The latest job; null once the user has written to the child directly. */
   jobTaskId?: TaskId | null

@@ -1,6 +1,7 @@
 import type { Message } from '@earendil-works/pi-ai'
 import type { ConversationId, EntryDraft, EntryRecord } from '@earendil-works/pi-durable'
 import { isSpoken, newestTask, readEntries } from '#agent-core/durable/reading'
+import { stopConversation } from '#agent-core/durable/stopping'
 import { modelHistory } from '#agent-core/single-file/model-history'
 import { type ConversationStore, conversationView } from '#agent-core/view/conversation-view'
 import { hiddenEntries } from '#agent-core/view/history'
@@ -10,13 +11,19 @@ import type { AgentConversationView } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
 
 /** Takes out a message with its replies, or with `cut` also all that came after it. Once for each `requestId`. */
-export type HistoryEdit = { messageId: string; cut: boolean; requestId: string }
+export type HistoryEdit = {
+  messageId: string
+  cut: boolean
+  requestId: string
+  /** Runs before the first change, where further messages of the user go with the one that is named. */
+  beforeLoss?: () => Promise<unknown>
+}
 
 /** A log only grows: an edit is one more entry, which says what is shown and what the model reads from now on. */
 export async function editHistory(
   store: ConversationStore,
   id: ConversationId,
-  { messageId, cut, ...edit }: HistoryEdit,
+  { messageId, cut, beforeLoss, ...edit }: HistoryEdit,
 ) {
   const { host } = store
   const requestId = `edit:${edit.requestId}`
@@ -29,19 +36,45 @@ export async function editHistory(
   const ours = place?.timelineId === ((await host.metadata(id)).timelineId ?? '')
   const target = ours ? entries.findIndex(entry => entry.id === place.entryId) : -1
 
+  const { messages, ...view } = await conversationView(store, id, { paged: false })
   let entry
-  if (target > lastReset(entries)) entry = hidingEntry(entries, entriesToHide(entries, target, cut))
-  else {
-    const view = await conversationView(store, id, { paged: false })
-    entry = resettingEntry(view, messagesToKeep(view.messages, messageId, cut))
+  let isLeft: (entryId: number) => boolean
+  if (target > lastReset(entries)) {
+    const hidden = entriesToHide(entries, target, cut)
+    entry = hidingEntry(entries, hidden)
+    isLeft = entryId => !hidden.some(each => each === entryId)
+  } else {
+    const kept = messagesToKeep(messages, messageId, cut)
+    entry = resettingEntry({ ...view, messages: kept })
+    isLeft = entryId => kept.some(message => parseEntryMessageId(message.entryId ?? '')?.entryId === entryId)
   }
+  const at = messages.findIndex(isNamed(messageId))
+  if (cut && messages.slice(at + 1).some(({ role }) => role === 'user')) await beforeLoss?.()
   await host.write(id, { requestId, entry, expectedTail: entries.at(-1)?.id ?? 0 })
   await host.configure(id, ({ presentationRevision = 0 }) => ({
     presentationRevision: presentationRevision + 1,
     historyTaskId,
     importedFailure: null,
   }))
+  await stopOrphans(store, id, isLeft)
 }
+
+/** Sub-agents whose order is gone: nobody could see or stop them, and they would report into a history without them. */
+async function stopOrphans(
+  { host, index }: ConversationStore,
+  id: ConversationId,
+  isLeft: (entryId: number) => boolean,
+) {
+  for (const child of index.childrenOf(id)) {
+    const { orderedIn, deleted } = child.metadata
+    if (orderedIn && !deleted && !isLeft(orderedIn)) await stopConversation(host, child.id)
+  }
+}
+
+const isNamed =
+  (messageId: string) =>
+  ({ id, entryId }: AgentChatMessage) =>
+    id === messageId || entryId === messageId
 
 const missing = () => failure('消息不存在', 404)
 
@@ -81,7 +114,7 @@ export function hidingEntry(entries: readonly EntryRecord[], ids: number[]): Ent
 const isPromised = (message: Message) => message.role === 'assistant' && message.stopReason === 'deferred'
 
 function messagesToKeep(messages: AgentChatMessage[], messageId: string, cut: boolean) {
-  const at = messages.findIndex(({ id, entryId }) => id === messageId || entryId === messageId)
+  const at = messages.findIndex(isNamed(messageId))
   if (at < 0) throw missing()
   const later = cut ? [] : messages.slice(at + 1)
   const next = messages[at]!.role === 'user' ? later.findIndex(({ role }) => role === 'user') : 0
@@ -89,7 +122,8 @@ function messagesToKeep(messages: AgentChatMessage[], messageId: string, cut: bo
 }
 
 /** For messages that have no entry of their own, such as imported ones: the context is made from what is shown. */
-export function resettingEntry(view: AgentConversationView, messages: AgentChatMessage[]): EntryDraft {
-  const model = modelHistory({ ...view, messages })
+export function resettingEntry(view: AgentConversationView): EntryDraft {
+  const { messages } = view
+  const model = modelHistory(view)
   return { kind: 'quorvex.history-reset', head: 'self', data: { messages: messages as never }, model }
 }

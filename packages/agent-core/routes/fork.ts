@@ -1,13 +1,15 @@
-import type { ConversationId, EntryRecord, Tx } from '@earendil-works/pi-durable'
+import type { ConversationId, EntryDraft, EntryId, EntryRecord, Tx } from '@earendil-works/pi-durable'
 import { inheritedMetadata, plain } from '#agent-core/durable/documents'
 import { beginMetadata } from '#agent-core/durable/durable-runtime'
-import { background, readEntries } from '#agent-core/durable/reading'
+import { background, newestEntryId, readEntries } from '#agent-core/durable/reading'
 import type { IndexEntry } from '#agent-core/scopes/conversation-index'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { conversationView } from '#agent-core/view/conversation-view'
 import { hiddenEntries } from '#agent-core/view/history'
 import { positiveId } from '#contracts/agent/conversation-ids'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
+import { runWithLocale, translate } from '#runtime-core/translation'
 import { hidingEntry, lastReset, resettingEntry } from './edit-history.ts'
 
 /** A new conversation that goes on from one message of another. Answers its file. */
@@ -35,15 +37,36 @@ export async function forkConversation(
   if (current.deleted) throw failure('对话已删除', 404)
 
   const edit = await laterEdits(runtime, id, entries, at, messageId)
-  async function init(tx: Tx, forkId: ConversationId) {
-    await beginMetadata(tx, forkId, { ...inheritedMetadata(current), name: current.name })
-    if (edit) await tx.appendEntry(forkId, plain(edit))
-  }
-  const fork = await source.fork(entries[at]!.id, { ownership: { kind: 'ownerless' }, init }, background)
-  await index.settle()
-  const file = index.byId(fork.id)?.metadata.file
+  const fork = await forkAt(runtime, id, entries[at]!.id, { name: current.name, edit })
+  const file = index.byId(fork)?.metadata.file
   if (!file) throw failure('分支已创建，请打开聊天记录', 409)
   return file
+}
+
+/** Keeps a conversation as it is now, under another name: an edit is about to take much of it away. */
+export async function keepCourse(runtime: ScopeRuntime, id: ConversationId) {
+  const { name, locale, parentId } = await runtime.host.metadata(id)
+  const last = await newestEntryId(runtime.host.harness, id)
+  if (parentId || !last) return // a sub-agent's history belongs to its parent
+  const kept = runWithLocale(locale, () => translate(msg`${name}（修改前）`))
+  await forkAt(runtime, id, last as EntryId, { name: kept })
+}
+
+async function forkAt(
+  { host, index }: ScopeRuntime,
+  id: ConversationId,
+  last: EntryId,
+  { name, edit }: { name: string; edit?: EntryDraft },
+) {
+  const inherited = inheritedMetadata(await host.metadata(id))
+  async function init(tx: Tx, forkId: ConversationId) {
+    await beginMetadata(tx, forkId, { ...inherited, name })
+    if (edit) await tx.appendEntry(forkId, plain(edit))
+  }
+  const source = await host.conversation(id)
+  const fork = await source.fork(last, { ownership: { kind: 'ownerless' }, init }, background)
+  await index.settle()
+  return fork.id
 }
 
 /** A fork shares the log only up to its message. What was deleted before that, but later, must not come back. */
@@ -57,7 +80,7 @@ async function laterEdits(
   if (lastReset(entries) > at) {
     const view = await conversationView(runtime, id, { paged: false })
     const shown = view.messages.findIndex(({ entryId }) => entryId === messageId)
-    if (shown >= 0) return resettingEntry(view, view.messages.slice(0, shown + 1))
+    if (shown >= 0) return resettingEntry({ ...view, messages: view.messages.slice(0, shown + 1) })
   }
   const hidden = [...hiddenEntries(entries.slice(at + 1))].filter(entryId => entryId < entries[at]!.id)
   return hidden.length ? hidingEntry(entries.slice(0, at + 1), hidden) : undefined

@@ -21,6 +21,7 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { resolveRequestLocale } from '#runtime-core/translation'
 import { editHistory } from './edit-history.ts'
+import { keepCourse } from './fork.ts'
 
 type Submission = ReturnType<typeof readSubmission>
 
@@ -97,7 +98,14 @@ async function admit(
   if (resumeInputId && !metadata.pausedInputs?.some(paused => paused.id === resumeInputId))
     throw failure('这条消息已接入任务，无法再调整', 409)
   if (resendFrom)
-    await step(editHistory(runtime, id, { messageId: resendFrom, cut: true, requestId: data.id }))
+    await step(
+      editHistory(runtime, id, {
+        messageId: resendFrom,
+        cut: true,
+        requestId: data.id,
+        beforeLoss: () => keepCourse(runtime, id),
+      }),
+    )
 
   const thinkingLevel = thinkingLevelOf(choice)
   const chosen = ({ name, parentId }: AgentMetadata): Partial<AgentMetadata> => ({

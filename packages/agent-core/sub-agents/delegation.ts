@@ -5,6 +5,7 @@ import {
   defineDoc,
   type TaskId,
   type ToolExecutionApi,
+  type ToolTaskInput,
   type Tx,
 } from '@earendil-works/pi-durable'
 import { AgentMetadata, DOCUMENT, inheritedMetadata, plain } from '#agent-core/durable/documents'
@@ -58,6 +59,7 @@ export async function startChildren(call: DelegatingCall, tasks: (DelegatedTask 
     if (!delegation.refs.length) delegation.refs = await ownedChildren(tx, api.taskId)
     if (delegation.refs.length) return plain(delegation.refs)
 
+    const order = (await tx.task(api.taskId))?.input as ToolTaskInput | undefined
     delegation.refs = await mapAsync(tasks, async ({ name, task, tools, instructions, metadata }, index) => {
       const childId = await jobs.createChild(tx, parentId)
       const { file } = await beginMetadata(tx, childId, {
@@ -68,6 +70,7 @@ export async function startChildren(call: DelegatingCall, tasks: (DelegatedTask 
         parentId,
         parentFile: parent.file,
         delegationIndex: index,
+        ...(order?.kind === 'model' && { orderedIn: order.assistant }),
         status: 'queued',
       })
       await configure(tx, childId, {

@@ -228,6 +228,19 @@ describe('sub-agents', () => {
       await chat.about('DELETE', 'message', { replyTo: chat.view().messages[0]!.entryId }),
     ).toMatchObject({ status: 200 })
   })
+
+  test('stop when the message that ordered them is written anew', async () => {
+    const chat = await desk.open()
+    await chat.say('!say before')
+    await chat.say([spawn('Kept', slow), '!say ok'].join('\n'))
+    await chat.say([spawn('Gone', slow), '!say ok'].join('\n'))
+    const statuses = (view: AgentConversationView) => view.subAgents.map(({ status }) => status).join()
+    await chat.until(view => statuses(view) === 'running,running')
+    const { entryId: resendFrom } = chat.view().messages.findLast(({ role }) => role === 'user')!
+    await chat.say('!say nothing', { resendFrom })
+    await chat.until(view => statuses(view) === 'running,cancelled')
+    await chat.about('POST', 'native/stop')
+  })
 })
 
 test('after an edit, a deletion, a fork and a compaction the model reads exactly what is left', async () => {
@@ -247,7 +260,20 @@ test('after an edit, a deletion, a fork and a compaction the model reads exactly
   await chat.say('!say four')
   expect(lastAsked()).toEqual(['!say two', 'two', '!say drei', '!say four'])
 
-  const fork = await desk.open((await chat.about('POST', 'fork', { entryId: idOf('two') })).data.file)
+  const names = async () => (await desk.ask('GET', 'list')).data.map(({ name }: { name: string }) => name)
+  const before = await names()
+  await chat.say('!say four again', { resendFrom: idOf('!say two') })
+  const [kept, ...others] = (await names()).filter((name: string) => !before.includes(name))
+  expect([kept, others]).toEqual([expect.stringMatching(/（修改前）$/), []])
+  const row = (await desk.ask('GET', 'list')).data.find(({ name }: { name: string }) => name === kept)
+  const course = await desk.open(row.file)
+  expect(texts(course.view())).toEqual(['!say two', 'two', '!say drei', '!say four', 'four'])
+  await course.say('!say on')
+  expect(lastAsked()).toEqual(['!say two', 'two', '!say drei', '!say four', 'four', '!say on'])
+
+  const fork = await desk.open(
+    (await course.about('POST', 'fork', { entryId: idOf('two', course) })).data.file,
+  )
   await fork.say('!say apart')
   expect(lastAsked()).toEqual(['!say two', 'two', '!say apart'])
   expect(await chat.about('POST', 'fork', { entryId: idOf('two', fork) })).toMatchObject({ status: 404 })
