@@ -17,6 +17,14 @@ export function remember(key: string, value: string) {
   }
 }
 
+export function forget(key: string) {
+  try {
+    localStorage.removeItem(key)
+  } catch {
+    // without a storage there is nothing to forget
+  }
+}
+
 /** Whatever else is found there reads as an empty list. */
 export const recallList = (key: string) => listOf(parseJson(recall(key) ?? ''))
 

@@ -27,7 +27,7 @@ export type AgentPendingInput = {
   error?: string
 }
 
-/** All that the server doesn't know yet. It belongs to the tab, and so outlasts the conversation's component. */
+/** All that the server doesn't know yet. */
 export type ConversationDraft = Written & {
   pendingInputs: AgentPendingInput[]
   questionDrafts: QuestionDrafts
@@ -39,10 +39,9 @@ export type ConversationDraft = Written & {
 
 export const NOTHING_WRITTEN: Written = { content: '', attachments: [], mentions: [] }
 
-export const createDraft = (written?: Partial<Written>) =>
+export const createDraft = () =>
   shallowReactive<ConversationDraft>({
     ...NOTHING_WRITTEN,
-    ...written,
     pendingInputs: [],
     questionDrafts: new Map(),
   })

@@ -7,11 +7,8 @@ import type { ConversationView } from '#contracts/agent/conversation-view'
 import { failure, statusOf } from '#contracts/errors'
 import { warn } from '#renderer/agent-chat/outgoing/use-writing'
 import type { AgentClient } from '#renderer/agent-chat/server/agent-client'
-import {
-  createDraft,
-  type ConversationDraft,
-  type Written,
-} from '#renderer/agent-chat/drafts/conversation-draft'
+import type { ConversationDraft, Written } from '#renderer/agent-chat/drafts/conversation-draft'
+import { draftOf, forgetDraft, lastWrittenIn, moveDraft } from '#renderer/agent-chat/drafts/kept-drafts'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { isConversationName, NAME_RULE, shownName } from './conversation-name.ts'
@@ -51,14 +48,14 @@ export function useConversationTabs(client: AgentClient) {
   activate(addTab())
   onScopeDispose(() => operation.value?.abort.abort())
 
-  function addTab(view?: ConversationView, written?: Partial<Written>) {
+  function addTab(view?: ConversationView) {
     const { name = NEW_CONVERSATION_NAME, file, parentFile } = view ?? {}
     const tab = shallowReactive<AgentChatTab>({
       key: ++lastKey,
       name,
       file,
       parentFile,
-      draft: createDraft(written),
+      draft: draftOf(client.directory, file),
     })
     tabs.value = [...tabs.value, tab]
     return tab
@@ -71,7 +68,8 @@ export function useConversationTabs(client: AgentClient) {
 
   /** Without a view, the blank tab. */
   function openTab(view?: ConversationView) {
-    activate(tabs.value.find(({ file }) => file === view?.file) ?? addTab(view), view)
+    const known = tabs.value.find(({ file, admitting }) => (view ? file === view.file : !file && !admitting))
+    activate(known ?? addTab(view), view)
     loaded.value = true
   }
 
@@ -111,22 +109,25 @@ export function useConversationTabs(client: AgentClient) {
       const listed = new Map(rows.map(({ file, name }) => [file, name]))
       for (const tab of tabs.value) tab.name = listed.get(tab.file ?? '') ?? tab.name
       dropTabs(tab => tab.file && !listed.has(tab.file) && !tab.parentFile && !tab.running && !tab.admitting)
-      if (first || !activeTab.value) openTab(session ?? undefined)
+      if (!first && activeTab.value) return
+      const written = withLatest ? lastWrittenIn(client.directory, rows[0]?.modified) : undefined
+      const view =
+        written && written !== session?.file ? await client.get(written).catch(() => session) : session
+      openTab((written !== '' && view) || undefined)
     }
     return run('读取历史对话失败', read, { lists: true, blocks: first })
   }
 
-  const create = (written?: Partial<Written>) =>
-    run('新建对话失败', async signal => {
-      const view = await client.create({ failed: '新建对话失败', signal }).catch(error => {
-        if (!written) throw error
-        return undefined // the words aren't lost: sending them tries again, and tells what is wrong
-      })
-      const tab = addTab(view, written)
-      activate(tab, view)
-      loaded.value = true
-      if (view) stored(tab, view.file)
-    })
+  /** The blank tab is the new conversation: the server hears of it with its first message. */
+  function begin(written?: Written) {
+    operation.value?.abort.abort()
+    const leaving = tabs.value.find(({ file, admitting }) => !file && admitting)
+    if (leaving) moveDraft(leaving.draft, `${NEW_CONVERSATION_NAME}${leaving.key}`)
+    if (written) addToDraft(draftOf(client.directory), written)
+    // its input shows what is in the draft when it is made
+    if (written) tabs.value = tabs.value.filter(({ file, admitting }) => file || admitting)
+    openTab()
+  }
 
   async function open(file: string) {
     if (file !== activeTab.value?.file) await run('读取对话失败', async () => openTab(await client.get(file)))
@@ -149,6 +150,7 @@ export function useConversationTabs(client: AgentClient) {
       const gone = new Set<unknown>([file, ...files])
       history.value = history.value.filter(row => !gone.has(row.file))
       dropTabs(tab => gone.has(tab.file) || gone.has(tab.parentFile))
+      for (const each of gone) forgetDraft(client.directory, String(each))
       if (!activeTab.value) await openNewest()
       ElMessage.success(translateUi('对话已删除'))
     })
@@ -166,6 +168,7 @@ export function useConversationTabs(client: AgentClient) {
   /** The server has a file for the tab's conversation. */
   function stored(tab: AgentChatTab, file: string) {
     tab.file = file
+    moveDraft(tab.draft, file)
     if (history.value.some(row => row.file === file)) return
     history.value.unshift({ file, name: tab.name, modified: new Date().toISOString(), messageCount: 0 })
   }
@@ -187,10 +190,17 @@ export function useConversationTabs(client: AgentClient) {
     ),
     loading: computed(() => operation.value !== undefined),
     disabled: computed(() => !loaded.value || Boolean(operation.value?.blocks)),
-    ...{ history, loaded, working, list, create, open, rename, remove, stored, sent },
-    async createWith(written: Partial<Written>) {
+    ...{ history, loaded, working, list, open, rename, remove, stored, sent },
+    async begin(written?: Written) {
       while (working.value) await until(working).toBe(false)
-      await create(written)
+      begin(written)
     },
   }
+}
+
+/** What was there stays: it is followed by what another part of the app hands over. */
+function addToDraft(draft: ConversationDraft, { content, mentions, attachments }: Written) {
+  draft.content = [draft.content.trimEnd(), content].filter(Boolean).join(mentions.length ? ' ' : '\n')
+  draft.mentions = [...draft.mentions, ...mentions]
+  draft.attachments = [...draft.attachments, ...attachments]
 }
