@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { parseGlb } from './glb.ts'
 
 /** A model that names its points, and has no data for them. */
-function glbOf(count: number, accessors = 1) {
+function glbOf(count: number, accessors = 1, more: { count: number }[] = []) {
   const points = { componentType: 5126, type: 'VEC3', count, min: [0, 0, 0], max: [0, 0, 0] }
   const json = JSON.stringify({
     asset: { version: '2.0' },
@@ -10,7 +10,9 @@ function glbOf(count: number, accessors = 1) {
     scenes: [{ nodes: [0] }],
     nodes: [{ mesh: 0 }],
     meshes: [{ primitives: [{ mode: 0, attributes: { POSITION: 0 } }] }],
-    accessors: Array(accessors).fill(points),
+    accessors: [...Array(accessors).fill(points), ...more.map(claim => ({ ...points, ...claim }))],
+    // its packed points may be more than the file's bytes
+    ...(more.length && { extensionsRequired: ['KHR_draco_mesh_compression'] }),
   })
   const text = Buffer.from(json.padEnd(Math.ceil(json.length / 4) * 4))
   const file = Buffer.alloc(20 + text.length)
@@ -26,6 +28,6 @@ test('a small file that claims millions of points is refused before they take an
     'geometry.attributes.position.count',
     100,
   )
-  for (const claim of [glbOf(150_000_000), glbOf(60_000, 1500)])
+  for (const claim of [glbOf(150_000_000), glbOf(60_000, 1500), glbOf(150_000_000, 1, [{ count: -1e9 }])])
     await expect(parseGlb(claim)).rejects.toThrow('无法读取这个 GLB 模型')
 })

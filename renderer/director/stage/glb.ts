@@ -52,7 +52,7 @@ function isPlausible(accessors: Accessor[], size: number) {
   const madeUp = accessors
     .filter(({ bufferView, sparse }) => bufferView === undefined || sparse)
     .reduce((sum, { count, type }) => sum + count * (NUMBERS[type] ?? 1), 0)
-  return madeUp <= MOST_MADE_UP && accessors.every(({ count }) => count <= size)
+  return madeUp <= MOST_MADE_UP && accessors.every(({ count }) => count >= 0 && count <= size)
 }
 
 async function loadGlb(address: string) {
