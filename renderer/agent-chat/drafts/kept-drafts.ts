@@ -1,0 +1,97 @@
+import { effectScope, watch } from 'vue'
+import { isRecord, parseJson } from '#contracts/json'
+import { forget, recall, remember } from '#renderer/page'
+import { createDraft, createInput, type ConversationDraft } from './conversation-draft.ts'
+
+// What the user has written belongs to its conversation: it outlasts the chat's components, and but for files that are
+// not uploaded yet, the page too.
+
+type KeptDraft = { directory: string; file: string; draft: ConversationDraft }
+
+const kept = new Set<KeptDraft>()
+const PREFIX = 'quorvex.agent-draft.'
+const keyOf = ({ directory, file }: Omit<KeptDraft, 'draft'>) => `${PREFIX}${directory}#${file}`
+
+/** Without a file, the draft of the conversation that is yet to begin. */
+export function draftOf(directory: string, file = '') {
+  const known = [...kept].find(each => each.directory === directory && each.file === file)
+  if (known) return known.draft
+  const entry = { directory, file, draft: restored(recall(keyOf({ directory, file }))) }
+  kept.add(entry)
+  // it may be begun by a component, which goes before it does
+  effectScope(true).run(() =>
+    watch(
+      () => storedForm(entry.draft),
+      text => store(entry, text),
+    ),
+  )
+  return entry.draft
+}
+
+/** The conversation has its file now, or another one is to begin while this one gets its own. */
+export function moveDraft(draft: ConversationDraft, file: string) {
+  const entry = [...kept].find(each => each.draft === draft)
+  if (!entry || entry.file === file) return
+  forget(keyOf(entry))
+  entry.file = file
+  store(entry, storedForm(draft))
+}
+
+export function forgetDraft(directory: string, file: string) {
+  for (const entry of kept) if (entry.directory === directory && entry.file === file) kept.delete(entry)
+  forget(keyOf({ directory, file }))
+}
+
+/** The file of the conversation in which something was written last, if that was after `since`. */
+export function lastWrittenIn(directory: string, since = '') {
+  const written = parseJson(recall(PREFIX + directory) ?? '') as { file: string; at: string } | undefined
+  return written && written.at > since && recall(keyOf({ directory, file: written.file }))
+    ? written.file
+    : undefined
+}
+
+function store(entry: KeptDraft, text: string) {
+  if (!kept.has(entry)) return
+  if (!text) return forget(keyOf(entry))
+  remember(keyOf(entry), text)
+  const { directory, file } = entry
+  remember(PREFIX + directory, JSON.stringify({ file, at: new Date().toISOString() }))
+}
+
+/** Empty where there is nothing to keep. */
+function storedForm({ content, mentions, attachments, pendingInputs, editing, choice }: ConversationDraft) {
+  const uploaded = (files: typeof attachments) => files.filter(({ file }) => !file)
+  const unsent = pendingInputs
+    .filter(({ submissionId, status }) => submissionId === undefined && status !== 'cancelled')
+    .map(({ id, prompt, mentions, attachments, mode, resendFrom, resumeInputId, error }) => ({
+      ...{ id, prompt, mentions, mode, resendFrom, resumeInputId, error },
+      attachments: uploaded(attachments),
+    }))
+  const written = { content, mentions, attachments: uploaded(attachments) }
+  const isEmpty = !content.trim() && !written.attachments.length && !unsent.length && !editing
+  if (isEmpty) return ''
+  const { message, original } = editing ?? {}
+  return JSON.stringify({
+    ...written,
+    choice,
+    unsent,
+    editing: message && {
+      message: { id: message.id, entryId: message.entryId, role: message.role, content: '' },
+      original: { ...original, attachments: uploaded(original!.attachments) },
+    },
+  })
+}
+
+function restored(text: string | null) {
+  const stored = parseJson(text ?? '')
+  if (!isRecord(stored)) return createDraft()
+  const { unsent, ...written } = stored as Partial<ConversationDraft> & {
+    unsent: ConversationDraft['pendingInputs']
+  }
+  return Object.assign(createDraft(), written, {
+    // one that was on its way may have arrived; sent again, it is the same message
+    pendingInputs: unsent.map(input =>
+      createInput({ ...input, status: 'failed', error: input.error ?? '消息状态待确认，可重试' }),
+    ),
+  })
+}
