@@ -32,9 +32,11 @@ async function type(on: Page, id: string, words: string) {
   )
 }
 
-async function addText(on: Page, y: number) {
-  await on.mouse.click(200, y, { count: 2 })
+async function addText(on: Page) {
+  await on.mouse.click(await on.evaluate(() => innerWidth - 10), 300) // beside the last one and its panel
+  await on.keyboard.press('Tab')
   await control(on, '文本', 'menuitem').click()
+  await on.waitForSelector('.selected .text-body')
 }
 
 async function stored(path: string) {
@@ -128,7 +130,7 @@ async function openTabs() {
   return {
     async open() {
       const tab = await browser.newPage()
-      await tab.goto(`${runtime.address}?canvas`)
+      await tab.goto(`${runtime.address}?canvas&lang=zh-CN`)
       await tab.waitForSelector('[data-canvas-ready]')
       return tab
     },
@@ -143,8 +145,8 @@ async function openTabs() {
 test('two tabs on one canvas: other nodes are joined, and of two edits to one name both are kept', async () => {
   await using tabs = await openTabs()
   const one = await tabs.open()
-  await addText(one, 150)
-  await addText(one, 400)
+  await addText(one)
+  await addText(one)
   const bound = { data: { textPath: expect.any(String) } }
   await expect.poll(tabs.storedNodes).toMatchObject([bound, bound])
   const [first, second] = (await tabs.storedNodes()).map(({ id }) => id) as [string, string]
