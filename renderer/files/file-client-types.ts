@@ -65,17 +65,22 @@ export type WorkspaceFileClient = {
   copy(path: string, target: string, signal?: AbortSignal, options?: CopyOptions): Promise<true>
   /** Up to 100 plain files, all or none. */
   copyBatch(copies: (PathRevision & { target: string })[], signal?: AbortSignal): Promise<void>
-  remove(
-    path: string,
-    /** False refuses a folder with contents. */
-    recursive?: boolean,
-    signal?: AbortSignal,
-    sourceEntries?: PathRevision[],
-    options?: { trash?: boolean },
-  ): Promise<void>
+  /** What the user deletes: it goes to the system's trash. `recursive: false` refuses a folder with contents. */
+  trash: RemoveFile
+  /** What the app itself has made and nobody needs: no copy is kept. */
+  discard: RemoveFile
+  /** What an agent or a plug-in removes: the app keeps a copy for 30 days. */
+  remove: RemoveFile
   /** Moves a canvas and its asset folders to the trash together. */
   removeCanvas(path: string, removal: CanvasRemoval, signal?: AbortSignal): Promise<void>
 }
+
+type RemoveFile = (
+  path: string,
+  recursive?: boolean,
+  signal?: AbortSignal,
+  sourceEntries?: PathRevision[],
+) => Promise<void>
 
 export type PathRevision = { path: string; revision: string }
 

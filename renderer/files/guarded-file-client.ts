@@ -71,6 +71,8 @@ export function guardWorkspaceFileClient(
       }))
       return client.copyBatch(checked, signal)
     },
+    trash: async (path, ...rest) => client.trash(changedTree(path), ...rest),
+    discard: async (path, ...rest) => client.discard(changedTree(path), ...rest),
     remove: async (path, ...rest) => client.remove(changedTree(path), ...rest),
     removeCanvas: async (path, ...rest) => client.removeCanvas(changedTree(path), ...rest),
   }

@@ -9,7 +9,10 @@ import { unconfirmed } from './file-reply.ts'
 import { mutate } from './mutation.ts'
 import { requireConfirmedRevisions, revisionOf } from './tree-revisions.ts'
 
-type MoveOperations = Pick<WorkspaceFileClient, 'rename' | 'copy' | 'copyBatch' | 'remove' | 'removeCanvas'>
+type MoveOperations = Pick<
+  WorkspaceFileClient,
+  'rename' | 'copy' | 'copyBatch' | 'trash' | 'discard' | 'remove' | 'removeCanvas'
+>
 
 export function createMoveOperations(connection: FileConnection): MoveOperations {
   const { known, listFiles } = connection
@@ -43,6 +46,17 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
     if (reply.revision !== null) throw unconfirmed()
     known.changed(path, null)
   }
+
+  const removal =
+    (kept: { trash?: true; discard?: true }): WorkspaceFileClient['remove'] =>
+    async (path, recursive, signal, seen) => {
+      signal?.throwIfAborted()
+      if (recursive !== undefined && typeof recursive !== 'boolean')
+        throw workspaceFileError('删除选项无效', 422) // plug-ins call this too
+      const source = await sourceOf(path, seen, signal)
+      const mutation = { operation: 'remove' as const, path, recursive, ...kept, ...source }
+      await mutate(connection, mutation, removed(path), signal)
+    }
 
   return {
     async rename(path, target, signal, seen) {
@@ -92,14 +106,9 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
       )
     },
 
-    async remove(path, recursive, signal, seen, { trash } = {}) {
-      signal?.throwIfAborted()
-      if (recursive !== undefined && typeof recursive !== 'boolean')
-        throw workspaceFileError('删除选项无效', 422) // plug-ins call this too
-      const source = await sourceOf(path, seen, signal)
-      const mutation = { operation: 'remove' as const, path, recursive, trash: trash || undefined, ...source }
-      await mutate(connection, mutation, removed(path), signal)
-    },
+    trash: removal({ trash: true }),
+    discard: removal({ discard: true }),
+    remove: removal({}),
 
     async removeCanvas(path, removal, signal) {
       const { directories, filesRevision, recursive, sourceEntries } = removal

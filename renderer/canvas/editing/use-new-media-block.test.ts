@@ -14,7 +14,7 @@ const picture = {
 }
 
 function openCanvas(write: () => Promise<object>) {
-  const files = { write, remove: vi.fn(async () => undefined) }
+  const files = { write, discard: vi.fn(async () => undefined) }
   let history!: CanvasHistory
   const canvas = openTestGraph(
     [picture],
@@ -51,5 +51,5 @@ test('a file that can’t be stored leaves no node and no folder', async () => {
   using canvas = openCanvas(() => Promise.reject(new Error('disk')))
   await expect(canvas.make()).rejects.toThrow('disk')
   expect(canvas.graph.nodes.value).toHaveLength(1)
-  expect(canvas.files.remove).toHaveBeenCalledOnce()
+  expect(canvas.files.discard).toHaveBeenCalledOnce()
 })

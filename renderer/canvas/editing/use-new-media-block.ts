@@ -165,6 +165,6 @@ function layOut(sizes: readonly Size[], columns: number) {
 }
 
 const removeFolder = (files: WorkspaceFileClient, nodeId: string, untidy?: string) =>
-  files.remove(nodeAssetFolder(nodeId), true).catch(error => {
+  files.discard(nodeAssetFolder(nodeId), true).catch(error => {
     if (untidy && error.code !== 'ENOENT' && !error.scopeChanged) showErrorToast(failure(untidy), untidy)
   })

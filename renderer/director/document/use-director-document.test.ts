@@ -26,7 +26,7 @@ const files = {
   readText: async (path: string) => (await read(path)).text,
   readJson: async (path: string) => JSON.parse((await read(path)).text),
   list: async () => ({ entries: named('').map(path => ({ path, type: 'file' })) }),
-  remove: async (path: string) => disk.delete(path),
+  discard: async (path: string) => disk.delete(path),
 } as unknown as WorkspaceFileClient
 
 async function open(fields: DirectorNodeData = {}) {

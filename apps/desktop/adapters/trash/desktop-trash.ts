@@ -23,7 +23,10 @@ type TrashRow = {
 }
 type KeptFile = { id: string; path: string; mime: string; backup: string }
 
-/** The app's own trash: what was removed from a project by hand or by an agent, with its name and tags. */
+/** How long removed files can be brought back. */
+const KEPT_MS = 30 * 24 * 3_600_000
+
+/** The app's own trash: what an agent or a plug-in has removed from a project, with its name and tags. */
 export class DesktopTrash {
   #store: LocalStore
   #files: DesktopWorkspaceFiles
@@ -54,7 +57,12 @@ export class DesktopTrash {
       )
       await this.#backups.flush(kept.map(file => file.backup))
       await this.#store.transaction(async () => {
-        for (const file of kept) await this.#add(project, file)
+        const metadata = await readAssetMetadata(
+          this.#store,
+          { project },
+          kept.map(({ path }) => path),
+        )
+        for (const file of kept) await this.#add(project, file, metadata.get(file.path))
       })
     } catch (error) {
       for (const release of releases) release()
@@ -95,9 +103,13 @@ export class DesktopTrash {
     }
   }
 
-  /** Removes the copies that interrupted work left behind. */
-  sweep() {
-    return this.#sweep()
+  /** Drops what is too old, and the copies that interrupted work left behind. Those that rows name aren't looked at. */
+  async sweep() {
+    const oldest = new Date(Date.now() - KEPT_MS).toISOString()
+    await this.#store.run("DELETE FROM desktop_trash WHERE deleted_at < ? AND deleted_at <> ''", oldest)
+    const rows = await this.#store.all<{ disk_path: string | null }>('SELECT disk_path FROM desktop_trash')
+    const named = new Set(rows.map(row => row.disk_path))
+    await this.#sweep((await this.#backups.paths()).filter(path => !named.has(path)))
   }
 
   async #drop(kept: readonly KeptFile[]) {
@@ -107,8 +119,7 @@ export class DesktopTrash {
     await this.#sweep(kept.map(file => file.backup))
   }
 
-  async #add(project: string, { id, path, mime, backup }: KeptFile) {
-    const metadata = await readAssetMetadata(this.#store, { project }, path)
+  async #add(project: string, { id, path, mime, backup }: KeptFile, metadata: TrashAssetMetadata = {}) {
     await this.#store.run(
       `INSERT INTO desktop_trash (id, project_id, path, mime, bytes, deleted_at, account, disk_path, asset_metadata)
        VALUES (?, ?, ?, ?, x'', ?, coalesce((SELECT account FROM desktop_sync WHERE project_id = ?), ''), ?, ?)`,
@@ -144,7 +155,7 @@ export class DesktopTrash {
     return free
   }
 
-  #sweep(paths?: readonly string[]) {
+  #sweep(paths: readonly string[]) {
     const guard: SweepGuard = {
       referenced: async path =>
         Boolean(await this.#store.get('SELECT 1 FROM desktop_trash WHERE disk_path = ?', path)),

@@ -1,11 +1,13 @@
 import { link, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { failure, messageOf } from '#contracts/errors'
+import { failure, messageOf, statusOf } from '#contracts/errors'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { isDiskFull } from '#runtime-core/disk-full'
-import { readAssetMetadata, type TrashAssetMetadata } from '#adapters/workspace/asset-metadata'
+import { readAssetMetadata } from '#adapters/workspace/asset-metadata'
 import type { LocalStore } from '#adapters/store/local-store'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
+import { inParallel } from '#workspace-core/in-parallel'
+import { portablePlaces } from './portable-places.ts'
 
 export type SystemTrashOptions = {
   store: LocalStore
@@ -66,26 +68,39 @@ export class SystemTrash {
 
   async #stage(target: string, project: string, items: readonly Item[]) {
     const { store, files } = this.#options
-    const metadata: Record<string, TrashAssetMetadata> = {}
-    await mkdir(target, { recursive: true, mode: 0o700 })
-    for (const { path, mime } of items) {
-      const place = join(target, ...path.split('/'))
-      await mkdir(mime === FOLDER_MIME ? place : dirname(place), { recursive: true })
-      if (mime === FOLDER_MIME) continue
-      try {
-        await files.copyTo(path, place, project).catch(async error => {
-          if (!isDiskFull(error) || !(await this.#lend(path, place, project))) throw error
-        })
-        metadata[path] = await readAssetMetadata(store, { project }, path)
-      } catch (error) {
-        const { code, status } = error as { code?: string; status?: number }
-        if (code !== 'ENOENT' && status !== 404) throw error
-        console.warn('[system-trash] MISSING_SOURCE_SKIPPED', path)
-      }
-    }
-    if (!Object.keys(metadata).length) return
+    const placeOf = portablePlaces()
+    const places = new Map(items.map(({ path }) => [path, join(target, ...placeOf(path).split('/'))]))
+    const isFile = ({ mime }: Item) => mime !== FOLDER_MIME
+    const folders = items.map(item =>
+      isFile(item) ? dirname(places.get(item.path)!) : places.get(item.path)!,
+    )
+    for (const folder of new Set([target, ...folders])) await mkdir(folder, { recursive: true, mode: 0o700 })
+
+    const staged: string[] = []
+    await inParallel(items.filter(isFile), async ({ path }) => {
+      const place = places.get(path)!
+      if (!(await this.#exists(path, project))) return
+      await files.copyTo(path, place, project).catch(async error => {
+        if (!isDiskFull(error) || !(await this.#lend(path, place, project))) throw error
+      })
+      staged.push(path)
+    })
+    if (!staged.length) return
+    const metadata = await readAssetMetadata(store, { project }, staged)
     const file = join(target, `.quorvex-asset-metadata-${crypto.randomUUID()}.json`)
-    await writeFile(file, JSON.stringify({ version: 1, files: metadata }), { flag: 'wx', mode: 0o600 })
+    const record = { version: 1, files: Object.fromEntries(metadata) }
+    await writeFile(file, JSON.stringify(record), { flag: 'wx', mode: 0o600 })
+  }
+
+  /** Only what the store itself doesn't find is missing; any other failure keeps the files in their project. */
+  async #exists(path: string, project: string) {
+    try {
+      return Boolean(await this.#options.files.locate(path, project))
+    } catch (error) {
+      if (statusOf(error) !== 404) throw error
+      console.warn('[system-trash] MISSING_SOURCE_SKIPPED', path)
+      return false
+    }
   }
 }
 

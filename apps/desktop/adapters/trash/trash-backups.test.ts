@@ -15,7 +15,7 @@ import { copyFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { TrashBackups } from './trash-backups.ts'
+import { TrashBackups, type SweepGuard } from './trash-backups.ts'
 
 let directory: string
 let backups: TrashBackups
@@ -27,16 +27,17 @@ beforeEach(() => {
 afterEach(() => rmSync(directory, { recursive: true }))
 
 const ID = 'b0a7c1de-0000-4000-8000-000000000001'
+const sweep = async (guard: SweepGuard) => backups.sweep(guard, await backups.paths())
 const unnamed = { referenced: async () => false, locked: <Result>(work: () => Promise<Result>) => work() }
 
 test('a backup stays while it is named or read, and then goes', async () => {
   const path = await backups.create(ID, { bytes: Buffer.from('kept') })
   const release = await backups.retain(ID, path)
-  expect(await backups.sweep(unnamed)).toEqual({ removed: 0, pending: 1, failed: 0 })
+  expect(await sweep(unnamed)).toEqual({ removed: 0, pending: 1, failed: 0 })
   release()
   const named = { ...unnamed, referenced: async (asked: string) => asked === path }
-  expect(await backups.sweep(named)).toEqual({ removed: 0, pending: 1, failed: 0 })
-  expect(await backups.sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
+  expect(await sweep(named)).toEqual({ removed: 0, pending: 1, failed: 0 })
+  expect(await sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
   expect(existsSync(dirname(path))).toBe(false)
   await expect(backups.retain(ID, path)).rejects.toMatchObject({
     status: 503,
@@ -62,7 +63,7 @@ test.each<[string, (path: string) => void]>([
   const path = await backups.create(ID, { bytes: Buffer.from('kept') })
   touch(path)
   await expect(backups.retain(ID, path)).rejects.toMatchObject({ code })
-  expect(await backups.sweep(unnamed)).toEqual({ removed: 0, pending: 0, failed: 1 })
+  expect(await sweep(unnamed)).toEqual({ removed: 0, pending: 0, failed: 1 })
   expect(existsSync(path)).toBe(true)
 })
 
@@ -70,10 +71,10 @@ test('a backup of an early version is left alone until it has been read once', a
   const path = join(directory, 'trash', ID)
   mkdirSync(dirname(path))
   writeFileSync(path, 'old')
-  expect(await backups.sweep(unnamed)).toEqual({ removed: 0, pending: 0, failed: 0 })
+  expect(await sweep(unnamed)).toEqual({ removed: 0, pending: 0, failed: 0 })
   const release = await backups.retain(ID, path)
   release()
-  expect(await backups.sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
+  expect(await sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
   expect(readdirSync(dirname(path))).toEqual([])
 })
 
@@ -90,7 +91,7 @@ test('a backup takes no room of its own, and outlives the name that it shares it
   unlinkSync(diskPath)
   const release = await backups.retain(ID, path)
   release()
-  expect(await backups.sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
+  expect(await sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
 })
 
 test('only our own names lead into the trash', async () => {

@@ -101,8 +101,13 @@ export class TrashBackups {
     }
   }
 
-  /** Removes the backups that no row names any more: all of them, or those at `paths`. */
-  async sweep(guard: SweepGuard, paths?: readonly string[]): Promise<SweepResult> {
+  /** Where all backups lie that a sweep may remove. */
+  async paths() {
+    return (await this.#all()).map(({ path }) => path)
+  }
+
+  /** Removes those of the backups that no row names any more. */
+  async sweep(guard: SweepGuard, paths: readonly string[]): Promise<SweepResult> {
     const result = { removed: 0, pending: 0, failed: 0 }
     const attempt = async (work: () => Promise<unknown>) => {
       try {
@@ -113,10 +118,9 @@ export class TrashBackups {
         console.warn('[desktop-trash] BACKUP_CLEANUP_PENDING', code)
       }
     }
-    let backups: Backup[] = []
-    await attempt(async () => (backups = paths ? paths.map(path => this.#find(path)) : await this.#all()))
-    for (const backup of backups)
+    for (const path of paths)
       await attempt(async () => {
+        const backup = this.#find(path)
         const seen = await this.#inspect(backup)
         if (seen) result[await guard.locked(() => this.#remove(backup, seen.state, guard))]++
       })

@@ -18,24 +18,25 @@ export type TrashAssetMetadata = {
   tagDefinitions?: AssetTag[]
 }
 
+/** By path, for any number of a project's files. */
 export async function readAssetMetadata(
   store: LocalStore,
   { project }: FileScope,
-  path: string,
-): Promise<TrashAssetMetadata> {
-  const row = await store.get<Omit<TrashAssetMetadata, 'tagDefinitions'>>(
-    `SELECT display_name, original_name, name_source, asset_tags FROM workspace_files
-     WHERE user_id = ? AND project_id = ? AND path = ?`,
+  paths: readonly string[],
+): Promise<Map<string, TrashAssetMetadata>> {
+  const rows = await store.all<Omit<TrashAssetMetadata, 'tagDefinitions'> & { path: string }>(
+    `SELECT path, display_name, original_name, name_source, asset_tags FROM workspace_files
+     WHERE user_id = ? AND project_id = ? AND path IN (SELECT value FROM json_each(?))`,
     LOCAL_USER,
     project,
-    path,
+    JSON.stringify(paths),
   )
   const tagDefinitions = await store.all<AssetTag>(
     'SELECT id, label FROM workspace_asset_tags WHERE user_id = ? AND project_id = ? ORDER BY rowid',
     LOCAL_USER,
     project,
   )
-  return { ...row, tagDefinitions }
+  return new Map(rows.map(({ path, ...row }) => [path, { ...row, tagDefinitions }]))
 }
 
 /** Gives a restored file its name and tags back, in the transaction that restores it. */

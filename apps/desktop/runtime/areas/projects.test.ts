@@ -1,7 +1,7 @@
 import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { areas } from '#runtime/areas'
 import type { RuntimeServices } from '#runtime/services'
 import { startTestRuntime } from '#runtime/start-test-runtime'
@@ -101,6 +101,25 @@ test('what the user throws away goes to the system trash, or stays where it is',
   expect([await paths(), trashed()]).toEqual([[], expect.arrayContaining(['a/a/b.txt'])])
 })
 
+test('the system trash gets every file, whatever its name, and none goes whose copy fails', async () => {
+  const names = ['What now?.md', 'what now*.md', 'A.txt', 'a.txt', 'con.txt', 'end. /x']
+  for (const name of names) await write(`a/${name}`, name)
+  const remove = async () => {
+    const sourceEntries = await entries()
+    return ask('POST', FILES, { operation: 'remove', path: 'a', revision: null, sourceEntries, trash: true })
+  }
+  const copying = vi.spyOn(services.files, 'copyTo')
+  copying.mockRejectedValueOnce(Object.assign(new Error('no such name'), { code: 'ENOENT' }))
+  expect([(await remove()).status, (await paths()).length]).toEqual([500, names.length])
+  expect((await remove()).status).toBe(200)
+  const kept = trashed().filter(name => /\.(md|txt)$|x$/.test(name))
+  expect(kept.map(name => readFileSync(join(runtime.directory, 'bin', name), 'utf8')).sort()).toEqual(
+    names.sort(),
+  )
+  expect(kept.every(name => !/[?*]|con\.txt|\. /.test(name))).toBe(true)
+  expect(new Set(kept.map(name => name.toLowerCase())).size).toBe(names.length)
+})
+
 test('a folder moves with its links, unless something outside uses a file in it', async () => {
   await write('旧 稿/a [1].md', '[b](<b 🎬.md>) ![c](../c.png)')
   await write('旧 稿/b 🎬.md', 'b')
@@ -180,6 +199,13 @@ test('a removed file comes back from the trash with its name and tags, beside wh
   )
   await services.trash.restore('early')
   expect(await text('early.txt')).toBe('hi')
+
+  for (const path of ['old.txt', 'new.txt'])
+    await ask('POST', FILES, { operation: 'remove', path, revision: await write(path, path) })
+  await services.store.exec("UPDATE desktop_trash SET deleted_at = '2020-01-01' WHERE path = 'old.txt'")
+  await services.trash.sweep()
+  expect(await services.store.all('SELECT path FROM desktop_trash')).toEqual([{ path: 'new.txt' }])
+  expect(readdirSync(join(runtime.directory, 'trash'))).toHaveLength(1)
 })
 
 test('other programs get a readable copy; what they write there stays, and touches no project', async () => {

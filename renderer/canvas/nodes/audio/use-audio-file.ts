@@ -25,7 +25,7 @@ export function useAudioFile(context: NodeContext, working: () => boolean) {
     } catch (error) {
       showErrorToast(error, '无法从这个文件读取音频')
     }
-    await files.remove(url).catch(() => undefined) // nothing uses it, so it only takes room
+    await files.discard(url).catch(() => undefined) // nothing uses it, so it only takes room
   }
 
   return file

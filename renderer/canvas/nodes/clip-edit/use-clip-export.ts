@@ -49,7 +49,7 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
       const told = describeError(error, '剪辑失败')
       finish(run, told ? 'failed' : 'cancelled', told?.message)
       showNodeErrorNotice(error, '剪辑失败')
-      return files.remove(url).catch(() => undefined) // most runs that fail have written nothing
+      return files.discard(url).catch(() => undefined) // most runs that fail have written nothing
     }
     outputs.video = { dataType: 'VIDEO', value: { url, mimeType: 'video/mp4' } }
     finish(run, 'succeeded')
@@ -63,7 +63,7 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
     await saveCanvas()
     const files = workspaceFiles()
     const others = (canvas: string) => canvasAssetNodes(canvas).filter(({ id }) => id !== node.id)
-    if (!(await isFileUsed(files, path, others))) await files.remove(path)
+    if (!(await isFileUsed(files, path, others))) await files.discard(path)
   }
 
   function stop() {

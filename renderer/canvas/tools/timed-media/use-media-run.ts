@@ -160,7 +160,7 @@ export function useMediaRun({ node }: NodeContext, words: MediaRunWords) {
 
 /** A folder comes to be with its first file, so most of a failed run's aren't there. */
 async function removeFolders(files: WorkspaceFileClient, folders: string[], notCleaned: string) {
-  const removals = await Promise.allSettled(folders.map(folder => files.remove(folder, true)))
+  const removals = await Promise.allSettled(folders.map(folder => files.discard(folder, true)))
   const isLeft = (removal: PromiseSettledResult<void>) =>
     removal.status === 'rejected' && removal.reason?.code !== 'ENOENT' && !removal.reason?.scopeChanged
   if (removals.some(isLeft)) ElMessage.error(translateUi(notCleaned))

@@ -40,7 +40,7 @@ export async function runCanvasFileMutation(
   const canvases = await canvasesAmong(files, paths)
   const request = (entries: PathRevision[]) =>
     target === undefined
-      ? files.remove(path, recursive, signal, entries, { trash: true })
+      ? files.trash(path, recursive, signal, entries)
       : files.rename(path, target, signal, entries)
 
   // the server will refuse that, and no canvas should have stepped aside for it

@@ -61,7 +61,7 @@ export async function prepareRun(
     ...configurationKeys(configuration),
   }
   // what can't be removed is only a file that nothing names
-  const remove = (paths: string[]) => Promise.allSettled(paths.map(path => files.remove(path, true)))
+  const remove = (paths: string[]) => Promise.allSettled(paths.map(path => files.discard(path, true)))
   const notIn = (other: SegmentRemakeRun, one: SegmentRemakeRun) =>
     Object.keys(one.assetRevisions).filter(path => !(path in other.assetRevisions))
   try {
