@@ -1,8 +1,9 @@
 import type { TaskId } from '@earendil-works/pi-durable'
 import { type AgentCall, MESSAGE_BYTES, reply, textIn } from '#agent-core/agent-call'
+import { workingStatus } from '#agent-core/durable/activity'
 import { inputReceipt, updateInput } from '#agent-core/durable/inputs'
 import { answerQuestion } from '#agent-core/durable/questions'
-import { removeConversation, stopConversation } from '#agent-core/durable/stopping'
+import { lineage, removeConversation, stopConversation } from '#agent-core/durable/stopping'
 import type { IndexEntry } from '#agent-core/scopes/conversation-index'
 import { findConversation, findOrImportConversation } from '#agent-core/scopes/find-conversation'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
@@ -16,6 +17,7 @@ import {
   parseQuestionCallId,
   positiveId,
 } from '#contracts/agent/conversation-ids'
+import type { AgentConversationSummary } from '#contracts/agent/conversation-requests'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { readQuestionAnswer } from '#contracts/agent/question'
 import { failure } from '#contracts/errors'
@@ -33,14 +35,16 @@ export type DurableRoute = (call: DurableCall) => Promise<object | boolean>
 export const conversationRoutes: Record<string, DurableRoute> = {
   async 'GET /api/agent/list'({ runtime, url }) {
     const { index, options } = runtime
+    const working = await workingConversations(runtime)
     const durable = index
       .all()
       .filter(({ metadata }) => !metadata.parentFile && !metadata.deleted)
-      .map(({ metadata: { file, name, createdAt = '', updatedAt } }) => ({
+      .map(({ id, metadata: { file, name, createdAt = '', updatedAt } }) => ({
         file,
         name,
         modified: updatedAt ?? createdAt,
         messageCount: 0,
+        status: working.get(id),
       }))
     const rows = newestFirst([...(await options.legacy.list(file => !!index.byFile(file))), ...durable])
     const latest = url.searchParams.get('includeLatest') === '1' ? rows[0] : undefined
@@ -138,6 +142,19 @@ export const conversationRoutes: Record<string, DurableRoute> = {
       })
     return conversationView(runtime, id)
   }),
+}
+
+/** The main conversations that work or wait for an answer, themselves or in a sub-agent. */
+async function workingConversations({ host, index }: ScopeRuntime) {
+  const found = new Map<number, AgentConversationSummary['status']>()
+  for (const entry of index.all()) {
+    const { deleted, status = '' } = entry.metadata
+    if (deleted || !['queued', 'running', 'inputRequired'].includes(status)) continue
+    const now = workingStatus(await host.live(entry.id)) as AgentConversationSummary['status']
+    const root = (await lineage(host, entry.id)).at(-1)!
+    if (now && found.get(root) !== 'inputRequired') found.set(root, now)
+  }
+  return found
 }
 
 type ConversationWork = (call: DurableCall, entry: IndexEntry, body: JsonRecord) => Promise<unknown>

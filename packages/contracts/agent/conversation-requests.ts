@@ -4,7 +4,14 @@ import type { ConversationView, InputMode } from './conversation-view.ts'
 /** How the routes under `/api/agent/` answer. */
 export type AgentReply<Data> = { code: 200; data: Data }
 
-export type AgentConversationSummary = { file: string; name: string; modified: string; messageCount: number }
+export type AgentConversationSummary = {
+  file: string
+  name: string
+  modified: string
+  messageCount: number
+  /** While it works or waits for an answer, itself or in one of its sub-agents. */
+  status?: 'running' | 'inputRequired'
+}
 
 /** `session` is the newest conversation, when `includeLatest=1` asked for it. */
 export type ConversationListReply = AgentReply<AgentConversationSummary[]> & {

@@ -1,4 +1,4 @@
-import { until } from '@vueuse/core'
+import { until, useIntervalFn } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
 import { isConversationPath, NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
@@ -12,7 +12,6 @@ import { draftOf, forgetDraft, lastWrittenIn, moveDraft } from '#renderer/agent-
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { isConversationName, NAME_RULE, shownName } from './conversation-name.ts'
-import { followUnseen } from './follow-unseen.ts'
 
 /** A conversation that the user has opened. Only one is shown, and there is no strip of them. */
 export type AgentChatTab = {
@@ -29,6 +28,8 @@ export type AgentChatTab = {
   attention?: boolean
 }
 
+const LOOK_EVERY_MS = 5000
+
 /** One at a time. Only a list gives way to another. */
 type Operation = { abort: AbortController; lists: boolean; blocks: boolean }
 
@@ -39,14 +40,32 @@ export function useConversationTabs(client: AgentClient) {
   const activeTab = computed(() => tabs.value.find(({ key }) => key === activeKey.value))
   const history = ref<AgentConversationSummary[]>([])
   const isLive = (tab: AgentChatTab) => tab === activeTab.value || tab.admitting
-  followUnseen(() => tabs.value.filter(tab => tab.running && !isLive(tab)), client)
   const loaded = ref(false)
   const operation = shallowRef<Operation>()
-  const working = computed(() => operation.value?.lists === false)
+  const changing = computed(() => operation.value?.lists === false)
   let lastKey = 0
 
   activate(addTab())
+  void look()
+  useIntervalFn(() => void (isAtWork() && look()), LOOK_EVERY_MS)
   onScopeDispose(() => operation.value?.abort.abort())
+
+  /** Only what is shown has a stream, as there can't be many: how the others are doing is in the list. */
+  const isAtWork = () =>
+    history.value.some(({ file, status }) => status && file !== activeTab.value?.file) ||
+    tabs.value.some(tab => tab.running && !isLive(tab))
+
+  async function look() {
+    const reply = await client.list(false, AbortSignal.timeout(LOOK_EVERY_MS)).catch(() => undefined)
+    if (!reply || operation.value) return // the next look tells
+    history.value = reply.data
+    for (const tab of tabs.value) {
+      // one that is shown tells by itself
+      if (isLive(tab)) continue
+      const status = reply.data.find(({ file }) => file === tab.file)?.status
+      Object.assign(tab, { running: status !== undefined, attention: status === 'inputRequired' })
+    }
+  }
 
   function addTab(view?: ConversationView) {
     const { name = NEW_CONVERSATION_NAME, file, parentFile } = view ?? {}
@@ -86,7 +105,7 @@ export function useConversationTabs(client: AgentClient) {
     work: (signal: AbortSignal) => Promise<void>,
     kind = { lists: false, blocks: true },
   ) {
-    if (kind.lists ? operation.value : working.value) return
+    if (kind.lists ? operation.value : changing.value) return
     operation.value?.abort.abort()
     const own = (operation.value = { ...kind, abort: new AbortController() })
     try {
@@ -179,20 +198,25 @@ export function useConversationTabs(client: AgentClient) {
     for (const each of [tab, ...history.value]) if (each.file === tab.file) each.name = text.slice(0, 80)
   }
 
+  /** The files of those that wait for the user behind the one in front. */
+  const waiting = computed(() =>
+    history.value.flatMap(({ file, status }) =>
+      status === 'inputRequired' && file !== activeTab.value?.file ? file : [],
+    ),
+  )
+
   return {
     activeTab,
     /** Those whose conversations exist: the one in front, and those that a message is just going into. */
     live: computed(() => tabs.value.filter(isLive)),
-    attention: computed(() => tabs.value.some(tab => tab.attention)),
-    /** The files of those that wait for the user behind the one in front. */
-    waiting: computed(() =>
-      tabs.value.flatMap(tab => (tab.attention && tab !== activeTab.value && tab.file) || []),
-    ),
+    attention: computed(() => Boolean(activeTab.value?.attention) || waiting.value.length > 0),
+    working: computed(() => Boolean(activeTab.value?.running) || isAtWork()),
+    waiting,
     loading: computed(() => operation.value !== undefined),
     disabled: computed(() => !loaded.value || Boolean(operation.value?.blocks)),
-    ...{ history, loaded, working, list, open, rename, remove, stored, sent },
+    ...{ history, loaded, changing, list, open, rename, remove, stored, sent },
     async begin(written?: Written) {
-      while (working.value) await until(working).toBe(false)
+      while (changing.value) await until(changing).toBe(false)
       begin(written)
     },
   }
