@@ -43,10 +43,10 @@ test.each([
   ['a darker grey', { theme: 'custom', backgroundColor: '#686868', primaryColor: '#808080' }],
 ])('%s leaves frames and small texts in sight', (_name, ui) => {
   const { tokens } = tokensOf(ui)
-  const grounds = [tokens['--color-canvas'], tokens['--color-surface']]
+  const grounds = [tokens['--color-canvas']!, tokens['--color-surface']!]
   const least = (color: string) => Math.min(...grounds.map(ground => contrastOf(color, ground)))
-  expect(least(tokens['--color-accent'])).toBeGreaterThanOrEqual(3)
-  expect(least(tokens['--color-faint'])).toBeGreaterThanOrEqual(4.5)
+  expect(least(tokens['--color-accent']!)).toBeGreaterThanOrEqual(3)
+  expect(least(tokens['--color-faint']!)).toBeGreaterThanOrEqual(4.5)
 })
 
 test('the system theme follows the system', () => {
