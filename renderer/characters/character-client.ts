@@ -1,24 +1,22 @@
 import { onScopeDispose } from 'vue'
+import { charactersApi } from '#contracts/api/characters'
 import { failure } from '#contracts/errors'
 import { tellPage } from '#renderer/page'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { getWorkspaceScope, workspaceOwnerHeaders } from '#renderer/scope'
 import { characterImageUrl, readCharacters, type Character } from './characters.ts'
 
 export type CharacterAction = { action: 'rename'; name: string } | { action: 'delete' }
 
-const ROUTE = '/api/imagine/workspace/characters'
 const CHANGED = 'quor-character-library-changed'
 
 /** Those of all the user's projects. */
 export async function fetchWorkspaceCharacters(signal?: AbortSignal) {
-  const { items } = await requestJson(ROUTE, { signal })
-  if (!Array.isArray(items)) throw failure('角色列表暂时无法读取，请重试。', 502)
-  return readCharacters(items)
+  return readCharacters((await ask(charactersApi.list, {}, { signal })).items)
 }
 
 export async function postCharacterAction({ projectId, id }: Character, action: CharacterAction) {
-  await requestJson(ROUTE, { method: 'POST', body: JSON.stringify({ ...action, projectId, id }) })
+  await ask(charactersApi.change, { ...action, projectId, id })
   announceCharacterChange()
 }
 

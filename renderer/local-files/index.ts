@@ -4,7 +4,6 @@ export { locateDevicePath, revealDevicePath } from './device-paths.ts'
 export {
   copyLocalPath,
   isDesktopApp,
-  type LocalFile,
   resolveLocalPath,
   revealLabel,
   revealLocalPath,

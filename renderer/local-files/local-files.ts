@@ -1,15 +1,9 @@
+import { deviceFilesApi } from '#contracts/api/device-files'
 import { msg } from '#contracts/i18n/message'
 import type { WorkspaceFileReference } from '#renderer/files'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 
-/** Where a file lies on this device. */
-export type LocalFile = {
-  path: string
-  /** The path as people read it. */
-  display: string
-  /** The path leads to a copy: the file itself has no name of its own on the disk. */
-  copy: boolean
-}
+const told = { failed: () => msg`无法定位文件` }
 
 export const isDesktopApp = () => Boolean(window.quorDesktop)
 
@@ -23,21 +17,12 @@ export function revealLabel() {
 export const trashName = () => (/Macintosh/.test(navigator.userAgent) ? '废纸篓' : '回收站')
 
 /** `prepare` makes a copy for others to open where the file has no name of its own. */
-export async function resolveLocalPath(file: WorkspaceFileReference, prepare = false): Promise<LocalFile> {
-  const { path, display, copy } = await ask('local-path', { ...file, prepare })
-  return { path: String(path), display: String(display || path), copy: copy === true }
-}
+export const resolveLocalPath = (file: WorkspaceFileReference, prepare = false) =>
+  ask(deviceFilesApi.locate, { ...file, prepare }, told)
 
-export const revealLocalPath = (file: WorkspaceFileReference) => ask('reveal', file)
+export const revealLocalPath = (file: WorkspaceFileReference) => ask(deviceFilesApi.reveal, file, told)
 
 export async function copyLocalPath(file: WorkspaceFileReference) {
   const { path } = await resolveLocalPath(file, true)
   await window.quorDesktop!.writeClipboardText(path)
 }
-
-const ask = (action: string, body: object) =>
-  requestJson(`/api/desktop/${action}`, {
-    method: 'POST',
-    body: JSON.stringify(body),
-    failed: () => msg`无法定位文件`,
-  })

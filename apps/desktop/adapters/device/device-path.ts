@@ -1,11 +1,9 @@
 import { homedir } from 'node:os'
 import { dirname, join, parse, resolve } from 'node:path'
+import type { DevicePath } from '#contracts/api/device-files'
 import { failure } from '#contracts/errors'
 import { trimmed } from '#contracts/json'
 import { statusOf } from '#workspace-core/media-root'
-
-/** A path on this device; with `missing` it is the nearest folder that exists. */
-export type DevicePath = { path: string; missing: boolean }
 
 /** Finds what a path in a chat or a setting means. Addresses and network paths are refused: looking would connect. */
 export async function locateDevicePath(value: unknown, base: string): Promise<DevicePath> {

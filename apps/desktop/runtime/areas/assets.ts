@@ -1,8 +1,10 @@
 import type { AssetRename } from '#adapters/workspace/asset-names'
 import { Characters } from '#adapters/workspace/characters'
+import { charactersApi } from '#contracts/api/characters'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { Area } from '#runtime-core/routes'
+import { apiRoutes } from '#runtime/api-routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -20,14 +22,15 @@ export function createAssetsArea({ store, files }: RuntimeServices): Area {
       }),
       'POST /api/imagine/workspace/asset-tags': async call => files.changeAssetTags('', await body(call)),
 
-      'GET /api/imagine/workspace/characters': async () => ({ items: await characters.list() }),
-      'POST /api/imagine/workspace/characters': async call => {
-        const { action, projectId, id, name } = await body(call)
-        if (action === 'rename') await characters.rename(String(projectId), id, name)
-        else if (action === 'delete') await characters.remove(String(projectId), id)
-        else throw failure('请求格式无效', 400)
-        return { ok: true }
-      },
+      ...apiRoutes(charactersApi, {
+        list: async () => ({ items: await characters.list() }),
+        async change({ action, projectId, id, name }) {
+          if (action === 'rename') await characters.rename(projectId, id, name)
+          else if (action === 'delete') await characters.remove(projectId, id)
+          else throw failure('请求格式无效', 400)
+          return { ok: true }
+        },
+      }),
     }),
   }
 }
