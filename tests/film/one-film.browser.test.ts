@@ -24,7 +24,7 @@ test('a film, from an idea in the library to its file', async () => {
   await app.page.waitForSelector('.shot-row')
 
   // an agent outside the app draws the hero, adds a shot and has both made
-  await hands.press('Plug-ins', 'Add to Claude Code')
+  await hands.press('Agent apps', 'Add to Claude Code')
   await app.page.locator('.agent-apps .el-button--primary').click()
   await app.page.waitForSelector('.agent-apps .tag.is-success')
   await hands.press('Close settings')

@@ -101,7 +101,7 @@ test('one click connects an agent, which then builds and generates on the canvas
   expect(await early.answer).toEqual({ error: 'sign-in' })
   await app.signIn()
   await openCanvas()
-  await press('Plug-ins')
+  await press('Agent apps')
   await press('Add to Claude Code')
   await app.page.locator('.agent-apps .el-button--primary').click()
   await app.page.waitForSelector('.agent-apps .tag.is-success')
