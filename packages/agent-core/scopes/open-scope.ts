@@ -12,6 +12,7 @@ import { failuresOf, throwFailures } from '#agent-core/settle'
 import { createObservers } from '#agent-core/view/observers'
 import { failure, messageOf } from '#contracts/errors'
 import { createQueues } from '#contracts/in-turn'
+import { isDamagedDatabase, setDatabaseAside } from '#runtime-core/damaged-database'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import { withReplyLanguage } from '#runtime-core/reply-language'
 import { withWorkspaceProject } from '#runtime-core/request-project'
@@ -30,8 +31,19 @@ export type ScopeGuards = {
   onCloseFailure(error: unknown): void
 }
 
-/** Opens a scope's store, wires it to the app, and stops whatever its last run left unfinished. */
+/** Opens a scope's store. In the place of a damaged one comes a new one, which takes the conversations' copies in their project. */
 export async function openScope(options: DurableAgentOptions, name: ScopeName, guards: ScopeGuards) {
+  try {
+    return await openStore(options, name, guards)
+  } catch (error) {
+    if (!isDamagedDatabase(error)) throw error
+    await setDatabaseAside(join(options.directory, `${name.key}.sqlite`))
+    return openStore(options, name, guards)
+  }
+}
+
+/** Wires a store to the app, and stops whatever its last run left unfinished. */
+async function openStore(options: DurableAgentOptions, name: ScopeName, guards: ScopeGuards) {
   const { key, project } = name
   const { directory, legacy } = options
 

@@ -3,6 +3,7 @@ import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Project } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
+import { isDamagedDatabase } from '#runtime-core/damaged-database'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import { SqliteDatabase } from '#runtime-core/sqlite-database'
@@ -66,7 +67,7 @@ export class LocalStore extends SqliteDatabase {
       return store
     } catch (error) {
       await store.close()
-      throw isDamage(error)
+      throw isDamagedDatabase(error)
         ? failure(t`数据库文件已损坏：${join(directory, DATABASE_FILE)}`, 500, { cause: error })
         : error
     }
@@ -208,9 +209,6 @@ async function assertProjectLayout(store: LocalStore, directory: string) {
     throw failure(t`工作区还没有迁移到多项目，请先运行 ${command}`, 409)
   }
 }
-
-/** SQLITE_CORRUPT and SQLITE_NOTADB, in all their kinds. */
-const isDamage = (error: unknown) => [11, 26].includes(((error as { errcode?: number }).errcode ?? 0) & 0xff)
 
 /** Names are unique also among projects that the list hides. */
 async function refuseTakenName(change: Promise<unknown>) {

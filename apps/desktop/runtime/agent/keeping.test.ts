@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -97,6 +97,32 @@ test('an account that only looks at a chat of another one leaves no second copy'
   await vi.waitFor(async () => expect(await writer()).toBe(own), 20_000)
   expect(await recovered()).toEqual(before)
 })
+
+test.each(['is no database any more', 'has a damaged page'])(
+  'chats outlive a store that %s',
+  async damage => {
+    const owner = await desk.signIn()
+    const chat = await desk.open()
+    await chat.say('!say one')
+    await archived(chat.file, 2)
+    await desk.signIn()
+
+    const folder = join(desk.runtime.directory, 'agent-conversations')
+    for (const name of (await readdir(folder)).filter(entry => entry.endsWith('.sqlite'))) {
+      const bytes = await readFile(join(folder, name))
+      await writeFile(join(folder, name), bytes.fill(0x5a, damage.startsWith('is') ? 0 : 4096, bytes.length))
+    }
+    await desk.signIn(owner)
+    const again = await desk.open(chat.file)
+    await again.say('!say two')
+    expect(again.view().messages.map(({ content }) => content)).toEqual([
+      '!say one',
+      'one',
+      '!say two',
+      'two',
+    ])
+  },
+)
 
 test('old files are paged, refused when they loop or name a foreign session, and keep their profile', async () => {
   const messages = Array.from({ length: 150 }, (_none, index) => ({
