@@ -10,6 +10,7 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { Markdown } from '@tiptap/markdown'
 import { StarterKit } from '@tiptap/starter-kit'
 import { Marked, type marked } from 'marked'
+import { boundedSearch } from './bounded-search.ts'
 import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
 import { loadMarkdownImage, type DocumentFiles } from './markdown-links.ts'
 
@@ -20,7 +21,10 @@ export type EditorDocumentContext = { files?: DocumentFiles; resource: { path: s
 export const documentEditorExtensions = (context: EditorDocumentContext): AnyExtension[] => [
   DocumentKit.configure({ link: { openOnClick: false } }),
   // each editor adds its rules to the parser that it is given: a shared one would get slower with every editor
-  Markdown.configure({ marked: new Marked() as object as typeof marked, markedOptions: { gfm: true } }),
+  Markdown.configure({
+    marked: new Marked(boundedSearch()) as object as typeof marked,
+    markedOptions: { gfm: true },
+  }),
   TaskList,
   TaskItem.configure({ nested: true }),
   TableKit,

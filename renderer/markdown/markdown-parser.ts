@@ -1,5 +1,6 @@
 import { Marked, type MarkedExtension, type TokenizerAndRendererExtension } from 'marked'
 import { escapeHtml } from '#contracts/escape-html'
+import { boundedSearch } from './bounded-search.ts'
 
 /** How something is shown that is kept as it was written. */
 export type ShowSource = (source: string, place: 'block' | 'inline') => string
@@ -35,6 +36,7 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
         },
       },
     },
+    boundedSearch(),
     ...extensions,
   )
   return (markdown: string) => {
@@ -45,7 +47,7 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
   }
 }
 
-const plainParser = new Marked({ gfm: true })
+const plainParser = new Marked({ gfm: true }, boundedSearch())
 
 /** The parser ends HTML at a blank line, also in the middle of a `pre`: there, line breaks become an entity. */
 export function protectPreNewlines(markdown: string, entity = '&#10;') {

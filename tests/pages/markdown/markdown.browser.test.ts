@@ -37,9 +37,15 @@ test.each([
   '| a      | b        |\n| ------ | -------- |\n| x \\| y | 1<br>2_3 |',
   '<p style="text-align: center;">middle</p>',
   '<p>so <u>under</u> and H<sub>2</sub>O</p>',
-  `<p style="${'width:a '.repeat(50)}!">a pattern that tries every way to read this never ends</p>`,
-  `<p ${'<a '.repeat(50_000)}`,
 ])('comes out of the editor as it went in: %j', async markdown => {
+  expect(await rewritten(markdown)).toBe(markdown)
+})
+
+test.each([
+  ['a style that a pattern could split in endless ways', `<p style="${'width:a '.repeat(50)}!">x</p>`],
+  ['tags that never end', `<p ${'<a '.repeat(50_000)}`],
+  ['marks that are never closed', `${'*a '.repeat(40_000)}b`],
+])('a stranger’s file opens at once, and stays as it was: %s', async (_, markdown) => {
   expect(await rewritten(markdown)).toBe(markdown)
 })
 
