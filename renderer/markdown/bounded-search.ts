@@ -2,7 +2,7 @@ import { type MarkedExtension, Tokenizer } from 'marked'
 
 type Search = 'emStrong' | 'del' | 'link'
 
-/** What begins a search for the end of a mark; an underscore within a word doesn't. */
+/** What may have no end, and is then looked for through all that follows it. */
 const beginnings: Record<Search, RegExp> = { emStrong: /^[*_]/, del: /^~/, link: /^!?\[[^\]]{0,100}\]\(/ }
 /** Characters that may be searched in vain for one document. Written by people, even a book stays far below. */
 const MOST_SEARCHED = 10_000_000
@@ -14,16 +14,17 @@ const MOST_SEARCHED = 10_000_000
 export function boundedSearch(): MarkedExtension {
   const searched = new WeakMap<object, number>()
 
-  const bounded = (name: Search) =>
-    function (this: Tokenizer, source: string, masked: string, before = '') {
-      if (!beginnings[name].test(source)) return undefined
-      if (name === 'emStrong' && source[0] === '_' && /[\p{L}\p{N}]/u.test(before)) return undefined
+  function bounded(name: Search) {
+    const search: (...text: [string, string, string]) => object | undefined = Tokenizer.prototype[name]
+    return function (this: Tokenizer, source: string, masked: string, before = '') {
       const sum = searched.get(this.lexer) ?? 0
       if (sum > MOST_SEARCHED) return undefined
-      const found = Tokenizer.prototype[name].call(this, source, masked, before)
-      if (!found) searched.set(this.lexer, sum + source.length)
+      const found = search.call(this, source, masked, before)
+      const isInWord = source[0] === '_' && /[\p{L}\p{N}]/u.test(before) // which begins nothing
+      if (!found && !isInWord && beginnings[name].test(source)) searched.set(this.lexer, sum + source.length)
       return found
     }
+  }
 
   return {
     tokenizer: { emStrong: bounded('emStrong'), del: bounded('del'), link: bounded('link') } as object,
