@@ -2,7 +2,7 @@ import { libraryBox } from '#director-document/library/templates'
 import { vector } from '#director-document/math/vectors'
 import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument } from '#director-document/schema/document'
-import { createDocumentDraft } from '#renderer/director/assistant/drafts/document-draft'
+import { createDocumentDraft } from '#renderer/director/drafts/document-draft'
 import { openDirectorDesk } from '#tests/support/director-desk'
 import type { Comparison } from './comparison.ts'
 

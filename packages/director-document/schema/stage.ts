@@ -73,6 +73,11 @@ export function stageBackgroundColor({ sceneConfig }: DirectorScene, { backgroun
 export const stageGroundColor = ({ groundColor }: StageSettings) =>
   !groundColor || groundColor.toLowerCase() === '#11131b' ? DARK : groundColor
 
+/** Whether the stage's lighting shows in place of this light: all that have no place, and the first sun. */
+export const isStageLight = ({ sceneConfig: { lights } }: DirectorScene, index: number) =>
+  ['ambient', 'hemisphere'].includes(lights[index]?.type ?? '') ||
+  lights.findIndex(({ type }) => type === 'directional') === index
+
 export function stageLightingFromScene({ sceneConfig: { lights } }: DirectorScene): StageLighting {
   const global = lights.find(({ type }) => type === 'ambient' || type === 'hemisphere')
   const sun = lights.find(({ type }) => type === 'directional')

@@ -1,13 +1,11 @@
 import {
   Color,
-  EquirectangularReflectionMapping,
   Float32BufferAttribute,
   GridHelper,
   Mesh,
   MeshBasicMaterial,
   PlaneGeometry,
   ShadowMaterial,
-  SRGBColorSpace,
   TextureLoader,
 } from 'three'
 import type { BufferGeometry, Material, Scene, Texture } from 'three'
@@ -16,6 +14,7 @@ import { failure } from '#contracts/errors'
 import { radians } from '#director-document/math/rotations'
 import { clamp, mix } from '#director-document/math/vectors'
 import { DEFAULT_GROUND_HEIGHT, stageGroundColor, type StageSettings } from '#director-document/schema/stage'
+import { asSurroundings, panoramaReflections, studioReflections } from './reflections.ts'
 
 export type Backdrop = ReturnType<typeof createBackdrop>
 
@@ -28,6 +27,10 @@ export function createBackdrop(scene: Scene) {
   scene.add(shadows, ground, grid)
   let sky: Sky | undefined
   let panorama: { url: string; texture: Promise<Texture> } | undefined
+
+  /** The panorama, small. */
+  let mirrored: Texture | undefined
+  const reflect = (surroundings: Texture) => void (scene.environment = surroundings)
 
   function setGroundOpacity(wanted: number) {
     const opacity = clamp(wanted, 0, 1)
@@ -42,6 +45,8 @@ export function createBackdrop(scene: Scene) {
       () => {},
     ) // one that didn't load holds nothing
     panorama = undefined
+    mirrored?.dispose()
+    mirrored = undefined
   }
 
   async function showPanorama(url: string) {
@@ -49,10 +54,7 @@ export function createBackdrop(scene: Scene) {
     try {
       const texture = await shown.texture
       if (panorama === shown)
-        scene.background = Object.assign(texture, {
-          mapping: EquirectangularReflectionMapping,
-          colorSpace: SRGBColorSpace,
-        })
+        reflect((mirrored = panoramaReflections((scene.background = asSurroundings(texture)))))
     } catch (cause) {
       if (panorama !== shown) return
       panorama = undefined
@@ -83,9 +85,12 @@ export function createBackdrop(scene: Scene) {
       if (settings.skyVisible && !sky) scene.add((sky = createSky()))
       if (sky) sky.visible = Boolean(settings.skyVisible) && !panoramaUrl
 
-      scene.backgroundRotation.y = radians(panoramaRotation)
+      scene.backgroundRotation.y = scene.environmentRotation.y = radians(panoramaRotation)
       if (panorama?.url !== panoramaUrl) dropPanorama()
-      if (!panorama) scene.background = new Color(background)
+      if (!panorama) {
+        scene.background = new Color(background)
+        reflect(studioReflections())
+      }
       if (panoramaUrl) await showPanorama(panoramaUrl)
     },
   }

@@ -5,6 +5,8 @@ import { limitShadows } from '#renderer/scene-engine'
 import { boxOf } from './boxes.ts'
 import type { DirectorStage } from './stage-types.ts'
 
+const REFLECTED = 0.6
+
 const isGlobal = (light: Object3D) => light instanceof AmbientLight || light instanceof HemisphereLight
 const sunOf = ({ scene }: DirectorStage) => scene.children.find(child => child instanceof DirectionalLight)
 
@@ -14,6 +16,9 @@ export function applyStageLighting(stage: DirectorStage, lighting: StageLighting
   if (lighting.globalEnabled && !scene.children.some(isGlobal)) scene.add(new AmbientLight('#ffffff'))
   for (const light of scene.children.filter(isGlobal))
     Object.assign(light, { visible: lighting.globalEnabled, intensity: lighting.globalIntensity })
+
+  // what is mirrored is lit by the same light, and must not light the stage by itself
+  scene.environmentIntensity = lighting.globalEnabled ? REFLECTED * lighting.globalIntensity : 0
 
   const sun = sunOf(stage) ?? new DirectionalLight()
   for (const part of [sun, sun.target]) if (!part.parent) scene.add(part)

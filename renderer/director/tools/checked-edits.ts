@@ -3,8 +3,8 @@ import { sameJson } from '#director-document/records'
 import type { DirectorDocument } from '#director-document/schema/document'
 import { animationOf, type AnimationPlan, type StoredPlan } from '#director-document/schema/plan'
 import type { DirectorScene } from '#director-document/schema/scene'
-import { createDocumentDraft } from '#renderer/director/assistant/drafts/document-draft'
-import type { DocumentPatchOperation } from '#renderer/director/assistant/drafts/patch'
+import { createDocumentDraft } from '#renderer/director/drafts/document-draft'
+import type { DocumentPatchOperation } from '#renderer/director/drafts/patch'
 import { OVERTAKEN } from '#renderer/director/assistant/run/run-assistant'
 import {
   InspectionFailedError,

@@ -24,15 +24,15 @@ import { mannequinBodyTypeIds } from '#director-document/schema/mannequin'
 import { animationOf, durationSchema } from '#director-document/schema/plan'
 import { findObject, type DirectorScene } from '#director-document/schema/scene'
 import { timeSchema, trimmedSchema } from '#director-document/schema/values'
-import { reorderAnchors } from '#renderer/director/assistant/drafts/camera-draft'
+import { reorderAnchors } from '#renderer/director/drafts/camera-draft'
 import {
   POSE_WITHOUT_TIME,
   poseRequestSchema,
   selectionAfter,
   withPose,
-} from '#renderer/director/assistant/drafts/document-tools'
-import { libraryObjects } from '#renderer/director/assistant/drafts/library-objects'
-import { patchBatchSchema } from '#renderer/director/assistant/drafts/patch'
+} from '#renderer/director/drafts/document-tools'
+import { libraryObjects } from '#renderer/director/drafts/library-objects'
+import { patchBatchSchema } from '#renderer/director/drafts/patch'
 import type { Mutator } from '#renderer/director/document/document-types'
 import { inScene } from '#renderer/director/model/scene-edits'
 import type { Director } from '#renderer/director/model/use-director'

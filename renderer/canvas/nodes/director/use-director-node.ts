@@ -1,3 +1,5 @@
+import { ElButton, ElMessage } from 'element-plus'
+import { h, nextTick } from 'vue'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
@@ -7,14 +9,28 @@ import { useNodeRemoval } from '#renderer/canvas/node-kit/frame/use-node-removal
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useDirector, type DirectorNodeData } from '#renderer/director'
-import { translateUi } from '#renderer/i18n'
+import { msg, translateUi } from '#renderer/i18n'
+import { showErrorToast } from '#renderer/kit'
 import { typeOfExport, useNodesBeside } from './use-nodes-beside.ts'
 
 /** Hands a stage what it needs of the canvas. */
 export function useDirectorNode({ node, nodeEvent }: NodeContext) {
   const files = useCanvasService('workspaceFiles')
+  const graph = useCanvasGraph()
+  const removal = useNodeRemoval(graph, node)
+  const canvas = useCanvasService('canvas')
   const previewReady = usePreviewReady(node)
   const { addSibling, ...targets } = useNodesBeside(node)
+
+  function offerUndo() {
+    const undo = () => {
+      notice.close()
+      void canvas()?.call({ name: 'undoCanvas', args: {} }).catch(error => showErrorToast(error, '恢复画布失败'))
+    }
+    const button = h(ElButton, { link: true, type: 'primary', onClick: undo }, () => translateUi('撤销'))
+    const text = translateUi(msg`已删除：${String(node.data.label ?? '')}`)
+    const notice = ElMessage({ message: h('span', [text, ' ', button]), type: 'success', duration: 6000 })
+  }
 
   const director = useDirector({
     nodeId: node.id,
@@ -29,7 +45,14 @@ export function useDirectorNode({ node, nodeEvent }: NodeContext) {
     canExport: kind => canAddNode(typeOfExport(kind)),
     ...targets,
     addSibling: () => addSibling(translateUi('导演台')),
-    remove: useNodeRemoval(useCanvasGraph(), node).remove,
+    async remove() {
+      await removal.remove()
+      if (graph.findNode(node.id)) return
+      await nextTick()
+      // the closed dialog has handed the focus to another node, where the canvas's keys don't count
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      offerUndo()
+    },
   })
 
   nodeEvent.on('save', director.hooks.save)

@@ -8,6 +8,7 @@ import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { imageFrameSize, videoFrameSize } from '#renderer/canvas/node-kit/media/media-size'
 import { nodeChangeSignature } from '#renderer/canvas/node-kit/media/node-media'
 import { claimMediaExport } from '#renderer/canvas/tools/video/export-claim'
@@ -106,6 +107,9 @@ export function useNodesBeside(stage: GraphNode) {
   return {
     exportTarget,
     removeEmptyTarget,
-    addSibling: (label: string) => batch(() => add(stage.type, UNMEASURED, { label })),
+    async addSibling(label: string) {
+      const node = await batch(() => add(stage.type, UNMEASURED, { label }))
+      await showNodes(graph, [node.id], { gently: true })
+    },
   }
 }

@@ -7,7 +7,7 @@ import { inspectionOptionsSchema } from '#director-document/schema/activity'
 import { viewOf, type CameraAnchor } from '#director-document/schema/camera'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import { isMannequin, type DirectorScene } from '#director-document/schema/scene'
-import { draftTool } from '#renderer/director/assistant/drafts/draft-tool'
+import { draftTool } from '#renderer/director/drafts/draft-tool'
 import { turnNotes } from '#renderer/director/assistant/texts/tool-descriptions'
 import {
   CHECKS_FAILED,

@@ -7,7 +7,7 @@ import { newCameraPlan } from '#director-document/plans/plan-list'
 import type { DirectorMode } from '#director-document/schema/activity'
 import { defaultDirectorScene } from '#director-document/schema/scene'
 import { stageLightingFromScene } from '#director-document/schema/stage'
-import { directorGuideFor } from '#renderer/director/assistant/texts/guide'
+import { directorGuideFor } from '#renderer/director/drafts/guide'
 import { runDirectorTurn } from './run-director-turn.ts'
 import type { StageServices } from './turn-types.ts'
 

@@ -7,11 +7,11 @@ import { reasonSchema } from '#director-document/schema/activity'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import { findObject, type DirectorScene } from '#director-document/schema/scene'
 import { aspectOf } from '#director-document/schema/stage'
-import { createCameraDraft } from '#renderer/director/assistant/drafts/camera-draft'
-import { createDocumentDraft, type DetachViews } from '#renderer/director/assistant/drafts/document-draft'
-import { documentTools } from '#renderer/director/assistant/drafts/document-tools'
-import { draftTool, jsonSchemaOf, type DraftTool } from '#renderer/director/assistant/drafts/draft-tool'
-import { createStageDraft } from '#renderer/director/assistant/drafts/stage-draft'
+import { createCameraDraft } from '#renderer/director/drafts/camera-draft'
+import { createDocumentDraft, type DetachViews } from '#renderer/director/drafts/document-draft'
+import { documentTools } from '#renderer/director/drafts/document-tools'
+import { draftTool, jsonSchemaOf, type DraftTool } from '#renderer/director/drafts/draft-tool'
+import { createStageDraft } from '#renderer/director/drafts/stage-draft'
 import {
   LIMITATION_CHOICES,
   toolDescriptions,

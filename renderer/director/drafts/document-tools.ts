@@ -20,7 +20,7 @@ import {
   type SceneObject,
 } from '#director-document/schema/scene'
 import { timeSchema, trimmedSchema, vectorSchema } from '#director-document/schema/values'
-import { directorGuideFor, guideRequestSchema } from '#renderer/director/assistant/texts/guide'
+import { directorGuideFor, guideRequestSchema } from '#renderer/director/drafts/guide'
 import { animateStageAsset, assemblyMotionSchema } from '#renderer/director/motion/assembly-motion'
 import type { CameraMovePlan } from '#renderer/director/motion/camera-move'
 import { cameraMoveSchema, type CameraMove } from '#renderer/director/motion/camera-path'
