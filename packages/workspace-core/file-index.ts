@@ -1,4 +1,5 @@
 import {
+  isPluginFile,
   isPluginPath,
   isProtectedWorkspacePath,
   isWorkspacePath,
@@ -73,9 +74,13 @@ export class FileIndex {
     if (!this.isVisible(path)) throw failure('供应商密钥请在设置中管理', 403)
   }
 
-  /** What arrives among the plug-ins runs with all rights of the page: only installing puts anything there. */
-  #assertMayArrive(path: string) {
-    if (isPluginPath(path) && !this.pluginAccess.granted()) throw protectedPathFailure()
+  /**
+   * What arrives among the plug-ins runs with all rights of the page: only installing puts anything there. But a
+   * canvas that a user keeps there from earlier on can still be saved.
+   */
+  async #assertMayArrive(scope: FileScope, path: string) {
+    if (!isPluginPath(path) || this.pluginAccess.granted()) return
+    if (isPluginFile(path) || !(await this.row(scope, path))) throw protectedPathFailure()
   }
 
   row({ project }: FileScope, path: string) {
@@ -106,15 +111,15 @@ export class FileIndex {
     return rows
   }
 
-  async put({ project }: FileScope, row: Omit<FileRow, 'updated_at'>) {
-    this.#assertMayArrive(row.path)
+  async put(scope: FileScope, row: Omit<FileRow, 'updated_at'>) {
+    await this.#assertMayArrive(scope, row.path)
     await this.database.run(
       `INSERT INTO workspace_files (user_id, project_id, path, mime, revision, updated_at, storage, size, blob)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET mime = excluded.mime, bytes = NULL, revision = excluded.revision,
          updated_at = excluded.updated_at, storage = excluded.storage, size = excluded.size, blob = excluded.blob`,
       LOCAL_USER,
-      project,
+      scope.project,
       row.path,
       row.mime,
       row.revision,
@@ -126,8 +131,8 @@ export class FileIndex {
   }
 
   /** Gives a row another path; its names and tags go with it. */
-  async move({ project }: FileScope, from: string, row: Omit<FileRow, 'updated_at'>) {
-    this.#assertMayArrive(row.path)
+  async move(scope: FileScope, from: string, row: Omit<FileRow, 'updated_at'>) {
+    await this.#assertMayArrive(scope, row.path)
     await this.database.run(
       `UPDATE workspace_files SET bytes = NULL, path = ?, revision = ?, updated_at = ?, storage = ?, size = ?, blob = ?
        WHERE ${IN_SCOPE} AND path = ?`,
@@ -138,7 +143,7 @@ export class FileIndex {
       row.size,
       row.blob,
       LOCAL_USER,
-      project,
+      scope.project,
       from,
     )
   }

@@ -29,6 +29,10 @@ export function isPluginPath(path: string) {
   return ['nodes', 'ext'].some(folder => isWithin(path.toLowerCase(), folder))
 }
 
+/** The scripts of plug-ins, and the lists of what is installed and how it is set. */
+export const isPluginFile = (path: string) =>
+  isPluginPath(path) && /\.js$|^[^/]+\/(plugins|state|configs)\.json$/i.test(path)
+
 /** What the user tells every agent. Agents may read it; one that a stranger has talked round must not rewrite it. */
 const instructionPaths = ['settings/system.md', 'settings/agents.md']
 

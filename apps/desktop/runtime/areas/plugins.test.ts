@@ -146,6 +146,16 @@ test('only an install puts a script among the plug-ins', async () => {
     body: node('1.0.0'),
   })
   expect(upload.status).toBe(403)
+
+  for (const [path, status] of [
+    ['nodes/board.json', 200], // a canvas from before the folder was closed
+    ['nodes/plugins.json', 403],
+    ['nodes/mynode.umd.js', 403],
+  ] as const) {
+    await writeFile(path, '[]')
+    const { revision } = await files.stat(path)
+    expect(await change({ ...script, path, revision }), path).toBe(status)
+  }
 })
 
 test('a script that isn’t the installed one waits for the user', async () => {
