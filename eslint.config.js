@@ -109,6 +109,7 @@ const pageAreas = [
   'language',
   'media',
   'files',
+  'saving',
   'local-files',
   'characters',
   'models',

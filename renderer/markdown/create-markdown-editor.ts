@@ -75,7 +75,14 @@ export function createMarkdownEditor({
       editor.commands.focus('end')
       editor.view.focus() // at once: the command waits for a frame, and keys may come before it
     },
-    setEditable: (on: boolean) => editor.setEditable(on, false),
+    /** Whoever is writing keeps the focus: the keys that follow aren't for what lies around the editor. */
+    setEditable(on: boolean) {
+      const { dom } = editor.view
+      const isFocused = dom.contains(document.activeElement)
+      editor.setEditable(on, false)
+      if (!on) dom.tabIndex = -1
+      if (isFocused) dom.focus({ preventScroll: true })
+    },
     destroy: () => editor.destroy(),
   }
 }

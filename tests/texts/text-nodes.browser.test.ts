@@ -146,6 +146,46 @@ test('a second writer is told of, and reading again heals; a text without its fi
   await desk.page.waitForSelector('[role=dialog] .textNodeMarkdown')
 })
 
+test('a write that fails ends no typing, and is repeated; what others have written does, and takes the keys', async () => {
+  await desk.show([picture, text('f', 0, 0, 'one')])
+  await expect.poll(() => fileOf('f')).toBe('one')
+  await edit('f')
+  const heal = await desk.page.evaluateHandle(() => {
+    const send = window.fetch
+    window.fetch = async (address, init) => {
+      const isWrite = init?.body instanceof Blob && (await init.body.text()).includes('content.md')
+      return isWrite ? new Response('{}', { status: 500 }) : send(address, init)
+    }
+    return () => void (window.fetch = send)
+  })
+  await desk.page.keyboard.type(' t')
+  await desk.page.waitForSelector(`${body('f')} [role=alert]`)
+  await desk.page.keyboard.type('wox')
+  await keys('Backspace')
+  await heal.evaluate(end => end())
+  await expect.poll(() => fileOf('f'), { timeout: 5000 }).toBe('one two')
+  await expect.poll(() => desk.page.$(`${body('f')} [role=alert]`)).toBeNull()
+
+  await desk.overwrite(pathOf('f'), 'one two!')
+  await desk.page.keyboard.type('!')
+  await expect.poll(() => fileOf('f')).toBe('one two!')
+  await desk.page.keyboard.type(' three')
+  await expect.poll(() => fileOf('f')).toBe('one two! three')
+
+  await desk.overwrite(pathOf('f'), 'theirs')
+  await desk.page.keyboard.type('?')
+  await desk.page.waitForSelector(`${body('f')} [role=alert]`)
+  await keys('Backspace')
+  await keys('Delete')
+  await keys('Control', 'KeyZ')
+  expect(await nodes()).toHaveLength(2)
+  expect(await shown('f')).toContain('one two! three?')
+  expect(await fileOf('f')).toBe('theirs')
+  await press('Reload from disk')
+  await press('Reload')
+  await expect.poll(() => shown('f')).toBe('theirs')
+})
+
 test('a model writes from references, and what it has written stays when it stops, until it is undone; presets feed other nodes', async () => {
   const maker = {
     id: own('maker'),

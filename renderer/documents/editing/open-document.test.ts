@@ -8,7 +8,7 @@ vi.mock('#renderer/documents/document-error', () => ({
   documentErrorText: (error: Error) => error.message,
   statusOf: (error: { status?: number }) => error.status,
 }))
-vi.mock('#renderer/shell', () => import('#renderer/shell/files/revision-tracker'))
+vi.mock('#renderer/files', () => import('#renderer/files/revision-tracker'))
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

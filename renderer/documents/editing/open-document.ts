@@ -6,6 +6,7 @@ import type { DocumentScope } from '#renderer/documents/document-scope'
 import type { DocumentResource } from '#renderer/documents/resources'
 import type { FileViewerExtension } from '#renderer/documents/viewers/validate-viewer'
 import { createRevisionTracker } from '#renderer/files'
+import { createSelfSaving, createSourceWriter, type Source } from '#renderer/saving'
 import { notUtf8, readFileText, writeFileText, type FileText } from './file-text.ts'
 
 export type OpenDocument = ReturnType<typeof openDocumentEditContext>
@@ -57,24 +58,15 @@ export function openDocumentEditContext(
 
   /** What the source held when it was last read or written. */
   let file: FileText | undefined
-  let baseText = ''
+  let output: Source = { text: '' }
   const revisions = createRevisionTracker()
   let node: NodeState = { dirty: false, error: '', deleted: false }
   let observer: NodeObserver | undefined
 
-  let edited = false
-  /** The same, while a reload has set the edits aside: they come back if it fails. */
-  let held = false
+  const saving = createSelfSaving({ pause: AUTOSAVE_MS, write, onEnd: endWrite })
   let cancelled = false
-  /** Counts the states of the text, so that each is written once at most. */
-  let edits = 0
-  let queuedEdit = -1
-  /** A write that was queued before a reload writes nothing. */
-  let reloads = 0
-  let writes = Promise.resolve()
   let replacing: Promise<unknown> | undefined
   let loadInFlight: Promise<void> | undefined
-  let timer: ReturnType<typeof setTimeout> | undefined
 
   const canWriteText = () => Boolean(address ?? extension.text) && !context.readOnly
   const isBusy = () => cancelled || state.closing || context.loading
@@ -88,21 +80,21 @@ export function openDocumentEditContext(
 
   function showNode({ label, outputs }: NodeDocument, handleId = context.handleId) {
     setLabel(label)
-    const output = outputs.find(({ id }) => id === handleId) ?? outputs[0]
-    if (!output) throw failure('节点没有文本输出')
-    baseText = output.text
+    const found = outputs.find(({ id }) => id === handleId) ?? outputs[0]
+    if (!found) throw failure('节点没有文本输出')
+    output = { text: found.text }
     Object.assign(context, {
-      handleId: output.id,
+      handleId: found.id,
       outputs: outputs.map(({ id, label }) => ({ id, label })),
-      text: output.text,
-      sourcePath: output.path ?? path,
+      text: found.text,
+      sourcePath: found.path ?? path,
     })
   }
 
   async function read(reload?: { signal?: AbortSignal }) {
     if (address) {
       const found = await (reload
-        ? host.reloadNode(address, context.handleId, [baseText, context.text], reload.signal)
+        ? host.reloadNode(address, context.handleId, [output.text, context.text], reload.signal)
         : host.readNode(address))
       reload?.signal?.throwIfAborted()
       if (reload && node.deleted) throw nodeDeleted()
@@ -116,7 +108,7 @@ export function openDocumentEditContext(
 
   function load() {
     if (loadInFlight || cancelled) return loadInFlight ?? Promise.resolve()
-    if (edited || isBusy()) return Promise.reject(notIdle())
+    if (saving.isUnsaved() || isBusy()) return Promise.reject(notIdle())
     Object.assign(context, { loading: true, error: '' })
     state.ready = loadInFlight = loadView().finally(() => {
       context.loading = false
@@ -143,90 +135,91 @@ export function openDocumentEditContext(
 
   function updateText(text: string) {
     if (isBusy() || !canWriteText() || text === context.text || !(file ?? context.handleId)) return
-    edited = true
-    edits++
-    Object.assign(context, { text, dirty: true, error: node.deleted ? documentErrorText(nodeDeleted()) : '' })
-    saveSoon()
-  }
-
-  function saveSoon() {
-    clearTimeout(timer)
-    if (!node.deleted) timer = setTimeout(() => save().catch(() => {}), AUTOSAVE_MS) // `error` tells
+    Object.assign(context, { text, dirty: true })
+    if (node.deleted) context.error = documentErrorText(nodeDeleted())
+    saving.edited()
   }
 
   function followNode(now: NodeState) {
     if (cancelled) return
     const cameBack = node.deleted && !now.deleted
     node = { ...now, dirty: now.dirty && !now.deleted }
-    context.dirty = edited || held || node.dirty
+    const unsaved = saving.isUnsaved()
+    context.dirty = unsaved || node.dirty
     if (node.deleted) {
-      clearTimeout(timer)
-      if (edited || held) context.error = documentErrorText(nodeDeleted())
+      saving.hold()
+      if (unsaved) context.error = documentErrorText(nodeDeleted())
       else onGone()
       return
     }
-    if (cameBack || node.error || !edited) context.error = node.error
-    if (cameBack && edited) {
-      queuedEdit = -1
-      saveSoon()
-    }
+    if (cameBack || node.error || !unsaved) context.error = node.error
+    if (cameBack) goOnSaving()
+  }
+
+  function goOnSaving() {
+    if (!cancelled && !node.deleted && !replacing) saving.release()
   }
 
   function markSaved() {
-    edited = false
     state.conflict = false
     Object.assign(context, { dirty: node.dirty, error: node.error })
+  }
+
+  /** The text that is shown is the one that is stored. */
+  function takeAsSaved() {
+    saving.replaced()
+    markSaved()
   }
 
   /** Resolves once all edits made before or during the call are written. A replacement doesn't wait for itself. */
   async function save({ inReplacement = false } = {}) {
     async function mayGoOn() {
       while (replacing && !inReplacement) await replacing.catch(() => {})
-      if (!cancelled && node.deleted && edited) throw nodeDeleted()
+      if (!cancelled && node.deleted && saving.isUnsaved()) throw nodeDeleted()
       return !cancelled && !node.deleted
     }
     if (address) await state.ready.catch(error => (observer || context.dirty) && Promise.reject(error))
     while (await mayGoOn()) {
-      clearTimeout(timer)
-      if (edited && queuedEdit !== edits) queueWrite()
-      const last = writes
-      const isDone = () => last === writes && !edited
-      await last
+      await saving.flush()
       if (!(await mayGoOn())) return
-      if (isDone()) await observer?.flushSave()
-      if (isDone()) return
+      const edits = saving.edits()
+      if (!saving.isUnsaved()) await observer?.flushSave()
+      if (!saving.isUnsaved() && edits === saving.edits()) return
     }
   }
 
-  function queueWrite() {
-    const noted = { edits, reloads, text: context.text, handleId: context.handleId }
-    queuedEdit = edits
-    async function run() {
-      if (cancelled || reloads !== noted.reloads) return
-      try {
-        await write(noted.text, noted.handleId)
-      } catch (error) {
-        if (queuedEdit === noted.edits) queuedEdit = -1
-        context.error = documentErrorText(node.deleted ? nodeDeleted() : error)
-        state.conflict = !node.deleted && statusOf(error) === 409
-        throw error
-      }
-      if (cancelled || edits !== noted.edits) return
+  const writeFile = createSourceWriter<FileText>(
+    (text, known) => writeFileText(scope, path, known, text),
+    () => readFileText(scope, path),
+  )
+  const writeOutput = createSourceWriter<Source>(
+    async (text, known) => {
+      if (node.deleted) throw nodeDeleted()
+      await host.saveNode(address!, context.handleId, text, known.text)
+      return { text }
+    },
+    async () => {
+      const { outputs } = await host.readNode(address!)
+      return { text: outputs.find(({ id }) => id === context.handleId)!.text }
+    },
+  )
+
+  async function write() {
+    if (address) output = await writeOutput(context.text, output)
+    else {
+      const before = file!
+      file = await writeFile(context.text, before)
+      revisions.written(before.revision, file.revision)
+    }
+  }
+
+  function endWrite(error?: unknown) {
+    if (error !== undefined) {
+      context.error = documentErrorText(node.deleted ? nodeDeleted() : error)
+      state.conflict = !node.deleted && statusOf(error) === 409
+    } else if (!cancelled && !saving.isUnsaved()) {
       markSaved()
       if (node.deleted) onGone()
-    }
-    writes = writes.then(run, run)
-  }
-
-  async function write(text: string, handleId: string) {
-    if (address) {
-      if (node.deleted) throw nodeDeleted()
-      await host.saveNode(address, handleId, text, baseText)
-      baseText = text
-    } else {
-      const before = file!
-      file = await writeFileText(scope, path, before, text)
-      revisions.written(before.revision, file.revision)
     }
   }
 
@@ -234,25 +227,16 @@ export function openDocumentEditContext(
   async function replace(takeText: () => Promise<void>, pending: 'save' | 'discard') {
     assertIdle()
     context.loading = true
-    clearTimeout(timer)
-    if (pending === 'discard') {
-      ;[held, edited, queuedEdit] = [edited, false, -1]
-      reloads++
-      edits++
-    }
+    if (pending === 'discard') saving.hold()
     async function run() {
       try {
-        await (pending === 'save' ? save({ inReplacement: true }) : writes.catch(() => {}))
-        writes = Promise.resolve()
+        await (pending === 'save' ? save({ inReplacement: true }) : saving.idle())
         if (!cancelled) await takeText()
-        markSaved()
-      } catch (error) {
-        edited ||= held
-        context.dirty = edited || node.dirty
-        throw error
+        takeAsSaved()
       } finally {
-        held = context.loading = false
+        context.loading = false
         replacing = undefined
+        goOnSaving()
       }
     }
     await (replacing = run())
@@ -285,23 +269,19 @@ export function openDocumentEditContext(
     assertIdle()
     await save()
     assertIdle()
-    const noted = { edits, handleId: context.handleId }
+    const noted = { edits: saving.edits(), handleId: context.handleId }
     const found = await host.readNode(address)
-    if (isBusy() || edited || edits !== noted.edits || context.handleId !== noted.handleId)
-      throw textChanged()
+    if (isBusy() || saving.edits() !== noted.edits || context.handleId !== noted.handleId) throw textChanged()
     showNode(found)
-    markSaved()
+    takeAsSaved()
   }
 
   /** Text that has nowhere to be saved is safe in a copy now: the document closes. */
   async function acknowledgeSavedCopy(text: string) {
     const isMissing = (error: unknown) => statusOf(error) === 404
     const isGone = address ? node.deleted : await files.stat(path).then(() => false, isMissing)
-    if (cancelled || !isGone || !edited || text !== context.text) return false
-    clearTimeout(timer)
-    edits++
-    writes = Promise.resolve()
-    markSaved()
+    if (cancelled || !isGone || !saving.isUnsaved() || text !== context.text) return false
+    takeAsSaved()
     onGone()
     return true
   }
@@ -319,7 +299,7 @@ export function openDocumentEditContext(
     context,
     extension,
     canWriteText,
-    hasPendingText: () => edited || held,
+    hasPendingText: saving.isUnsaved,
     load,
     reloadDisk,
     syncNode,
@@ -329,7 +309,7 @@ export function openDocumentEditContext(
     /** Edits that aren't written yet are dropped. */
     cancelSave() {
       cancelled = true
-      clearTimeout(timer)
+      saving.hold()
       stopNameWatch?.()
       observer?.release()
     },

@@ -1,10 +1,11 @@
-import { computed, reactive, readonly, ref, watch, type Ref } from 'vue'
-import { failure } from '#contracts/errors'
+import { computed, onScopeDispose, reactive, readonly, ref, watch, type Ref } from 'vue'
+import { failure, statusOf } from '#contracts/errors'
 import { nodeTextFile } from '#contracts/workspace/project-layout'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
 import { describeError, showErrorToast } from '#renderer/kit'
+import { createSelfSaving, createSourceWriter } from '#renderer/saving'
 import { carriedText, createTextFile, type StoredText, type TextFiles } from './text-file.ts'
 
 export type TextNodeDocument = ReturnType<typeof createTextDocument>
@@ -30,6 +31,8 @@ export function createTextDocument(
   const loading = ref(false)
   /** In the reader's language; empty while all is well. */
   const error = ref('')
+  /** Others have written another text into the file: this one can't be saved, and mustn't be changed. */
+  const conflict = ref(false)
   /** What the file holds, as far as is known here. Until then the canvas keeps the text. */
   const stored = ref<StoredText>()
   const outputs = reactive<NodeOutputs>({})
@@ -61,9 +64,15 @@ export function createTextDocument(
   watch(() => data.outputs, takeOutputs, { flush: 'sync' })
 
   let latestLoad: Promise<unknown> | undefined
-  /** The last write, and the one that hasn't begun yet. */
-  let tail: Promise<void> = Promise.resolve()
-  let waiting: Promise<void> | undefined
+  /** Held until the text is loaded. A pause would only risk what was typed before it. */
+  const saving = createSelfSaving({ pause: 0, write, onEnd: endWrite })
+  saving.hold()
+  onScopeDispose(() =>
+    saving
+      .flush()
+      .catch(() => {})
+      .finally(saving.hold),
+  ) // what was typed last is still written
 
   // a canvas that others have stored may know nothing of the file, or bring a text for it
   watch(
@@ -76,9 +85,10 @@ export function createTextDocument(
     const wasLoaded = loaded.value
     loading.value = true
     loaded.value = false
+    saving.hold()
     const binding = () => JSON.stringify(BINDING.map(field => data[field]))
     async function run() {
-      await tail.catch(() => {}) // was told
+      await saving.idle()
       nodeAssetFolder(node.id)
       if (data.textPath && data.textPath !== path) throw failure('文本文件路径无效')
       const before = binding()
@@ -88,7 +98,11 @@ export function createTextDocument(
       bind(found)
     }
     function fail(cause: unknown) {
-      if (signal?.aborted) return void (loaded.value = wasLoaded)
+      if (signal?.aborted) {
+        loaded.value = wasLoaded
+        if (wasLoaded) saving.release()
+        return
+      }
       stored.value = undefined
       error.value = describeError(cause, '文本加载失败')?.message ?? ''
       showErrorToast(cause, '文本加载失败')
@@ -117,41 +131,43 @@ export function createTextDocument(
     inline = undefined
     for (const field of BINDING.slice(1)) delete data[field]
     data.textPath = path
-    tail = Promise.resolve()
     error.value = ''
+    conflict.value = false
     loaded.value = true
+    saving.replaced()
+    saving.release()
   }
 
-  /** Writes run one after another, and at most one waits: it takes the text as it is when its turn comes. */
-  function save() {
-    if (!loaded.value) return Promise.reject(failure('文本尚未加载，无法保存', 409))
-    return (waiting ??= tail = tail.then(write, write))
-  }
+  const writeFile = createSourceWriter<StoredText>(
+    async (text, { revision }) => ({ text, revision: await files().writeText(path, text, revision) }),
+    () => files().readTextSnapshot(path),
+  )
 
   async function write() {
-    waiting = undefined
-    if (!loaded.value) return // it is being read anew
-    const written = text.value
-    try {
-      if (data.textPath && data.textPath !== path) throw failure('文本文件路径无效')
-      stored.value = {
-        text: written,
-        revision: await files().writeText(path, written, stored.value!.revision),
-      }
-      if (!dirty.value) error.value = ''
-    } catch (cause) {
-      error.value = describeError(cause, '文本保存失败')?.message ?? ''
-      throw cause
-    }
+    if (data.textPath && data.textPath !== path) throw failure('文本文件路径无效')
+    stored.value = await writeFile(text.value, stored.value!)
+  }
+
+  function endWrite(cause?: unknown, heard?: boolean) {
+    const isNews = error.value === ''
+    error.value = cause === undefined ? '' : (describeError(cause, '文本保存失败')?.message ?? '')
+    conflict.value = statusOf(cause) === 409
+    if (cause !== undefined && isNews && !heard) showErrorToast(cause, '文本保存失败')
+  }
+
+  /** Resolves once the text as it is now is in the file. After a failure it is tried again, also by itself. */
+  async function save() {
+    if (!loaded.value) throw failure('文本尚未加载，无法保存', 409)
+    saving.edited()
+    await saving.flush()
   }
 
   /** Waits for a load that has begun, and for the file to hold the text, or the one that it is to replace. */
   async function flush() {
     while (loading.value) await latestLoad
-    for (let seen; loaded.value && seen !== tail;) {
-      await (seen = tail).catch(() => (seen = save()))
-      if (seen === tail && dirty.value && !former.trim()) await (seen = save())
-    }
+    if (!loaded.value) return
+    await saving.flush()
+    if (dirty.value && !former.trim()) await save()
   }
 
   /** Begins the first load, unless it has begun; resolves once no load runs. */
@@ -168,6 +184,7 @@ export function createTextDocument(
     loaded: readonly(loaded),
     loading: readonly(loading),
     error: readonly(error),
+    conflict: readonly(conflict),
     /** Undo in an editor brings them back. */
     replaced: readonly(replaced),
     ready,
@@ -186,7 +203,7 @@ export function createTextDocument(
     edit(value: string) {
       if (!loaded.value || value === text.value) return
       show(value)
-      if (!waiting) save().catch(cause => showErrorToast(cause, '文本保存失败'))
+      saving.edited()
     },
     /** Gives up the text for that of the file. A node that never got a file tries again to make one. */
     async reload(signal?: AbortSignal) {

@@ -83,7 +83,7 @@ export function useTextNode(context: NodeContext) {
     async startEditing() {
       await document.ready()
       if (writing.generating.value) return
-      if (document.error.value) return void expand() // where it can be read and copied
+      if (!document.loaded.value || document.conflict.value) return void expand() // where it can be read and copied
       selectOnly(graph, [node])
       view.editing = true
     },

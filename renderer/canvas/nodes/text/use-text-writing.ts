@@ -53,7 +53,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     },
   })
   /** The text is there, and nothing else is being done to it. */
-  const free = computed(() => document.loaded.value && !document.error.value && !generating.value)
+  const free = computed(() => document.loaded.value && !document.conflict.value && !generating.value)
   const ready = computed(() => free.value && models.chosen.value !== undefined && prompt() !== '')
 
   async function prepare(work: CanvasWork) {
