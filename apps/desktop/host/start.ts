@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises'
-import { StatusError } from '#contracts/errors'
+import { failure, StatusError } from '#contracts/errors'
 import { type DesktopRuntime, setRuntimeEnvironment, startDesktopRuntime } from '#runtime/index'
 import { DISK_FULL, isDiskFull } from '#runtime-core/disk-full'
-import { resolveRequestLocale, setLocaleFallback, translate } from '#runtime-core/translation'
+import { resolveRequestLocale, setLocaleFallback, t, translate } from '#runtime-core/translation'
 import { holdProcessLock } from '#shell/process-lock'
 import type { Shell, ShellWindow } from '#shell/shell'
 import { CANVAS_PLUGIN_SCHEME, createPairingLinks } from './agent-apps/pairing.ts'
@@ -153,7 +153,14 @@ function openDataDirectory({ paths, packaged }: Shell, { dataDirectory }: HostSe
   const legacy = join(userData, 'workspace')
   const directory =
     dataDirectory ?? resolveDataDirectory({ home, legacy, packaged, log: console.log }).directory
-  mkdirSync(directory, { recursive: true, mode: 0o700 })
+  try {
+    mkdirSync(directory, { recursive: true, mode: 0o700 })
+    accessSync(directory, constants.W_OK)
+  } catch (cause) {
+    throw isDiskFull(cause)
+      ? cause
+      : failure(t`数据文件夹无法写入，请检查它的权限：${directory}`, 500, { cause })
+  }
   if (!holdProcessLock(join(directory, 'instance.lock'))) return null
   organizeDataDirectory(directory, console.log)
   setRuntimeEnvironment(directory)

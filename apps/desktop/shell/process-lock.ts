@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 
 /**
@@ -10,8 +11,11 @@ export function holdProcessLock(path: string): boolean {
     file.exec('BEGIN EXCLUSIVE')
   } catch (error) {
     file.close()
-    if ((error as { errcode?: number }).errcode === 5) return false // SQLITE_BUSY
-    throw error
+    const { errcode } = error as { errcode?: number }
+    if (errcode === 5) return false // SQLITE_BUSY
+    if (errcode !== 11 && errcode !== 26) throw error // SQLITE_CORRUPT, SQLITE_NOTADB
+    rmSync(path) // nobody can hold what is no database, and there is nothing in it
+    return holdProcessLock(path)
   }
   held.push(file) // a collected handle would let go of the lock
   return true

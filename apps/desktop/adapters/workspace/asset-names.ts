@@ -1,6 +1,6 @@
 import { assetDisplayName, generatedAssetName, safeAssetName } from '#contracts/workspace/asset-name'
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { isRecord, trimmed } from '#contracts/json'
 import { isSystemPath, mayBeCanvas, nodeOf } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { LOCAL_USER } from '#runtime-core/local-user'
@@ -42,6 +42,8 @@ export class AssetNames {
   #store: LocalStore
   #files: WorkspaceFiles
   #running = new Map<string, Promise<void>>()
+  /** What each canvas calls its nodes, by project and path: one is read again only when it has changed. */
+  #labels = new Map<string, { revision: string; labels: [string, string][] }>()
 
   constructor(store: LocalStore, files: WorkspaceFiles) {
     this.#store = store
@@ -235,25 +237,33 @@ export class AssetNames {
   /** What the user called the nodes whose folders hold files. */
   async #nodeLabels({ project }: FileScope) {
     const labels = new Map<string, string>()
-    const canvases = await this.#store.all<{ path: string }>(
-      `SELECT path FROM workspace_files WHERE ${IN_PROJECT} AND mime = 'application/json' AND size <= ?`,
+    const canvases = await this.#store.all<{ path: string; revision: string }>(
+      `SELECT path, revision FROM workspace_files WHERE ${IN_PROJECT} AND mime = 'application/json' AND size <= ?`,
       LOCAL_USER,
       project,
       CANVAS_MAX_BYTES,
     )
-    for (const { path } of canvases) {
+    for (const { path, revision } of canvases) {
       if (!mayBeCanvas(path)) continue
-      try {
-        if (!(await this.#files.isCanvasFile(path, project))) continue
-        const { bytes } = await this.#files.read(path, project)
-        for (const { id, data } of JSON.parse(bytes.toString('utf8')).nodes)
-          if (isRecord(data) && typeof data.label === 'string' && data.label.trim())
-            labels.set(id, data.label.trim())
-      } catch {
+      const key = JSON.stringify([project, path])
+      let known = this.#labels.get(key)
+      if (known?.revision !== revision) {
         // a canvas that can't be read names nothing
+        known = { revision, labels: await this.#labelsIn(project, path).catch(() => []) }
+        this.#labels.set(key, known)
       }
+      for (const [id, label] of known.labels) labels.set(id, label)
     }
     return labels
+  }
+
+  async #labelsIn(project: string, path: string): Promise<[string, string][]> {
+    if (!(await this.#files.isCanvasFile(path, project))) return []
+    const { nodes } = JSON.parse((await this.#files.read(path, project)).bytes.toString('utf8'))
+    return nodes.flatMap(({ id, data }: { id: string; data: unknown }) => {
+      const label = isRecord(data) ? trimmed(data.label) : ''
+      return label ? [[id, label]] : []
+    })
   }
 }
 

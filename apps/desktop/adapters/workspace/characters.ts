@@ -33,15 +33,20 @@ export class Characters {
 
   async list(): Promise<ProjectCharacter[]> {
     const characters = []
+    const failures: unknown[] = []
     for (const project of await this.#store.projects()) {
       try {
         const { items } = await this.#read(project.id)
         characters.push(...items.filter(isCharacter).map(item => characterOf(item, project)))
       } catch (error) {
         // one project's broken file must not hide the others' characters
-        if (statusOf(error) !== 404) console.warn('[characters]', project.id, error)
+        if (statusOf(error) === 404) continue
+        console.warn('[characters]', project.id, error)
+        failures.push(error)
       }
     }
+    // but it must not look as if there had never been any
+    if (!characters.length && failures.length) throw failures[0]
     return characters
   }
 

@@ -165,6 +165,12 @@ test('a saved character keeps its pictures', async () => {
     404,
   )
   expect((await ask('POST', FILES, remove)).status).toBe(200)
+
+  await services.files.upsert('assets/characters.json', 'application/json', Buffer.from('{"version":1,"it'))
+  expect(await ask('GET', characters)).toMatchObject({
+    status: 422,
+    body: { error: '角色资产文件不是有效的 JSON' },
+  })
 })
 
 test('a removed file comes back from the trash with its name and tags, beside whatever took its place', async () => {

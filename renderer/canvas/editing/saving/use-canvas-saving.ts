@@ -12,6 +12,7 @@ import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
 import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/files'
 import { userErrorText } from '#renderer/i18n'
+import { LONGEST_UNSAVED_MS } from '#renderer/saving'
 import { writeConflictCopy } from './conflict-copy.ts'
 
 /** After the last change, so that typing doesn't save every letter. */
@@ -49,13 +50,19 @@ export type CanvasSaving = ReturnType<typeof useCanvasSaving>
 export function useCanvasSaving({ graph, records, path, files, show, signal }: CanvasSavingOptions) {
   /** The canvas as it last was on disk. */
   let base: Base | undefined
+  /** What was sent last, as long as there is no answer: the file may hold it. */
+  let unanswered: Pick<Base, 'document' | 'records'> | undefined
   let error: unknown
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** When the first change was made that no save has taken along. */
+  let changedAt: number | undefined
   let cancelled = false
   let adopting = false
   const paused = ref(false)
   const refreshing = ref(false)
   const notice = ref('')
+  /** Others have changed the same thing: only a decision of the user's helps. All else is tried again. */
+  const conflict = ref(false)
   /** What this view has written over each revision, with nothing of others in between. */
   const written = new Map<string, string>()
   const inTurn = createQueue()
@@ -79,6 +86,7 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   /** The canvas as it was read from the file. From here on, what differs from it is saved. */
   function take({ canvas, revision }: CanvasSnapshot) {
     base = { document: canvas, records: recordsOf(canvas), revision }
+    unanswered = undefined
     settle()
     schedule()
   }
@@ -86,6 +94,7 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   function settle(failed?: unknown) {
     error = failed
     notice.value = failed === undefined ? '' : noticeFor(failed)
+    conflict.value = statusOf(failed) === 409
   }
 
   function schedule(delay = SETTLE_MS) {
@@ -93,19 +102,27 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     timer = undefined
     if (!cancelled && !adopting && !paused.value && base) timer = setTimeout(saveNow, delay)
   }
-  records.onChange(schedule)
+  records.onChange(() => {
+    changedAt ??= Date.now()
+    const longest = changedAt + LONGEST_UNSAVED_MS - Date.now() // steady typing has no pause to wait for
+    schedule(Math.max(0, Math.min(SETTLE_MS, longest)))
+  })
 
   function saveNow() {
     clearTimeout(timer)
-    timer = undefined
+    timer = changedAt = undefined
     return inTurn(async () => {
       const asked = path()
-      const from = base
+      let from = base
       if (cancelled || !from || (isSaved() && error === undefined)) return
-      const sent = { document: currentDocument(from), records: records.read() }
       try {
+        from = await latestBase(asked, from)
+        if (!sameCanvas(asked, from)) return
+        const sent = { document: currentDocument(from), records: records.read() }
+        unanswered = sent
         const answer = await files().saveCanvas(asked, sent.document, from.document, from.revision)
         if (!sameCanvas(asked, from)) return
+        unanswered = undefined
         if (answer.merged) await adopt(answer, sent.document)
         else {
           if (answer.revision !== from.revision) written.set(from.revision, answer.revision)
@@ -119,8 +136,22 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     })
   }
 
+  /** A save whose answer was lost may have arrived: then it is what both sides start from. */
+  async function latestBase(asked: string, from: Base): Promise<Base> {
+    if (!unanswered) return from
+    const sent = unanswered
+    const limit = AbortSignal.any([signal(), AbortSignal.timeout(LONGEST_CHECK_MS)])
+    const found = await files().readSnapshot(asked, from.revision, limit)
+    if (!sameCanvas(asked, from)) return from
+    unanswered = undefined
+    if (!found || !sameLook(recordsOf(found.canvas), sent.records)) return from
+    written.set(from.revision, found.revision)
+    return (base = { ...sent, revision: found.revision })
+  }
+
   function tellAndRetry(failed: unknown) {
     settle(failed)
+    if (statusOf(failed) === 409) unanswered = undefined
     if (statusOf(failed) !== 409) schedule(RETRY_MS) // others' edits don't go away by themselves
   }
 
@@ -145,9 +176,11 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   const checkFile = () =>
     inTurn(async () => {
       const asked = path()
-      const from = base
+      let from = base
       if (cancelled || paused.value || !from) return
       try {
+        from = await latestBase(asked, from)
+        if (!sameCanvas(asked, from)) return
         const limit = AbortSignal.any([signal(), AbortSignal.timeout(LONGEST_CHECK_MS)])
         const found = await files().readSnapshot(asked, from.revision, limit)
         if (!sameCanvas(asked, from)) return
@@ -259,6 +292,8 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   return {
     take,
     notice,
+    conflict,
+    saveNow,
     saveBusy: paused,
     refreshing,
     checkFile,
@@ -281,7 +316,8 @@ const sameLook = (one: CanvasLook, other: CanvasLook) =>
 function noticeFor(failed: unknown) {
   const status = statusOf(failed)
   if (status === 409) return CHANGED_ELSEWHERE
-  return status === 401 ? '登录已失效，请重新登录后继续' : '画布同步暂未完成，本页改动已保留，请刷新后重试'
+  if (status === 507) return '此设备空间不足，请释放空间后重试'
+  return status === 401 ? '登录已失效，请重新登录后继续' : '画布暂时无法保存，本页改动已保留，正在自动重试'
 }
 
 function restlessNode(graph: CanvasGraph, now: CanvasLook, saved: CanvasLook) {
