@@ -116,7 +116,8 @@ test('every set and every body on every seat passes, and no run answers for a co
   const inTable = { ...newMannequinRecord('in table'), position: vector(0, 0, -6) }
   objectList.push(...offsetObjects(buildPropTemplate('table'), inTable.position), inTable)
   await app.beginStage('seats', document, 'seats')
-  const { checks } = await call('inspectScene', { timestamps: [0] })
+  const { checks, summary } = await call('inspectScene', { timestamps: [0] })
+  expect(JSON.stringify(summary).length).toBeLessThan(200_000)
   expect(checks.issues.filter(({ severity }: { severity: string }) => severity === 'error')).toMatchObject([
     { code: 'penetration', objectIds: [expect.anything(), 'in table'] },
   ])

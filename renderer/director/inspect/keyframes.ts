@@ -1,7 +1,7 @@
 // i18n-ignore-file: models read this
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
-import { roundTo } from '#director-document/math/vectors'
+import { distance, roundTo } from '#director-document/math/vectors'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import type { DirectorScene } from '#director-document/schema/scene'
 import { withOffscreenStage } from '#renderer/director/stage/offscreen'
@@ -15,7 +15,7 @@ import {
   setInspectionRaster,
   type InspectionFrame,
 } from './pictures.ts'
-import { inspectStageSample, type InspectionSample } from './sample.ts'
+import { inspectStageSample, type InspectionSample, type SampleEntry } from './sample.ts'
 
 export const keyframeInspectionSchema = z.strictObject({
   timestamps: z.array(z.number().min(0)).min(1).max(4),
@@ -37,6 +37,23 @@ const withoutNoise = (sample: InspectionSample): InspectionSample =>
   JSON.parse(JSON.stringify(sample), (key, value: unknown) =>
     typeof value === 'number' && key !== 'time' ? roundTo(value, 6) : value,
   )
+
+/** In full, 190 objects are 300 KB for a model to read. */
+const MOST_IN_FULL = 40
+
+/** People and what is nearest to the camera in full, and of the rest what and where it is, and whether it is seen. */
+function inFewerWords(sample: InspectionSample): InspectionSample {
+  const { position: eye } = sample.camera
+  const rank = ({ type, position }: SampleEntry) =>
+    type === 'mannequin' ? -1 : position ? distance(position, eye) : Infinity
+  const inFull = new Set(sample.objects.toSorted((a, b) => rank(a) - rank(b)).slice(0, MOST_IN_FULL))
+  const objects = sample.objects.map(entry => {
+    if (inFull.has(entry)) return entry
+    const { objectId, name, type, available, position, visible, inFrame, pixelVisible, screenLabel } = entry
+    return { objectId, name, type, available, position, visible, inFrame, pixelVisible, screenLabel }
+  })
+  return { ...sample, objects }
+}
 
 /** Draws, measures and judges up to four moments. */
 export async function renderInspectionKeyframes(
@@ -74,7 +91,7 @@ export async function renderInspectionKeyframes(
       duration,
       objects: scene.objectList.length,
       times,
-      samples: samples.map(withoutNoise),
+      samples: samples.map(sample => withoutNoise(inFewerWords(sample))),
       view,
       annotated: annotate,
       limitation: LIMITATION,

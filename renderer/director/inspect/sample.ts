@@ -47,7 +47,7 @@ const NEARBY = 0.03
 /** Above the hips of a child whose feet are on the floor, in metres: chairs are made for grown-ups. */
 const HIGHEST_SEAT = 0.25
 /** All pairs of 200 objects would be megabytes for a model to read. */
-const MOST_DISTANCES = 200
+const MOST_DISTANCES = 60
 
 /** Measures the moment that the caller has set: what is seen, what hides it, and what touches or crosses what. */
 export async function inspectStageSample(

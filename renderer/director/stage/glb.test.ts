@@ -2,10 +2,16 @@ import { expect, test } from 'vitest'
 import { parseGlb } from './glb.ts'
 
 /** A model that names its points, and has no data for them. */
-function glbOf(count: number, accessors = 1, more: { count: number }[] = []) {
+function glbOf(
+  count: number,
+  accessors = 1,
+  more: { count: number }[] = [],
+  extensionsRequired: string[] = [],
+) {
   const points = { componentType: 5126, type: 'VEC3', count, min: [0, 0, 0], max: [0, 0, 0] }
   const json = JSON.stringify({
     asset: { version: '2.0' },
+    extensionsRequired,
     scene: 0,
     scenes: [{ nodes: [0] }],
     nodes: [{ mesh: 0 }],
@@ -30,4 +36,8 @@ test('a small file that claims millions of points is refused before they take an
   )
   for (const claim of [glbOf(150_000_000), glbOf(60_000, 1500), glbOf(150_000_000, 1, [{ count: -1e9 }])])
     await expect(parseGlb(claim)).rejects.toThrow('无法读取这个 GLB 模型')
+})
+
+test("a packing that the page can't open is named", async () => {
+  await expect(parseGlb(glbOf(1, 1, [], ['EXT_meshopt_compression']))).rejects.toThrow('Meshopt')
 })

@@ -25,7 +25,9 @@ export function useDirectorNode({ node, nodeEvent }: NodeContext) {
   function offerUndo() {
     const undo = () => {
       notice.close()
-      void canvas()?.call({ name: 'undoCanvas', args: {} }).catch(error => showErrorToast(error, '恢复画布失败'))
+      void canvas()
+        ?.call({ name: 'undoCanvas', args: {} })
+        .catch(error => showErrorToast(error, '恢复画布失败'))
     }
     const button = h(ElButton, { link: true, type: 'primary', onClick: undo }, () => translateUi('撤销'))
     const text = translateUi(msg`已删除：${String(node.data.label ?? '')}`)
