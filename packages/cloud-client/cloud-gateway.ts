@@ -1,3 +1,4 @@
+import type { CloudUser as SessionUser } from '#contracts/api/account'
 import { failure, statusOf } from '#contracts/errors'
 import { assertGenerationAllowed, cloudApiUrl, cloudFileUrl, cloudOrigin } from './cloud-paths.ts'
 import { readCloudReply } from './cloud-reply.ts'
@@ -7,7 +8,7 @@ import { createSharedCheck } from './shared-check.ts'
 
 /** The session as the cloud gave it; only these members are read here. */
 export type CloudSession = { csrf: string; user: CloudUser; [member: string]: unknown }
-type CloudUser = { id?: string; workspaceKey?: string; [member: string]: unknown }
+type CloudUser = SessionUser & { [member: string]: unknown }
 
 export type CloudFetch = (url: URL, init: RequestInit & { duplex?: 'half' }) => Promise<Response>
 

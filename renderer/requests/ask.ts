@@ -1,7 +1,7 @@
 import type { Endpoint } from '#contracts/api/endpoint'
 import { requestJson, type JsonRequest } from './request-json.ts'
 
-type AskOptions = Pick<JsonRequest, 'signal' | 'work' | 'failed' | 'keepalive'>
+type AskOptions = Pick<JsonRequest, 'signal' | 'work' | 'failed' | 'anyAccount'>
 type Asked<Input> = object extends Input
   ? [input?: Input, options?: AskOptions]
   : [input: Input, options?: AskOptions]

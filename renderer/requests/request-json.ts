@@ -9,6 +9,8 @@ export type JsonRequest = RequestInit & {
   work?: ReturnType<typeof workInScope>
   /** What to say of a failure for which the server has no words. */
   failed?: (status: number) => Message
+  /** It is about the account itself, so it goes on while that changes, and names none. */
+  anyAccount?: boolean
 }
 
 /**
@@ -16,11 +18,20 @@ export type JsonRequest = RequestInit & {
  * scope, and nothing of it arrives in the next one.
  */
 export async function requestJson(address: string, request: JsonRequest = {}): Promise<JsonRecord> {
-  const { work = workInScope(), failed = status => msg`请求失败（${status}）`, signal, ...init } = request
+  const { anyAccount, work, failed = status => msg`请求失败（${status}）`, ...init } = request
+  const send = { cache: 'no-store', ...init } as const
+  const { ok, status, body } = await (anyAccount ? readJson(address, send) : readInScope(address, send, work))
+  if (ok && body.ok !== false) return body
+  const { error, message, errorExplanation, activeRequestId } = body
+  const code = typeof body.code === 'string' ? { code: body.code } : {}
+  const text = [error, message].find(words => typeof words === 'string' && words)
+  throw failure((text as string) ?? failed(status), status, { errorExplanation, activeRequestId, ...code })
+}
+
+async function readInScope(address: string, { signal, ...init }: RequestInit, work = workInScope()) {
   assertWorkspaceScope(work.scope)
-  const { ok, status, body } = await work.step(
+  return work.step(
     readJson(address, {
-      cache: 'no-store',
       ...init,
       signal: AbortSignal.any([scopeSignal(), ...(signal ? [signal] : [])]),
       headers: {
@@ -30,11 +41,6 @@ export async function requestJson(address: string, request: JsonRequest = {}): P
       },
     }),
   )
-  if (ok && body.ok !== false) return body
-  const { error, message, errorExplanation, activeRequestId } = body
-  const code = typeof body.code === 'string' ? { code: body.code } : {}
-  const text = [error, message].find(words => typeof words === 'string' && words)
-  throw failure((text as string) ?? failed(status), status, { errorExplanation, activeRequestId, ...code })
 }
 
 async function readJson(address: string, init: RequestInit) {

@@ -1,5 +1,5 @@
 import { WEBSITE } from '#renderer/page'
-import type { CloudUser } from './session/cloud-session.ts'
+import type { CloudUser } from '#contracts/api/account'
 
 /** Where credits are bought, for the signed-in account. */
 export function topUpUrl(language: string, user?: CloudUser) {

@@ -1,17 +1,10 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, nextTick, ref, shallowRef } from 'vue'
+import { accountApi, type CloudUser } from '#contracts/api/account'
 import type { QuorDesktop } from '#contracts/desktop/bridge'
-import { isRecord, type JsonRecord } from '#contracts/json'
 import { t, type ShellKey } from '#renderer/i18n'
 import { tellPage } from '#renderer/page'
-
-type DesktopAccount = {
-  id?: string
-  workspaceKey?: string
-  name?: string
-  email?: string
-  points?: number
-}
+import { ask } from '#renderer/requests'
 
 export type AccountStatus = ReturnType<typeof useAccountStatus>
 
@@ -21,7 +14,7 @@ export type AccountStatus = ReturnType<typeof useAccountStatus>
  */
 export function useAccountStatus(bridge: QuorDesktop) {
   /** Null when nobody is signed in; nothing while that isn't known. */
-  const account = shallowRef<DesktopAccount | null>()
+  const account = shallowRef<CloudUser | null>()
   /** The service has ended the session; the user hasn't signed out. */
   const expired = ref(false)
   const read = ref(false)
@@ -33,7 +26,10 @@ export function useAccountStatus(bridge: QuorDesktop) {
   async function refresh(failed: ShellKey = 'desktop.account.unavailable') {
     const own = ++latest
     const change = bridge.getSessionTransition()
-    const found = await fetchAccount()
+    const found = await ask(accountApi.status, {}, { anyAccount: true }).then(
+      ({ cloud }) => cloud,
+      () => undefined,
+    )
     if (own !== latest) return true // a newer answer is on its way
     if (found !== undefined || change) account.value = found?.account
     if (found) expired.value = found.expired
@@ -57,8 +53,8 @@ export function useAccountStatus(bridge: QuorDesktop) {
     error.value = ''
     try {
       await prepare?.()
-      const { session } = await fetch('/api/imagine/session').then(reply => reply.json())
-      await post(path, body, session?.csrf)
+      const { session } = await ask(accountApi.session, {}, { anyAccount: true })
+      await post(path, body, session.csrf)
       const done = await refresh('desktop.account.statusFailed')
       if (done) tellPage('quor-desktop-session')
       return done
@@ -85,18 +81,6 @@ export function useAccountStatus(bridge: QuorDesktop) {
     /** What the page is built for. Another key builds it anew. */
     key: computed(() => account.value?.id ?? account.value?.workspaceKey ?? 'local'),
     showsPage: computed(() => read.value && !changing.value),
-  }
-}
-
-async function fetchAccount() {
-  try {
-    const reply = await fetch('/api/desktop/status', { cache: 'no-store' })
-    const status: unknown = await reply.json()
-    if (!reply.ok || !isRecord(status)) return undefined
-    const { account, expired } = isRecord(status.cloud) ? status.cloud : ({} as JsonRecord)
-    return { account: isRecord(account) ? (account as DesktopAccount) : null, expired: expired === true }
-  } catch {
-    return undefined
   }
 }
 

@@ -1,11 +1,12 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, reactive, ref, shallowRef } from 'vue'
+import { accountApi, type CloudSession } from '#contracts/api/account'
 import { projectsApi } from '#contracts/api/projects'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { ask } from '#renderer/requests'
 import { DEFAULT_PROJECT, setWorkspaceProject, setWorkspaceSession } from '#renderer/scope'
 import type { Notices } from '#renderer/studio/notices'
-import { sessionOwnerKey, type CloudSession } from './cloud-session.ts'
+import { sessionOwnerKey } from './cloud-session.ts'
 import { keepLastProject, readLastProject } from './last-project.ts'
 
 export type Session = ReturnType<typeof useSession>
@@ -41,12 +42,15 @@ export function useSession(notices: Notices) {
   /** `fresh` asks the cloud service again. The newest answer counts. */
   async function refresh(fresh = false): Promise<void> {
     const own = ++latest
-    const reply = await fetch(`/api/imagine/session${fresh ? '?fresh=1' : ''}`, { cache: 'no-store' })
-    if (own !== latest) return
-    if (fresh && reply.status === 401) return refresh() // signed out by now: this device's own session
-    if (!reply.ok) throw failure('账号信息暂不可用，请稍后重试', reply.status)
-    const body = (await reply.json()) as { session: CloudSession }
-    if (own === latest) adopt(body.session)
+    let found: CloudSession
+    try {
+      found = (await ask(accountApi.session, fresh ? { fresh } : {}, { anyAccount: true })).session
+    } catch (error) {
+      if (own !== latest) return
+      if (fresh && statusOf(error) === 401) return refresh() // signed out by now: this device's own session
+      throw failure('账号信息暂不可用，请稍后重试', statusOf(error), { cause: error })
+    }
+    if (own === latest) adopt(found)
   }
 
   /** The last project may have been removed in another window, or by another start. */

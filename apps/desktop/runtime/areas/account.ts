@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
+import { accountApi } from '#contracts/api/account'
 import { failure, statusOf } from '#contracts/errors'
 import { bodyStream } from '#runtime-core/body-stream'
 import { isTransientModelFailure } from '#runtime-core/model-transport'
 import { outlivePage } from '#runtime-core/outlive-page'
 import type { Area, RouteHandler } from '#runtime-core/routes'
+import { apiRoutes } from '#runtime/api-routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -31,20 +33,20 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
   return {
     handle: nameLostConnection(
       routeTable({
-        'GET /api/desktop/status': () => {
-          // the page asks every half minute, and reads the next time what the cloud tells now: points above all
-          cloud.refresh().catch(() => {})
-          return { cloud: cloud.view() }
-        },
+        ...apiRoutes(accountApi, {
+          status() {
+            // the page asks every half minute, and reads the next time what the cloud tells now: points above all
+            cloud.refresh().catch(() => {})
+            return { cloud: cloud.view() }
+          },
+          async session({ fresh }) {
+            if (fresh && cloud.account && !(await cloud.refresh()))
+              throw failure('登录已过期，请重新登录', 401)
+            return { session: present() }
+          },
+        }),
         'POST /api/desktop/login': signIn('login'),
         'POST /api/desktop/logout': signOut,
-
-        'GET /api/imagine/session': async ({ url }) => {
-          if (url.searchParams.get('fresh') === '1' && cloud.account && !(await cloud.refresh())) {
-            throw failure('登录已过期，请重新登录', 401)
-          }
-          return { session: present() }
-        },
         'POST /api/imagine/logout': signOut,
         'GET /api/imagine/email/config': forwardPublic,
         'POST /api/imagine/email/request-code': forwardPublic,
