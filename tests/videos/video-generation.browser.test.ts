@@ -184,17 +184,18 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
     { start: 8, end: 12.9 },
   ])
   const [first, second] = draft.ranges.map(({ id }: { id: string }) => `{{segment:${id}}}`)
-  await desk.call(id, 'setPrompt', { prompt: `At night\n${first}A cat\n${second}A dog\n!slow 4` })
+  await desk.call(id, 'setPrompt', { prompt: `At night\n${first}A cat\n${second}A dog\n!held` })
   await soon(price).toBe('19.8')
 
   const confirm = () => desk.page.locator('.fx-confirm .el-button--primary').click()
   const parts = async () => (await node(id)).segmentRemakeRun.parts
   await send()
   await confirm()
-  await soon(orders).toMatchObject([{ prompt: 'At night\nA cat' }, { prompt: 'At night\nA dog\n!slow 4' }])
+  await soon(orders).toMatchObject([{ prompt: 'At night\nA cat' }, { prompt: 'At night\nA dog\n!held' }])
   await desk.crash()
   await soon(() => desk.focus(id).then(() => true)).toBe(true)
   await says("you won't pay twice")
+  await desk.control('letGo')
   await send()
   await soon(() => status(id)).toBe('succeeded')
   expect([(await orders()).length, await paid()]).toEqual([2, 19.8])
@@ -220,7 +221,7 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   expect([(await node(id)).segmentRemakeHistory.length, await paid()]).toEqual([1, 19.8])
 
   // stopped while the second part waits: going on orders only that one, with the words and at the price as they are by then
-  await desk.call(id, 'setPrompt', { prompt: `${first}A fox\n${second}An owl\n!wait 3` })
+  await desk.call(id, 'setPrompt', { prompt: `${first}A fox\n${second}An owl\n!wait 60` })
   await desk.call(id, 'generateVideo')
   await soon(orders).toHaveLength(4)
   await desk.call(id, 'cancelGeneration')

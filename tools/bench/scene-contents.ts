@@ -43,7 +43,7 @@ export async function compareScenePoints(): Promise<Comparison> {
   const [x, y, z, length] = [0, 1, 0, 100]
   let elapsed = 0
   const [ours, bare] = alternate(
-    () => runtimeContext.pointsMotion.updatePointsMotion(FRAME_SECONDS),
+    () => runtimeContext.pointsMotion!.updatePointsMotion(FRAME_SECONDS),
     () => {
       elapsed += FRAME_SECONDS
       for (let point = 0, at = 0; point < phases.length; point++, at += 3) {

@@ -66,6 +66,7 @@ export function controlRoutes(services: Services): Route[] {
     release: () => library.publish(),
     reprice: () => prices.change(),
     purge: () => jobs.purge(new Date()),
+    letGo: () => jobs.letGo(),
     update: ({ text }) => releases.publish(text),
     feedTrouble: ({ text }) => releases.setTrouble(text),
   }

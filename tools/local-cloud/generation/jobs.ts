@@ -1,3 +1,4 @@
+import { EventEmitter, once } from 'node:events'
 import { mkdirSync, rmSync } from 'node:fs'
 import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -74,6 +75,7 @@ export function createJobs(state: State, ledger: Ledger) {
     );
   `)
 
+  const letting = new EventEmitter()
   const lanes = { image: createLane(4), video: createLane(3) }
   const running = new Map<string, { controller: AbortController; progress: number; work: Promise<void> }>()
   const keyOf = ({ account, id }: { account: string; id: string }) => `${account}/${id}`
@@ -100,6 +102,10 @@ export function createJobs(state: State, ledger: Ledger) {
   async function make(job: Job, signal: AbortSignal, onProgress: (percent: number) => void) {
     const commands = JSON.parse(job.commands) as Commands
     if ('wait' in commands) await sleep(secondsIn(commands.wait), undefined, { signal })
+    if ('held' in commands) {
+      markRunning(job)
+      await once(letting, 'go', { signal })
+    }
     if ('slow' in commands) {
       markRunning(job)
       for (let percent = 5; percent < 90; percent += 5) {
@@ -194,6 +200,9 @@ export function createJobs(state: State, ledger: Ledger) {
   return {
     find,
     purge,
+
+    /** Jobs that were ordered with `!held` go on. */
+    letGo: () => letting.emit('go'),
 
     /** Takes the credits and starts the work. */
     submit(account: string, id: string, order: Order, commands: Commands) {
