@@ -18,7 +18,7 @@ import { retryPolicy } from '#agent-core/agent-settings'
 import { newConversationPath } from '#contracts/agent/conversation-ids'
 import { KEPT_CONTEXT_TOKENS } from '#contracts/agent/conversation-view'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import { createQueues } from '#contracts/in-turn'
 import { AgentMetadata, now, plain } from './documents.ts'
 import { background, isBusy, newestEntryId } from './reading.ts'
@@ -62,7 +62,11 @@ export class DurableAgentRuntime {
     host.#install([])
 
     await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-    const storage = await openNodeSqliteStorage(path)
+    const storage = await openNodeSqliteStorage(path).catch(cause => {
+      throw /database is locked|SQLITE_BUSY/.test(messageOf(cause))
+        ? failure('这个项目的对话正被另一个程序使用，请关闭它后重试', 503, { cause })
+        : cause
+    })
     // the companions may not be there yet; SQLite then gives them the mode of their database
     await Promise.allSettled(['', '-wal', '-shm'].map(ending => chmod(path + ending, 0o600)))
     const settings = {

@@ -134,12 +134,9 @@ export const conversationRoutes: Record<string, DurableRoute> = {
   }),
 
   'DELETE /api/agent/message': locked(async ({ runtime }, { id }, { entryIds, replyTo }) => {
-    for (const messageId of Array.isArray(entryIds) ? entryIds : [replyTo])
-      await editHistory(runtime, id, {
-        messageId: textIn(messageId),
-        cut: Boolean(replyTo),
-        requestId: crypto.randomUUID(),
-      })
+    const messageIds = (Array.isArray(entryIds) ? entryIds : [replyTo]).map(textIn)
+    if (messageIds.length)
+      await editHistory(runtime, id, { messageIds, cut: Boolean(replyTo), requestId: crypto.randomUUID() })
     return conversationView(runtime, id)
   }),
 }

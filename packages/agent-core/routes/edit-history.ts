@@ -10,9 +10,9 @@ import { parseEntryMessageId } from '#contracts/agent/conversation-ids'
 import type { AgentConversationView } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
 
-/** Takes out a message with its replies, or with `cut` also all that came after it. Once for each `requestId`. */
+/** Takes out messages, each with its replies, or with `cut` also all that came after. Once for each `requestId`. */
 export type HistoryEdit = {
-  messageId: string
+  messageIds: string[]
   cut: boolean
   requestId: string
   /** Runs before the first change, where further messages of the user go with the one that is named. */
@@ -23,7 +23,7 @@ export type HistoryEdit = {
 export async function editHistory(
   store: ConversationStore,
   id: ConversationId,
-  { messageId, cut, beforeLoss, ...edit }: HistoryEdit,
+  { messageIds, cut, beforeLoss, ...edit }: HistoryEdit,
 ) {
   const { host } = store
   const requestId = `edit:${edit.requestId}`
@@ -32,23 +32,25 @@ export async function editHistory(
 
   const entries = await readEntries(await host.conversation(id))
   const historyTaskId = (await newestTask(host.harness, id))?.id ?? 0
-  const place = parseEntryMessageId(messageId)
-  const ours = place?.timelineId === ((await host.metadata(id)).timelineId ?? '')
-  const target = ours ? entries.findIndex(entry => entry.id === place.entryId) : -1
+  const { timelineId = '' } = await host.metadata(id)
+  const targets = messageIds.map(messageId => {
+    const place = parseEntryMessageId(messageId)
+    return place?.timelineId === timelineId ? entries.findIndex(entry => entry.id === place.entryId) : -1
+  })
 
   const { messages, ...view } = await conversationView(store, id, { paged: false })
   let entry
   let isLeft: (entryId: number) => boolean
-  if (target > lastReset(entries)) {
-    const hidden = entriesToHide(entries, target, cut)
+  if (targets.every(target => target > lastReset(entries))) {
+    const hidden = [...new Set(targets.flatMap(target => entriesToHide(entries, target, cut)))]
     entry = hidingEntry(entries, hidden)
     isLeft = entryId => !hidden.some(each => each === entryId)
   } else {
-    const kept = messagesToKeep(messages, messageId, cut)
+    const kept = messageIds.reduce((left, messageId) => messagesToKeep(left, messageId, cut), messages)
     entry = resettingEntry({ ...view, messages: kept })
     isLeft = entryId => kept.some(message => parseEntryMessageId(message.entryId ?? '')?.entryId === entryId)
   }
-  const at = messages.findIndex(isNamed(messageId))
+  const at = messages.findIndex(isNamed(messageIds[0]!))
   if (cut && messages.slice(at + 1).some(({ role }) => role === 'user')) await beforeLoss?.()
   await host.write(id, { requestId, entry, expectedTail: entries.at(-1)?.id ?? 0 })
   await host.configure(id, ({ presentationRevision = 0 }) => ({
@@ -71,7 +73,7 @@ async function stopOrphans(
   }
 }
 
-const isNamed =
+export const isNamed =
   (messageId: string) =>
   ({ id, entryId }: AgentChatMessage) =>
     id === messageId || entryId === messageId

@@ -10,7 +10,7 @@ import { positiveId } from '#contracts/agent/conversation-ids'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { runWithLocale, translate } from '#runtime-core/translation'
-import { hidingEntry, lastReset, resettingEntry } from './edit-history.ts'
+import { hidingEntry, isNamed, lastReset, resettingEntry } from './edit-history.ts'
 
 /** A new conversation that goes on from one message of another. Answers its file. */
 export async function forkConversation(
@@ -21,7 +21,7 @@ export async function forkConversation(
   const { host, index } = runtime
   if (metadata.parentId || metadata.parentFile) throw failure('请从主聊天创建分支')
   const timeline = `e:${metadata.timelineId}:`
-  if (!messageId.startsWith(timeline)) throw failure('消息不属于这个聊天', 404)
+  if (!messageId.startsWith(timeline)) return forkShown(runtime, id, messageId)
   const [, entryId, position] = /^(\d+):(\d+)$/.exec(messageId.slice(timeline.length)) ?? []
   if (!entryId) throw failure('消息编号无效')
 
@@ -41,6 +41,17 @@ export async function forkConversation(
   const file = index.byId(fork)?.metadata.file
   if (!file) throw failure('分支已创建，请打开聊天记录', 409)
   return file
+}
+
+/** Imported messages have no entries of their own: the new conversation begins with what is shown. */
+async function forkShown(runtime: ScopeRuntime, id: ConversationId, messageId: string) {
+  const { host, index } = runtime
+  const view = await conversationView(runtime, id, { paged: false })
+  const shown = view.messages.findIndex(isNamed(messageId))
+  if (shown < 0) throw failure('消息不属于这个聊天', 404)
+  const edit = resettingEntry({ ...view, messages: view.messages.slice(0, shown + 1) })
+  const last = (await newestEntryId(host.harness, id)) as EntryId
+  return index.byId(await forkAt(runtime, id, last, { name: view.name, edit }))!.metadata.file
 }
 
 /** Keeps a conversation as it is now, under another name: an edit is about to take much of it away. */

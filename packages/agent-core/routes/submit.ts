@@ -100,7 +100,7 @@ async function admit(
   if (resendFrom)
     await step(
       editHistory(runtime, id, {
-        messageId: resendFrom,
+        messageIds: [resendFrom],
         cut: true,
         requestId: data.id,
         beforeLoss: () => keepCourse(runtime, id),

@@ -86,9 +86,10 @@ export function hiddenEntries(entries: readonly EntryRecord[]) {
 const replyIn = ({ model }: EntryRecord) => model?.find(message => message.role === 'assistant')
 
 /** The reason where there is one to tell: "you can go on" helps nobody whose credits have run out. */
-function earlyEnd({ stopReason, errorMessage }: AssistantMessage, providerId?: string) {
+function earlyEnd({ stopReason, errorMessage, content }: AssistantMessage, providerId?: string) {
   const reason = stopReason === 'error' && modelFailureText(providerId, errorMessage)
-  return reason && reason !== TEXT_MODEL_FAILURES.other ? reason : EARLY_ENDS[stopReason]
+  if (reason && reason !== TEXT_MODEL_FAILURES.other) return reason
+  return reason && !content.length ? TEXT_MODEL_FAILURES.silent : EARLY_ENDS[stopReason]
 }
 
 function messagesOf(shown: EntryRecord[], { timelineId, providerId, running, retrying }: HistoryState) {

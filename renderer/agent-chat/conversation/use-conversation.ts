@@ -2,6 +2,7 @@ import { computed, inject, onScopeDispose, provide, ref, shallowRef, watch, type
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
+import { TEXT_MODEL_FAILURES } from '#contracts/models/text-model-errors'
 import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
 import { useChatHost } from '#renderer/agent-chat/chat-host'
 import { useWriting } from '#renderer/agent-chat/outgoing/use-writing'
@@ -72,7 +73,21 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
     () => disabled() || deletingMessageId.value !== '' || restoring.value || stopping.value,
   )
   /** Why the last turn failed. */
-  const turnFailure = computed(() => (busy.value ? undefined : view.value?.lastFailure?.message))
+  const turnFailure = computed(() => {
+    const { lastFailure, messages = [] } = view.value ?? {}
+    if (busy.value || !lastFailure) return undefined
+    const { error } = messages.at(-1) ?? {}
+    return error === TEXT_MODEL_FAILURES.silent ? error : lastFailure.message
+  })
+  /** How many of the user's later messages go when the edited one is sent. */
+  const laterMessages = computed(() => {
+    const { messages } = history.value
+    const edited = draft.editing?.message
+    const at = messages.findIndex(
+      ({ id, entryId }) => edited && (entryId ?? id) === (edited.entryId ?? edited.id),
+    )
+    return at < 0 ? 0 : messages.slice(at + 1).filter(({ role }) => role === 'user').length
+  })
   const asks = computed(() => view.value !== undefined && hasOpenQuestion(view.value))
   const needsAttention = computed(() => view.value !== undefined && waitsForUser(view.value))
 
@@ -167,10 +182,10 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
       tab.open(forked.file)
     })
 
-  async function deleteMessage({ id, entryId = id, replyTo }: AgentChatMessage) {
+  async function deleteMessage({ id, replyTo }: AgentChatMessage, entryIds: string[]) {
     if (locked.value || busy.value) return
     deletingMessageId.value = id
-    const which = replyTo ? { replyTo } : { entryIds: [entryId] }
+    const which = replyTo ? { replyTo } : { entryIds }
     await attempt('删除消息失败', client.removeMessage(file.value, which), next => {
       if (next.file !== file.value) throw failure('删除消息失败', 502)
       mergeConversationView(next)
@@ -195,7 +210,17 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
     retrying: computed(() => durableView.value?.retrying),
     reconnecting: stream.reconnecting,
     ...{ file, view, history, draft, choice, sending, writing, inputs },
-    ...{ busy, locked, compacting, turnFailure, stopping, deletingMessageId, historyLoading, needsAttention },
+    ...{
+      busy,
+      locked,
+      compacting,
+      turnFailure,
+      laterMessages,
+      stopping,
+      deletingMessageId,
+      historyLoading,
+      needsAttention,
+    },
     ...{ stopConversation, forkFromMessage, deleteMessage, loadEarlierMessages, open: tab.open },
   }
 }

@@ -16,7 +16,7 @@ export type InputActionOptions = {
   client: Pick<AgentClient, 'receipt' | 'updateInput'>
   ledger: InputLedger
   sending: Pick<Sending, 'submitInput'>
-  writing: Pick<Writing, 'replace'>
+  writing: Pick<Writing, 'takeBack'>
   file: Readonly<Ref<string>>
   locked: Readonly<Ref<boolean>>
   restoring: Ref<boolean>
@@ -114,8 +114,7 @@ export function createInputActions({
         return tellTooLate()
       }
       ledger.withdraw(input)
-      if (restore)
-        writing.replace({ content: input.prompt, attachments: input.attachments, mentions: input.mentions })
+      if (restore) writing.takeBack(input)
     })
 
   async function endOnServer(input: AgentPendingInput) {

@@ -38,7 +38,12 @@ function setUp() {
     onSent() {},
     onSignedOut() {},
   })
-  const actions = createInputActions({ ...shared, sending, writing: { replace() {} }, restoring: ref(false) })
+  const actions = createInputActions({
+    ...shared,
+    sending,
+    writing: { takeBack() {} },
+    restoring: ref(false),
+  })
   const empty = { nativeId: 1, messages: [], pendingInputs: [], pausedInputs: [], answeredInputIds: [] }
   return {
     ...{ client, ledger, sending, actions, submits },

@@ -10,6 +10,7 @@ import {
 } from '#renderer/agent-chat/attachments/attachment-rules'
 import {
   NOTHING_WRITTEN,
+  type AgentPendingInput,
   type ConversationDraft,
   type Written,
 } from '#renderer/agent-chat/drafts/conversation-draft'
@@ -76,6 +77,17 @@ export function useWriting({ draft, sending, busy, locked, restoring, hasModel }
     )
   }
 
+  /** What was sent comes back into the input; what was to replace a message still is. */
+  function takeBack({ prompt: content, attachments, mentions, resendFrom }: AgentPendingInput) {
+    if (resendFrom) {
+      const message = { id: resendFrom, entryId: resendFrom, role: 'user', content } as const
+      const { editing, content: words, attachments: files, mentions: named } = draft
+      const original = editing?.original ?? { content: words, attachments: files, mentions: named }
+      draft.editing = { message, original }
+    }
+    replace({ content, attachments, mentions })
+  }
+
   function leaveEditing() {
     if (draft.editing) replace(draft.editing.original, false)
     draft.editing = undefined
@@ -111,6 +123,7 @@ export function useWriting({ draft, sending, busy, locked, restoring, hasModel }
     onReplaced: replaced.on,
     onSent: sent.on,
     replace,
+    takeBack,
     sendFromComposer,
     startEditing,
     leaveEditing,

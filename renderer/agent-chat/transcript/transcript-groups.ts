@@ -13,6 +13,8 @@ export type TranscriptGroup = {
   /** The message that the row's actions are done to. */
   item: AgentChatMessage
   items: AgentChatMessage[]
+  /** All messages that the row shows; `items` joins some. */
+  entryIds: string[]
   streaming?: boolean
   /** The conversation hasn't taken it yet. */
   pending?: boolean
@@ -61,8 +63,11 @@ const userGroup = perObject((item: AgentChatMessage): TranscriptGroup => ({
   id: item.id,
   item,
   items: [item],
+  entryIds: entryIdsOf([item]),
   files: [],
 }))
+
+const entryIdsOf = (messages: AgentChatMessage[]) => messages.map(({ id, entryId = id }) => entryId)
 
 const replies = new WeakMap<AgentChatMessage, { messages: AgentChatMessage[]; group: TranscriptGroup }>()
 
@@ -78,6 +83,7 @@ function replyGroup(id: string, messages: AgentChatMessage[]) {
     id,
     item: own.findLast(({ content, error }) => content.trim() || error) ?? messages[0]!,
     items: joinToolRuns(messages),
+    entryIds: entryIdsOf(own.length ? own : messages),
     streaming,
     files: streaming ? [] : collectTurnFileReferences(own.flatMap(toolsOf)),
   }

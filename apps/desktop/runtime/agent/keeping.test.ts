@@ -53,6 +53,9 @@ test('another account goes on from the archived copy; a copy edited by hand is s
   expect(desk.asked.at(-1)!.input.map(({ role, type }) => role ?? type)).toEqual([
     ...['user', 'function_call', 'function_call_output', 'assistant', 'user'],
   ])
+  const { entryId } = taken.view().messages[1]!
+  const fork = await desk.open((await taken.about('POST', 'fork', { entryId })).data.file)
+  expect(fork.view().messages).toHaveLength(2)
   const copy = await archived(chat.file, 5)
   expect(await recovered()).toEqual([])
 
