@@ -123,6 +123,15 @@ test('a table in a text becomes a storyboard, which is edited in place', async (
   await expect.poll(descriptions).toHaveLength(3)
 })
 
+test('a cell is kept while it is being typed in, and shows what is typed', async () => {
+  await openBoard()
+  await typeInto(cell(1, 'Description'), 'A wolf ')
+  await expect.poll(descriptions).toContain('A wolf ')
+  await desk.page.keyboard.type('howls')
+  await onCanvas()
+  await expect.poll(descriptions).toContain('A wolf howls')
+})
+
 test('its nodes follow the shots, unless their prompt was edited, and go back with undo', async () => {
   await openBoard(fromFox)
   await desk.choose('Create nodes', 'Image node')

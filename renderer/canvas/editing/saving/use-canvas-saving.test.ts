@@ -94,6 +94,35 @@ test('what is typed while a save is under way is saved next', async () => {
   expect(prompts()).toEqual(['second'])
 })
 
+test('steady typing is saved all the same', async () => {
+  vi.useFakeTimers()
+  using canvas = openSaving(document(textNode('a')))
+  for (let letters = 1; letters < 8; letters++) {
+    canvas.graph.findNode('a')!.data.prompt = 'x'.repeat(letters)
+    await vi.advanceTimersByTimeAsync(300)
+  }
+  expect(canvas.file.saves).toBe(1)
+})
+
+test('a save whose answer is lost is no conflict with the next one', async () => {
+  using canvas = openSaving(document(textNode('a')))
+  const { graph, saving, file, prompts } = canvas
+  const answer = Promise.withResolvers<void>()
+  file.answer = answer.promise
+  graph.findNode('a')!.data.prompt = 'first'
+  await settle()
+  answer.reject(new TypeError('Failed to fetch'))
+  await settle()
+  expect([saving.notice.value, saving.conflict.value]).toEqual([
+    expect.stringContaining('正在自动重试'),
+    false,
+  ])
+  file.answer = Promise.resolve()
+  graph.findNode('a')!.data.prompt = 'second'
+  await settle()
+  expect([prompts(), saving.notice.value]).toEqual([['second'], ''])
+})
+
 test('others’ changes join in without new node objects, on a save and on coming back', async () => {
   using canvas = openSaving(document(textNode('a'), textNode('b')))
   const { graph, saving, writeElsewhere, prompts } = canvas
