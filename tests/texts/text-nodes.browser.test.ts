@@ -186,6 +186,21 @@ test('a write that fails ends no typing, and is repeated; what others have writt
   await expect.poll(() => shown('f')).toBe('theirs')
 })
 
+test('undo takes back a stretch of typing before it takes anything else', async () => {
+  await desk.show([picture, text('g', 0, 0, 'a long script')])
+  await expect.poll(() => fileOf('g')).toBe('a long script')
+  await edit('g')
+  await keys('Control', 'KeyA')
+  await desk.page.keyboard.type('oops')
+  await focus('fox')
+  await expect.poll(() => fileOf('g')).toBe('oops')
+  await press('Undo')
+  await expect.poll(() => fileOf('g')).toBe('a long script')
+  await press('Redo')
+  await expect.poll(() => fileOf('g')).toBe('oops')
+  expect(await nodes()).toHaveLength(2)
+})
+
 test('a model writes from references, and what it has written stays when it stops, until it is undone; presets feed other nodes', async () => {
   const maker = {
     id: own('maker'),

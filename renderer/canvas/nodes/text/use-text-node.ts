@@ -14,6 +14,7 @@ import { useCanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/use-
 import type { WorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
 import { textNodeBackgrounds } from './text-styles.ts'
+import { useTextSteps } from './use-text-steps.ts'
 import { useTextWriting } from './use-text-writing.ts'
 
 export type TextNode = ReturnType<typeof useTextNode>
@@ -32,6 +33,24 @@ export function useTextNode(context: NodeContext) {
   watch(
     () => !node.selected || writing.generating.value,
     ended => ended && (view.editing = false),
+  )
+
+  const recordStep = useTextSteps(node)
+  /** What stood there before the user began to type. */
+  let former: string | undefined
+  function type(text: string) {
+    former ??= document.text.value
+    document.edit(text)
+  }
+  /** Each stretch of typing is one step of undo on the canvas; within it, the editor has steps of its own. */
+  function endTyping() {
+    if (former !== undefined) recordStep(former, document.text.value)
+    former = undefined
+  }
+  watch(
+    () => (view.editing || view.expanded) && !writing.generating.value,
+    typing => typing || endTyping(),
+    { flush: 'sync' }, // before a model writes, or undo takes the node away
   )
 
   const workspaceFiles = useCanvasService('workspaceFiles')
@@ -63,7 +82,7 @@ export function useTextNode(context: NodeContext) {
     view,
     blank,
     inSight,
-    text: computed({ get: () => document.text.value, set: document.edit }),
+    text: computed({ get: () => document.text.value, set: type }),
     /** Made when the text is first seen, and the same from then on: a new one would build its views anew. */
     files: computed<WorkspaceFileClient | undefined>(
       made => made ?? (inSight.value ? workspaceFiles() : undefined),
@@ -80,6 +99,7 @@ export function useTextNode(context: NodeContext) {
     makeStoryboard,
     expand,
     collapse: () => Object.assign(view, { expanded: false, fullscreen: false }),
+    endTyping,
     async startEditing() {
       await document.ready()
       if (writing.generating.value) return

@@ -4,15 +4,15 @@ import { failure } from '#contracts/errors'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { TextNodeDocument } from '#renderer/canvas/editing/texts/text-document'
-import { readTexts, textDocumentOf } from '#renderer/canvas/editing/texts/text-documents'
+import { readTexts } from '#renderer/canvas/editing/texts/text-documents'
 import { useGenerationRun } from '#renderer/canvas/node-kit/generation/job/use-generation-run'
 import { useNodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useGenerationClient } from '#renderer/generation'
 import { showErrorToast } from '#renderer/kit'
 import { useTextModels } from './use-text-models.ts'
+import { useTextSteps } from './use-text-steps.ts'
 
 /** So often a text that is arriving is drawn anew. */
 const SHOW_EVERY_MS = 50
@@ -30,7 +30,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   const models = useTextModels(node, client)
   const references = useNodeReferences(context)
   const beginWork = useCanvasWork()
-  const recordAside = useCanvasService('recordAside')
+  const recordStep = useTextSteps(node)
   const prompt = () => String(node.data.prompt ?? '').trim()
   let current = new AbortController()
   const cancel = () => current.abort()
@@ -108,19 +108,9 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
       clearInterval(showing)
       show()
       document.endReplacing({ abandoned: work.signal.aborted && !stopped.aborted })
-      recordReplacing(former, text.value)
+      if (former.trim()) recordStep(former, text.value)
       if (document.dirty.value) await document.save().catch(failSave)
     }
-  }
-
-  /** Undo brings back what the user had written, before it takes away anything else. */
-  function recordReplacing(former: string, written: string) {
-    if (!former.trim() || written === former) return
-    const edit = (value: string) => () => {
-      const found = graph.findNode(node.id) // the node itself may have gone and come back
-      if (found) textDocumentOf(graph, found).edit(value)
-    }
-    recordAside({ undo: edit(former), redo: edit(written) })
   }
 
   function failSave(error: unknown) {
