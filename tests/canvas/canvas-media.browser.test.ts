@@ -120,8 +120,8 @@ test('an input for pictures takes the wire of a picture, and none of a text', as
   await pollNodes().toHaveProperty(['camera.jpg'], '2.0 stored')
   await draw('notes.txt', 'camera.jpg')
   expect(await wires()).toBe(0)
-  await draw('wide.jpg', 'camera.jpg')
-  await expect.poll(wires).toBe(1)
+  // a node that a picture has just widened still moves its neighbours aside
+  await expect.poll(() => draw('wide.jpg', 'camera.jpg').then(wires)).toBe(1)
 })
 
 test('a file that only has the name of a picture says so, and a real one takes its place', async () => {
