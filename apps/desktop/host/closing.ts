@@ -53,7 +53,16 @@ export function createClosing({ shell, directory, outlivesWindow, ...options }: 
     return [translate('工作区尚未保存，已取消操作'), translate(saveAdvice(code))]
   }
 
-  async function endsUnsaved(error: unknown) {
+  let question: Promise<boolean> | undefined
+  /** Whoever wants to know while the question is open waits for the same answer. */
+  function endsUnsaved(error: unknown) {
+    question ??= askToEnd(error).finally(() => {
+      question = undefined
+    })
+    return question
+  }
+
+  async function askToEnd(error: unknown) {
     const [, message] = unsaved(error)
     const title = translate('工作区尚未保存')
     const buttons = [translate('保留打开'), translate('不保存并退出')]
