@@ -73,7 +73,7 @@ test('canvases that are left while they save keep their edits', async () => {
 test('a server that fails for a while is told, and then has everything', async () => {
   await saves('failing')
   await type(page, 'b', 'kept meanwhile')
-  await expect.poll(() => notices(page)).toEqual([expect.stringContaining('画布同步暂未完成')])
+  await expect.poll(() => notices(page)).toEqual([expect.stringContaining('正在自动重试')])
   await saves('fine')
   await expect.poll(() => stored('two.json')).toEqual(['kept meanwhile'])
   await expect.poll(() => notices(page)).toEqual([])
