@@ -21,8 +21,7 @@ export function readTranslations(root: string): Translation[] {
 }
 
 /** The studio's own screens keep their English in a table of its own. */
-export const readShellTexts = (root: string) =>
-  readJson(join(root, 'renderer/i18n/shell-texts.en.json'))
+export const readShellTexts = (root: string) => readJson(join(root, 'renderer/i18n/shell-texts.en.json'))
 
 /** The English of the whole app in one catalog, for the main process and the page. */
 export function joinTranslations(root: string) {

@@ -40,11 +40,8 @@ export function writeValues(
 }
 
 /** Most languages show the preview of a shared stage in English, as the people expect who receive the link. */
-export const staysEnglish = ({ key, kind }: AppText, language: TranslatedLanguage) =>
-  !LANGUAGE_RULES[language].translatesStagePreview &&
-  (key.startsWith('directorShare.') || (kind === 'label' && ENGLISH_LABELS.includes(key)))
-
-const ENGLISH_LABELS = ['主体', '正在重启更新…', '暂时无法更新，请稍后重试。']
+export const staysEnglish = ({ key }: AppText, language: TranslatedLanguage) =>
+  !LANGUAGE_RULES[language].translatesStagePreview && key.startsWith('directorShare.')
 
 /** One entry a line, sorted by key, so that two changes of a catalog seldom meet. */
 export const catalogText = (values: Iterable<[string, string]>) => {

@@ -19,7 +19,7 @@ export type LanguageRules = {
   englishWords?: number
   /** Of a hundred longer texts, how many may read as in another language; relatives share more. */
   sharedTexts?: number
-  /** The preview of a shared stage and three short texts are in this language, too; elsewhere they stay English. */
+  /** The preview of a shared stage is in this language, too; elsewhere it stays English. */
   translatesStagePreview?: true
 }
 
