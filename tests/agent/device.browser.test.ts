@@ -54,13 +54,18 @@ async function conversation() {
 
 /** Sends these calls from the chat, and answers what became of each. */
 async function converse(...calls: string[]) {
-  const before = (await conversation()).steps.length
+  const earlier = await conversation()
+  /** What the newest conversation holds beyond that: all of it, if it is a new one. */
+  async function added() {
+    const { file, running, steps } = await conversation()
+    return { running, steps: steps.slice(file === earlier.file ? earlier.steps.length : 0) }
+  }
   await chat.send(...calls)
   await expect
-    .poll(conversation, { timeout: 90_000 })
-    .toMatchObject({ running: false, steps: { length: before + calls.length } })
+    .poll(added, { timeout: 90_000 })
+    .toMatchObject({ running: false, steps: { length: calls.length } })
   await chat.idle()
-  return (await conversation()).steps.slice(before).map(({ status, result }) => `${status} ${result}`)
+  return (await added()).steps.map(({ status, result }) => `${status} ${result}`)
 }
 
 /** What the agent has started and still runs. */

@@ -97,33 +97,6 @@ test('dropped files become nodes, turned photographs upright, and one undo takes
   await pollNodes().toEqual(dropped)
 })
 
-test('an input for pictures takes the wire of a picture, and none of a text', async () => {
-  const port = (name: string, side: 'source' | 'target') =>
-    page.$$eval(
-      '.vue-flow__node',
-      (all, wanted, selector) => {
-        const node = all.find(each => each.querySelector('.node-title')!.textContent!.trim() === wanted)!
-        const { x, y, width, height } = node.querySelector(selector)!.getBoundingClientRect()
-        return [x + width / 2, y + height / 2] as const
-      },
-      name,
-      `.vue-flow__handle.${side}`,
-    )
-  const wires = () => page.$$eval('.vue-flow__edge', all => all.length)
-  async function draw(from: string, to: string) {
-    await page.mouse.move(...(await port(from, 'source')))
-    await page.mouse.down()
-    await page.mouse.move(...(await port(to, 'target')), { steps: 8 })
-    await page.mouse.up()
-  }
-  await drop(1000, 200, ['camera.jpg'])
-  await pollNodes().toHaveProperty(['camera.jpg'], '2.0 stored')
-  await draw('notes.txt', 'camera.jpg')
-  expect(await wires()).toBe(0)
-  // a node that a picture has just widened still moves its neighbours aside
-  await expect.poll(() => draw('wide.jpg', 'camera.jpg').then(wires)).toBe(1)
-})
-
 test('a file that only has the name of a picture says so, and a real one takes its place', async () => {
   await drop(900, 600, ['words.png'])
   await pollNodes().toHaveProperty(['words.png'], expect.stringContaining("This image can't be shown"))
@@ -226,4 +199,41 @@ test('a picture shows while it uploads and holds back a reload; one that breaks 
     ),
   )
   expect(sizes).toContain(String(201 * 1024 * 1024))
+})
+
+test('an input for pictures takes the wire of a picture, and none of a text', async () => {
+  const port = (name: string, side: 'source' | 'target') =>
+    page.$$eval(
+      '.vue-flow__node',
+      (all, wanted, selector) => {
+        const node = all.find(each => each.querySelector('.node-title')!.textContent!.trim() === wanted)!
+        const { x, y, width, height } = node.querySelector(selector)!.getBoundingClientRect()
+        return [x + width / 2, y + height / 2] as const
+      },
+      name,
+      `.vue-flow__handle.${side}`,
+    )
+  const wires = () => page.$$eval('.vue-flow__edge', all => all.length)
+  async function draw(from: string, to: string) {
+    await page.mouse.move(...(await port(from, 'source')))
+    await page.mouse.down()
+    await page.mouse.move(...(await port(to, 'target')), { steps: 8 })
+    await page.mouse.up()
+  }
+  await page.mouse.click(700, 1100)
+  await keys('Control', 'KeyA')
+  await keys('Delete')
+  await pollNodes().toEqual({})
+  await drop(300, 200, ['wide.jpg'])
+  await drop(300, 700, ['notes.txt'])
+  await drop(1000, 700, ['camera.jpg'])
+  await pollNodes().toEqual({
+    'wide.jpg': '2.0 stored',
+    'camera.jpg': '2.0 stored',
+    'notes.txt': 'Some notes',
+  })
+  await draw('notes.txt', 'camera.jpg')
+  expect(await wires()).toBe(0)
+  // the view may still move to what was dropped last
+  await expect.poll(() => draw('wide.jpg', 'camera.jpg').then(wires)).toBe(1)
 })
