@@ -221,12 +221,20 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   expect([(await node(id)).segmentRemakeHistory.length, await paid()]).toEqual([1, 19.8])
 
   // stopped while the second part waits: going on orders only that one, with the words and at the price as they are by then
-  await desk.call(id, 'setPrompt', { prompt: `${first}A fox\n${second}An owl\n!wait 60` })
+  /** Taken once the run that has just ended has put everything away. */
+  const describe = (prompt: string) =>
+    soon(() =>
+      desk.call(id, 'setPrompt', { prompt }).then(
+        () => true,
+        () => false,
+      ),
+    ).toBe(true)
+  await describe(`${first}A fox\n${second}An owl\n!wait 60`)
   await desk.call(id, 'generateVideo')
   await soon(orders).toHaveLength(4)
   await desk.call(id, 'cancelGeneration')
   await soon(parts).toMatchObject([{ state: 'complete' }, { state: 'failed' }])
-  await desk.call(id, 'setPrompt', { prompt: `${first}A fox\n${second}A wolf` })
+  await describe(`${first}A fox\n${second}A wolf`)
   expect((await desk.call(id, 'getConfig', { quote: true })).estimate.points).toBe(9.8)
   await desk.control('reprice')
   await desk.call(id, 'generateVideo')
