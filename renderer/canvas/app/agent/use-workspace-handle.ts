@@ -46,7 +46,7 @@ export function useWorkspaceHandle({ directory, canvases, list, panels }: Worksp
     return waitFor(() => readyView(canvasId), signal)
   }
 
-  /** The user is to see what changes. */
+  /** Who clicks is to see what changes. An agent's call leaves the user where they are: they may be typing. */
   async function showCanvasFor(call: CanvasToolCall) {
     if (isCanvasReadTool(call.name) || isCanvasStop(call)) return
     if (!(await step(panels.switchTo('canvas')))) throw failure('画布面板无法打开', 409)
@@ -56,7 +56,6 @@ export function useWorkspaceHandle({ directory, canvases, list, panels }: Worksp
     const signal = AbortSignal.any([own, closed.signal])
     signal.throwIfAborted()
     if (isPanelTool(call.name)) return step(callPanelTool(panels, call.name, call.args ?? {}, signal))
-    await showCanvasFor(call)
     const context = contextOf(await open(undefined, signal))
     assertCanvasControlTarget(call, { directory, canvasId: context.id })
     return context.call(call, signal)

@@ -5,7 +5,6 @@ import { failure, messageOf } from '#contracts/errors'
 import type { McpCallMessage } from '#contracts/mcp/control-messages'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
 import { runSerialPerProject } from '#renderer/canvas/app/agent/control/run-serial-per-project'
-import { translateUi } from '#renderer/i18n'
 import { ask } from '#renderer/requests'
 import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
 
@@ -43,6 +42,6 @@ export async function runOutsideCall(call: McpCallMessage, context: CallContext)
       if (await deliver({ result: { project } })) projects.switch(projectId)
     })
   } catch (error) {
-    await deliver({ error: translateUi(messageOf(error)) })
+    await deliver({ error: messageOf(error) }) // worded on the other side, which knows the agent's language
   }
 }
