@@ -1,5 +1,6 @@
 import type { Endpoint } from '#contracts/api/endpoint'
 import { recordOf } from '#contracts/json'
+import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
 import type { Route, RouteCall } from './route-table.ts'
 
 /** A row for each entry of an area's table: it gets the input as the entry reads it, and gives what the entry says. */
@@ -17,6 +18,18 @@ export function apiRoutes<Api extends Record<string, Endpoint>>(api: Api, answer
     return [`${method} ${path}`, route]
   })
   return Object.fromEntries(routes) as Record<`${Endpoint['method']} /${string}`, Route>
+}
+
+/** As `apiRoutes`, for what only the page's own code may ask. These answers say `ok` besides. */
+export function pageRoutes<Api extends Record<string, Endpoint>>(api: Api, answers: Answers<Api>) {
+  const routes = Object.entries(apiRoutes(api, answers)).map(([key, answer]) => {
+    const route: Route = async call => {
+      assertWorkspaceRequest(call.request, call.helpers)
+      return { ok: true, ...((await answer(call)) as object | undefined) }
+    }
+    return [key, route]
+  })
+  return Object.fromEntries(routes) as ReturnType<typeof apiRoutes>
 }
 
 async function givenIn({ request, url, params, helpers }: RouteCall) {

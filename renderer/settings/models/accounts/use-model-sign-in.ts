@@ -1,5 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue'
+import type { Endpoint } from '#contracts/api/endpoint'
+import { modelSignInApi } from '#contracts/api/model-sign-in'
 import { failure } from '#contracts/errors'
 import type {
   ModelAccountSummary,
@@ -11,7 +13,7 @@ import type { OAuthProviderId } from '#contracts/models/text-models'
 import { pause } from '#contracts/pause'
 import { translateUi } from '#renderer/i18n'
 import { describeError, showErrorToast } from '#renderer/kit'
-import { workspaceFetchJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { canAnswer, obviousAnswer } from './sign-in-prompts.ts'
 
 export type ModelSignIn = ReturnType<typeof useModelSignIn>
@@ -30,7 +32,7 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
   const configured = ref(true)
   const accountsLoading = ref(false)
   const accountsError = ref('')
-  let generation = 0
+  let version = 0
 
   async function login(provider: OAuthProviderId, method: SignInMethod = 'browser', replaceKey = '') {
     cancel()
@@ -39,13 +41,13 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
     let requestId = ''
     try {
       // heard to its end also when cancelled: only its id can end the flow that it starts
-      let state = await ask<ModelOAuthFlowState>('start', { provider, method, replaceKey })
+      let state = await ask(modelSignInApi.start, { provider, method, replaceKey })
       requestId = state.requestId
       while (state.pending) {
         signal.throwIfAborted()
         show(state)
         await pause(Math.max(1, state.interval ?? 1) * 1000, signal)
-        state = await ask('poll', { requestId }, signal)
+        state = await ask(modelSignInApi.poll, { requestId }, { signal })
       }
       if (!state.account?.providerKey) throw failure(FAILED)
       await onSignedIn?.(state.account, signal)
@@ -54,7 +56,7 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
     } catch (error) {
       if (!signal.aborted) showErrorToast(error, FAILED)
     } finally {
-      if (requestId) tell('cancel', { requestId })
+      if (requestId) ask(modelSignInApi.cancel, { requestId }).catch(() => {}) // a flow ends by itself, too
       if (running.value === flow) forgetFlow()
     }
   }
@@ -66,7 +68,9 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
     if (prompt?.id !== before?.prompt?.id) {
       const value = prompt && obviousAnswer(prompt)
       input.value = value ?? prompt?.options?.[0]?.id ?? ''
-      if (value !== undefined) tell('input', { requestId, promptId: prompt!.id, value })
+      if (value !== undefined)
+        // a question that stays unanswered stays on the screen
+        ask(modelSignInApi.input, { requestId, promptId: prompt!.id, value }).catch(() => {})
     }
     if (verificationUri !== before?.verificationUri) void openBrowser()
   }
@@ -86,7 +90,8 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
     const typed = input.value
     input.value = '' // a second press finds nothing to send
     try {
-      await ask('input', { requestId, promptId: prompt!.id, value: typed.trim() }, running.value?.signal)
+      const answer = { requestId, promptId: prompt!.id, value: typed.trim() }
+      await ask(modelSignInApi.input, answer, { signal: running.value?.signal })
     } catch (error) {
       if (challenge.value?.prompt?.id !== prompt!.id) return
       input.value = typed
@@ -95,7 +100,7 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
   }
 
   function cancel() {
-    generation++
+    version++
     accountsLoading.value = false
     running.value?.abort()
     forgetFlow()
@@ -107,27 +112,27 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
   }
 
   async function loadAccounts(provider: OAuthProviderId) {
-    const own = ++generation
+    const own = ++version
     accountsLoading.value = true
     accountsError.value = ''
     try {
-      const reply = await ask<{ accounts?: ModelAccountSummary[]; configured?: boolean }>('accounts', {
-        provider,
-      })
-      if (own !== generation) return
-      accounts.value = reply.accounts ?? []
-      configured.value = reply.configured !== false
+      const reply = await ask(modelSignInApi.accounts, { provider })
+      if (own !== version) return
+      accounts.value = reply.accounts
+      configured.value = reply.configured
     } catch (error) {
-      if (own === generation) accountsError.value = describeError(error, '读取失败')?.message ?? ''
+      if (own === version) accountsError.value = describeError(error, '读取失败')?.message ?? ''
       throw error
     } finally {
-      if (own === generation) accountsLoading.value = false
+      if (own === version) accountsLoading.value = false
     }
   }
 
-  const accountStep =
-    (step: string) => async (provider: OAuthProviderId, providerKey: string, label?: string) => {
-      await ask(step, { provider, providerKey, label })
+  /** Then the list shows what has come of it. */
+  const thenLoad =
+    <Given extends object>(change: Endpoint<Given>) =>
+    async (provider: OAuthProviderId, given: Given) => {
+      await ask(change, given)
       await loadAccounts(provider)
     }
 
@@ -146,19 +151,9 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
     cancel,
     openBrowser,
     loadAccounts,
-    renameAccount: accountStep('label-account'),
-    removeAccount: accountStep('remove-account'),
-    setDefaultAccount: accountStep('default-account'),
-    accountUsage: accountStep('account-usage'),
+    labelAccount: thenLoad(modelSignInApi.labelAccount),
+    removeAccount: thenLoad(modelSignInApi.removeAccount),
+    setDefaultAccount: thenLoad(modelSignInApi.setDefaultAccount),
+    readUsage: thenLoad(modelSignInApi.readUsage),
   })
 }
-
-const ask = <Reply>(step: string, body: object, signal?: AbortSignal) =>
-  workspaceFetchJson(`/api/desktop/model-oauth/${step}`, {
-    method: 'POST',
-    body: JSON.stringify(body),
-    signal,
-  }) as Promise<Reply>
-
-/** For steps whose failure changes nothing: a flow ends by itself, and a question stays on the screen. */
-const tell = (step: string, body: object) => void ask(step, body).catch(() => {})
