@@ -4,18 +4,22 @@ import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasCommand } from '#renderer/canvas/core/commands/canvas-command'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { beginCanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
-import { runNodeDeletionGuards } from '#renderer/canvas/core/node/deletion-guards'
+import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
+import { askToLeave, endingJobs, type Leaving } from '#renderer/canvas/core/node/leave-canvas'
+import { translateUi } from '#renderer/i18n'
+import { askToDelete } from '#renderer/kit'
 import { untangleStoryboards } from './storyboards/unbind-outputs.ts'
 
 /**
  * Takes nodes off the canvas, with all that lies in them, once all who have a say agree. Until then it stays as it is,
- * and when it changes meanwhile, nothing is deleted.
+ * and when it changes meanwhile, nothing is deleted. Nor is it while a job runs that would be paid for nothing, unless
+ * the user has agreed.
  */
 export async function deleteCanvasNodes(
   graph: CanvasGraph,
   chosen: readonly GraphNode[],
   signal?: AbortSignal,
+  ending: Leaving['ending'] = 'free',
 ) {
   const nodes = canvasTree(graph.nodes.value).withMembers(chosen).reverse() // members before their groups
   const ids = new Set(nodes.map(({ id }) => id))
@@ -43,14 +47,35 @@ export async function deleteCanvasNodes(
   }
 
   check()
-  await runNodeDeletionGuards(graph, [...ids], work.signal)
-  check()
-  for (const id of ids) await work.step(nodeEventsOf(graph, id).emit('delete'))
-  await runNodeDeletionGuards(graph, [...ids], work.signal)
-  check()
+  await askToLeave(graph, [...ids], {
+    ending,
+    signal: work.signal,
+    async step(wait) {
+      await work.step(wait)
+      check()
+    },
+  })
   untangleStoryboards(graph, ids)
   graph.removeNodes(nodes)
   return { nodeIds: [...ids], edgeIds }
+}
+
+/** Deletes nodes for the user, as one step to undo. Where credits would be lost with them, the user is asked first. */
+export async function deleteForUser(
+  graph: CanvasGraph,
+  batch: CanvasHistory['batch'],
+  nodes: readonly GraphNode[],
+  signal: AbortSignal,
+) {
+  const ids = canvasTree(graph.nodes.value)
+    .withMembers(nodes)
+    .map(({ id }) => id)
+  const question = {
+    title: translateUi('删除节点'),
+    message: translateUi('节点还在生成。现在删除会取消任务，积分不退。'),
+  }
+  if (endingJobs(graph, ids).includes('paid') && !(await askToDelete({ ...question, signal }))) return
+  await batch(() => deleteCanvasNodes(graph, nodes, signal, 'any'))
 }
 
 export const deleteCommand: CanvasCommand = {
@@ -59,10 +84,9 @@ export const deleteCommand: CanvasCommand = {
   alone: true,
   busyLabel: '删除中…',
   applies: ({ graph }) => graph.getSelectedNodes.value.some(({ deletable }) => deletable !== false),
-  run: ({ graph, history, signal }) =>
-    history.batch(() => {
-      const selected = graph.getSelectedNodes.value.filter(({ deletable }) => deletable !== false)
-      return deleteCanvasNodes(graph, selected, signal())
-    }),
+  run({ graph, history, signal }) {
+    const selected = graph.getSelectedNodes.value.filter(({ deletable }) => deletable !== false)
+    return deleteForUser(graph, history.batch, selected, signal())
+  },
   failed: '删除选中节点失败',
 }

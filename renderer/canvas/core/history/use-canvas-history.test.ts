@@ -1,5 +1,5 @@
 import { nextTick, ref } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { addNodeDeletionGuard } from '#renderer/canvas/core/node/deletion-guards'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
@@ -97,6 +97,21 @@ test('a node that is busy keeps undo from taking it away', async () => {
   addNodeDeletionGuard(graph, () => void (graph.findNode('a')!.position = { x: 9, y: 9 }))
   await expect(history.undo()).rejects.toThrow('画布已发生变化')
   expect(graph.nodes.value).toHaveLength(1)
+})
+
+test('a job is not undone: nothing is stopped, and the step stays', async () => {
+  using canvas = openHistory()
+  const { graph, history } = canvas
+  await history.batch(() => graph.addNodes(textNode('a')))
+  const stop = vi.fn()
+  const events = nodeEventsOf(graph, 'a')
+  events.on('delete', stop)
+  const off = events.on('leave', () => 'free')
+  await expect(history.undo()).rejects.toThrow('节点正在处理任务')
+  expect([stop.mock.calls.length, graph.nodes.value.length, history.canUndo.value]).toEqual([0, 1, true])
+  off()
+  await history.undo()
+  expect(graph.nodes.value).toEqual([])
 })
 
 test('100 steps are kept, and another canvas starts without any', async () => {

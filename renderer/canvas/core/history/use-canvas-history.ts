@@ -2,7 +2,6 @@ import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
-import { runNodeDeletionGuards } from '#renderer/canvas/core/node/deletion-guards'
 import {
   setGraphEdges,
   setGraphNodes,
@@ -12,7 +11,7 @@ import {
 } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
-import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { askToLeave } from '#renderer/canvas/core/node/leave-canvas'
 import {
   sameStep,
   sameStructure,
@@ -120,7 +119,11 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     const leaving = graph.nodes.value.filter(({ id }) => !ids.has(id))
     restoring.value = true
     try {
-      await askToLeave(graph, leaving)
+      await askToLeave(
+        graph,
+        leaving.map(({ id }) => id),
+        { ending: 'none' },
+      )
       if (generation !== started) return
       const replaced = leaving.some(node => graph.findNode(node.id) !== node)
       if (replaced || !sameStep(look(), before)) throw failure('画布已发生变化，请重新撤销或重做', 409)
@@ -231,14 +234,6 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     /** Every node that an undo could bring back, and those on the canvas: their files are in use. */
     getRetainedNodes: () => [...new Set([...kept.nodes.values(), ...graph.nodes.value])],
   }
-}
-
-/** Nodes that leave put away what they hold, or refuse. */
-async function askToLeave(graph: CanvasGraph, nodes: GraphNode[]) {
-  const ids = nodes.map(({ id }) => id)
-  await runNodeDeletionGuards(graph, ids)
-  for (const id of ids) await nodeEventsOf(graph, id).emit('delete')
-  await runNodeDeletionGuards(graph, ids)
 }
 
 function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {

@@ -19,6 +19,8 @@ import { nextTurn } from '#renderer/page'
 export type NodeEvents = {
   /** Put what is pending into the node's data. With "reload", the body is about to be built anew. */
   save: (reason?: 'reload') => unknown
+  /** Nothing is stopped yet: tell of a job that would end with the node. */
+  leave: () => EndingJob | undefined
   /** Stop what runs, let go of files. The node has saved before. */
   delete: () => unknown
   /** Gives fields that the copy's data has in place of the node's own. */
@@ -28,6 +30,9 @@ export type NodeEvents = {
   /** A connection into the node has been made: by the user or an agent, not by opening the canvas or by undo. */
   connect: (connection: GraphConnection) => unknown
 }
+
+/** Whether it could be stopped now at no cost. */
+export type EndingJob = 'free' | 'paid'
 
 export type ConnectionContext = {
   sourceNode: GraphNode
@@ -45,7 +50,9 @@ type Emitted<Name extends keyof NodeEvents> = Name extends 'canConnect'
   ? boolean
   : Name extends 'connect'
     ? void
-    : Promise<Name extends 'copy' ? JsonRecord : void>
+    : Name extends 'leave'
+      ? EndingJob[]
+      : Promise<Name extends 'copy' ? JsonRecord : void>
 
 const allHandlers = perCanvas('nodeEvents', () => new Map<string, Handlers>())
 
@@ -96,6 +103,7 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
 
   const emitters = {
     save: (reason?: 'reload') => (reason ? run('save', reason) : run('save')),
+    leave: () => [...(byNode.get(nodeId)?.leave ?? [])].flatMap(handler => handler() ?? []),
     async delete() {
       await whileSame(() => run('save'), '节点已切换，请重新操作')
       await run('delete')
@@ -135,6 +143,7 @@ function withoutRings(handler: (...args: unknown[]) => unknown, name: () => stri
 
 const noHandlers = (): Handlers => ({
   save: new Set(),
+  leave: new Set(),
   delete: new Set(),
   copy: new Set(),
   canConnect: new Set(),

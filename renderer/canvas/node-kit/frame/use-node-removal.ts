@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
+import { deleteForUser } from '#renderer/canvas/editing/delete-nodes'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { showErrorToast } from '#renderer/kit'
@@ -14,7 +14,7 @@ export function useNodeRemoval(graph: CanvasGraph, node: GraphNode) {
     async remove() {
       removing.value = true
       try {
-        await batch(() => deleteCanvasNodes(graph, [node], signal()))
+        await deleteForUser(graph, batch, [node], signal())
       } catch (error) {
         showErrorToast(error, '节点删除失败')
       }

@@ -73,6 +73,7 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
     return true
   }
 
+  nodeEvent.on('leave', () => (running.value ? 'free' : undefined))
   nodeEvent.on('delete', () => stop() && ended)
   nodeEvent.on('save', reason => {
     if (reason === 'reload' && running.value) throw failure('视频正在导出，请完成后再刷新节点', 409)

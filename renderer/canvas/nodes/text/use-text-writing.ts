@@ -47,9 +47,9 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     extraStatus: () => ({ phase: 'running', message: '' }),
     // canvases of earlier versions have this flag
     idleStatus: () => (node.data.storyboardSplitSucceeded === true ? { status: 'succeeded' } : undefined),
-    onStatus({ status }) {
+    onChange({ outcome }) {
       if (typeof node.data.storyboardSplitSucceeded === 'boolean')
-        node.data.storyboardSplitSucceeded = status === 'succeeded'
+        node.data.storyboardSplitSucceeded = outcome === 'succeeded'
     },
   })
   /** The text is there, and nothing else is being done to it. */
@@ -121,6 +121,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   nodeEvent.on('save', reason => {
     if (reason === 'reload' && generating.value) throw failure('文本正在生成，请完成后再刷新节点', 409)
   })
+  nodeEvent.on('leave', () => (generating.value ? 'free' : undefined))
   nodeEvent.on('delete', async () => {
     cancel()
     await until(generating).toBe(false)

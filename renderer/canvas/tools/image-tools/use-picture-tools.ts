@@ -48,7 +48,7 @@ export function usePictureTools(context: NodeContext, host: PictureHost) {
       if (marks?.mode === 'inpaint') picture.note({ marks: createMarks('inpaint', marks.size) })
     },
   )
-  nodeEvent.on('delete', () => {
+  nodeEvent.on('leave', () => {
     if (picture.working.value && picture.tool.value) throw failure('图片处理中，请稍后删除节点', 409)
   })
 
