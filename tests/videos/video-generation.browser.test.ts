@@ -91,7 +91,9 @@ test('a described video is priced, ordered once though the app dies, and four mo
   await desk.page.locator('.settings-button:enabled').click()
   await desk.press('4 videos')
   await soon(price).toBe('20')
-  await desk.page.keyboard.press('Escape')
+  await desk.press('10s')
+  await send() // no price shows yet, so this only asks for one
+  await soon(price).toBe('40')
   await send()
   await soon(videos).toMatchObject(['Waves', 'Waves · 2', 'Waves · 3', 'Waves · 4'].map(label => ({ label })))
   for (const { id } of await videos()) await soon(() => status(id)).toBe('succeeded')
@@ -99,7 +101,7 @@ test('a described video is priced, ordered once though the app dies, and four mo
   await soon(videos).toHaveLength(1)
   await desk.page.locator('button[aria-label=Redo]:enabled').click()
   await soon(videos).toHaveLength(4)
-  expect([(await orders()).length, await paid()]).toEqual([5, 25])
+  expect([(await orders()).length, await paid()]).toEqual([5, 45])
 })
 
 test("the mode follows the references, an agent's refused settings change nothing, and a storyboard's node makes its videos itself", async () => {
@@ -246,4 +248,35 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   expect([(await orders()).length, await paid()]).toEqual([5, 44.5])
   expect((await orders()).at(-1)).toMatchObject({ prompt: 'A wolf' })
   await soon(price).toBe('0')
+})
+
+test('a paid remake never locks: a clip of another length is fitted or handed out, and the film may be gone', async () => {
+  await open([film], 'film')
+  const { orders, paid } = await tab()
+  await desk.press('Remake segments')
+  await desk.drag('.remake-timeline .lane', [0.2, 0.5], [0.1, 0.5])
+  await desk.drag('.remake-timeline .lane', [0.7, 0.5], [0.7, 0.5])
+  const { id, segmentRemakeDraft: draft } = (await desk.nodes()).at(-1)
+  const [first, second] = draft.ranges.map(({ id }: { id: string }) => `{{segment:${id}}}`)
+  const order = async (prompt: string) => {
+    await soon(() => desk.call(id, 'setPrompt', { prompt }).then(() => true, String)).toBe(true)
+    return desk.call(id, 'generateVideo')
+  }
+  const phase = async () => (await node(id)).segmentRemakeRun?.phase
+
+  await order(`!length -3\n${first}A cat\n${second}A dog`)
+  await soon(() => status(id)).toBe('failed')
+  expect(await node(id)).toMatchObject({
+    outputs: { video: { value: { url: expect.stringContaining('segment-remake') } } },
+    segmentRemakeHistory: [{ phase: 'merging' }],
+  })
+
+  await order(`${first}A cat\n!length -0.8\n${second}A dog\n!fail`)
+  await soon(phase).toBe('paused')
+  await desk.focus('film')
+  await desk.page.keyboard.press('Delete')
+  await soon(() => node('film')).toBeUndefined()
+  await order(`${first}A cat\n${second}A wolf`)
+  await soon(() => status(id)).toBe('succeeded')
+  expect([(await orders()).length, await paid()]).toEqual([5, 40])
 })

@@ -3,9 +3,9 @@ import type { GenerationQuote, GenerationStatus } from '#contracts/generation/ge
 import { msg, type Message } from '#contracts/i18n/message'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { generationPendingError, type FollowedRequest, type GenerationFailure } from '#renderer/generation'
-import { userErrorText } from '#renderer/i18n'
+import { translateUi, userErrorText } from '#renderer/i18n'
 import { mergeRemakeSegments } from './media/merge-segments.ts'
-import { hasAllOutputs, preparedFiles, runFolder } from './remake-run.ts'
+import { archived, hasAllOutputs, hasPaidWork, preparedFiles, runFolder } from './remake-run.ts'
 import {
   assertAssets,
   assertSource,
@@ -26,6 +26,7 @@ export type RemakeStart = Required<Pick<FollowedRequest, 'onStatus' | 'shouldCan
 }
 
 const ENDED: GenerationStatus[] = ['failed', 'cancelled', 'expired']
+const MISFIT = '重拍结果时长与所选片段相差太多，未能拼回原视频，可在历史记录中找到它'
 
 /** Fetches what is under way, orders what was agreed to, one part after another, and merges once all are there. */
 export async function generateParts(work: RemakeWork, start: RemakeStart) {
@@ -73,7 +74,8 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
     async onTask(id) {
       if (id === task) return
       if (task) throw generationPendingError(undefined, task)
-      await assertSource(work)
+      // once something is paid for, the run's own copy of the film is what counts
+      if (!hasPaidWork(run())) await assertSource(work)
       await assertAssets(work, run(), preparedFiles(run()))
       Object.assign(part(), { taskRequestId: (task = id), state: 'pending' })
       await work.persist()
@@ -142,11 +144,20 @@ async function merge(work: RemakeWork, { tell, show, onStatus }: RemakeStart) {
   await work.persist()
 
   const output = `${runFolder(work.nodeId, run())}/result-${crypto.randomUUID()}.mp4`
-  await work.step(
+  const misfits = await work.step(
     mergeRemakeSegments(await work.ffmpeg(), { source, parts, output, audio: run().audio }, work.signal),
   )
+  if (misfits.length === parts.length) {
+    // trying again would end the same: the user gets what was paid for, and the node is free again
+    show({ ...run().parts[0]!.output! })
+    work.data.segmentRemakeHistory = archived(work.data.segmentRemakeHistory, run())
+    delete work.data.segmentRemakeRun
+    await work.persist()
+    throw failure(MISFIT, 502)
+  }
   await assertInputs()
   const result = { url: output, mimeType: 'video/mp4' }
   Object.assign(run(), { result, phase: 'complete' })
+  for (const part of run().parts) if (misfits.includes(part.id)) part.error = translateUi(MISFIT)
   show({ ...result })
 }

@@ -8,7 +8,6 @@ import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWorkOptions } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import type { JobKeeper, NodeJob } from '#renderer/canvas/node-kit/generation/job/use-node-job'
 import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 import type { NodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -30,6 +29,7 @@ import {
 } from './remake-run.ts'
 import { RECONFIRM, type RemakeWork } from './remake-work.ts'
 import { layoutSegmentPrompt } from './segment-prompt.ts'
+import { useRemakeJob } from './use-remake-job.ts'
 import { useRemakeQuote } from './use-remake-quote.ts'
 
 export type SegmentRemake = ReturnType<typeof useSegmentRemake>
@@ -40,7 +40,6 @@ export type SegmentRemakeOptions = {
   references: NodeReferences
   settings: VideoNodeSettings
   client: GenerationClient
-  job: NodeJob
   /** Makes the merged video the node's own. */
   show: (result: MediaValue) => void
 }
@@ -52,7 +51,6 @@ export function useSegmentRemake({
   references,
   settings,
   client,
-  job,
   show,
 }: SegmentRemakeOptions) {
   const { node } = context
@@ -62,9 +60,15 @@ export function useSegmentRemake({
   const save = useCanvasService('persistCanvasTaskBinding')
   const takeStored = useCanvasService('takeStoredCanvas')
   const run = () => data.segmentRemakeRun
-  const running = job.run.generating
   const admitting = ref(false)
   const status = ref('')
+  const job = useRemakeJob(context, {
+    data,
+    modelId: () => settings.model.value?.modelId ?? '',
+    status,
+    cancel: () => stop.abort(),
+  })
+  const running = job.run.generating
   /** What the user is being asked to pay. */
   const question = shallowRef<{ count: number; points: number; answer: (agreed: boolean) => void }>()
   const isBusy = () => question.value !== undefined || running.value
@@ -158,7 +162,7 @@ export function useSegmentRemake({
         show,
         // a closed canvas leaves its jobs running; the user's own stop cancels them
         shouldCancel: () => signal.aborted,
-        onStatus: (phase, _percent, message) => Object.assign(job.stage, { phase, message }),
+        onStatus: (phase, _percent, message) => job.run.hear({ type: 'told', phase, message }),
         tell: text => (status.value = translateUi(text)),
       })
     }
@@ -176,35 +180,14 @@ export function useSegmentRemake({
     data.prompt = promptModelToText(data.promptModel)
   }
 
-  const keeper: JobKeeper = {
-    cancel: () => stop.abort(),
-    jobStatus: () => ({
-      phase: run()?.phase ?? 'editing',
-      message: status.value,
-      requestId: partInFlight(run())?.taskRequestId,
-    }),
-    idleStatus() {
-      if (!run()) return
-      const [{ phase }, part] = [run()!, partInFlight(run())]
-      const ended = phase === 'complete' ? 'succeeded' : phase === 'paused' ? 'failed' : 'idle'
-      return {
-        status: part ? 'pending' : ended,
-        phase,
-        requestId: part?.taskRequestId,
-        message: part?.error ?? '',
-      }
-    },
-  }
-
   return {
-    ...keeper,
+    job: { ...job, generate },
     quotes,
     refresh: quotes.refresh,
     question,
     locked,
     /** The words can be changed for longer than the rest. */
     wordsLocked,
-    generate,
     setPrompt,
     /** Fails where they can't be remade; none are fine. */
     setRanges(ranges: readonly RemakeRange[]) {

@@ -25,8 +25,8 @@ export type Merge = {
   audio: RemakeAudio
 }
 
-/** The cut and the model both round to their frames: so many seconds of difference are held or cut off. */
-const MOST_FITTED = 0.1 + 1e-6
+/** Models keep only roughly to a length. So many seconds too few are held on the last frame; what is too long is cut. */
+const MOST_FITTED = 1 + 1e-6
 const SOUND_TOLERANCE = 0.05
 const DISPOSITIONS =
   'default dub original comment lyrics karaoke forced hearing_impaired visual_impaired clean_effects'.split(
@@ -36,23 +36,36 @@ const DISPOSITIONS =
 /** Whether MP4 takes the sound as it is. */
 const isCopied = ({ codec_name = '' }: ProbeStream) => /^(aac|mp3|alac|ac3|eac3|opus)$/.test(codec_name)
 
-/** Writes the source with the clips in place of their ranges. Every other frame stays where it was. */
+/**
+ * Writes the source with the clips in place of their ranges. Every other frame stays where it was. Clips that are much
+ * too short or too long are left out, and their ids come back; where no clip fits, nothing is written.
+ */
 export async function mergeRemakeSegments(ffmpeg: FfmpegCommandFactory, merge: Merge, signal?: AbortSignal) {
-  const { parts, output, audio } = merge
-  const inputs = [merge.source, ...parts.map(({ path }) => path)].map(path => normalizeMediaPath(path))
-  if (!parts.length || inputs.includes(normalizeMediaPath(output)))
+  const { output, audio } = merge
+  const inputs = [merge.source, ...merge.parts.map(({ path }) => path)].map(path => normalizeMediaPath(path))
+  if (!merge.parts.length || inputs.includes(normalizeMediaPath(output)))
     throw failure('输出文件不能覆盖原视频或彼此覆盖')
   const source = await probeRemakeSource(ffmpeg, merge.source, signal)
-  const ranges = normalizeRemakeRanges(parts, source.duration)
-  const paths = ranges.map(({ id }) => parts.find(part => part.id === id)!.path)
-  const clips = await Promise.all(paths.map(path => probeRemakeVideo(ffmpeg, path, signal)))
-  if (ranges.some(({ start, end }, index) => Math.abs(clips[index]!.duration - (end - start)) > MOST_FITTED))
-    throw failure('重拍结果时长与所选片段不一致，请保留结果后重试拼接')
+  const parts = await Promise.all(
+    normalizeRemakeRanges(merge.parts, source.duration).map(async range => {
+      const { path } = merge.parts.find(({ id }) => id === range.id)!
+      return { range, path, clip: await probeRemakeVideo(ffmpeg, path, signal) }
+    }),
+  )
+  const isFitting = ({ range, clip }: (typeof parts)[number]) =>
+    Math.abs(clip.duration - (range.end - range.start)) <= MOST_FITTED
+  const fitting = parts.filter(isFitting)
+  const misfits = parts.filter(part => !isFitting(part)).map(({ range }) => range.id)
+  if (!fitting.length) return misfits
 
-  const pieces = mergePieces(source, ranges, clips)
+  const pieces = mergePieces(
+    source,
+    fitting.map(({ range }) => range),
+    fitting.map(({ clip }) => clip),
+  )
   const tracks = audio === 'generated' ? [...Array(Math.max(1, source.sounds.length)).keys()] : []
-  const command = paths
-    .reduce((command, path) => command.input(path), ffmpeg(merge.source))
+  const command = fitting
+    .reduce((command, { path }) => command.input(path), ffmpeg(merge.source))
     .complexFilter([
       ...pictureFilters(source, pieces),
       ...tracks.flatMap(track => soundFilters(source, pieces, track)),
@@ -68,6 +81,7 @@ export async function mergeRemakeSegments(ffmpeg: FfmpegCommandFactory, merge: M
     )
   await runFfmpegCommand(command, signal)
   assertMerged(await probeRemakeVideo(ffmpeg, output, signal), source, audio)
+  return misfits
 }
 
 function soundOptions(sound: ProbeStream, track: number, audio: RemakeAudio) {

@@ -36,7 +36,7 @@ const ranges = [
   { id: 'b', start: 5.21, end: 9.37 },
 ]
 /** A model's clips: at 24 frames a second, in another shape, not quite as long, and all of frame number 255. */
-const clips = { 'a.mp4': 4.04, 'b.mp4': 4.21, 'short.mp4': 3.6 }
+const clips = { 'a.mp4': 4.04, 'b.mp4': 4.21, 'short.mp4': 3 }
 const REMADE = 255
 const parts = ranges.map(range => ({ ...range, path: `${range.id}.mp4` }))
 
@@ -109,14 +109,15 @@ test.each<[string, Case]>([
   },
 )
 
-test('a clip that is half a second short, or sound that outlasts the picture, is refused', async () => {
+test('a clip that is seconds short stays out of the film, and sound that outlasts the picture is refused', async () => {
   makeNumberedClip(at('long-sound.mp4'), { size: '96x54', seconds: 5, sound: 6 })
   await store('long-sound.mp4')
   await expect(cutRemakeSegment(ffmpeg, 'long-sound.mp4', ranges[0]!, 'cut.mp4')).rejects.toThrow(
     '画面与音轨时长不一致',
   )
-  const short = [{ ...ranges[0]!, path: 'short.mp4' }]
-  await expect(
-    mergeRemakeSegments(ffmpeg, { source: 'slow.mp4', parts: short, output: 'all.mp4', audio: 'original' }),
-  ).rejects.toThrow('重拍结果时长与所选片段不一致')
+  const merge = { source: 'slow.mp4', output: 'all.mp4', audio: 'original' } as const
+  const short = { ...ranges[0]!, path: 'short.mp4' }
+  expect(await mergeRemakeSegments(ffmpeg, { ...merge, parts: [short, parts[1]!] })).toEqual(['a'])
+  const frames = frameNumbers(await fetched('all.mp4'))
+  expect([frames.length, frames[15], frames[90]]).toEqual([150, 15, REMADE])
 })
