@@ -64,8 +64,6 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
       })
     } catch (error) {
       const { activeRequestId, status = 0, scopeChanged } = error as GenerationFailure
-      // the main process has it, but doesn't know yet whether the cloud does
-      if (status === 200) return { status: 'confirming', submissionUncertain: true }
       if (activeRequestId) {
         run.requestId = activeRequestId
         await adopt(run, true)

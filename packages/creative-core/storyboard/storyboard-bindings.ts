@@ -13,7 +13,15 @@ export type StoryboardAttempt = {
   status: 'idle' | 'running' | 'pending' | 'succeeded' | 'failed'
   phase?: string
   error?: string
+  /** What was ordered. */
+  prompt?: string
 }
+
+/** Where a model can't make a shot's very length, its node notes what it took instead. */
+export type FittedDuration = { wanted: number; given: number }
+
+/** What marks the connection that brings a video its first frame. */
+export const KEYFRAME_RELATION = 'storyboard-keyframe'
 
 export const outputKinds = ['image', 'video'] as const
 export const outputNodeTypes = { image: 'remote-imageGenerationNode', video: 'remote-videoGenerationNode' }
@@ -52,4 +60,10 @@ export function isSyncedPrompt(prompt: unknown, synced = '') {
       .replace(/\s+/g, ' ')
       .trim()
   return words(String(prompt ?? '')) === words(synced)
+}
+
+/** A length that only gave way to the model is no edit. */
+export function isSyncedDuration({ duration, fittedDuration }: JsonRecord, synced?: number) {
+  const { wanted, given } = (fittedDuration ?? {}) as Partial<FittedDuration>
+  return synced !== undefined && (duration === synced || (duration === given && wanted === synced))
 }

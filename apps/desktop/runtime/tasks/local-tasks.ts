@@ -84,6 +84,11 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   const timer = setInterval(() => void resume().catch(() => {}), RESUME_MS).unref()
 
   const view = (task: GenerationTaskRecord) => presentTask(files, task)
+  /** What the page hears of a task. That the task went wrong is no failure of the question. */
+  async function tell(task: GenerationTaskRecord): Promise<GenerationJob> {
+    const job = { ...(await view(task)), ok: true, requestId: task.request_id }
+    return task.status === 'succeeded' ? job : { ...job, images: [], video: null }
+  }
 
   async function ownTask(reference: TaskReference) {
     await store.project(reference.project_id)
@@ -260,21 +265,20 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       }
       const task = await submissions.run(requestId, () => submitOnce(order, request))
       assertSameOrder(task, order)
-      return view(task)
+      return tell(task)
     },
 
-    async status(reference: TaskReference): Promise<GenerationJob> {
+    async status(reference: TaskReference) {
       const task = await ownTask(reference)
       poll(task).catch(() => {}) // the page asks again
-      const job = { ...(await view(task)), ok: true, requestId: task.request_id }
-      return task.status === 'succeeded' ? job : { ...job, images: [], video: null }
+      return tell(task)
     },
 
     async cancel(reference: TaskReference) {
       await ownTask(reference)
       const task = await tasks.change(reference, requestCancellation)
       const ended = isFinal(task.status) || task.status === 'saving'
-      return view(ended ? task : await sendCancellation(task))
+      return tell(ended ? task : await sendCancellation(task))
     },
 
     /** The project file of a finished video. */
@@ -306,7 +310,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     },
 
     /** An address under which the cloud's models find a project file. */
-    referenceUrl: (project: string, path: string) => references.stage(project, path),
+    referenceUrl: (project: string, path: string) => references.stage(project, { path }),
 
     async history(project: string, query: TaskHistoryQuery = {}) {
       await store.project(project)

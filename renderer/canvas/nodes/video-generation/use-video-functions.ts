@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core'
 import { nextTick } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
@@ -110,7 +111,7 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
     ...setConfigTool,
     async execute({ providerId, modelId, ...wish }, { signal }) {
       await prepare(signal)
-      await generation.checked()
+      await until(generation.confirming).toBe(false)
       assertUnlocked()
       const key = providerId && modelId ? storedModelKey({ providerId, modelId }) : data.model
       const model = settings.models.value.find(listed => storedModelKey(listed) === key)

@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import type { GenerationQuote } from '#contracts/generation/generation-records'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { isActiveNode } from '#renderer/canvas/core/graph/document-views'
+import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { useOutputHistory } from '#renderer/canvas/node-kit/generation/history/use-output-history'
 import {
@@ -10,17 +11,13 @@ import {
   useHeldQuote,
   type ShownQuote,
 } from '#renderer/canvas/node-kit/generation/job/held-quote'
-import {
-  useNodeJob,
-  type JobKeeper,
-  type NodeJob,
-} from '#renderer/canvas/node-kit/generation/job/use-node-job'
+import { useNodeJob } from '#renderer/canvas/node-kit/generation/job/use-node-job'
 import { useGeneratingNode } from '#renderer/canvas/node-kit/generation/use-generating-node'
 import type { ReferenceType } from '#renderer/canvas/node-kit/media/import-files'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useGenerationClient } from '#renderer/generation'
 import { createBatchCopies, takeBatchStart } from './batch-copies.ts'
-import { useSegmentRemake, type SegmentRemake } from './remake/use-segment-remake.ts'
+import { useSegmentRemake } from './remake/use-segment-remake.ts'
 import { NO_FITTING_MODE } from './settings/setup-notices.ts'
 import { useVideoSettings } from './settings/use-video-settings.ts'
 import { referenceKindsOfModel } from './settings/video-modes.ts'
@@ -41,19 +38,22 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   const graph = useCanvasGraph()
   const batch = useCanvasService('batchCanvasHistory')
   const client = useGenerationClient()
+  const beginWork = useCanvasWork()
   const settings = useVideoSettings(context, data, references, client)
 
-  const job: NodeJob = useNodeJob(context, {
-    kind: 'video',
-    client,
-    modelId: () => settings.model.value?.modelId ?? '',
-    durationSeconds: () => (data.duration! > 0 ? data.duration : undefined),
-    keeper: (): JobKeeper | undefined => remake,
-  })
   // a node is made as a remake, and stays one
-  const remake: SegmentRemake | undefined =
-    data.segmentRemakeDraft && useSegmentRemake({ context, data, references, settings, client, job, show })
-  const busy = computed(() => job.run.generating.value || job.deleting.value || uploading.value)
+  const remake =
+    data.segmentRemakeDraft && useSegmentRemake({ context, data, references, settings, client, show })
+  const job =
+    remake?.job ??
+    useNodeJob(context, {
+      kind: 'video',
+      client,
+      modelId: () => settings.model.value?.modelId ?? '',
+      durationSeconds: () => (data.duration! > 0 ? data.duration : undefined),
+    })
+  const { run, progress, pending, confirming, deleting, cancel } = job
+  const busy = computed(() => run.generating.value || deleting.value || uploading.value)
   const count = computed(() => (remake ? 1 : videoCountOf(data)))
 
   const order = () => videoOrder(settings.setup.value!, settings.prompt.value)
@@ -67,7 +67,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   async function startVideoGeneration({ signal, expectedPoints }: VideoStart = {}) {
     signal?.throwIfAborted()
     assertFree()
-    if (remake) return remake.generate({ signal, expectedPoints })
+    if ('generate' in job) return job.generate({ signal, expectedPoints })
     const earlier = await job.takeEarlier()
     if (earlier) return { status: earlier.status }
     assertFree()
@@ -96,9 +96,17 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
     return { status: 'generating', ...(batchNodeIds && { batchNodeIds }) }
   }
 
+  /** While no price shows, a press only asks for one; a remake asks by itself. */
+  async function press() {
+    if (remake || job.pending.value || quotes.held.value) return startVideoGeneration()
+    assertFree()
+    checkOrder()
+    await quotes.price(beginWork().signal)
+  }
+
   function assertFree() {
-    if (job.deleting.value) throw failure('节点正在删除', 409)
-    if (job.run.generating.value) throw failure('视频正在生成，请等待完成', 409)
+    if (deleting.value) throw failure('节点正在删除', 409)
+    if (run.generating.value) throw failure('视频正在生成，请等待完成', 409)
     if (uploading.value) throw failure('视频正在替换，请等待完成', 409)
   }
 
@@ -131,14 +139,14 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   nodeEvent.on('save', reason => {
     if (reason === 'reload' && (busy.value || working())) throw failure('视频处理中，请完成后再刷新节点', 409)
   })
-  nodeEvent.on('delete', () => {
+  nodeEvent.on('leave', () => {
     if (uploading.value) throw failure('视频上传中，请稍后删除节点', 409)
   })
 
   const shownQuote: ShownQuote = remake?.quotes ?? quotes
   return {
     ...generating,
-    ...job,
+    ...{ run, progress, pending, confirming, deleting, cancel },
     data,
     settings,
     remake,
@@ -149,9 +157,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
     /** The price of the settings as they are; nothing where there is none. */
     price: (signal: AbortSignal) => (remake ? remake.refresh() : quotes.price(signal).catch(() => null)),
     /** Nothing may change under a job, or under one that is yet to be fetched. */
-    locked: computed(
-      () => busy.value || job.pending.value || job.confirming.value || Boolean(remake?.locked.value),
-    ),
+    locked: computed(() => busy.value || pending.value || confirming.value || Boolean(remake?.locked.value)),
     ready: remake?.ready ?? settings.ready,
     notice: computed(() =>
       remake
@@ -174,6 +180,6 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
     prepare,
     startVideoGeneration,
     /** For the user, who is told when it fails. */
-    send: () => startVideoGeneration().catch(tell),
+    send: () => press().catch(tell),
   }
 }

@@ -1,7 +1,8 @@
 import type { StoryboardAttempt } from '#creative-core/storyboard/storyboard-bindings'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
-import type { GenerationOutcome, JobStatus } from './use-generation-run.ts'
+import { problemOf, type GenerationOutcome, type Job } from './job.ts'
+import type { JobStatus } from './use-generation-run.ts'
 
 /** In the body of a generating node: while a storyboard is bound to it, its data says how the generation stands. */
 export function useStoryboardAttempt(node: GraphNode, kind: 'image' | 'video') {
@@ -12,14 +13,20 @@ export function useStoryboardAttempt(node: GraphNode, kind: 'image' | 'video') {
     delete data.storyboardAttempt
 
   return {
-    onStatus({ status, error }: { status: GenerationOutcome; error?: string }) {
+    onChange(job: Job) {
+      const { outcome: status, phase, seen } = job
+      if (seen) return
       if (!data.storyboardBinding) return void delete data.storyboardAttempt
-      const fresh = { id: crypto.randomUUID(), baseline: outputMedia(node, kind)?.url }
-      const { id, baseline } = (status !== 'running' && attempt()) || fresh
-      data.storyboardAttempt = { id, baseline, status, error } satisfies StoryboardAttempt
-    },
-    onPhase(phase: string) {
-      if (attempt()?.status === 'running') attempt()!.phase = phase
+      const before = attempt()
+      if (status === 'running' && before?.status === status) return void (before.phase = phase)
+      const fresh = {
+        id: crypto.randomUUID() as string,
+        baseline: outputMedia(node, kind)?.url,
+        prompt: String(data.prompt ?? ''),
+      }
+      const { id, baseline, prompt } = (status !== 'running' && before) || fresh
+      const error = problemOf(job)?.text
+      data.storyboardAttempt = { id, baseline, prompt, status, error } satisfies StoryboardAttempt
     },
     /** For agents, while nothing has run since the node was drawn. */
     idleStatus(): (JobStatus & { status: GenerationOutcome; error?: string }) | undefined {

@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
 import {
@@ -7,13 +7,8 @@ import {
 } from '#renderer/canvas/node-kit/generation/generation-functions'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { GenerationFailure } from '#renderer/generation'
-import { translateUi, translateUserError, userErrorText } from '#renderer/i18n'
-
-/** "pending": the job may still be there. Whoever generates again only fetches its result. */
-export type GenerationOutcome = 'idle' | 'running' | 'pending' | 'succeeded' | 'failed'
-
-/** What went wrong, and what became of the credits where that is known. */
-export type GenerationProblem = { text: string; billing: string }
+import { showNodeErrorNotice } from '#renderer/kit'
+import { changeJob, noJob, problemOf, type GenerationOutcome, type Job, type JobNews } from './job.ts'
 
 export type GenerationRun = ReturnType<typeof useGenerationRun>
 
@@ -29,49 +24,37 @@ export type GenerationRunOptions = {
   extraStatus?: () => JobStatus
   /** What is known of earlier work while nothing has run. */
   idleStatus?: () => (JobStatus & { status: GenerationOutcome; error?: string }) | undefined
-  onStatus?: (change: { status: GenerationOutcome; error?: string }) => void
+  onChange?: (job: Job) => void
 }
 
 /** In a node's body: runs one generation at a time, and remembers how it ended. Agents can ask, and stop it. */
 export function useGenerationRun(
   { outputs, nodeTools }: Pick<NodeContext, 'outputs' | 'nodeTools'>,
-  { cancel, mapOutputs, extraStatus, idleStatus, onStatus }: GenerationRunOptions,
+  { cancel, mapOutputs, extraStatus, idleStatus, onChange }: GenerationRunOptions,
 ) {
-  const task = () => extraStatus?.().requestId
-  /** Of the last run. It outlasts its words on the node, which the user may dismiss. */
-  let failed: { cause: GenerationFailure; error: string } | undefined
-  const outcome = ref<GenerationOutcome>('idle')
-  const cancelled = ref(false)
-  const problem = shallowRef<GenerationProblem>()
+  const job = shallowRef(noJob)
+  const generating = computed(() => job.value.outcome === 'running')
+  let gone = false
+  onScopeDispose(() => (gone = true), true)
 
-  function settle(error: GenerationFailure, accepted: boolean) {
-    const { name, generationPending, generationCancelled, errorExplanation } = error
-    const pending = !generationCancelled && Boolean(generationPending || task())
-    cancelled.value = name === 'AbortError' && !pending
-    const known = translateUserError(errorExplanation?.billing ?? '')
-    // the service has answered a cancel, so it had the job; and those words tell the cost themselves
-    const billing = known || (accepted || pending || generationCancelled ? '' : translateUi('本次未扣积分。'))
-    problem.value = { text: textOf(error, pending), billing }
-    failed = { cause: error, error: problem.value.text }
-    enter(pending ? 'pending' : 'failed')
-  }
-
-  function enter(status: GenerationOutcome) {
-    outcome.value = status
-    onStatus?.({ status, ...(failed && { error: failed.error }) })
+  function hear(news: JobNews) {
+    job.value = changeJob(job.value, news)
+    onChange?.(job.value)
   }
 
   function status() {
     const shown = { outputs: mapOutputs ? mapOutputs(outputs) : outputs }
-    const earlier = outcome.value === 'idle' && idleStatus?.()
+    const { outcome, phase, message, cancelled, failure: cause } = job.value
+    const earlier = outcome === 'idle' && idleStatus?.()
     if (earlier) return { ...earlier, ...shown }
+    const open = ['running', 'pending'].includes(outcome) && { phase, message, ...extraStatus?.() }
     return {
-      status: outcome.value,
+      status: outcome,
       ...shown,
-      ...(['running', 'pending'].includes(outcome.value) && extraStatus?.()),
-      ...(outcome.value === 'pending' && { requestId: task() || failed?.cause.requestId }),
-      ...(cancelled.value && { cancelled: true }),
-      ...(failed && { error: failed.error }),
+      ...open,
+      ...(open && outcome === 'pending' && { requestId: open.requestId || cause?.requestId }),
+      ...(cancelled && { cancelled }),
+      ...(cause && { error: problemOf(job.value)?.text }),
     }
   }
 
@@ -79,42 +62,37 @@ export function useGenerationRun(
   nodeTools.register({
     ...cancelGenerationTool,
     execute() {
-      const cancellationRequested = outcome.value === 'running'
+      const cancellationRequested = generating.value
       if (cancellationRequested) cancel()
       return { ...status(), cancellationRequested }
     },
   })
 
   return {
-    outcome,
-    cancelled,
-    problem,
-    generating: computed(() => outcome.value === 'running'),
+    job,
+    hear,
+    generating,
+    outcome: computed(() => job.value.outcome),
+    cancelled: computed(() => Boolean(job.value.cancelled)),
+    problem: computed(() => (job.value.seen ? undefined : problemOf(job.value))),
     /** Gives what the work gives, and fails as it does. A job that the service never accepted has cost nothing. */
     async run<Result>(work: () => Promise<Result>, isAccepted = () => true) {
-      if (outcome.value === 'running') throw failure('节点正在生成，请等待完成', 409)
-      cancelled.value = false
-      problem.value = failed = undefined
-      enter('running')
+      if (generating.value) throw failure('节点正在生成，请等待完成', 409)
+      hear({ type: 'started' })
       try {
         const result = await work()
-        enter('succeeded')
+        hear({ type: 'succeeded' })
         return result
       } catch (error) {
-        settle(error as GenerationFailure, isAccepted())
+        const news = { failure: error as GenerationFailure, requestId: extraStatus?.().requestId }
+        hear({ type: 'failed', ...news, accepted: isAccepted() })
         throw error
       }
     },
-    /** Whether the last run ended with this failure: then `problem` tells of it. */
-    endedWith: (error: unknown) => failed?.cause === error,
-    /** The user has read it. */
-    dismiss: () => (problem.value = undefined),
+    /** The user has seen how it ended. */
+    dismiss: () => hear({ type: 'seen' }),
+    /** Tells the user why a press has failed, unless the node shows it. */
+    tell: (error: unknown, fallback: string) =>
+      gone || job.value.failure === error || showNodeErrorNotice(error, fallback),
   }
-}
-
-function textOf(error: GenerationFailure, pending: boolean) {
-  const { name, generationPending, generationCancelled } = error
-  if (pending && !generationPending) return translateUi('原任务尚未确认，请继续取回，不会重新生成。')
-  if (name === 'AbortError' && !pending && !generationCancelled) return translateUi('生成已取消')
-  return userErrorText(error) || translateUi('生成失败')
 }

@@ -1,7 +1,5 @@
-import { until } from '@vueuse/core'
-import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
-import type { GenerationStatus } from '#contracts/generation/generation-records'
 import { canvasMediaPath } from '#creative-core/canvas-media'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -13,12 +11,14 @@ import type {
   GenerationOutput,
 } from '#renderer/generation'
 import { showNodeErrorNotice } from '#renderer/kit'
+import { hasEnded } from './job.ts'
 import { useStoryboardAttempt } from './storyboard-attempt.ts'
 import { useGenerationProgress } from './use-generation-progress.ts'
-import { useGenerationRun, type GenerationRunOptions, type JobStatus } from './use-generation-run.ts'
+import { useGenerationRun } from './use-generation-run.ts'
+import { useJobRemoval } from './use-job-removal.ts'
 import { useTaskBinding } from './use-task-binding.ts'
 
-export type NodeJobOptions = Pick<GenerationRunOptions, 'idleStatus' | 'onStatus'> & {
+export type NodeJobOptions = {
   kind: 'image' | 'video'
   client: GenerationClient
   modelId: () => string
@@ -29,18 +29,8 @@ export type NodeJobOptions = Pick<GenerationRunOptions, 'idleStatus' | 'onStatus
    * of their folder whenever they are empty.
    */
   onlyBound?: boolean
-  onPhase?: (phase: GenerationStatus) => void
   /** The results are on the canvas. */
   applied?: () => void
-  /** Set where the node keeps its jobs in a record of its own: none is bound to the node, or looked for. */
-  keeper?: () => JobKeeper | undefined
-}
-
-export type JobKeeper = {
-  /** Its `requestId` is that of a job whose result hasn't been fetched. */
-  jobStatus: () => JobStatus
-  idleStatus: NonNullable<GenerationRunOptions['idleStatus']>
-  cancel: () => void
 }
 
 export type NodeJob = ReturnType<typeof useNodeJob>
@@ -60,7 +50,6 @@ export type JobOrder = {
 }
 
 const CHANGED = '画布节点已变化，请重新操作'
-const UNFINISHED = '原任务尚未结束，请先继续取回或确认取消后再删除节点。'
 const GONE = '未找到可取回的原任务，可以重新配置后生成。'
 const NOT_FOUND = '暂未找到原任务，请稍后继续取回，或查看生成历史。'
 
@@ -68,11 +57,11 @@ const NOT_FOUND = '暂未找到原任务，请稍后继续取回，或查看生�
  * The job of a generating node. It outlives the page: the node's next body fetches its results, and none is ordered
  * while there's one to fetch.
  */
-export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
-  const { node, outputs, nodeEvent } = context
-  const { kind, client, modelId, durationSeconds, onlyBound, idleStatus, onStatus, onPhase, applied } =
-    options
-  const keeper = () => options.keeper?.()
+export function useNodeJob(
+  context: NodeContext,
+  { kind, client, modelId, durationSeconds, onlyBound, applied }: NodeJobOptions,
+) {
+  const { node, outputs } = context
   const doors = {
     image: { find: client.findImageTask, resume: client.resumeImage, failed: '图片取回失败' },
     video: { find: client.findVideoTask, resume: client.resumeVideo, failed: '视频取回失败' },
@@ -81,28 +70,16 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
   const binding = useTaskBinding(node, kind)
   const boundId = () => (node.data.taskRequestId as string | undefined) || undefined
   const folder = () => nodeAssetFolder(node.id)
-  const cancel = () => (keeper() ? keeper()!.cancel() : current.abort())
-  const attempt = useStoryboardAttempt(node, kind)
+  const cancel = () => current.abort()
   const run = useGenerationRun(context, {
     cancel,
-    extraStatus: (): JobStatus =>
-      keeper()?.jobStatus() ?? { phase: stage.phase, message: stage.message, requestId: boundId() },
-    idleStatus: () => keeper()?.idleStatus() ?? idleStatus?.() ?? attempt.idleStatus(),
-    onStatus(change) {
-      attempt.onStatus(change)
-      onStatus?.(change)
-    },
+    extraStatus: () => ({ requestId: boundId() }),
+    ...useStoryboardAttempt(node, kind),
   })
-  const { progress, stage } = useGenerationProgress({ run, kind, modelId, durationSeconds })
-
-  const pending = computed(() =>
-    keeper()
-      ? Boolean(keeper()!.jobStatus().requestId)
-      : Boolean(node.data.taskRequestId) || run.outcome.value === 'pending',
-  )
+  const pending = computed(() => Boolean(boundId()) || run.outcome.value === 'pending')
+  const deleting = useJobRemoval(context, { run, pending, cancel })
   /** The main process is being asked for a job of this node. */
   const check = shallowRef<Promise<string>>()
-  const deleting = ref(false)
   let asked = false
   let gone = false
   let current = new AbortController()
@@ -111,27 +88,18 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
     current.abort()
   })
 
-  function followed() {
-    let accepted = false
-    return {
-      outputDirectory: folder(),
-      onStatus(phase: GenerationStatus, percent: number | null, message: string) {
-        Object.assign(stage, { phase, message, percent: percent ?? stage.percent })
-        attempt.onPhase(phase)
-        onPhase?.(phase)
-        const ended = phase === 'failed' || phase === 'cancelled' || phase === 'expired'
-        if (ended) binding.clear(String(node.data.taskRequestId))
-        else accepted = true
-      },
-      // a closed canvas leaves its jobs running; the user's own stop cancels them
-      shouldCancel: () => !gone,
-      isAccepted: () => accepted,
-    }
-  }
+  const followed = (): FollowedRequest => ({
+    outputDirectory: folder(),
+    onStatus(phase, percent, message) {
+      run.hear({ type: 'told', phase, percent, message })
+      if (hasEnded(phase)) binding.clear(String(boundId()))
+    },
+    // a closed canvas leaves its jobs running; the user's own stop cancels them
+    shouldCancel: () => !gone,
+  })
 
   /** Goes on with the job that the node has already, and gives its id; none where there is none. */
   async function resume() {
-    if (keeper()) return ''
     if (check.value) return check.value
     if (run.generating.value || (!pending.value && (onlyBound || asked || outputs[kind]))) return ''
     try {
@@ -169,6 +137,7 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
       throw onlyBound ? failure(GONE, 410) : unknown
     }
     const work = async () => {
+      run.hear({ type: 'told', phase: 'confirming' })
       if (!requestId) throw failure(GONE, 410)
       await take(requestId).catch(error => (isUnknown(error) ? takeOther(error) : Promise.reject(error)))
     }
@@ -185,7 +154,6 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
     const stop = () => own.abort()
     caller?.addEventListener('abort', stop)
     const work = beginWork({ nodes: [node], unchanged, message: CHANGED, signal })
-    const { isAccepted, ...request } = followed()
     const bound = Promise.withResolvers<string>()
     const outputPath = rounds > 1 ? canvasMediaPath(outputs, kind) : undefined
     let requestId = ''
@@ -197,11 +165,12 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
     }
     async function generate() {
       for (let round = 0; round < rounds; round++) {
-        const results = await send({ ...request, onTask }, work, signal)
+        const results = await send({ ...followed(), onTask }, work, signal)
         await binding.apply(requestId, results)
       }
       applied?.()
     }
+    const isAccepted = () => run.job.value.phase !== 'submitting'
     run.run(generate, isAccepted).catch(error => {
       if (requestId && !isAccepted()) refused?.()
       bound.reject(error)
@@ -219,26 +188,12 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
     task => task && !deleting.value && resumeQuietly(),
   )
 
-  nodeEvent.on('delete', async () => {
-    deleting.value = true
-    try {
-      if (keeper() && pending.value) throw failure(UNFINISHED, 409)
-      cancel()
-      await until(run.generating).toBe(false)
-      if (pending.value) throw failure(UNFINISHED, 409)
-    } finally {
-      deleting.value = false
-    }
-  })
-
   return {
     run,
-    progress,
-    stage,
+    progress: useGenerationProgress({ run, kind, modelId, durationSeconds }),
     pending,
+    /** It isn't known yet whether there is an earlier job. */
     confirming: computed(() => check.value !== undefined),
-    /** Waits until it is known whether there is an earlier job. */
-    checked: () => Promise.allSettled([check.value]),
     deleting,
     order,
     /** For whoever wants a result: what an earlier job makes of the wish; nothing where a new one is needed. */
@@ -252,8 +207,6 @@ export function useNodeJob(context: NodeContext, options: NodeJobOptions) {
       return { status: 'ready' } as const
     },
     cancel,
-    /** Tells the user why a press has failed, unless the node shows it. */
-    tell: (error: unknown, fallback: string) =>
-      gone || run.endedWith(error) || showNodeErrorNotice(error, fallback),
+    tell: run.tell,
   }
 }

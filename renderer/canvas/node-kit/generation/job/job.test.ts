@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import type { GenerationFailure } from '#renderer/generation'
+import { changeJob, noJob, problemOf, stageOf, type Job, type JobNews } from './job.ts'
+
+const told = (phase: Job['phase'], percent?: number): JobNews => ({ type: 'told', phase, percent })
+const failed = (details: object, requestId?: string, accepted = true): JobNews => ({
+  type: 'failed',
+  failure: Object.assign(new Error('坏了'), details) as GenerationFailure,
+  requestId,
+  accepted,
+})
+const abort = { name: 'AbortError' }
+const waits = '原任务尚未确认，请继续取回，不会重新生成。'
+
+test.each<[string, JobNews[], ReturnType<typeof stageOf>, [text: string, billing: string]?]>([
+  ['is sent', [], 'submitting'],
+  ['waits, and then is made', [told('queued'), told('running')], 'running'],
+  ['is being saved', [told('running'), told('saving')], 'saving'],
+  ['has ended at the service, which the node is yet to hear', [told('running'), told('failed')], 'running'],
+  ['is done', [told('running'), { type: 'succeeded' }], 'succeeded'],
+  ['is done, and was seen', [{ type: 'succeeded' }, { type: 'seen' }], 'idle'],
+  ['is refused', [failed({ status: 402 }, undefined, false)], 'failed', ['坏了', '本次未扣积分。']],
+  ['fails', [told('running'), failed({}), told('running')], 'failed', ['坏了', '']],
+  [
+    'is stopped before it was sent',
+    [failed(abort, undefined, false)],
+    'cancelled',
+    ['生成已取消', '本次未扣积分。'],
+  ],
+  ['is cancelled', [failed({ ...abort, generationCancelled: true }, 'id', false)], 'cancelled', ['坏了', '']],
+  ['may have been sent', [failed({ status: 500 }, 'id', false)], 'pending', [waits, '']],
+  ['may still run after a stop', [failed({ ...abort, generationPending: true })], 'pending', ['坏了', '']],
+])('a job that %s', (_case, news, stage, problem) => {
+  const job = news.reduce(changeJob, changeJob({ ...noJob, seen: true }, { type: 'started' }))
+  expect(stageOf(job)).toBe(stage)
+  const { text, billing } = problemOf(job) ?? {}
+  expect([text, billing]).toEqual(problem ?? [undefined, undefined])
+})
+
+test('what the service leaves out stays as it was', () => {
+  const news = [told('running', 40), told('running')]
+  expect(news.reduce(changeJob, noJob)).toMatchObject({ phase: 'running', percent: 40 })
+})

@@ -1,0 +1,90 @@
+import type { GenerationStatus } from '#contracts/generation/generation-records'
+import type { GenerationFailure } from '#renderer/generation'
+import { translateUi, translateUserError, userErrorText } from '#renderer/i18n'
+
+/** "pending": the job may still be there. Whoever generates again only fetches its result. */
+export type GenerationOutcome = 'idle' | 'running' | 'pending' | 'succeeded' | 'failed'
+
+/** A node's generation, from the press of a button to the words about its end. */
+export type Job = {
+  outcome: GenerationOutcome
+  /** How far it came, as the service tells it. It stays "submitting" until there is word that it was taken. */
+  phase: GenerationStatus
+  percent: number | null
+  message: string
+  /** With which it ended. */
+  failure?: GenerationFailure
+  /** It surely runs no more, as the user wished. */
+  cancelled?: boolean
+  /** It surely never reached the service. */
+  free?: boolean
+  /** The user has seen how it ended. */
+  seen?: boolean
+}
+
+export type JobNews =
+  | { type: 'started' }
+  | { type: 'told'; phase: GenerationStatus; percent?: number | null; message?: string }
+  | { type: 'succeeded' }
+  /** `requestId` is that of a job which the node still waits for. */
+  | { type: 'failed'; failure: GenerationFailure; requestId?: string; accepted: boolean }
+  | { type: 'seen' }
+
+export const noJob: Job = { outcome: 'idle', phase: 'submitting', percent: null, message: '' }
+
+export const hasEnded = (phase: GenerationStatus) => ['failed', 'cancelled', 'expired'].includes(phase)
+
+/** What a piece of news makes of a job. */
+export function changeJob(job: Job, news: JobNews): Job {
+  switch (news.type) {
+    case 'started':
+      return { ...noJob, outcome: 'running' }
+    case 'told': {
+      const { phase, percent, message = '' } = news
+      // the failure that follows tells more
+      return hasEnded(phase) ? job : { ...job, phase, percent: percent ?? job.percent, message }
+    }
+    case 'succeeded':
+      return { ...job, outcome: 'succeeded' }
+    case 'failed': {
+      const { failure, requestId, accepted } = news
+      const { name, generationPending, generationCancelled } = failure
+      const isPending = !generationCancelled && Boolean(generationPending || requestId)
+      return {
+        ...job,
+        outcome: isPending ? 'pending' : 'failed',
+        failure,
+        cancelled: name === 'AbortError' && !isPending,
+        // whoever has answered a cancel had the job, and tells the cost
+        free: !accepted && !isPending && !generationCancelled,
+      }
+    }
+    case 'seen':
+      return { ...job, seen: true }
+  }
+}
+
+const waiting = ['submitting', 'confirming', 'queued'] as const
+type Waiting = (typeof waiting)[number]
+export const isWaiting = (phase: string): phase is Waiting => waiting.includes(phase as Waiting)
+
+/** What a node shows of its job. */
+export function stageOf({ outcome, phase, cancelled, seen }: Job) {
+  if (outcome === 'running') return isWaiting(phase) || phase === 'saving' ? phase : 'running'
+  if (seen) return 'idle'
+  return cancelled ? 'cancelled' : outcome
+}
+
+/** What went wrong, and what became of the credits where that is known. */
+export function problemOf({ outcome, failure, cancelled, free }: Job) {
+  if (!failure) return
+  const { generationPending, generationCancelled, errorExplanation } = failure
+  const text =
+    outcome === 'pending' && !generationPending
+      ? translateUi('原任务尚未确认，请继续取回，不会重新生成。')
+      : cancelled && !generationCancelled
+        ? translateUi('生成已取消')
+        : userErrorText(failure) || translateUi('生成失败')
+  const billing = translateUserError(errorExplanation?.billing ?? '')
+  return { text, billing: billing || (free ? translateUi('本次未扣积分。') : '') }
+}
