@@ -48,10 +48,3 @@ async function readJson(address: string, init: RequestInit) {
   const body: unknown = await reply.json().catch(() => undefined)
   return { ok: reply.ok, status: reply.status, body: recordOf(body) }
 }
-
-/** For routes that say `ok` when they have done what was asked. */
-export async function workspaceFetchJson(address: string, request?: JsonRequest) {
-  const body = await requestJson(address, request)
-  if (body.ok !== true) throw failure('供应商响应格式无效，请重试', 502)
-  return body
-}

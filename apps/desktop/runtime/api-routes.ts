@@ -20,11 +20,11 @@ export function apiRoutes<Api extends Record<string, Endpoint>>(api: Api, answer
   return Object.fromEntries(routes) as Record<`${Endpoint['method']} /${string}`, Route>
 }
 
-/** As `apiRoutes`, for what only the page's own code may ask. These answers say `ok` besides. */
+/** As `apiRoutes`, where only the page's own code may change anything. These answers say `ok` besides. */
 export function pageRoutes<Api extends Record<string, Endpoint>>(api: Api, answers: Answers<Api>) {
   const routes = Object.entries(apiRoutes(api, answers)).map(([key, answer]) => {
     const route: Route = async call => {
-      assertWorkspaceRequest(call.request, call.helpers)
+      if (call.request.method !== 'GET') assertWorkspaceRequest(call.request, call.helpers)
       return { ok: true, ...((await answer(call)) as object | undefined) }
     }
     return [key, route]

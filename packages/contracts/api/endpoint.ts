@@ -31,6 +31,10 @@ const endpoint =
       path,
       read: fields && (given => readFields(fields, given) as InputOf<Values<F>>),
     }),
+    /** For a record that the subject itself reads, member by member. */
+    takes: <Input extends object>() => ({
+      gives: <Output>(): Endpoint<Input, Output> => ({ method, path, read: given => given as Input }),
+    }),
   })
 
 const readFields = (fields: Fields, given: JsonRecord) =>

@@ -1,5 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { computed, ref } from 'vue'
+import { textApi } from '#contracts/api/text-models'
 import { OFFICIAL_PROVIDER_ID, type PublicTextProvider } from '#contracts/models/text-models'
 import { translateUi } from '#renderer/i18n'
 import { describeError, showErrorToast } from '#renderer/kit'
@@ -13,7 +14,7 @@ import {
   testProvider,
   textModelOptions,
 } from '#renderer/models'
-import { workspaceFetchJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 
 /** The app's own text models and the user's providers, and what can be done with them in their list. */
 export function useTextProviders() {
@@ -90,8 +91,4 @@ export function useTextProviders() {
   }
 }
 
-const testCloudModel = (model: string) =>
-  workspaceFetchJson('/api/imagine/text', {
-    method: 'POST',
-    body: JSON.stringify({ model, prompt: 'Reply with OK.' }),
-  })
+const testCloudModel = (model: string) => ask(textApi.complete, { model, prompt: 'Reply with OK.' })

@@ -3,6 +3,7 @@ import { promptWithReferences } from '#cloud-client/model-prompts'
 import { assertOwnTextModelRegistry } from '#cloud-client/own-model-check'
 import { describeForReader, descriptionLocale } from '#cloud-client/text-streams/reader-language'
 import { createTextStreams } from '#cloud-client/text-streams/text-streams'
+import { textApi, textProvidersApi } from '#contracts/api/text-models'
 import { failure, statusOf, type StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { customerModelName } from '#contracts/models/model-display'
@@ -15,6 +16,7 @@ import { readModelJson } from '#runtime-core/request-body'
 import { withRequestSignal } from '#runtime-core/request-signal'
 import type { Area } from '#runtime-core/routes'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { pageRoutes } from '#runtime/api-routes'
 import { type Route, type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -88,16 +90,6 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
       })
     }
 
-  const change =
-    (work: (body: JsonRecord, signal: AbortSignal) => Promise<object>): Route =>
-    async call => {
-      const { request, response, helpers } = call
-      assertWorkspaceRequest(request, helpers)
-      const body = (await helpers.readJson(request)) as JsonRecord
-      const signal = incomingRequestSignal(request)
-      return { ok: true, ...(await withRequestSignal(request, response, signal, ended => work(body, ended))) }
-    }
-
   return {
     handle: routeTable({
       'GET /api/ai/models': withCode(call =>
@@ -130,7 +122,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
         ),
       ),
 
-      'POST /api/imagine/text': generation(async (_, body, signal) => {
+      [`POST ${textApi.complete.path}`]: generation(async (_, body, signal) => {
         const choice = { providerId: String(body.providerId), modelId: String(body.model ?? body.modelId) }
         const prompt = String(body.prompt ?? '').trim()
         if (!prompt) throw failure('请先输入内容')
@@ -142,19 +134,22 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
         }
       }),
 
-      'GET /api/imagine/providers': async () => ({ ok: true, providers: await textProviders.list() }),
-      'POST /api/imagine/providers': change(async body =>
-        body.operation === 'remove'
-          ? textProviders.remove(body.id)
-          : { provider: await textProviders.save(body) },
-      ),
-      'POST /api/imagine/providers/models': change(async (body, signal) => ({
-        models: await textModels.listModels(await textProviders.connection(body), signal),
-      })),
-      'POST /api/imagine/providers/test': change(async (body, signal) => {
-        const connection = await textProviders.connection(body)
-        const { text } = await textModels.test(connection, String(body.modelId), signal)
-        return { text }
+      ...pageRoutes(textProvidersApi, {
+        list: async () => ({ providers: await textProviders.list() }),
+        change: async given =>
+          given.operation === 'remove'
+            ? textProviders.remove(given.id)
+            : { provider: await textProviders.save(given) },
+        models: (given, call) =>
+          whileAsked(call, async signal => ({
+            models: await textModels.listModels(await textProviders.connection(given), signal),
+          })),
+        test: (given, call) =>
+          whileAsked(call, async signal => {
+            const connection = await textProviders.connection(given)
+            const { text } = await textModels.test(connection, String(given.modelId), signal)
+            return { text }
+          }),
       }),
     }),
 
@@ -165,6 +160,11 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
     },
   }
 }
+
+const whileAsked = <Result>(
+  { request, response }: RouteCall,
+  work: (signal: AbortSignal) => Promise<Result>,
+) => withRequestSignal(request, response, incomingRequestSignal(request), work)
 
 /** These routes answer a failure as they answer everything: with a code and a message. */
 const withCode =
