@@ -35,7 +35,11 @@ async function disconnect() {
 const button = (name: string) => control(page, name)
 const addGeneration = () => control(page, 'Image', 'menuitem').click()
 const caret = () => page.waitForSelector('.promptInput [contenteditable=true]:focus')
-const press = () => page.locator('.composer-card .send:enabled').click()
+/** Once the price shows: before that, a press only asks for it. */
+async function press() {
+  await page.waitForSelector('.price:not([data-billing-source=unavailable])')
+  await page.locator('.composer-card .send:enabled').click()
+}
 const price = () => page.$eval('.price > :last-child', shown => shown.textContent)
 const prompt = () =>
   page.$eval('.promptInput [contenteditable=true]', shown => (shown as HTMLElement).innerText.trim())

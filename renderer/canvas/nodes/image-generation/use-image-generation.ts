@@ -12,7 +12,7 @@ import { useNodeJob } from '#renderer/canvas/node-kit/generation/job/use-node-jo
 import { useGeneratingNode } from '#renderer/canvas/node-kit/generation/use-generating-node'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { Marks } from '#renderer/canvas/tools/image-tools/marks/marks'
-import { buildEdit } from '#renderer/canvas/tools/image-tools/marks/paint-marks'
+import { regionRequest } from '#renderer/canvas/tools/image-tools/marks/region-request'
 import type { RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
 import { usePictureTools, type PictureTools } from '#renderer/canvas/tools/image-tools/use-picture-tools'
 import { useGenerationClient } from '#renderer/generation'
@@ -33,7 +33,10 @@ export function useImageGeneration(context: NodeContext) {
   const client = useGenerationClient()
   /** What the user has drawn, while a region of the picture is to be redrawn. */
   const region = shallowRef<Marks>()
-  const settings = useImageSettings(node, data, references, client, () => region.value && image.value)
+  const settings = useImageSettings(node, data, references, client, () => {
+    const media = region.value && image.value
+    return media && { media, size: region.value!.size }
+  })
   const job = useNodeJob(context, {
     kind: 'image',
     client,
@@ -60,19 +63,15 @@ export function useImageGeneration(context: NodeContext) {
     await settings.loadFresh()
     await settings.choose(model)
     if (!settings.model.value?.regionEdit) throw failure('图片编辑器尚未就绪，请确认原图已加载', 409)
-    Object.assign(data(), {
-      size,
-      ratio,
-      inpaintPrompt: prompt,
-      inpaintPromptModel: promptModelFromText(prompt),
-    })
+    settings.prepareRedraw({ size, ratio })
+    Object.assign(data(), { inpaintPrompt: prompt, inpaintPromptModel: promptModelFromText(prompt) })
   }
 
   async function buildOrder() {
     const order = imageOrder(settings.wish.value!)
-    return region.value
-      ? { ...order, edit: await buildEdit(region.value, settings.model.value!.regionEdit) }
-      : order
+    if (!region.value) return order
+    const { regionEdit } = settings.model.value!
+    return { ...order, ...(await regionRequest(image.value!, region.value, regionEdit, order.size!)) }
   }
   const quotes = useHeldQuote({
     key: settings.priceKey,
@@ -99,7 +98,10 @@ export function useImageGeneration(context: NodeContext) {
       signal,
     }).step(buildOrder())
     assertFree()
-    const extraNodeIds = Array.from({ length: resultSlots(data()) - 1 }, () => crypto.randomUUID() as string)
+    const extraNodeIds = Array.from(
+      { length: resultSlots(settings.current.value) - 1 },
+      () => crypto.randomUUID() as string,
+    )
     const ownPicture = { index: 1, name: node.data.label ?? '', kind: 'IMAGE' as const }
     const referenceHistory = region.value ? [ownPicture] : references.history()
     await job.order({
@@ -115,6 +117,14 @@ export function useImageGeneration(context: NodeContext) {
       },
     })
     return { status: 'generating' }
+  }
+
+  /** While no price shows, a press only asks for one. */
+  async function press() {
+    if (job.pending.value || quotes.held.value) return generate()
+    assertFree()
+    checkOrder()
+    await quotes.price(beginWork().signal)
   }
 
   const showsStage = () => ['image:lighting', 'image:angle'].includes(picture.tool.value?.id ?? '')
@@ -159,7 +169,7 @@ export function useImageGeneration(context: NodeContext) {
     if (reason === 'reload' && (picture.busy.value || showsStage()))
       throw failure('图片处理中，请完成后再刷新节点', 409)
   })
-  nodeEvent.on('delete', () => {
+  nodeEvent.on('leave', () => {
     if (uploading.value || showsStage()) throw failure('图片处理中，请稍后删除节点', 409)
   })
 
@@ -182,6 +192,6 @@ export function useImageGeneration(context: NodeContext) {
     replace: () => generating.replace(() => picture.busy.value),
     generate,
     /** For the user, who is told when it fails. */
-    send: () => generate().catch(error => job.tell(error, '图片生成失败')),
+    send: () => press().catch(error => job.tell(error, '图片生成失败')),
   }
 }
