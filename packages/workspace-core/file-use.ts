@@ -52,9 +52,8 @@ export class FileUse {
     const key = JSON.stringify(owner)
     const known = this.#known.get(key) ?? new Map<string, KnownUse>()
     this.#known.set(key, known)
-    const isFile = rows.some(row => row.path === path)
-    // a canvas is no material of others, so one that is damaged is no reason to refuse another its new name
-    const isRenamedCanvas = fate.kind === 'rename' && isFile && (await this.#reader.isCanvasFile(scope, path))
+    // a canvas is no material of others, so one that is damaged is no reason to keep another in its place
+    const isCanvas = fate.kind !== 'overwrite' && mayBeCanvas(path) && rows.some(row => row.path === path)
     const present = new Set(rows.map(row => row.path))
     for (const gone of [...known.keys()].filter(entry => !present.has(entry))) known.delete(gone)
 
@@ -68,7 +67,7 @@ export class FileUse {
         let entry = known.get(row.path)
         if (entry?.revision !== row.revision) {
           const references = await reader.references(scope, row.path, owner).catch(() => undefined)
-          if (!references && isRenamedCanvas) continue
+          if (!references && isCanvas) continue
           if (!references) throw reader.unreadable(row.path)
           known.set(row.path, (entry = { revision: row.revision, references }))
         }

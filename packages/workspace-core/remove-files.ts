@@ -29,7 +29,7 @@ export async function removeFiles(
     const tree = await sourceTree(store, scope, mutation)
     await store.use.assertUnused(scope, path, { kind: 'remove' })
     if (!recursive && tree.some(row => row.path !== path)) throw failure('目录内仍有文件，未删除', 409)
-    if (!cleanup) return tree
+    if (!cleanup?.directories.length) return tree
     const rows = await store.index.rows(scope)
     const active = (await store.hooks.canvasCleanupReferences?.(scope.project)) ?? []
     // Reading every canvas and document takes long; while nothing changes, what was found stays true.

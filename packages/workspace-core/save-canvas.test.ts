@@ -1,3 +1,4 @@
+import { rmSync, truncateSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { refusal, useProject } from './testing/project.ts'
 
@@ -73,4 +74,19 @@ test('saving what is stored writes nothing; what is no canvas is refused', async
   await expect(save(start)).rejects.toMatchObject(refusal(409, '画布文件格式无效'))
   await project.files.removeTree('board.json')
   await expect(save(start)).rejects.toMatchObject(refusal(409, '删除或改名'))
+})
+
+test('a canvas that was damaged on the disk is made whole by the page that has it open', async () => {
+  for (const damage of [
+    rmSync,
+    (file: string) => truncateSync(file, 30),
+    (file: string) => truncateSync(file),
+  ]) {
+    const { save } = await openTwice()
+    damage((await project.files.locate('board.json')).diskPath!)
+    await expect(save(start, 'of another writer')).rejects.toMatchObject(refusal(409))
+    const changed = canvas(node('a', { label: 'kept' }))
+    expect(await save(changed)).toMatchObject({ merged: false })
+    expect(await stored()).toMatchObject(changed)
+  }
 })

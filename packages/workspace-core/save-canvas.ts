@@ -1,4 +1,4 @@
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { persistentCanvas, validCanvas } from '#creative-core/canvas-document'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
@@ -20,12 +20,16 @@ export async function saveCanvas(
   const currentRevision = async () => (await store.index.row(scope, path))?.revision
 
   async function save() {
-    if (!(await currentRevision())) throw failure('画布已在其他页面删除或改名，本页改动尚未保存', 409)
-    const { revision, bytes } = await store.reader.read(scope, path)
+    const row = await store.index.row(scope, path)
+    if (!row) throw failure('画布已在其他页面删除或改名，本页改动尚未保存', 409)
+    const { revision, bytes } = await store.reader.read(scope, path).catch(error => {
+      if (statusOf(error) !== 404) throw error
+      return { revision: row.revision, bytes: Buffer.alloc(0) } // lost from the disk
+    })
     const storedText = bytes.toString('utf8')
-    const stored = readStored(storedText)
     const merged = mutation.revision !== revision
-    const canvas = merged ? merge(page.base, page.canvas, stored) : page.canvas
+    // who has seen the last state needs nothing of the file, and makes one whole that was damaged on the disk
+    const canvas = merged ? merge(page.base, page.canvas, readStored(storedText)) : page.canvas
     const text = JSON.stringify(canvas)
     if (text === storedText) return { revision, canvas, merged }
     const file = fileOfBytes(path, 'application/json', revision, Buffer.from(text))

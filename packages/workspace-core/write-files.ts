@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { FileRow } from './file-index.ts'
 import type { FileScope } from './file-scope.ts'
@@ -114,7 +115,8 @@ async function assertWriteTarget(
   if (folder) return
   if ((await store.index.tree(scope, path)).some(other => other.path !== path))
     throw failure('目标路径下已有文件，不能替换成普通文件', 409)
-  if (row && !(await store.reader.isCanvasFile(scope, path)))
+  // a canvas whose content is gone is known by its place
+  if (row && !(await store.reader.isCanvasFile(scope, path).catch(() => mayBeCanvas(path))))
     await store.use.assertUnused(scope, path, { kind: 'overwrite', mime: row.mime })
 }
 

@@ -44,6 +44,11 @@ async function stored(path: string) {
   return nodes.map(({ data }) => data!.label)
 }
 
+async function revisionOf(path: string) {
+  const { entries } = await ask<{ entries: { path: string; revision: string }[] }>('GET', 'files')
+  return entries.find(entry => entry.path === path)!.revision
+}
+
 /** What becomes of the page's next saves. */
 const saves = (how: 'slow' | 'failing' | 'fine') =>
   page.evaluate(how => {
@@ -77,6 +82,24 @@ test('a server that fails for a while is told, and then has everything', async (
   await saves('fine')
   await expect.poll(() => stored('two.json')).toEqual(['kept meanwhile'])
   await expect.poll(() => notices(page)).toEqual([])
+})
+
+test('a canvas whose file others have ruined goes on in a copy, and the file can be deleted', async () => {
+  await show('ruined.json', { nodes: [text('r', 0, 0)] })
+  await ask('PUT', `files?path=ruined.json&revision=${await revisionOf('ruined.json')}`, {
+    quorvexCanvas: true,
+  })
+  await type(page, 'r', 'written on')
+  await control(page, '刷新画布').click()
+  const title = '.canvas:not([inert]) .node-title'
+  await page.locator('.el-message ::-p-text(已损坏)').wait()
+  await expect.poll(() => page.$eval(title, ({ textContent }) => textContent.trim())).toBe('written on')
+  await page.evaluate(() => window.quorDesktop!.flushSave())
+
+  await page.locator('::-p-aria([role="tab"][name="ruined"])').click({ button: 'right' })
+  await control(page, '删除画布', 'menuitem').click()
+  await control(page, '删除', 'button', '[role=alertdialog]').click()
+  await expect.poll(() => page.$('::-p-aria([role="tab"][name="ruined"])')).toBeNull()
 })
 
 test('the canvas is left only when it is saved, however slowly', async () => {

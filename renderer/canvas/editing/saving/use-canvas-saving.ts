@@ -7,7 +7,7 @@ import { mergeCanvasState } from '#creative-core/canvas-merge'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { sameRecords, storedEdge, storedNode, toRecord } from '#renderer/canvas/core/graph/stored-records'
-import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { nodeEventsOf, type SaveReason } from '#renderer/canvas/core/node/node-events'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
 import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/files'
@@ -192,29 +192,32 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
       }
     })
 
-  /** Keeps the edits that were made here in a canvas of their own, and shows what others have stored in this one. */
+  /**
+   * Keeps the edits that were made here in a canvas of their own, and shows what others have stored in this one. Where
+   * that can't be read, work goes on in the user's own canvas, whose path is the answer.
+   */
   async function keepEditsAndReload() {
-    if (refreshing.value || cancelled || !base) return
+    if (refreshing.value || cancelled || !base) return undefined
     refreshing.value = paused.value = true
     clearTimeout(timer)
     try {
-      await inTurn(async () => {
+      return await inTurn(async () => {
         const asked = path()
         const from = base!
         const kept = records.read()
         const copy = await copyWholeCanvas(graph, signal())
         if (!sameCanvas(asked, from)) throw failure('工作目录或画布已切换，请重新操作', 409)
         if (!sameLook(kept, records.read())) throw failure('画布已变化，请重新复制', 409)
-        await writeConflictCopy(files(), asked, { ...from.document, ...copy })
+        const own = await writeConflictCopy(files(), asked, { ...from.document, ...copy })
         const found = await files()
           .readSnapshot(asked, undefined, signal())
-          .catch(cause => {
-            throw failure('当前改动已保留，原画布暂时无法读取，请从画布列表打开保留的版本', 409, { cause })
-          })
+          .catch(() => undefined)
         if (!sameLook(kept, records.read()))
           throw failure('当前改动已保留，但又有新的编辑，请再次刷新画布', 409)
-        take(found!)
-        await showStored(found!.canvas)
+        if (!found) return own
+        take(found)
+        await showStored(found.canvas)
+        return undefined
       })
     } finally {
       refreshing.value = false
@@ -231,11 +234,11 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   }
 
   /** Nodes put away what they hold; one that is busy refuses, and with it the save. */
-  async function askNodes(mayWait: MayWait) {
+  async function askNodes(mayWait: MayWait, reason?: SaveReason) {
     for (const node of [...graph.nodes.value]) {
       if (mayWait(node)) continue
       try {
-        await nodeEventsOf(graph, node.id).emit('save')
+        await nodeEventsOf(graph, node.id).emit('save', reason)
       } catch (cause) {
         const reason = userErrorText(cause)
         throw failure(msg`节点“${nodeDisplayLabel(node)}”还不能保存：${reason}`, 409, { cause })
@@ -245,12 +248,16 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   }
 
   /** Brings the file up to date, then runs `whilePaused` before anything else is saved. */
-  function flushSave(whilePaused?: () => unknown, mayWait: MayWait = () => false): Promise<void> {
+  function flushSave(
+    whilePaused?: () => unknown,
+    mayWait: MayWait = () => false,
+    reason?: SaveReason,
+  ): Promise<void> {
     return flushInTurn(async () => {
       assertSaving()
       paused.value = whilePaused !== undefined
       try {
-        await askNodes(mayWait)
+        await askNodes(mayWait, reason)
         for (let pass = 1; ; pass++) {
           assertSaving()
           await saveNow()

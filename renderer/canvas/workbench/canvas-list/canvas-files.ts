@@ -33,8 +33,11 @@ const canvasEntry = (path: string): CanvasListEntry => ({
   name: lastSegment(path).slice(0, -'.json'.length),
 })
 
-export const isCanvasFile = async (files: WorkspaceFileClient, path: string) =>
-  (await readFileHeader(files, path))?.isCanvas ?? false
+/** Also one whose content the disk has lost, so that the user hears of it and can delete it. */
+export async function isCanvasFile(files: WorkspaceFileClient, path: string) {
+  const header = await readFileHeader(files, path)
+  return !header || header.isCanvas || header.isEmpty
+}
 
 type NewCanvas = {
   folder?: string

@@ -1,8 +1,9 @@
+import { statusOf } from '#contracts/errors'
 import { mayBeCanvas, nodeFolder } from '#contracts/workspace/project-layout'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import { canvasCleanupDocument, unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
-import type { CanvasRemoval, WorkspaceFileClient } from '#renderer/files'
+import type { CanvasRemoval, WorkspaceFileClient, WorkspaceFileEntry } from '#renderer/files'
 
 /**
  * What goes to the trash with a canvas, or a folder of canvases: the folders of their nodes that no other canvas or
@@ -14,6 +15,21 @@ export async function planCanvasRemoval(
   open: readonly CleanupCanvas[],
 ): Promise<CanvasRemoval> {
   const { entries, filesRevision } = await files.list()
+  const revision = entries.find(entry => entry.path === path)?.revision ?? null
+  const directories = await findOwnFolders(files, path, entries, open).catch((error: unknown) => {
+    // of a damaged canvas or document nobody knows what it uses: then all folders stay, and the canvas can go
+    if (![404, 409].includes(statusOf(error)!)) throw error
+    return []
+  })
+  return { directories: [...directories], filesRevision, revision }
+}
+
+async function findOwnFolders(
+  files: WorkspaceFileClient,
+  path: string,
+  entries: readonly WorkspaceFileEntry[],
+  open: readonly CleanupCanvas[],
+) {
   const stored = await Promise.all(
     entries
       .filter(entry => entry.type === 'file' && mayBeCanvas(entry.path))
@@ -26,7 +42,7 @@ export async function planCanvasRemoval(
   const folders = new Set(entries.map(entry => entry.path.split('/', 2).join('/')))
   const own = stored.flat().flatMap(canvas => (isWithin(canvas.path, path) ? canvas.nodes : []))
   const texts = new Map<string, Promise<string>>()
-  const directories = await unusedNodeFolders({
+  return unusedNodeFolders({
     directories: [...new Set(own.map(({ id }) => nodeFolder(id)))].filter(folder => folders.has(folder)),
     removedFiles: new Set(entries.map(entry => entry.path).filter(file => isWithin(file, path))),
     canvases,
@@ -38,6 +54,4 @@ export async function planCanvasRemoval(
       return text
     },
   })
-  const revision = entries.find(entry => entry.path === path)?.revision ?? null
-  return { directories: [...directories], filesRevision, revision }
 }

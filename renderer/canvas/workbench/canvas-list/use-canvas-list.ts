@@ -1,3 +1,4 @@
+import { ElMessage } from 'element-plus'
 import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
@@ -74,8 +75,8 @@ export function useCanvasList(
     try {
       await show(canvas!)
     } catch (error) {
-      if (!others.length) throw error
-      await showFirst(others)
+      if (others.length) await showFirst(others)
+      else await addCanvas({}).catch(() => Promise.reject(error)) // a damaged one must not keep the project shut
       showErrorToast(error, '切换画布失败')
     }
   }
@@ -89,6 +90,18 @@ export function useCanvasList(
     }
   }
   watch(shown, id => id && remember(lastShown, id))
+
+  /** A canvas whose file can't be read any more goes on in a copy. The file stays, for the user to delete. */
+  async function replace(id: string, copy: string) {
+    try {
+      await open.show(copy)
+      open.close(id)
+      await refresh()
+      ElMessage.warning(translateUi('原画布的文件已损坏，你的内容都在这个新画布中'))
+    } catch (error) {
+      showErrorToast(error, '切换画布失败')
+    }
+  }
 
   /** One change at a time. */
   async function alone<Result>(work: () => Promise<Result>) {
@@ -222,6 +235,7 @@ export function useCanvasList(
         revision => ({ ...canvas, revision }),
         error => void showErrorToast(error, '读取画布版本失败'),
       ),
+    replace,
     show: ({ id }: CanvasListEntry) => change(() => switchCanvas(id), '切换画布失败'),
     create: () =>
       change(() => addCanvas({ folder: folder.value === '*' ? '' : folder.value }), '新增画布失败'),
