@@ -123,14 +123,16 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
   }
 
   /** What the job has become, as far as the main process can tell within 15 seconds. */
-  async function cancel(run: JobRun) {
+  async function cancel(run: JobRun): Promise<GenerationJob | undefined> {
     const limit = AbortSignal.timeout(15_000)
     const address = jobAddress(kinds.image.job, run, '/cancel')
     for (let attempt = 0; attempt < 6; attempt++) {
       if (attempt) await pause(150)
       try {
         const job = await ask(address, { method: 'POST', signal: limit })
-        return job.requestId === run.requestId && isSent(job) ? job : undefined
+        if (job.requestId !== run.requestId) return undefined
+        // nobody knows whether the service has it: if so, the main process sees to it that it's cancelled there
+        return isInDoubt(job) ? { status: 'cancelled' } : job
       } catch (error) {
         const { status, scopeChanged } = error as GenerationFailure
         if (scopeChanged) throw error
@@ -144,8 +146,7 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
   return { order, resume }
 }
 
-/** A job that is still being sent can't tell whether it was cancelled. */
-const isSent = ({ status }: GenerationJob) => status && status !== 'submitting' && status !== 'confirming'
+const isInDoubt = ({ status }: GenerationJob) => status === 'submitting' || status === 'confirming'
 
 const hasEnded = (job: GenerationJob) =>
   !isUncertain(job) && (job.status === 'cancelled' || job.status === 'failed' || job.status === 'expired')

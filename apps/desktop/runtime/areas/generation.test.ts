@@ -373,6 +373,28 @@ test('an order whose reply was lost is found, not made again', async () => {
   expect(await balance()).toBe(before - points!)
 })
 
+test('whoever cancels an order of which there is no word is free at once, and it is cancelled wherever it is', async () => {
+  const before = await balance()
+  const folder = { outputDirectory: 'assets/shore' }
+  const arrived = order({ prompt: '!lost\n!wait 20\n岸', ...folder })
+  const silence = Promise.withResolvers<void>()
+  questionGate = silence.promise
+  await submit(arrived)
+  expect((await ask(arrived.requestId, '/cancel')).body).toMatchObject({ ok: true, status: 'confirming' })
+  const ofNode = '/api/imagine/generation/node?outputDirectory=assets%2Fshore'
+  expect((await runtime.ask('GET', ofNode)).body.task).toBeNull()
+  silence.resolve()
+  expect(await until(arrived.requestId, 'cancelled')).toMatchObject({ chargedPoints: 0 })
+
+  await cloud.control('next', { text: '!busy' })
+  const never = order({ prompt: '湖', ...folder })
+  await submit(never)
+  expect((await ask(never.requestId, '/cancel')).body.status).toBe('confirming')
+  passTime(11 * 60_000)
+  await until(never.requestId, 'cancelled')
+  expect(await balance()).toBe(before)
+})
+
 test('a download that breaks off is tried again later, and nothing is made anew', async () => {
   const request = order({ prompt: '!cut\n桥' })
   await submit(request)

@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import type { GenerationJob } from '#contracts/generation/generation-records'
 import { validRequestId } from '#contracts/generation/generation-rules'
 import type { JsonRecord } from '#contracts/json'
+import { pause } from '#contracts/pause'
 import { mapAsync } from '#contracts/sequential'
 import type { CloudRequest } from '#cloud-client/cloud-gateway'
 import { createAccountLifetime } from './account-work.ts'
@@ -37,7 +38,7 @@ import {
 } from './task-changes.ts'
 import { readTaskHistory, type TaskHistoryQuery } from './task-history.ts'
 import type { GenerationTaskRecord, TaskKind, TaskReference } from './task-record.ts'
-import { isFinal, isLost, isSettled } from './task-record.ts'
+import { isFinal, isInDoubt, isLost, isSettled } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 import { NEWEST_FIRST, TaskTable } from './task-table.ts'
 import { presentTask } from './task-view.ts'
@@ -45,6 +46,8 @@ import { presentTask } from './task-view.ts'
 export type LocalTasks = ReturnType<typeof createLocalTasks>
 
 const RESUME_MS = 2000
+/** So long a cancel waits for word of an order that may never have arrived. */
+const DOUBT_MS = 2000
 
 const cloudPaths = {
   image: {
@@ -222,6 +225,13 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       return ask(task, path, { method: 'POST', body: {}, changed })
     })
 
+  /** What has become of an order in doubt. Whoever cancelled it is free: each poll cancels it until the cloud has answered. */
+  async function cancelInDoubt(task: GenerationTaskRecord) {
+    const sent = Promise.resolve(submissions.get(task.request_id)).then(() => sendCancellation(task))
+    await Promise.race([sent.catch(() => {}), pause(DOUBT_MS)])
+    return tasks.get(task)
+  }
+
   /** Takes an unfinished task one step further. */
   async function poll(task: GenerationTaskRecord) {
     const { request_id: id, status, result, kind } = task
@@ -277,8 +287,8 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     async cancel(reference: TaskReference) {
       await ownTask(reference)
       const task = await tasks.change(reference, requestCancellation)
-      const ended = isFinal(task.status) || task.status === 'saving'
-      return tell(ended ? task : await sendCancellation(task))
+      if (isFinal(task.status) || task.status === 'saving') return tell(task)
+      return tell(await (isInDoubt(task) ? cancelInDoubt(task) : sendCancellation(task)))
     },
 
     /** The project file of a finished video. */
@@ -299,7 +309,8 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
         `project_id = ? AND account = ? AND kind = ? AND directory = ? ${NEWEST_FIRST} LIMIT 1`,
         ...[project, account, kind, directory],
       )
-      const fruitless = !newest || (isSettled(newest) && newest.status !== 'succeeded')
+      const isGivenUp = newest && isInDoubt(newest) && newest.result.cancellationRequested
+      const fruitless = !newest || isGivenUp || (isSettled(newest) && newest.status !== 'succeeded')
       return fruitless ? null : view(newest)
     },
 
@@ -310,7 +321,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     },
 
     /** An address under which the cloud's models find a project file. */
-    referenceUrl: (project: string, path: string) => references.stage(project, { path }),
+    referenceUrl: (project: string, path: string) => references.stage(project, path),
 
     async history(project: string, query: TaskHistoryQuery = {}) {
       await store.project(project)

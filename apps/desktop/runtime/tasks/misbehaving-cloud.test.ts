@@ -13,8 +13,12 @@ import { misbehaving } from './testing/misbehaving-cloud.ts'
 const ORDERS = Number(process.env.QUOR_CLOUD_ORDERS ?? 12)
 const SEED = Number(process.env.QUOR_CLOUD_SEED ?? 7)
 
+const picture = { model: 'gpt-image-2', size: '256x256', count: 1 }
+const clip = { model: 'seedance-2.0', mode: 'text', duration: 5, resolution: '480p', ratio: '16:9' }
+const resultOf = ({ video, images }: GenerationJob) => (video ?? images![0]!) as { url: string }
+
 test(
-  'whatever the cloud does wrong, each order is paid once or not at all, every paid picture arrives, and nothing untrue is said of the cost',
+  'whatever the cloud does wrong, each order is paid once or not at all, every paid result arrives, and nothing untrue is said of the cost',
   { timeout: 60_000 + ORDERS * 3000 },
   async () => {
     vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
@@ -36,6 +40,10 @@ test(
     const email = `${randomUUID()}@example.com`
     await service.control('credits', { email, text: '10000' })
     await runtime.ask('POST', '/api/imagine/email/verify-code', { email, code: '123456' })
+
+    const user = await signIn(service, email)
+    const balance = async () => (await user.ask('GET', '/api/imagine/session')).session.user.points as number
+    const before = await balance()
 
     // every look at the clock is twenty seconds later than the one before
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
@@ -67,13 +75,16 @@ test(
         async: true,
         outputDirectory: `assets/${requestId}`,
       }
-      const order = { model: 'gpt-image-2', prompt: `${number}`, size: '256x256', count: 1, ...names }
+      const [path, settings] = number % 4 === 3 ? ['video', clip] : ['generate', picture]
+      const order = { prompt: `${number}`, ...settings, ...names }
       ids.push(requestId)
-      const placed = runtime.ask('POST', '/api/imagine/generate', order).then(
+      const placed = runtime.ask('POST', `/api/imagine/${path}`, order).then(
         ({ status }) => void (status >= 400 && free.add(requestId)),
         () => {}, // the app has ended meanwhile
       )
       await Promise.all([Promise.race([placed, pause(300)]), pause(150)])
+      if (number % 5 === 2)
+        runtime.ask('POST', `/api/imagine/generation/${requestId}/cancel`, {}).catch(() => {})
       await Promise.all(ids.filter(isOpen).slice(0, 20).map(look))
       if (number % 8 === 5) {
         await runtime.stop()
@@ -91,8 +102,8 @@ test(
       )
       .toEqual([])
 
-    const user = await signIn(service, email)
     const told: Record<string, number> = {}
+    let paid = 0
     for (const id of ids) {
       const job = await user.ask('GET', `/api/imagine/generation/${id}`)
       const shown = last.get(id)!
@@ -100,14 +111,16 @@ test(
       told[`${shown.status} / ${job.status ?? 'never taken'}`]! += 1
       if (job.httpStatus === 404) continue
       expect([id, free.has(id)]).toEqual([id, false])
-      expect([id, shown.status, shown.error]).toEqual([id, 'succeeded', undefined])
-      const made = await (await user.send('GET', job.images[0].url)).bytes()
-      const kept = await (await runtime.request(shown.images![0]!.url!)).bytes()
+      const { status, chargedPoints, error } = shown
+      expect([id, status, chargedPoints, error]).toEqual([id, job.status, job.chargedPoints, undefined])
+      paid += chargedPoints!
+      if (status === 'cancelled') continue
+      expect(status).toBe('succeeded')
+      const made = await (await user.send('GET', resultOf(job).url)).bytes()
+      const kept = await (await runtime.request(resultOf(shown).url)).bytes()
       expect([id, hash('sha256', kept)]).toEqual([id, hash('sha256', made)])
     }
-    const { items } = await user.ask('GET', '/api/imagine/ledger')
-    const paid = items.filter(({ reason }: { reason: string }) => reason === '图片生成').length
-    expect(paid).toBe(Math.min(200, told['succeeded / succeeded'] ?? 0))
+    expect(await balance()).toBeCloseTo(before - paid)
     if (process.env.QUOR_CLOUD_ORDERS) console.log(told)
   },
 )

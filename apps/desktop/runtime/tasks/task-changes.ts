@@ -12,7 +12,7 @@ import { normalizeReferenceHistory } from '#contracts/generation/reference-histo
 import { GENERATION_STATES } from '#contracts/generation/generation-rules'
 import { taskRequestFingerprint } from './task-fingerprint.ts'
 import type { GenerationTaskRecord, TaskFile, TaskResult } from './task-record.ts'
-import { isFinal, isLost, isSettled } from './task-record.ts'
+import { isFinal, isInDoubt, isLost, isSettled } from './task-record.ts'
 
 /** A task and what has happened give its next state; undefined leaves it as it is. */
 type Change = TaskResult | undefined
@@ -101,7 +101,7 @@ export function failSubmission(task: GenerationTaskRecord, error: CloudFailure):
 
 /** The cloud hasn't taken the order, and won't. */
 export function refuse({ status, result }: GenerationTaskRecord, error: CloudFailure): Change {
-  if (status !== 'submitting' && status !== 'confirming') return
+  if (!isInDoubt({ status })) return
   const { message, errorExplanation } = notOrdered(error) as CloudFailure
   return {
     ...result,
@@ -218,7 +218,6 @@ export const waitsForLost = ({ result: { missing } }: GenerationTaskRecord, now:
 export function settleMissing(task: GenerationTaskRecord, now: number): Change {
   const { status, result } = task
   if (!isLongMissing(task, now) || status === 'saving' || isSettled(task)) return
-  const isConfirmed = status !== 'submitting' && status !== 'confirming'
   const certain: TaskResult = {
     ...result,
     missing: undefined,
@@ -228,7 +227,7 @@ export function settleMissing(task: GenerationTaskRecord, now: number): Change {
     reservedPoints: undefined,
   }
   if (result.cancellationRequested) return { ...certain, ok: true, status: 'cancelled', error: '' }
-  if (!isConfirmed)
+  if (isInDoubt(task))
     return { ...certain, ok: false, status: 'failed', error: '没有找到这条生成任务，本次未扣费，请重新发起' }
   return {
     ...certain,

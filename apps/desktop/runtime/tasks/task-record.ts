@@ -57,6 +57,8 @@ export type TaskFile = {
   revision: string
   size: number
   sha256: string
+  /** The cloud's own bytes, where the file was made with them. */
+  answer?: { size: number; sha256: string }
 }
 
 const final: readonly unknown[] = ['succeeded', 'failed', 'cancelled', 'expired']
@@ -66,6 +68,10 @@ export const isFinal = (status: unknown) => final.includes(status)
 /** The cloud took the job and then lost sight of it. Its node is free again, but a result would still be saved. */
 export const isLost = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>
   status === 'failed' && result.missing !== undefined
+
+/** Nobody knows yet whether the cloud has the job. */
+export const isInDoubt = ({ status }: Pick<GenerationTaskRecord, 'status'>) =>
+  status === 'submitting' || status === 'confirming'
 
 /** Nothing will happen to the task any more. One that failed in doubt may still turn out to run. */
 export const isSettled = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>

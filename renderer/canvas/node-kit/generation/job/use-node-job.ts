@@ -24,10 +24,7 @@ export type NodeJobOptions = {
   modelId: () => string
   /** Of the video that was ordered. */
   durationSeconds?: () => number | undefined
-  /**
-   * The node seldom generates: only one that is bound looks for a job, and first for that one. Others ask for the job
-   * of their folder whenever they are empty.
-   */
+  /** The node seldom generates: it looks for a job only when it is bound to one. Others do whenever they are empty. */
   onlyBound?: boolean
   /** The results are on the canvas. */
   applied?: () => void
@@ -111,11 +108,9 @@ export function useNodeJob(
 
   async function findEarlier() {
     const work = beginWork({ nodes: [node], unchanged: () => [boundId(), outputs[kind]], message: CHANGED })
-    const found = onlyBound && boundId() ? '' : await work.step(doors.find(folder(), work.signal))
+    const requestId = boundId() ?? (await work.step(doors.find(folder(), work.signal)))
     asked = true
-    const requestId = found || boundId() || ''
-    if (requestId) binding.recover(requestId)
-    if (requestId || (onlyBound && pending.value)) void fetchResults(requestId)
+    if (requestId) void fetchResults(requestId)
     else if (pending.value) throw failure(NOT_FOUND, 404)
     return requestId
   }
@@ -124,22 +119,22 @@ export function useNodeJob(
 
   async function fetchResults(requestId: string) {
     const { signal } = (current = new AbortController())
+    binding.recover(requestId)
     async function take(id: string) {
       await binding.apply(id, await doors.resume(id, followed(), signal))
       applied?.()
     }
-    /** The main process doesn't know the job: the node's folder may have another. */
+    /** The main process notes every job before it goes out: this one never did. The folder may have another. */
     async function takeOther(unknown: unknown) {
-      const other = onlyBound ? await doors.find(folder(), signal) : ''
+      const other = await doors.find(folder(), signal)
       if (other === requestId || boundId() !== requestId) throw unknown
       if (other) return binding.bind(other, { adopted: true }).then(() => take(other))
       binding.clear(requestId)
       throw onlyBound ? failure(GONE, 410) : unknown
     }
-    const work = async () => {
+    const work = () => {
       run.hear({ type: 'told', phase: 'confirming' })
-      if (!requestId) throw failure(GONE, 410)
-      await take(requestId).catch(error => (isUnknown(error) ? takeOther(error) : Promise.reject(error)))
+      return take(requestId).catch(error => (isUnknown(error) ? takeOther(error) : Promise.reject(error)))
     }
     // the node shows what went wrong; of a job that was never ordered there's nothing to tell
     await run.run(work).catch(error => isUnknown(error) && !pending.value && run.dismiss())
@@ -202,7 +197,6 @@ export function useNodeJob(
       const requestId = await resume()
       if (requestId) return { status: 'recovering', requestId } as const
       if (!wasPending) return
-      if (onlyBound) throw failure(GONE, 410)
       if (pending.value || !outputs[kind]) throw failure(NOT_FOUND, 404)
       return { status: 'ready' } as const
     },

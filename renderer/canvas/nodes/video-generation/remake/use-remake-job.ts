@@ -1,4 +1,4 @@
-import { computed, ref, type Ref } from 'vue'
+import { computed, type Ref } from 'vue'
 import { useGenerationProgress } from '#renderer/canvas/node-kit/generation/job/use-generation-progress'
 import { useGenerationRun } from '#renderer/canvas/node-kit/generation/job/use-generation-run'
 import { useJobRemoval } from '#renderer/canvas/node-kit/generation/job/use-job-removal'
@@ -43,7 +43,7 @@ export function useRemakeJob(context: NodeContext, { data, modelId, status, canc
     }),
     pending,
     /** Its jobs are known from the start. */
-    confirming: ref(false),
+    confirming: computed(() => false),
     deleting: useJobRemoval(context, { run, pending, cancel, keepsJobs: true }),
     cancel,
     tell: run.tell,
