@@ -14,6 +14,8 @@ const SUBTITLES = 'srt,ass,webvtt'
 const inputFormats = {
   video: LOCAL_VIDEO_FORMATS,
   image: `${IMAGES},${LOCAL_VIDEO_FORMATS}`,
+  /** A picture by its path, whatever that ends in. */
+  picture: `${IMAGES},image2`,
   audio: AUDIO,
   /** Everything that a project's media can be. A picture opened by its path is read by `image2`. */
   any: [IMAGES, 'image2', LOCAL_VIDEO_FORMATS, AUDIO, SUBTITLES].join(','),
@@ -29,6 +31,6 @@ export const readableFormats = inputFormats.any.split(',')
  * user has imported would lead ffmpeg to any file of the machine.
  */
 export function localMediaInputOptions(kind: keyof typeof inputFormats) {
-  const size = kind === 'image' ? ['-max_pixels', String(MOST_PIXELS)] : []
+  const size = kind === 'image' || kind === 'picture' ? ['-max_pixels', String(MOST_PIXELS)] : []
   return ['-protocol_whitelist', 'file,pipe', '-format_whitelist', inputFormats[kind], ...size]
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -22,4 +23,19 @@ test("a video's preview is as wide as a player shows it", async () => {
   const preview = join(folder, 'preview.jpg')
   writeFileSync(preview, await createMediaPreview(wide, { video: true }))
   expect(probeVideo(preview)).toMatchObject({ width: 261, height: 144 })
+})
+
+test('a preview doesn’t show the colours that are hidden in the clear parts of a picture', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-preview-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const halfClear = "color=red:s=64x64,format=rgba,geq=r=255:g=0:b=0:a='if(gt(X,31),0,255)'"
+  const file = makeMedia(join(folder, 'cut.png'), halfClear, ['-frames:v', '1'])
+  const preview = join(folder, 'preview.jpg')
+  writeFileSync(preview, await createMediaPreview(file))
+  const columns = ['-vf', 'scale=4:1:flags=area,format=rgb24', '-f', 'rawvideo', '-']
+  const [left, right] = [0, 9].map(at =>
+    [...execFileSync('ffmpeg', ['-v', 'error', '-i', preview, ...columns])].slice(at, at + 3),
+  )
+  expect(left![0]! - left![1]!).toBeGreaterThan(200)
+  expect(Math.max(...right!) - Math.min(...right!)).toBeLessThan(8)
 })

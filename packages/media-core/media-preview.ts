@@ -6,11 +6,17 @@ import { ffmpegPath, runTool } from './run-tool.ts'
 
 export const MEDIA_PREVIEW_MIME = 'image/jpeg'
 /** Part of the names and addresses of previews: raised when they are made differently. */
-export const MEDIA_PREVIEW_VERSION = 2
+export const MEDIA_PREVIEW_VERSION = 3
 
 export type PreviewOptions = { video?: boolean; maxDimension?: number; signal?: AbortSignal }
 
 const TIMEOUT = 20_000
+/** A JPEG has no clear parts, and without a ground the colours that those hide would show. */
+const ON_GROUND = [
+  'format=rgba,split[picture][copy]',
+  '[copy]lutrgb=r=220:g=220:b=220:a=255[ground]',
+  '[ground][picture]overlay=format=rgb',
+].join(';')
 /** A video's may be wider than high, which a browser doesn't see in a JPEG. */
 const SQUARE_PIXELS = ['scale=iw*sar:ih']
 
@@ -20,7 +26,7 @@ export async function createMediaPreview(
   { video = false, maxDimension = 320, signal }: PreviewOptions = {},
 ) {
   const upright = video ? SQUARE_PIXELS : orientationFilters(await imageOrientation(path).catch(() => 1))
-  const filter = [...upright, fitInto(maxDimension)].join(',')
+  const filter = [...upright, fitInto(maxDimension), ...(video ? [] : [ON_GROUND])].join(',')
   const render = (piped: boolean) => {
     const args = [
       ...['-v', 'error', '-threads', '1', ...localMediaInputOptions('image')],

@@ -42,7 +42,7 @@ export type OrderedRequest = FollowedRequest & {
 }
 
 export type ImageRequest = OrderedRequest & {
-  images?: { path: string; mimeType?: string }[]
+  images?: ImageReference[]
   /** Width "x" height, or one of the model's sizes. */
   size?: string
   count?: number
@@ -81,6 +81,13 @@ export type VideoRequest = OrderedRequest & {
   voice?: string
   /** Estimates only: not one that the cloud remembers. */
   freshQuote?: boolean
+}
+
+export type ImageReference = {
+  path: string
+  mimeType?: string
+  /** A copy of this size is sent, on whose pixels the region of an edit was drawn. */
+  size?: { width: number; height: number }
 }
 
 export type MediaReference = { path: string }

@@ -15,7 +15,7 @@ export async function prepareImageOrder(
   const model = models.find(
     ({ providerId, modelId }) => providerId === request.providerId && modelId === request.modelId,
   ) as ImageModel | undefined
-  const references = await prepareImageReferences(request, model?.maxReferences, files, signal)
+  const references = await prepareImageReferences(request, model, files, signal)
   signal?.throwIfAborted()
   const { referenceRoles, parameters = {}, count } = request
   return {

@@ -1,12 +1,13 @@
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 
-/** Raised when the server makes previews and playback copies in a new way: every address then changes. */
-const COPY_VERSION = 2
+/** Raised when the server makes previews or playback copies in a new way: every address then changes. */
+const PREVIEW_VERSION = 3
+const PLAYBACK_VERSION = 2
 
 /** The address of a small picture of a project file. Other addresses stay as they are. */
 export function previewUrl(address: string, size = 1024) {
   const edge = size === 320 ? 320 : 1024
-  return withQuery(address, [WORKSPACE_FILE_ROUTE], `-preview-v${COPY_VERSION}-${edge}`, {
+  return withQuery(address, [WORKSPACE_FILE_ROUTE], `-preview-v${PREVIEW_VERSION}-${edge}`, {
     preview: '1',
     ...(edge === 320 && { previewSize: '320' }),
   })
@@ -16,7 +17,7 @@ export function previewUrl(address: string, size = 1024) {
 export function videoPlaybackUrl(address: string, force = false) {
   const inApp = Boolean(window.quorDesktop)
   if (inApp && !force) return address
-  const version = `-playback-v${COPY_VERSION}${inApp ? '-source-v1' : ''}`
+  const version = `-playback-v${PLAYBACK_VERSION}${inApp ? '-source-v1' : ''}`
   return withQuery(address, [WORKSPACE_FILE_ROUTE, '/api/imagine/video-content'], version, {
     playback: '1',
     ...(inApp && { playbackQuality: 'source' }),

@@ -1,5 +1,7 @@
+import { stat } from 'node:fs/promises'
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import type { ReferenceInput } from '#contracts/models/media-models'
 import type { PicturePlan } from '#tools/local-cloud/media/picture'
 import { measure } from '#tools/local-cloud/media/ffmpeg'
 import { assertMaskFits } from '#tools/local-cloud/media/mask'
@@ -39,6 +41,7 @@ export async function orderImage(input: ImageInput, references: References): Pro
     ...input.references.map(address => references.keepInline(address)),
   ])
   assertFits(model, input, sources.length)
+  for (const source of sources) await assertTakes(model, source)
 
   const format = input.format ?? (model.formats[0] as PicturePlan['format'])
   const plan: PicturePlan = {
@@ -89,6 +92,19 @@ function assertFits(model: ImageModel, input: ImageInput, sources: number) {
   ]
   const refusal = refusals.find(([applies]) => applies)
   if (refusal) throw failure(refusal[1], 422)
+}
+
+/** As its record tells the page. */
+async function assertTakes({ referenceInputs }: ImageModel, { file, mime }: Reference) {
+  const { mimes, maxBytes, ...limits } = referenceInputs.image as ReferenceInput
+  const { width, height } = await measure(file)
+  const measures = { Edge: [width, height], Pixels: [width * height], Ratio: [width / height] }
+  const fits = Object.entries(measures).every(([name, values]) => {
+    const [least = 0, most = Infinity] = [`min${name}`, `max${name}`].map(limit => limits[limit as 'minEdge'])
+    return values.every(value => value >= least && value <= most)
+  })
+  if (!fits || !mimes!.includes(mime) || (await stat(file)).size > maxBytes!)
+    throw failure('当前素材或参数不符合模型要求', 422)
 }
 
 function allowsSize({ imageSizes, customSize, sizeRule }: ImageModel, size: string) {

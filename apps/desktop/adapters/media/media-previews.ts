@@ -11,7 +11,7 @@ import { sweepCache, sweepRegularly } from './sweep-cache.ts'
 
 const DAY = 24 * 3_600_000
 const limits = {
-  names: /^(v2-(p\d{1,3}-)?)?[\da-f]{64}\.jpg$/,
+  names: /^(v\d+-(p\d{1,3}-)?)?[\da-f]{64}\.jpg$/,
   maxBytes: 256 * 1024 * 1024,
   maxAge: 30 * DAY,
   temporaryAge: 5 * 60_000,

@@ -107,6 +107,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     const work = accounts.begin('账号已切换', order.account)
     try {
       await ensureMediaProtocol()
+      await results.noteRepaint(order, request)
       const prepared = await work.keep(references.prepare(order.project_id, request))
       const task = await tasks.change(order, beginSubmission)
       if (task.status !== 'submitting') return task // cancelled meanwhile
@@ -321,7 +322,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     },
 
     /** An address under which the cloud's models find a project file. */
-    referenceUrl: (project: string, path: string) => references.stage(project, path),
+    referenceUrl: (project: string, path: string) => references.stage(project, { path }),
 
     async history(project: string, query: TaskHistoryQuery = {}) {
       await store.project(project)

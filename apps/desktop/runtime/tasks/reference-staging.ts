@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import { failure, statusOf } from '#contracts/errors'
 import { recordOf, type JsonRecord } from '#contracts/json'
 import { isReferenceMediaMime } from '#contracts/media/media-formats'
+import { fitImage, isPlainlyFit, type ImageFit } from '#media-core/fitted-image'
 import { applyImageOrientation, imageOrientation } from '#media-core/image-orientation'
 import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFileEntry } from '#workspace-core/file-types'
 import type { AccountWork } from './account-work.ts'
@@ -16,6 +17,18 @@ import type { TaskServices } from './task-services.ts'
 export type ReferenceReceipt = { path: string; revision: string; url: string }
 
 type Reference = { body: Blob; mime: string; sha256: string }
+
+/** How a request names a project file. */
+type NamedFile = {
+  path: string
+  /** What the page last saw of it. */
+  revision?: string
+  /** What the model takes, where the file itself may be something else. */
+  fit?: ImageFit
+}
+
+/** So many copies are known by name: a price is asked for again and again before the order goes out. */
+const MOST_COPIES = 100
 
 const CHANGED = '参考素材已更新，请重新读取'
 
@@ -32,9 +45,10 @@ export function createReferenceStaging(
   /** By account, sign-in, project, path and revision. */
   const staging = new SingleFlight<ReferenceReceipt>()
   const transfers = new SingleFlight<ReferenceReceipt>()
+  /** What copies of files are called at the cloud, by the key of their staging. */
+  const copies = new Map<string, string>()
 
-  /** `revision` is what the caller last saw of the file. */
-  async function stage(project: string, path: string, revision?: string): Promise<ReferenceReceipt> {
+  async function stage(project: string, { path, revision, fit }: NamedFile): Promise<ReferenceReceipt> {
     const work = accounts.begin('账号已切换')
     const file = await files.locate(path, project)
     if (revision !== undefined && revision !== file.revision) throw failure(CHANGED, 409)
@@ -43,32 +57,52 @@ export function createReferenceStaging(
     if (file.size > WORKSPACE_FILE_MAX_BYTES)
       throw failure('参考素材不能超过 200MB，请先在此设备上处理后再提交', 413)
 
-    const key = JSON.stringify([work.account, work.authRevision, project, path, file.revision])
-    const receipt = await work.keep(staging.run(key, () => send(file, work)))
+    const key = JSON.stringify([work.account, work.authRevision, project, path, file.revision, fit])
+    const receipt = await work.keep(staging.run(key, () => send(file, { key, fit, work })))
     const { revision: present } = await files.stat(path, project)
     if (present !== file.revision) throw failure(CHANGED, 409)
     return receipt
   }
 
-  async function send(file: WorkspaceFileEntry, work: AccountWork) {
+  type Sending = { key: string; fit?: ImageFit; work: AccountWork }
+  async function send(file: WorkspaceFileEntry, { key, fit, work }: Sending) {
     await services.ensureMediaProtocol()
-    const reference = await readReference(file, work.signal, services.ensureTools)
+    const known = copies.get(key)
+    const there = known && (await find(known, work))
+    if (there) return there
+
+    const reference = await readReference(file, {
+      fit,
+      signal: work.signal,
+      ensureTools: services.ensureTools,
+    })
     work.assertCurrent()
     const name = `${reference.sha256}.${taskMediaExtension(reference.mime)}`
-    const key = JSON.stringify([work.account, work.authRevision, name, reference.mime])
-    return transfers.run(key, () => transfer(name, reference, work))
+    if (fit) copies.set(key, name)
+    if (copies.size > MOST_COPIES) copies.delete(copies.keys().next().value!)
+    const transferKey = JSON.stringify([work.account, work.authRevision, name, reference.mime])
+    return transfers.run(transferKey, () => transfer(name, reference, work))
   }
 
-  async function transfer(name: string, { body, mime }: Reference, { signal, keep }: AccountWork) {
-    const path = `/api/imagine/desktop/references/${name}`
-    const request = { headers: { 'content-type': mime }, signal }
-    let reply: unknown
+  const address = (name: string) => `/api/imagine/desktop/references/${name}`
+
+  /** The cloud's copy, if it has one. */
+  async function find(name: string, { signal, keep }: AccountWork, headers?: Record<string, string>) {
     try {
-      reply = await keep(cloud.json(path, { ...request, method: 'POST' }))
+      const reply = await keep(cloud.json(address(name), { method: 'POST', headers, signal }))
+      return readReceipt(reply, name, cloud.origin)
     } catch (error) {
       if (statusOf(error) !== 404) throw error
-      reply = await keep(cloud.json(path, { ...request, method: 'PUT', rawBody: body }))
+      return undefined
     }
+  }
+
+  async function transfer(name: string, { body, mime }: Reference, work: AccountWork) {
+    const headers = { 'content-type': mime }
+    const there = await find(name, work, headers)
+    if (there) return there
+    const { signal, keep } = work
+    const reply = await keep(cloud.json(address(name), { method: 'PUT', headers, rawBody: body, signal }))
     return readReceipt(reply, name, cloud.origin)
   }
 
@@ -80,9 +114,9 @@ export function createReferenceStaging(
       const { referenceFiles } = request
       if (!Array.isArray(referenceFiles)) return request
       const staged = referenceFiles.map(async (entry: unknown) => {
-        const { path, revision } = recordOf(entry) as { path: string; revision?: string }
-        const receipt = await stage(project, path, revision)
-        return { ...(entry as object), path: receipt.path, revision: receipt.revision }
+        const { fit, ...file } = recordOf(entry) as NamedFile
+        const { path, revision } = await stage(project, { ...file, fit })
+        return { ...file, path, revision }
       })
       return { ...request, referenceFiles: await Promise.all(staged) }
     },
@@ -97,13 +131,21 @@ export function createReferenceStaging(
   }
 }
 
+type Reading = { fit?: ImageFit; signal: AbortSignal; ensureTools: () => Promise<void> }
+
 /** Cameras store pictures lying on their side, and models look at the bare pixels. */
 async function readReference(
-  { diskPath, mime, blob }: WorkspaceFileEntry,
-  signal: AbortSignal,
-  ensureTools: () => Promise<void>,
+  { diskPath, mime, blob, size }: WorkspaceFileEntry,
+  { fit, signal, ensureTools }: Reading,
 ): Promise<Reference> {
   const path = diskPath! // folders have no size
+  const wantsCopy = fit && !isPlainlyFit({ mime, size }, fit)
+  if (wantsCopy) await ensureTools()
+  const copy = wantsCopy && (await fitImage(path, mime, fit, signal))
+  if (copy) {
+    const body = new Blob([new Uint8Array(copy.bytes)])
+    return { body, mime: copy.mime, sha256: await hashOf(body, signal) }
+  }
   const turned = mime.startsWith('image/') && (await imageOrientation(path).catch(() => 1)) !== 1
   if (turned) await ensureTools()
   const upright = turned ? await applyImageOrientation(await readFile(path), { signal }) : undefined

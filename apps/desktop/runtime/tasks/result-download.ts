@@ -20,6 +20,8 @@ import type { TaskServices } from './task-services.ts'
 export type FetchedResult = { source: string; mime: string }
 
 const folder = () => join(filesRoot(), '_results')
+/** A place for what a task needs until it is saved. What stays there is removed after a while. */
+export const resultFile = async (name: string) => join(await ensureMediaDirectory(folder()), name)
 /** By then the cloud has dropped the rest. */
 const STALE_MS = 2 * 24 * 3_600_000
 const BROKEN_OFF = '生成原件尚未完整下载，将继续取回同一任务'
@@ -38,10 +40,7 @@ export async function fetchResult(
   const address = URL.parse(item.url!, cloud.origin)
   if (address?.origin !== cloud.origin || !address.pathname.startsWith('/api/imagine/'))
     throw failure('生成结果地址不可信，已拒绝保存')
-  const source = join(
-    await ensureMediaDirectory(folder()),
-    `${request_id}-${hash('sha256', taskItemKey(item)).slice(0, 16)}`,
-  )
+  const source = await resultFile(`${request_id}-${hash('sha256', taskItemKey(item)).slice(0, 16)}`)
   const before = (await fileStatus(source))?.size ?? 0
 
   const headers = before ? { range: `bytes=${before}-` } : undefined

@@ -8,7 +8,8 @@ import { hashFile } from '#workspace-core/file-hash'
 import type { AssetNaming } from '#workspace-core/file-types'
 import type { AccountWork } from './account-work.ts'
 import { canvasTitle } from './canvas-title.ts'
-import { fetchResult, type FetchedResult } from './result-download.ts'
+import { fetchResult } from './result-download.ts'
+import { createRepaints, type FinishedResult } from './repaints.ts'
 import type { createResultDelivery } from './result-delivery.ts'
 import { finishSaving, recordFile } from './task-changes.ts'
 import {
@@ -25,9 +26,11 @@ const words = { image: () => translate('图片'), video: () => translate('视频
 
 /** Brings the results of a finished task into the project, each of them once. */
 export function createResultSaving(
-  { store, files, cloud, tasks }: TaskServices,
+  { store, files, cloud, tasks, ensureTools }: TaskServices,
   delivery: Pick<ReturnType<typeof createResultDelivery>, 'patchCanvas' | 'write' | 'deliver'>,
 ) {
+  const repaints = createRepaints({ files, ensureTools })
+
   /** The results, each with its file, for a task that is being saved. */
   async function inspect(task: GenerationTaskRecord) {
     const items = taskResultItems(task.kind, task.result.localDownload!.source)
@@ -44,7 +47,7 @@ export function createResultSaving(
     const missing = (await inspect(task)).filter(({ file }) => !file)
     const generatedName = missing.length ? await nameFor(task, work.signal) : undefined
     for (const { item, index } of missing) {
-      const fetched = await fetchResult(cloud, task, item, work)
+      const fetched = await repaints.finish(task, await fetchResult(cloud, task, item, work), work.signal)
       const path = await freePath(task, index, fetched.mime)
       await keep(task, { item, index }, { ...fetched, path, revision: null, generatedName }, work)
     }
@@ -61,7 +64,7 @@ export function createResultSaving(
   async function keep(
     task: GenerationTaskRecord,
     { item, index }: { item: GenerationMediaItem; index: number },
-    file: FetchedResult & AssetNaming & { path: string; revision: string | null },
+    { answer, spent, ...file }: FinishedResult & AssetNaming & { path: string; revision: string | null },
     work: AccountWork,
   ) {
     await files.importFiles([{ ...file, spent: true, sourceKind: 'generated' }], {
@@ -71,10 +74,10 @@ export function createResultSaving(
       beforeCommit: work.assertCurrent,
       onFileCommit: ({ mime }, committed) =>
         tasks.change(task, current =>
-          recordFile(current, { index, key: taskItemKey(item), mime, ...committed }),
+          recordFile(current, { index, key: taskItemKey(item), mime, ...committed, answer }),
         ),
     })
-    await rm(file.source, { force: true })
+    for (const used of [file.source, spent]) if (used) await rm(used, { force: true })
   }
 
   /**
@@ -87,10 +90,12 @@ export function createResultSaving(
     for (const { item, index, file } of task ? await inspect(task) : []) {
       if (!file) continue
       const fetched = await fetchResult(cloud, task!, item, work)
-      if ((await hashFile(fetched.source)).sha256 === file.sha256) await rm(fetched.source, { force: true })
+      const known = file.answer ?? file
+      if ((await hashFile(fetched.source)).sha256 === known.sha256) await rm(fetched.source, { force: true })
       else {
         const { path, revision } = file
-        await keep(task!, { item, index }, { ...fetched, path, revision }, work)
+        const finished = await repaints.finish(task!, fetched, work.signal)
+        await keep(task!, { item, index }, { ...finished, path, revision }, work)
         isMended = true
       }
     }
@@ -140,7 +145,10 @@ export function createResultSaving(
     await delivery.write(task.request_id, {
       account: task.account,
       project: task.project_id,
-      results: results.map(({ item, file: { size, sha256 } }) => ({ id: item.id!, size, sha256 })),
+      results: results.map(({ item, file }) => {
+        const { size, sha256 } = file.answer ?? file
+        return { id: item.id!, size, sha256 }
+      }),
       savedFiles: results.map(({ file: { path, revision, sha256 } }) => ({ path, revision, sha256 })),
       canvasSaved,
       expiresAt: parameters.desktopExpiresAt,
@@ -150,6 +158,7 @@ export function createResultSaving(
   return {
     save,
     repair,
+    noteRepaint: repaints.note,
     /** Whether all files are here already, so that the cloud needn't be asked. */
     async isComplete(task: GenerationTaskRecord) {
       const results = await inspect(task).catch(() => undefined)

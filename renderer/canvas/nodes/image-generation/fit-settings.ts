@@ -1,21 +1,8 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import { leadingNumber, ratioForSize, startingSize } from '#contracts/models/model-defaults'
-import {
-  isSizeOffered,
-  parseSizeDimensions,
-  ratioValue,
-} from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { isSizeOffered, parseSizeDimensions } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { pickModelParameters } from '#renderer/canvas/node-kit/generation/settings/model-controls'
 import type { ImageSettings } from './image-settings.ts'
-
-/** Up to so many pixels, a size belongs to the tier. */
-const TIERS = [
-  [1, 1_200_000],
-  [1.5, 2_650_000],
-  [2, 4_700_000],
-  [3, 10_000_000],
-  [4, Infinity],
-] as const
 
 /** The settings as a newly chosen model can take them, as near as possible to what they were. */
 export function fitSettings(settings: ImageSettings, model: ImageModel): ImageSettings {
@@ -36,26 +23,10 @@ export function fitSettings(settings: ImageSettings, model: ImageModel): ImageSe
   }
 }
 
-function fitSize(settings: ImageSettings, model: ImageModel) {
-  const { imageSizes = [], imageRatios = [] } = model
-  let { size, ratio } = settings
-  if (imageSizes.length && !isSizeOffered(model, size)) {
-    const ordered = imageSizes.toSorted((one, other) => leadingNumber(one) - leadingNumber(other))
-    const sides = parseSizeDimensions(size.toLowerCase())
-    const tiers = ordered.filter(value => /^\d+(\.\d+)?K$/i.test(value))
-    if (sides && tiers.length) {
-      const [width, height] = sides
-      size = nearestTier(tiers, width * height)
-      ratio =
-        imageRatios.find(offered => Math.abs((ratioValue(offered) ?? 0) - width / height) < 0.025) ?? ratio
-    } else size = startingSize(model, ratio)
-  }
-  return { size, ratio: ratioForSize(model, size, ratio) }
-}
-
-/** Of two that are equally near, the larger one. */
-function nearestTier(tiers: readonly string[], pixels: number) {
-  const [wanted] = TIERS.find(([, most]) => pixels <= most)!
-  const distance = (tier: string) => Math.abs(leadingNumber(tier) - wanted)
-  return tiers.reduce((near, tier) => (distance(tier) <= distance(near) ? tier : near))
+/** Tiers are matched by what the picture would have measured. */
+function fitSize({ size, ratio }: ImageSettings, model: ImageModel) {
+  const [width, height] = parseSizeDimensions(size.toLowerCase()) ?? []
+  const hasTiers = model.imageSizes?.some(value => /^\d+(\.\d+)?K$/i.test(value))
+  const picture = width && height && hasTiers && !isSizeOffered(model, size) ? { width, height } : undefined
+  return orderedOutput(model, picture ? { picture, result: 'replaces' } : { size, ratio })
 }

@@ -22,7 +22,7 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
 
   function answer(price = quotes.held.value ?? null) {
     const { providerId = '', modelId = '' } = settings.model.value ?? {}
-    const { format, ...named } = namedSettings(data())
+    const { format, ...named } = namedSettings(settings.current.value)
     return {
       config: { providerId, modelId, ...named, ...(format && { format }) },
       models: settings.models.value,
@@ -59,7 +59,7 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
       const refusal = configRefusal(model, { size, ratio, ...others }, pictures.length)
       if (refusal) throw failure(refusal)
       await settings.choose(model)
-      Object.assign(data(), withChoice(model, data(), { size, ratio }), others)
+      settings.change({ ...withChoice(model, settings.current.value, { size, ratio }), ...others })
       await settings.settled()
       return answer()
     },

@@ -1,19 +1,24 @@
 import { until } from '@vueuse/core'
-import { computed, nextTick, watch } from 'vue'
+import { computed, nextTick, shallowRef, watch } from 'vue'
 import type { ImageModel } from '#contracts/models/media-models'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { isSizeOffered } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { isSizeOffered, type OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { useMediaModels } from '#renderer/canvas/node-kit/generation/models/use-media-models'
 import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 import type { NodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { GenerationClient } from '#renderer/generation'
 import { fitSettings } from './fit-settings.ts'
 import { picturesOf, priceKey, type ImageWish } from './image-order.ts'
-import type { ImageGenerationData } from './image-settings.ts'
+import type { ImageGenerationData, ImageSettings } from './image-settings.ts'
 import { settingsIssue, type SourceContext } from './settings-issue.ts'
 import { useSourceImage } from './use-source-image.ts'
+
+/** A region of the node's own picture that is to be redrawn. */
+export type RedrawnPicture = { media: MediaValue; size: Size }
 
 const redrawModel = (model: ImageModel): ImageModel => ({
   ...model,
@@ -29,8 +34,7 @@ export function useImageSettings(
   data: () => ImageGenerationData,
   references: NodeReferences,
   client: GenerationClient,
-  /** The node's picture while a region of it is to be redrawn. */
-  redraw: () => MediaValue | undefined,
+  redraw: () => RedrawnPicture | undefined,
 ) {
   const list = useMediaModels(node, client, 'image')
   const { model } = list
@@ -41,11 +45,35 @@ export function useImageSettings(
     if (isOther || !isSizeOffered(chosen, data().size)) Object.assign(data(), fitSettings(data(), chosen))
   })
 
-  watch([model, redraw], ([chosen, picture]) => {
-    if (!picture) return
-    Object.assign(data(), { count: 1, layerDecomposition: false })
-    if (chosen && !redrawModel(chosen).supportsTransparent) data().background = 'opaque'
+  /** What was chosen for the redraw that is open, or about to be. */
+  const redrawn = shallowRef<Partial<OutputChoice>>({})
+  const isRedrawing = computed(() => redraw() !== undefined)
+  watch(
+    [() => data().model, isRedrawing],
+    ([, now], [key]) => {
+      if (!now || key !== data().model) redrawn.value = {}
+    },
+    { flush: 'sync' },
+  )
+
+  /** What an order goes out with. A redraw takes the picture's place, whatever else the node is set to make. */
+  const current = computed((): ImageSettings => {
+    const picture = redraw()?.size
+    const { background } = data()
+    if (!model.value || !picture) return data()
+    return {
+      ...data(),
+      ...orderedOutput(model.value, { ...redrawn.value, picture, result: 'replaces' }),
+      count: 1,
+      layerDecomposition: false,
+      background: redrawModel(model.value).supportsTransparent ? background : 'opaque',
+    }
   })
+  function change({ size, ratio, ...others }: Partial<ImageSettings>) {
+    const output = { ...(size !== undefined && { size }), ...(ratio !== undefined && { ratio }) }
+    if (isRedrawing.value) redrawn.value = { ...redrawn.value, ...output }
+    Object.assign(data(), others, !isRedrawing.value && output)
+  }
 
   const arriving = () => (redraw() ? [] : references.references.value)
   const pictures = computed(() => picturesOf(arriving()))
@@ -66,13 +94,13 @@ export function useImageSettings(
       model.value && {
         nodeId: node.id,
         prompt: redraw() ? data().inpaintPrompt : data().prompt,
-        settings: data(),
+        settings: current.value,
         model: model.value,
         references: arriving(),
-        redraw: redraw(),
+        redraw: redraw()?.media,
       },
   )
-  const issue = computed(() => (model.value ? settingsIssue(data(), model.value, context.value) : ''))
+  const issue = computed(() => (model.value ? settingsIssue(current.value, model.value, context.value) : ''))
 
   const ready = computed(() => {
     if (redraw()) return Boolean(model.value?.regionEdit && !issue.value && data().inpaintPrompt.trim())
@@ -97,6 +125,10 @@ export function useImageSettings(
 
   return {
     ...list,
+    current,
+    change,
+    /** Before a redraw opens that the user has set up elsewhere. */
+    prepareRedraw: (output: OutputChoice) => void (redrawn.value = output),
     /** The model with what it can do in the present mode. */
     effectiveModel: computed(() => model.value && (redraw() ? redrawModel(model.value) : model.value)),
     context,

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { ImageModel } from '#contracts/models/media-models'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { buildEdit } from '#renderer/canvas/tools/image-tools/marks/paint-marks'
+import { regionRequest } from '#renderer/canvas/tools/image-tools/marks/region-request'
 import {
   assertOutpaintPng,
   assertOutpaintUploadFits,
@@ -9,9 +9,9 @@ import {
 } from '#renderer/canvas/tools/image-tools/outpaint/outpaint-layout'
 import {
   isOutpaintPrompt,
-  isPreparedOutpaint,
   NO_OUTPAINT_MODEL,
 } from '#renderer/canvas/tools/image-tools/outpaint/prepare-outpaint'
+import { isPreparedOutpaint } from '#renderer/canvas/tools/image-tools/outpaint/prepared-outpaint'
 import type { Picture, RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
 import { readDataUrl } from '#renderer/files'
 import type { ImageRequest } from '#renderer/generation'
@@ -28,22 +28,22 @@ export type RegionSource = {
   /** Whether there is anything to paint yet. */
   exists: () => boolean
   /** What an order has beside its settings. */
-  request: (model: ImageModel, prompt: string, work: CanvasWork) => Promise<Partial<ImageRequest>>
+  request: (model: ImageModel, config: RegionConfig, work: CanvasWork) => Promise<Partial<ImageRequest>>
   /** Keeps the settings with the node. */
   remember?: (config: RegionConfig) => void
 }
 
 /** What the user has drawn. */
-export function redrawRegion({ tool }: Picture, initial?: RegionConfig): RegionSource {
+export function redrawRegion({ tool, image }: Picture, initial?: RegionConfig): RegionSource {
   return {
     kind: 'redraw',
     initial,
     allows: () => true,
     exists: () => tool.value?.marks?.hasMarks.value ?? false,
-    async request({ regionEdit }, _prompt, work) {
+    async request({ regionEdit }, { size }, work) {
       const marks = tool.value?.marks
       if (marks?.mode !== 'inpaint') throw failure('请先进入局部重绘', 409)
-      return { edit: await work.step(buildEdit(marks, regionEdit)) }
+      return work.step(regionRequest(image()!, marks, regionEdit, size))
     },
   }
 }
@@ -80,7 +80,7 @@ export function outpaintRegion({ node, image, files }: Picture): RegionSource | 
       }
     },
     exists: () => true,
-    async request(_model, prompt, work) {
+    async request(_model, { prompt }, work) {
       if (!isOutpaintPrompt(prompt)) throw failure(NO_OUTPAINT_MODEL)
       await assertAsPrepared(work)
       const mask = await work.step(files().read(maskPath, work.signal))

@@ -1,15 +1,16 @@
 import { computed, nextTick, onScopeDispose, reactive, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
+import type { ImageModel } from '#contracts/models/media-models'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { useHeldQuote } from '#renderer/canvas/node-kit/generation/job/held-quote'
-import { withChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { isSizeOffered, withChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { parseStoredModelKey, storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { storedMediaPixels } from '#renderer/canvas/node-kit/media/media-size'
 import { modelByKey, regionModels } from '#renderer/canvas/tools/image-tools/image-models'
-import { fittingOutput } from '#renderer/canvas/tools/image-tools/output-choice'
 import { SOURCE_CHANGED } from '#renderer/canvas/tools/image-tools/source-picture'
 import { useImageModels } from '#renderer/canvas/tools/image-tools/use-image-models'
 import { getInpaintConfigTool, setInpaintConfigTool } from './region-functions.ts'
@@ -33,11 +34,17 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
   })
   const model = computed(() => modelByKey(list.models.value, wish.model))
   watch(list.models, ([first]) => first && (wish.model ||= storedModelKey(first)), { flush: 'sync' })
-  watch(
-    model,
-    chosen => chosen && Object.assign(wish, fittingOutput(chosen, wish, storedMediaPixels(node.data))),
-    { flush: 'sync' },
-  )
+  /** The result takes the picture's place, unless the user wants it otherwise. */
+  function settle(chosen: ImageModel | undefined) {
+    if (!chosen) return
+    const isFirst = initial && storedModelKey(initial) === storedModelKey(chosen)
+    const pixels = picture.tool.value?.marks?.size ?? storedMediaPixels(node.data)
+    Object.assign(
+      wish,
+      orderedOutput(chosen, { ...(isFirst && { size, ratio }), picture: pixels, result: 'replaces' }),
+    )
+  }
+  watch(model, settle, { flush: 'sync' })
 
   const config = computed(() => {
     const { providerId = '', modelId } = parseStoredModelKey(wish.model)
@@ -60,7 +67,7 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
     const work = beginWork({ nodes: [node], unchanged: priceKey, message: SOURCE_CHANGED, signal })
     const { url: path, mimeType } = picture.image()!
     const settings = { ...config.value, prompt: wish.prompt.trim() }
-    const own = await region().request(model.value!, settings.prompt, work)
+    const own = await region().request(model.value!, settings, work)
     return { ...settings, images: [{ path, mimeType }], outputDirectory: nodeAssetFolder(node.id), ...own }
   }
 
@@ -120,7 +127,7 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
       const chosen = modelByKey(list.models.value, storedModelKey(ids))
       if (!chosen) throw failure('请选择 getInpaintConfig 返回的模型')
       if (size && chosen.unpricedSizes?.includes(size)) throw failure('积分价格待确认')
-      if (size && !(fixedSize ? [fixedSize] : chosen.imageSizes)?.includes(size))
+      if (size && !(fixedSize ? size === fixedSize : isSizeOffered(chosen, size)))
         throw failure('当前模型不支持该分辨率')
       if (ratio && !chosen.imageRatios?.includes(ratio)) throw failure('当前模型不支持该比例')
       wish.model = storedModelKey(chosen)

@@ -6,7 +6,6 @@ import {
   computeOutpaintLayout,
   outpaintSizeForModel,
 } from './outpaint/outpaint-layout.ts'
-import { matchModelSizeForImage } from './output-choice.ts'
 import { panoramaSizeForModel } from './panorama/panorama-size.ts'
 
 const [pixels, tiers, wide, draft] = imageModels as unknown as [
@@ -56,13 +55,4 @@ test.each([
   [draft, 'sphere', undefined, undefined],
 ] as const)('the size of a panorama, case %#', (model, mode, wished, wanted) => {
   expect(panoramaSizeForModel(model, mode, wished)).toEqual(wanted)
-})
-
-test.each([
-  [pixels, 1920, 1080, { size: '3840x2160', ratio: '16:9' }],
-  [pixels, 1001, 667, { size: '1536x1024', ratio: '3:2' }],
-  [tiers, 700, 1000, { size: '2K', ratio: '3:4' }],
-  [tiers, 0, 0, { size: 'auto', ratio: 'auto' }],
-])('the largest output in the shape of a picture, case %#', (model, width, height, wanted) => {
-  expect(matchModelSizeForImage(model, { width, height })).toEqual(wanted)
 })

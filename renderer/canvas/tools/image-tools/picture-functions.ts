@@ -83,8 +83,8 @@ export const pictureFunctions: readonly PictureFunction[] = [
           storedModelKey(wish),
         )
         if (!model) throw failure(NO_INTENT_MODEL)
-        const size = await readSourceSize(picture.files(), picture.image()!, work)
-        const output = intentOutput(id, model, picture.node.data, size, wish)
+        const source = await readSourceSize(picture.files(), picture.image()!, work)
+        const output = intentOutput(id, model, { size: wish.size, ratio: wish.ratio, picture: source })
         return prepareIntent(picture, work, { id, model, prompt, ...output, quality })
       },
       { signal },

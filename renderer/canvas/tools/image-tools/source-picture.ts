@@ -9,6 +9,7 @@ import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { isCancellation } from '#renderer/kit'
 import { loadImage } from '#renderer/media'
+import { createSurface, releaseSurface } from './drawing-surface.ts'
 
 export const SOURCE_CHANGED = '原图片已变化或正在处理，请重新操作'
 const UNREADABLE = '无法读取有效原图片'
@@ -38,7 +39,10 @@ export async function readSource(files: WorkspaceFileClient, media: MediaValue, 
   const bytes = await work.step(files.read(media.url, work.signal))
   if ((await readSourceRevision(files, media, work)) !== revision) throw failure(SOURCE_CHANGED, 409)
 
-  const image = await orFail(decode(new Blob([bytes], { type: media.mimeType })), UNREADABLE)
+  const image = await orFail(
+    decode(new Blob([bytes], { type: media.mimeType }), { width, height }),
+    UNREADABLE,
+  )
   try {
     work.check()
     assertLocalImageSize(image.width, image.height)
@@ -49,13 +53,18 @@ export async function readSource(files: WorkspaceFileClient, media: MediaValue, 
   }
 }
 
-/** Drawings of lines and curves have pixels only once an element has shown them. */
-async function decode(file: Blob) {
+/** Drawings of lines and curves have pixels only once they are shown, and some have no size but that. */
+async function decode(file: Blob, shown: Size) {
   if (file.type !== 'image/svg+xml') return createImageBitmap(file)
   const address = URL.createObjectURL(file)
+  const surface = createSurface(shown)
   try {
-    return await createImageBitmap((await loadImage(address)).image)
+    const { image, release } = await loadImage(address)
+    surface.drawImage(image, 0, 0, shown.width, shown.height)
+    release()
+    return await createImageBitmap(surface.canvas)
   } finally {
+    releaseSurface(surface)
     URL.revokeObjectURL(address)
   }
 }
@@ -77,7 +86,7 @@ export const newPicture = (
   png: Blob,
   { width, height }: Size,
 ): NewMedia => ({
-  file: new File([png], 'image.png', { type: 'image/png' }),
+  file: new File([png], `${derivedLabel(source, what).replaceAll('/', ' ')}.png`, { type: 'image/png' }),
   label: derivedLabel(source, what),
   size: pictureNodeSize({ width, height }),
   data: { mediaPixels: { width, height } },

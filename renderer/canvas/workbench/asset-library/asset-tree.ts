@@ -2,6 +2,7 @@ import { assetDisplayName, isOpaqueAssetName } from '#contracts/workspace/asset-
 import { isSystemPath } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
+import { OUTPAINT_MASK } from '#renderer/canvas/tools/image-tools/outpaint/prepared-outpaint'
 import type { WorkspaceFileEntry } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 
@@ -26,9 +27,9 @@ export type TreeSurroundings = {
   locale?: string
 }
 
-/** The app's own folders are no assets, nor is a file that no node could show; but all that nodes keep is. */
-export function isListedAsset({ type, path, name, mime }: WorkspaceFileEntry) {
-  if (isSystemPath(path)) return false
+/** The app's own folders are no assets, nor is a file that no node could show; but all that nodes keep is, save masks. */
+export function isListedAsset({ type, path, name, mime, originalName }: WorkspaceFileEntry) {
+  if (isSystemPath(path) || originalName === OUTPAINT_MASK) return false
   return (
     type === 'directory' || isInternalAssetPath(path) || Boolean(classifyMediaFile({ name, type: mime }).kind)
   )

@@ -86,6 +86,10 @@ export function withChoice(model: ImageModel, current: OutputChoice, { size, rat
   return size ? withSize(model, shaped, size) : shaped
 }
 
+/** The first of the values that is in the list; empty where none is. */
+export const firstListed = (list: readonly string[] | undefined, ...values: unknown[]) =>
+  (values.find(value => list?.includes(value as string)) as string | undefined) ?? ''
+
 export const isSizeOffered = ({ imageSizes = [], customSize, sizeRule }: ImageModel, size: string) =>
   size !== '' &&
   (!imageSizes.length || imageSizes.includes(size) || Boolean(customSize && isSizeAllowed(sizeRule, size)))

@@ -1,25 +1,19 @@
 import { failure } from '#contracts/errors'
-import type { JsonRecord } from '#contracts/json'
 import type { ImageModel } from '#contracts/models/media-models'
-import type { Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import {
+  firstListed,
   isSizeOffered,
-  withChoice,
   type OutputChoice,
 } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import { orderedOutput, type OutputWish } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { addDerivedGeneration } from '#renderer/canvas/tools/image-tools/derived-generation'
 import {
   layerModels,
   preferredModel,
   usableLayerSizes,
 } from '#renderer/canvas/tools/image-tools/image-models'
-import {
-  firstListed,
-  fittingOutput,
-  matchModelSizeForImage,
-} from '#renderer/canvas/tools/image-tools/output-choice'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { translateUi } from '#renderer/i18n'
 import { imageIntentById } from './image-intents.ts'
@@ -29,23 +23,18 @@ export type IntentRequest = OutputChoice & { id: string; model: ImageModel; prom
 export const NO_INTENT_MODEL = '暂无支持此图片操作的可用模型'
 export const REDRAW = 'image:ai-redraw'
 
-/** A redraw is as large as the model can make it; the others are as the node's own settings say. */
-export function intentOutput(
-  id: string,
-  model: ImageModel,
-  data: JsonRecord,
-  picture: Size | undefined,
-  wished: Partial<OutputChoice> = {},
-) {
-  if (wished.ratio && !model.imageRatios?.includes(wished.ratio)) throw failure(NO_INTENT_MODEL)
-  const largest = id === REDRAW && picture ? matchModelSizeForImage(model, picture) : undefined
-  return withChoice(model, largest?.size ? largest : fittingOutput(model, data, picture), wished)
+const isListed = (value: string | undefined, list: string[] = []) => !value || list.includes(value)
+
+/** A redraw is as large as the model can make it; the others keep the picture's size. */
+export function intentOutput(id: string, model: ImageModel, wish: OutputWish) {
+  const { size, ratio } = wish
+  if ((size && !isSizeOffered(model, size)) || !isListed(ratio, model.imageRatios))
+    throw failure(NO_INTENT_MODEL)
+  return orderedOutput(model, { ...wish, result: id === REDRAW ? 'improves' : 'replaces' })
 }
 
-export function assertIntentFits({ id, model, size, ratio, quality }: IntentRequest) {
-  const offered = id === REDRAW ? isSizeOffered(model, size) : model.imageSizes?.includes(size)
-  const listed = (value: string | undefined, list: string[] = []) => !value || list.includes(value)
-  if (!offered || !listed(ratio, model.imageRatios) || !listed(quality, model.quality))
+export function assertIntentFits({ model, size, ratio, quality }: IntentRequest) {
+  if (!isSizeOffered(model, size) || !isListed(ratio, model.imageRatios) || !isListed(quality, model.quality))
     throw failure(NO_INTENT_MODEL)
 }
 

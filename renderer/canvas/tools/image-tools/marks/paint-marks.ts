@@ -1,17 +1,13 @@
-import { failure } from '#contracts/errors'
-import {
-  createSurface,
-  encodeSurface,
-  releaseSurface,
-} from '#renderer/canvas/tools/image-tools/drawing-surface'
-import { readDataUrl } from '#renderer/files'
-import { markedBoxes, type ImageMarkStroke, type Marks, type RegionKind } from './marks.ts'
+import { createSurface, encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
+import type { ImageMarkStroke, MarkMode, Marks } from './marks.ts'
 
 export const LINE_HEIGHT = 1.25
 
+/** In a repaint, a rectangle means all that lies in it. */
 export function paintStroke(
   surface: CanvasRenderingContext2D,
   { tool, color, size, points, text = '' }: ImageMarkStroke,
+  mode: MarkMode,
 ) {
   const [from, to = from] = points
   if (!from || !to) return
@@ -29,8 +25,10 @@ export function paintStroke(
     text
       .split('\n')
       .forEach((line, index) => surface.fillText(line, from.x, from.y + index * size * LINE_HEIGHT))
-  } else if (tool === 'rectangle') surface.strokeRect(from.x, from.y, across, down)
-  else if (tool === 'circle') {
+  } else if (tool === 'rectangle') {
+    if (mode === 'inpaint') surface.fillRect(from.x, from.y, across, down)
+    else surface.strokeRect(from.x, from.y, across, down)
+  } else if (tool === 'circle') {
     const radius = Math.min(Math.abs(across), Math.abs(down)) / 2
     surface.arc(
       from.x + Math.sign(across) * radius,
@@ -49,9 +47,12 @@ export function paintStroke(
   }
 }
 
-function paintAll({ size, strokes }: Marks, failed: string) {
-  const surface = createSurface(size, failed)
-  for (const stroke of strokes.value) paintStroke(surface, stroke)
+/** All marks on a new surface, which may have another size than the picture. */
+export function paintAll({ mode, size, strokes }: Marks, failed: string, { width, height } = size) {
+  const surface = createSurface({ width, height }, failed)
+  surface.scale(width / size.width, height / size.height)
+  for (const stroke of strokes.value) paintStroke(surface, stroke, mode)
+  surface.resetTransform()
   return surface
 }
 
@@ -61,37 +62,4 @@ export function markedPicture(marks: Marks, image: ImageBitmap) {
   surface.globalCompositeOperation = 'destination-over'
   surface.drawImage(image, 0, 0)
   return encodeSurface(surface)
-}
-
-/** The region of an order: boxes, or a mask that is clear where it was painted and black elsewhere. */
-export async function buildEdit(marks: Marks, region: RegionKind | null | undefined) {
-  if (region === 'annotation') {
-    const annotations = markedBoxes(marks)
-    if (!annotations.length) throw failure('请先框选需要修改的区域')
-    return { annotations }
-  }
-  const surface = paintAll(marks, '无法创建蒙版画布')
-  surface.globalCompositeOperation = 'source-out'
-  surface.fillStyle = '#000000'
-  surface.fillRect(0, 0, marks.size.width, marks.size.height)
-  const { painted, kept } = scanAlpha(surface)
-  if (painted && kept) return { mask: await readDataUrl(await encodeSurface(surface)) }
-  releaseSurface(surface)
-  throw failure(painted ? '不要涂满整张图片，保留涂抹以外的内容' : '请先涂抹需要重绘的区域')
-}
-
-/** So many rows are read at a time, until both kinds of pixels have been seen. */
-const STRIP = 256
-
-function scanAlpha(surface: CanvasRenderingContext2D) {
-  const { width, height } = surface.canvas
-  let [painted, kept] = [false, false]
-  for (let y = 0; y < height && !(painted && kept); y += STRIP) {
-    const { data } = surface.getImageData(0, y, width, Math.min(STRIP, height - y))
-    for (let at = 3; at < data.length; at += 4) {
-      painted ||= data[at] === 0
-      kept ||= data[at] === 255
-    }
-  }
-  return { painted, kept }
 }

@@ -1,6 +1,5 @@
 import { onBeforeUnmount, watch, type Ref } from 'vue'
-import type { Size } from '#renderer/canvas/core/graph/box'
-import type { ImageMarkStroke } from './marks.ts'
+import type { ImageMarkStroke, Marks } from './marks.ts'
 import { paintStroke } from './paint-marks.ts'
 
 /** More than the screen shows of a node. Only what is saved is painted in all of the picture's pixels. */
@@ -12,7 +11,7 @@ type Layer = Readonly<Ref<HTMLCanvasElement | null>>
 export function useMarkLayers(
   finished: Layer,
   drawing: Layer,
-  size: Size,
+  { mode, size }: Pick<Marks, 'mode' | 'size'>,
   strokes: () => readonly ImageMarkStroke[],
 ) {
   const scale = Math.sqrt(MOST_PIXELS / (size.width * size.height))
@@ -30,7 +29,7 @@ export function useMarkLayers(
     const wanted = strokes()
     const goesOn = !anew && painted.every((stroke, index) => stroke === wanted[index])
     const surface = surfaceOf(finished, { wiped: !goesOn })
-    for (const stroke of wanted.slice(goesOn ? painted.length : 0)) paintStroke(surface, stroke)
+    for (const stroke of wanted.slice(goesOn ? painted.length : 0)) paintStroke(surface, stroke, mode)
     painted = wanted
   }
   watch([strokes, finished], () => finished.value && show(), { flush: 'post' })
@@ -42,7 +41,7 @@ export function useMarkLayers(
     preview(stroke: ImageMarkStroke) {
       const isShape = stroke.tool === 'rectangle' || stroke.tool === 'circle'
       const surface = surfaceOf(stroke.tool === 'eraser' ? finished : drawing, { wiped: isShape })
-      paintStroke(surface, { ...stroke, points: stroke.points.slice(-2) })
+      paintStroke(surface, { ...stroke, points: stroke.points.slice(-2) }, mode)
     },
     /** It has been committed, or dropped. */
     endPreview({ tool }: ImageMarkStroke) {

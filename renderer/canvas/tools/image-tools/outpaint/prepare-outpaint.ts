@@ -1,16 +1,9 @@
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
-import {
-  isInternalAssetPath,
-  isProtectedWorkspacePath,
-  isWorkspacePath,
-} from '#contracts/workspace/workspace-path'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { sizeMultiple } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { firstListed, sizeMultiple } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
 import { modelByKey } from '#renderer/canvas/tools/image-tools/image-models'
-import { firstListed } from '#renderer/canvas/tools/image-tools/output-choice'
-import type { Picture, RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
+import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { newPicture } from '#renderer/canvas/tools/image-tools/source-picture'
 import type { PathRevision } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
@@ -23,34 +16,12 @@ import {
   type OutpaintLayout,
   type OutpaintSettings,
 } from './outpaint-layout.ts'
-
-/** Kept by the node that shows the larger picture, as `preparedOutpaint`: all that ordering its new parts takes. */
-export type PreparedOutpaint = {
-  version: 1
-  imagePath: string
-  maskPath: string
-  sourcePath: string
-  imageRevision: string
-  maskRevision: string
-  geometry: OutpaintLayout
-  imageBytes: number
-  maskBytes: number
-  config: RegionConfig
-}
+import { OUTPAINT_MASK, type PreparedOutpaint } from './prepared-outpaint.ts'
 
 export const NO_OUTPAINT_MODEL = '暂无支持蒙版扩图的可用模型'
 const PROMPT = '自然延展画面的环境、光线与纹理，衔接原图边缘，尽可能保留原图内容，不添加无关主体。'
 
 export const isOutpaintPrompt = (prompt: string) => prompt.trim().length >= 2 && prompt.length <= 10_000
-
-export function isPreparedOutpaint(value: unknown): value is PreparedOutpaint {
-  if (!isRecord(value) || value.version !== 1 || !isRecord(value.config) || !isRecord(value.geometry))
-    return false
-  const own = [value.imagePath, value.maskPath].every(
-    path => isWorkspacePath(path) && isInternalAssetPath(path),
-  )
-  return own && isWorkspacePath(value.sourcePath) && !isProtectedWorkspacePath(value.sourcePath)
-}
 
 /** Makes a node with the picture on a larger, clear one, and with the mask for it. No model is called. */
 export async function prepareOutpaint(
@@ -105,5 +76,5 @@ async function buildOutpaintFiles(source: ImageBitmap, layout: OutpaintLayout, w
     assertOutpaintPng(new Uint8Array(await png.slice(0, 33).arrayBuffer()), layout, isMask)
     return new File([png], name, { type: 'image/png' })
   }
-  return { image: await draw('outpaint.png', false), mask: await draw('outpaint-mask.png', true) }
+  return { image: await draw('outpaint.png', false), mask: await draw(OUTPAINT_MASK, true) }
 }

@@ -1,7 +1,7 @@
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
+import { firstListed } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { addDerivedGeneration } from '#renderer/canvas/tools/image-tools/derived-generation'
-import { firstListed } from '#renderer/canvas/tools/image-tools/output-choice'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { translateUi } from '#renderer/i18n'
 

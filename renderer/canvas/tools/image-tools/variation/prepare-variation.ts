@@ -1,9 +1,11 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { ImageModel } from '#contracts/models/media-models'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { withChoice, type OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { buildCameraAnglePrompt } from '#renderer/canvas/tools/image-tools/angle/angle-prompt'
 import {
   CAMERA_LIMITS,
@@ -23,12 +25,13 @@ import {
   type PanoramaMode,
 } from '#renderer/canvas/tools/image-tools/panorama/panorama-size'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
+import { readSourceSize } from '#renderer/canvas/tools/image-tools/source-picture'
 import { translateUi } from '#renderer/i18n'
 
 export type VariationWish = Partial<OutputChoice> & {
   kind: 'lighting' | 'angle' | PanoramaMode
   model: ImageModel
-  /** Of the lights or the camera; they become the node's own. */
+  /** Of the lights or the camera. */
   settings?: { preset?: string; elevation?: number }
 }
 
@@ -39,47 +42,40 @@ export const variationLabels = {
   cylinder: '360°环绕图',
 }
 
-/** A node that shows the picture in another light, from another angle or all around. */
+/**
+ * A node that shows the picture in another light, from another angle or all around. What the user has set in the panel
+ * for it counts, and stays as it is.
+ */
 export async function prepareVariation(picture: Picture, work: CanvasWork, wish: VariationWish) {
-  const output = outputOf(wish)
+  const output = outputOf(wish, await readSourceSize(picture.files(), picture.image()!, work))
   if (!output) throw failure('当前模型不支持指定输出尺寸或比例')
-  const chosen = { model: storedModelKey(wish.model), ...output }
   const request = {
     label: translateUi(variationLabels[wish.kind]),
-    prompt: promptOf(picture, wish, chosen),
-    ...chosen,
+    prompt: promptOf(picture, wish),
+    model: storedModelKey(wish.model),
+    ...output,
   }
   return { ...(await addDerivedGeneration(picture, work, request)), ...output }
 }
 
-function outputOf({ kind, model, size, ratio }: VariationWish) {
+function outputOf({ kind, model, size, ratio }: VariationWish, picture: Size) {
   if (kind === 'sphere' || kind === 'cylinder') return panoramaSizeForModel(model, kind, size)
-  const { imageSizes = [], imageRatios = [] } = model
-  if (!imageSizes.includes(size || imageSizes[0]!) || !imageRatios.includes(ratio || imageRatios[0]!)) return
-  const first = withChoice(model, { size: '', ratio: imageRatios[0]! }, { size: imageSizes[0] })
-  return withChoice(model, first, { size, ratio })
+  const isListed = (value = '', list: string[] = []) => list.length > 0 && (!value || list.includes(value))
+  if (!isListed(size, model.imageSizes) || !isListed(ratio, model.imageRatios)) return
+  return orderedOutput(model, { size, ratio, picture })
 }
 
-function promptOf({ node: { data } }: Picture, { kind, settings = {} }: VariationWish, chosen: object) {
+function promptOf({ node: { data } }: Picture, { kind, settings = {} }: VariationWish) {
   if (kind === 'lighting') {
     const preset = relightPresetById(settings.preset)?.settings
-    data.lighting = parseLightingSettings({
-      ...parseLightingSettings(data.lighting),
-      ...preset,
-      ...settings,
-      ...chosen,
-    })
-    return buildRelightPrompt(data.lighting)
+    const usual = parseLightingSettings(data.lighting)
+    return buildRelightPrompt(parseLightingSettings({ ...usual, ...preset, ...settings }))
   }
   if (kind !== 'angle') return buildPanoramaPrompt(kind)
   if (Math.abs(settings.elevation ?? 0) > CAMERA_LIMITS.elevation)
     throw failure('多角度俯仰范围为 -80 到 80 度')
-  data.multiAngle = parseMultiAngleSettings({
-    ...parseMultiAngleSettings(data.multiAngle),
-    ...settings,
-    ...chosen,
-  })
-  return buildCameraAnglePrompt(data.multiAngle)
+  const usual = parseMultiAngleSettings(data.multiAngle)
+  return buildCameraAnglePrompt(parseMultiAngleSettings({ ...usual, ...settings }))
 }
 
 /** With the node's own model where that can make one. */

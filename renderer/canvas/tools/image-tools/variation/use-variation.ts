@@ -8,10 +8,10 @@ import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { useHeldQuote } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { storedMediaPixels } from '#renderer/canvas/node-kit/media/media-size'
 import { addDerivedGeneration } from '#renderer/canvas/tools/image-tools/derived-generation'
 import { modelByKey, preferredModel, referenceModels } from '#renderer/canvas/tools/image-tools/image-models'
-import { firstListed, fittingOutput, nearestRatio } from '#renderer/canvas/tools/image-tools/output-choice'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { useImageModels } from '#renderer/canvas/tools/image-tools/use-image-models'
 import { translateUi } from '#renderer/i18n'
@@ -40,9 +40,9 @@ export function useVariation(picture: Picture, { label, prompt, output, change }
   watch([list.models, () => output().model], ([models, key]) => {
     const chosen = preferredModel(models, key)
     if (!chosen) return
-    const ratio =
-      firstListed(chosen.imageRatios, output().ratio) || nearestRatio(chosen, storedMediaPixels(node.data))
-    change({ model: storedModelKey(chosen), ...fittingOutput(chosen, { ...output(), ratio }) })
+    const { size, ratio } = output()
+    const picture = storedMediaPixels(node.data)
+    change({ model: storedModelKey(chosen), ...orderedOutput(chosen, { size, ratio, picture }) })
   })
 
   const order = () => {
