@@ -32,6 +32,18 @@ export function pageRoutes<Api extends Record<string, Endpoint>>(api: Api, answe
   return Object.fromEntries(routes) as ReturnType<typeof apiRoutes>
 }
 
+/** Rows that pass their requests on as they come: one route for each entry of a table, or the same for all. */
+export const passedOn = <Api extends Record<string, Endpoint>>(
+  api: Api,
+  routes: Route | Record<keyof Api, Route>,
+) =>
+  Object.fromEntries(
+    Object.entries(api).map(([name, { method, path }]) => [
+      `${method} ${path}`,
+      typeof routes === 'function' ? routes : routes[name as keyof Api],
+    ]),
+  ) as ReturnType<typeof apiRoutes>
+
 async function givenIn({ request, url, params, helpers }: RouteCall) {
   const given =
     request.method === 'GET' ? Object.fromEntries(url.searchParams) : await helpers.readJson(request)

@@ -1,4 +1,4 @@
-import { flag, get } from './endpoint.ts'
+import { flag, get, post, text } from './endpoint.ts'
 
 /** As the cloud service tells it; the user `local` stands for this device, where nobody is signed in. */
 export type CloudUser = {
@@ -12,9 +12,42 @@ export type CloudUser = {
 }
 export type CloudSession = { csrf?: string; role?: string; user?: CloudUser }
 
+/** One change of the account's credits, as the service keeps it. */
+export type LedgerRow = {
+  createdAt?: string
+  /** The service's words for the change; a key of our texts. */
+  reason?: string
+  delta?: number | string | null
+  paymentOrderId?: string
+}
+
+type LedgerSummary = {
+  spent?: number
+  gained?: number
+  /** Held back for generations that are running. */
+  reserved?: number
+  dailyUsage?: { createdAt: string; spent: number }[]
+}
+
 export const accountApi = {
   /** Whose files the page works on. `fresh` asks the cloud service again. */
   session: get('/api/imagine/session', { fresh: flag }).gives<{ session: CloudSession }>(),
   /** Who is signed in at this desktop; `expired` when the service has ended the session. */
   status: get('/api/desktop/status').gives<{ cloud: { account: CloudUser | null; expired: boolean } }>(),
+}
+
+/** What the cloud service itself answers. */
+export const cloudAccountApi = {
+  /** Of the time between two moments in ISO form. */
+  ledger: get('/api/imagine/ledger', { from: text, to: text }).gives<{
+    items?: LedgerRow[]
+    summary?: LedgerSummary
+  }>(),
+}
+
+/** These change who is signed in, or how. */
+export const accountChangesApi = {
+  rename: post('/api/imagine/profile', { name: text }).gives(),
+  changePassword: post('/api/imagine/password', { currentPassword: text, newPassword: text }).gives(),
+  signOut: post('/api/imagine/logout').gives(),
 }

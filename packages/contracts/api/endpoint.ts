@@ -43,6 +43,7 @@ const readFields = (fields: Fields, given: JsonRecord) =>
 export const get = endpoint('GET')
 export const post = endpoint('POST')
 export const put = endpoint('PUT')
+export const remove = endpoint('DELETE')
 
 export const text = (value: unknown) => (typeof value === 'string' ? value : '')
 export const optionalText = (value: unknown) => (typeof value === 'string' ? value : undefined)

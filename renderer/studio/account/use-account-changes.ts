@@ -1,8 +1,9 @@
 import { ref } from 'vue'
+import { accountChangesApi } from '#contracts/api/account'
 import { failure } from '#contracts/errors'
-import { translateUi } from '#renderer/i18n'
+import { msg, translateUi } from '#renderer/i18n'
 import { savePage } from '#renderer/page'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { SESSION_CHANGE_KEY } from '#renderer/studio/session/use-session'
 import type { Studio } from '#renderer/studio/studio'
 
@@ -32,7 +33,7 @@ export function useAccountChanges({ session, navigation, notices }: Studio) {
       return change('nickname', async () => {
         if (!/^[^\0-\x1f\x7f]{1,60}$/.test(name))
           throw failure('请输入 1–60 字的昵称，不能包含换行或控制字符')
-        await post('profile', { name }, '昵称保存失败，请重试')
+        await ask(accountChangesApi.rename, { name }, { failed: () => msg`昵称保存失败，请重试` })
         await session.refresh()
         tellOtherWindows()
         return '昵称已更新'
@@ -42,7 +43,8 @@ export function useAccountChanges({ session, navigation, notices }: Studio) {
       const had = session.user?.hasPassword !== false
       return change('password', async () => {
         if (newPassword.length < 8) throw failure('新密码至少需要 8 位')
-        await post('password', { currentPassword, newPassword }, had ? '密码修改失败' : '密码设置失败')
+        const failed = () => (had ? msg`密码修改失败` : msg`密码设置失败`)
+        await ask(accountChangesApi.changePassword, { currentPassword, newPassword }, { failed })
         await session.refresh() // later requests need its new token
         return had ? '密码已修改，其他登录会话已退出' : '密码已设置，其他登录会话已退出'
       })
@@ -51,7 +53,7 @@ export function useAccountChanges({ session, navigation, notices }: Studio) {
       return change('sign-out', async () => {
         try {
           await savePage()
-          await post('logout', {}, '').catch(error => {
+          await ask(accountChangesApi.signOut).catch(error => {
             // signed out already, or the page has moved on to the next account before the answer came
             if (error.status !== 401 && !error.scopeChanged) throw error
           })
@@ -66,12 +68,5 @@ export function useAccountChanges({ session, navigation, notices }: Studio) {
     },
   }
 }
-
-const post = (path: string, body: object, failed: string) =>
-  requestJson(`/api/imagine/${path}`, {
-    method: 'POST',
-    body: JSON.stringify(body),
-    failed: () => ({ id: failed, values: {} }),
-  })
 
 const tellOtherWindows = () => localStorage.setItem(SESSION_CHANGE_KEY, `${Date.now()}:${Math.random()}`)

@@ -1,13 +1,5 @@
+import type { LedgerRow } from '#contracts/api/account'
 import { translateUi } from '#renderer/i18n'
-
-/** One change of the account's credits, as the service keeps it. */
-export type LedgerRow = {
-  createdAt?: string
-  /** The service's words for the change; a key of our texts. */
-  reason?: string
-  delta?: number | string | null
-  paymentOrderId?: string
-}
 
 export type CreditKind = 'recharge' | 'grant' | 'spend' | 'refund' | 'adjustment' | 'other'
 

@@ -1,30 +1,16 @@
 import { watch } from 'vue'
-import { listOf, recordOf } from '#contracts/json'
+import { cloudAccountApi } from '#contracts/api/account'
 import { msg } from '#renderer/i18n'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { useReading } from '#renderer/studio/page/use-reading'
 import type { Session } from '#renderer/studio/session/use-session'
-import type { LedgerRow } from './ledger-entry.ts'
-
-type Summary = {
-  spent?: number
-  gained?: number
-  /** Held back for generations that are running. */
-  reserved?: number
-  dailyUsage?: { createdAt: string; spent: number }[]
-}
 
 /** This month's changes of the account's credits, read again whenever the balance changes. */
 export function useLedger(session: Session) {
   const ledger = useReading(async signal => {
-    const { items, summary } = await requestJson(`/api/imagine/ledger?${new URLSearchParams(thisMonth())}`, {
-      signal,
-      failed: () => msg`额度流水读取失败`,
-    })
-    return {
-      items: listOf(items) as LedgerRow[],
-      summary: recordOf(summary) as Summary,
-    }
+    const failed = () => msg`额度流水读取失败`
+    const { items = [], summary = {} } = await ask(cloudAccountApi.ledger, thisMonth(), { signal, failed })
+    return { items, summary }
   })
   watch(
     () => session.signedIn && session.user?.points,

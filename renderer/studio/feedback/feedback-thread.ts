@@ -1,33 +1,8 @@
 import { PhBug, PhLightbulb, PhQuestion } from '@phosphor-icons/vue'
+import type { FeedbackKind, SentPicture } from '#contracts/api/feedback'
 
-export type FeedbackKind = 'bug' | 'feature' | 'question'
-export type FeedbackStatus = 'open' | 'closed'
-
-/** A thread as the list has it. */
-export type FeedbackEntry = {
-  id: string
-  number: number
-  title: string
-  category: FeedbackKind
-  status: FeedbackStatus
-  /** Words that the team has put on it. */
-  labels: string[]
-  updatedAt: string
-  unread: boolean
-  comments: number
-}
-
-/** A whole thread. The author `admin` is the team, any other the user. */
-export type FeedbackThread = Omit<FeedbackEntry, 'unread' | 'comments' | 'updatedAt'> & {
-  body: string
-  createdAt: string
-  files: { id: string; name: string }[]
-  context?: { appVersion?: string; os?: string }
-  thread: { id: string; author: string; body: string; createdAt: string }[]
-}
-
-/** A picture that is sent along, in Base64. */
-export type Screenshot = { name: string; mime: string; data: string; /** A data address. */ preview: string }
+/** `preview` is a data address. */
+export type Screenshot = SentPicture & { preview: string }
 
 export type FeedbackDraft = { kind: FeedbackKind; title: string; body: string; screenshots: Screenshot[] }
 

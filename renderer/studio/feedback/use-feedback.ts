@@ -1,17 +1,18 @@
 import { computed, reactive, ref, shallowRef } from 'vue'
+import { feedbackApi, type FeedbackStatus, type FeedbackThread } from '#contracts/api/feedback'
 import { failure } from '#contracts/errors'
-import { listOf } from '#contracts/json'
 import { msg } from '#renderer/i18n'
 import { tellPage } from '#renderer/page'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { thisDevice } from '#renderer/studio/page/this-device'
 import { useReading } from '#renderer/studio/page/use-reading'
 import type { Studio } from '#renderer/studio/studio'
-import type { FeedbackDraft, FeedbackEntry, FeedbackStatus, FeedbackThread } from './feedback-thread.ts'
+import type { FeedbackDraft } from './feedback-thread.ts'
 
 export type Feedback = ReturnType<typeof useFeedback>
 
-const ROUTE = '/api/imagine/feedback'
+const unread = () => msg`反馈读取失败，请重试`
+const unsent = { failed: () => msg`提交失败，请重试` }
 const emptyDraft = (): FeedbackDraft => ({ kind: 'bug', title: '', body: '', screenshots: [] })
 
 /** The user's threads with the team, the one that is open, and the one being written. */
@@ -23,12 +24,9 @@ export function useFeedback({ session, notices }: Studio) {
   const busy = ref(false)
 
   const list = useReading(async signal => {
-    const { items } = await requestJson(`${ROUTE}?status=all`, {
-      signal,
-      failed: () => msg`反馈读取失败，请重试`,
-    })
+    const { items } = await ask(feedbackApi.list, { status: 'all' }, { signal, failed: unread })
     tellPage('quor-feedback-read') // the rail counts what is unread
-    return listOf(items) as FeedbackEntry[]
+    return items ?? []
   })
   if (session.signedIn) void list.load()
 
@@ -49,14 +47,7 @@ export function useFeedback({ session, notices }: Studio) {
     }
   }
 
-  const post = async (path: string, body: object) =>
-    (await requestJson(ROUTE + path, {
-      method: 'POST',
-      body: JSON.stringify(body),
-      failed: () => msg`提交失败，请重试`,
-    })) as FeedbackThread
-
-  const setStatus = (id: string, status: FeedbackStatus) => post(`/${id}/status`, { status })
+  const setStatus = (id: string, status: FeedbackStatus) => ask(feedbackApi.setStatus, { id, status }, unsent)
 
   return reactive({
     view,
@@ -82,9 +73,7 @@ export function useFeedback({ session, notices }: Studio) {
     },
     show: (id: string) =>
       act(async () => {
-        open.value = (await requestJson(`${ROUTE}/${id}`, {
-          failed: () => msg`反馈读取失败，请重试`,
-        })) as FeedbackThread
+        open.value = await ask(feedbackApi.read, { id }, { failed: unread })
         list.value = list.value?.map(entry => (entry.id === id ? { ...entry, unread: false } : entry))
         view.value = 'thread'
       }),
@@ -95,7 +84,8 @@ export function useFeedback({ session, notices }: Studio) {
         const { appVersion, platform, system } = thisDevice()
         const context = { appVersion, platform, os: system || navigator.platform, locale: navigator.language }
         const attachments = screenshots.map(({ name, mime, data }) => ({ name, mime, data }))
-        open.value = await post('', { title, body, category, context, attachments })
+        const thread = { title, body, category, context, attachments }
+        open.value = await ask(feedbackApi.begin, thread, unsent)
         Object.assign(draft, emptyDraft())
         tab.value = 'open'
         view.value = 'thread'
@@ -107,18 +97,14 @@ export function useFeedback({ session, notices }: Studio) {
     /** An answer to a closed thread opens it again. */
     reply: ({ id }: FeedbackThread, body: string) =>
       act(async () => {
-        const replied = await post(`/${id}/comments`, { body })
+        const replied = await ask(feedbackApi.reply, { id, body }, unsent)
         open.value = replied.status === 'closed' ? await setStatus(id, 'open') : replied
       }),
     /** Fails with what went wrong: the question stays open. */
     async remove(id: string) {
       busy.value = true
       try {
-        const { ok } = await requestJson(`${ROUTE}/${encodeURIComponent(id)}`, {
-          method: 'DELETE',
-          failed: () => msg`删除失败，请重试`,
-        })
-        if (ok !== true) throw failure('删除失败，请重试', 502)
+        await ask(feedbackApi.remove, { id }, { failed: () => msg`删除失败，请重试` })
         list.value = list.value?.filter(entry => entry.id !== id)
         if (open.value?.id === id) {
           open.value = undefined

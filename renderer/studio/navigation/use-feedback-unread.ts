@@ -1,5 +1,7 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { ref, watch } from 'vue'
+import { feedbackApi } from '#contracts/api/feedback'
+import { ask } from '#renderer/requests'
 import type { Session } from '#renderer/studio/session/use-session'
 
 /** How many feedback threads have answers that the user hasn't seen. */
@@ -9,11 +11,8 @@ export function useFeedbackUnread(session: Session) {
   async function read() {
     if (!session.signedIn || document.hidden) return
     const { owner } = session
-    const reply = await fetch('/api/imagine/feedback?status=open', { cache: 'no-store' }).catch(
-      () => undefined,
-    )
-    const body = reply?.ok ? await reply.json().catch(() => undefined) : undefined
-    if (body && owner === session.owner) unread.value = Number(body.unread) || 0
+    const reply = await ask(feedbackApi.list, { status: 'open' }).catch(() => undefined)
+    if (reply && owner === session.owner) unread.value = reply.unread ?? 0
   }
 
   watch(

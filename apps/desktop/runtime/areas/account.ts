@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
-import { accountApi } from '#contracts/api/account'
+import { accountApi, accountChangesApi, cloudAccountApi } from '#contracts/api/account'
+import { feedbackApi } from '#contracts/api/feedback'
 import { failure, statusOf } from '#contracts/errors'
 import { bodyStream } from '#runtime-core/body-stream'
 import { isTransientModelFailure } from '#runtime-core/model-transport'
 import { outlivePage } from '#runtime-core/outlive-page'
 import type { Area, RouteHandler } from '#runtime-core/routes'
-import { apiRoutes } from '#runtime/api-routes'
+import { apiRoutes, passedOn } from '#runtime/api-routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -45,30 +46,27 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
             return { session: present() }
           },
         }),
+        ...passedOn(accountChangesApi, {
+          signOut,
+          rename: call => forwardSession(cloud, call, false),
+          // the cloud has given a new token: work under the old one can't go on
+          changePassword: call => forwardSession(cloud, call, true),
+        }),
+        ...passedOn(cloudAccountApi, forward),
+        ...passedOn(feedbackApi, forward),
+
         'POST /api/desktop/login': signIn('login'),
         'POST /api/desktop/logout': signOut,
-        'POST /api/imagine/logout': signOut,
         'GET /api/imagine/email/config': forwardPublic,
         'POST /api/imagine/email/request-code': forwardPublic,
         'POST /api/imagine/email/verify-code': signIn('loginWithEmailCode'),
         'POST /api/imagine/password/reset': signIn('resetPassword'),
-        'POST /api/imagine/profile': call => forwardSession(cloud, call, false),
-        // the cloud has given a new token: work under the old one can't go on
-        'POST /api/imagine/password': call => forwardSession(cloud, call, true),
-
         'GET /api/imagine/config': async call => ({
           ...((await forwardPublic(call)) as object),
           session: cloud.session,
         }),
         'GET /api/imagine/announcements': forwardPublic,
         'GET /api/imagine/error-explanation': forward,
-        'GET /api/imagine/ledger': forward,
-        'GET /api/imagine/feedback': forward,
-        'POST /api/imagine/feedback': forward,
-        'GET /api/imagine/feedback/:id': forward,
-        'DELETE /api/imagine/feedback/:id': forward,
-        'POST /api/imagine/feedback/:id/status': forward,
-        'POST /api/imagine/feedback/:id/comments': forward,
         'GET /api/imagine/feedback/:id/attachments/:file': call => forwardFile(cloud, call),
       }),
     ),
