@@ -2,6 +2,7 @@ import { until } from '@vueuse/core'
 import { computed } from 'vue'
 import { failure } from '#contracts/errors'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
+import { documentText } from '#creative-core/document-text'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { TextNodeDocument } from '#renderer/canvas/editing/texts/text-document'
@@ -72,7 +73,11 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     const given = references.references.value.map(({ source, dataType, value }) => {
       if (value === undefined) throw failure('引用节点暂无内容，请先补充引用内容')
       const name = graph.findNode(source)!.data.label ?? ''
-      return { dataType: String(dataType), value, ...(!isPlaceholderLabel(name) && { name }) }
+      return {
+        dataType: String(dataType),
+        value: typeof value === 'string' ? documentText(value) : value,
+        ...(!isPlaceholderLabel(name) && { name }),
+      }
     })
     return { providerId: model.providerId, modelId: model.modelId, prompt: prompt(), references: given }
   }

@@ -2,6 +2,7 @@ import type { AgentMention } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
 import { isRecord, recordOf } from '#contracts/json'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
+import { documentText } from '#creative-core/document-text'
 import type { MentionOutput } from '#renderer/agent-chat'
 import { nodeTextPath } from '#renderer/canvas/core/node/node-asset-paths'
 import { isTypedValue, type TypedValue } from '#renderer/canvas/core/ports/typed-values'
@@ -67,7 +68,8 @@ export async function buildOutputMention(
 ): Promise<AgentMention> {
   const port = nodeOutputPorts(node).find(({ id }) => id === outputId)
   const output = port && readNodeOutput(node, outputId)
-  const value = output && ('textPath' in output ? await readText(output.textPath) : output.value)
+  const held = output && ('textPath' in output ? await readText(output.textPath) : output.value)
+  const value = typeof held === 'string' ? documentText(held) : held
   if (typeof value === 'string' && value.length > LONGEST_TEXT)
     throw failure('文本引用最多支持 100000 个字符，请缩小内容后重试')
   if (!output || value === undefined || (typeof value === 'string' && !value.trim()))
@@ -104,7 +106,9 @@ function previewOf(output?: NodeOutput) {
   if (!output) return translateUi('暂无输出')
   if ('textPath' in output) return translateUi('文本内容')
   const { value } = output
-  return typeof value === 'object' ? value.url.slice(-160).split('/').at(-1)! : String(value).slice(0, 160)
+  return typeof value === 'object'
+    ? value.url.slice(-160).split('/').at(-1)!
+    : documentText(String(value).slice(0, 2000)).slice(0, 160)
 }
 
 function sourceHandles(node: MentionedNode) {
