@@ -243,9 +243,9 @@ test('a group of pictures becomes shots, and a screenplay the script of an empty
 
   board = (await call('play', 'createStoryboard')).storyboardNodeId
   await expect.poll(read).toMatchObject({ screenplay: 'INT. DEN\nFox: Hello', shots: [] })
-  await desk.focus(board)
+  await desk.page.waitForSelector('.sheet-panel [aria-label=Script]')
   await desk.choose('Import', 'Paste a storyboard')
-  await desk.page.locator('[aria-label="Storyboard content"]').fill('1. Dawn\n2. Dusk')
+  await desk.page.locator('[aria-label="Storyboard content"]').fill('Dawn\nDusk')
   await press('Turn into shots')
   await expect.poll(descriptions).toEqual(['Dawn', 'Dusk'])
 
@@ -272,7 +272,17 @@ test('videos are made by clip or from first frames, and those that are done go t
       { label: 'Shot 1–2 · Video', prompt: '0–2s Dawn.\n2–4.5s Noon.', duration: 5 },
       { label: 'Shot 3 · Video' },
     ])
-  const { id } = (await own())[0]
+  const [{ id }, last] = await own()
+  await call(last.id, 'setPrompt', { prompt: 'my own' })
+  const third = (await read()).shots[2].id
+  const operations = [
+    { op: 'update', id: third, changes: { durationSeconds: 8 } },
+    { op: 'insert', before: third, shot: {} },
+  ]
+  await call(board, 'updateShots', { operations })
+  expect((await own())[1]).toMatchObject({ label: 'Shot 4 · Video', prompt: 'my own', duration: 10 })
+  await undo()
+  await expect.poll(async () => (await own())[1].label).toBe('Shot 3 · Video')
   await desk.focus(id)
   await call(id, 'getConfig')
   await call(id, 'generateVideo')
@@ -283,6 +293,10 @@ test('videos are made by clip or from first frames, and those that are done go t
   await expect
     .poll(async () => (await read()).videoUnits.map((unit: any) => unit.state), { timeout: 90_000 })
     .toEqual(['done', 'idle'])
+  await call(board, 'updateShots', {
+    operations: [{ op: 'update', id: (await read()).shots[0].id, changes: { sound: 'rain' } }],
+  })
+  expect((await read()).videoUnits[0]).toMatchObject({ state: 'done', changed: true })
   const sent = await call(board, 'sendStoryboardToClipEdit')
   expect(sent).toMatchObject({ clips: 1, missingShots: [3] })
   await desk.page.waitForSelector(`[data-id="${sent.nodeId}"].selected`)
@@ -292,6 +306,7 @@ test('videos are made by clip or from first frames, and those that are done go t
   const { nodeIds } = await call(board, 'materializeShots')
   expect(nodeIds).toHaveLength(6)
   await desk.focus(nodeIds[3])
+  await expect.poll(async () => (await own())[3].mode).toBe('"singleImage"')
   expect((await call(nodeIds[3], 'getReferences')).references).toMatchObject([{ source: nodeIds[0] }])
   expect((await read()).videoUnits[0]).toMatchObject({
     state: 'waiting',

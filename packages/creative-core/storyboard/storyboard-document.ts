@@ -82,8 +82,10 @@ export type StoryboardSettings = typeof storyboardDefaultSettings
 /** The board's half of the bond with a generating node. */
 export type StoryboardOutputBinding = {
   nodeId: string
-  /** What the board last wrote there. Where the node has another prompt, the user has edited it. */
+  /** What the board last wrote there. Where the node has something else, the user has edited it. */
   syncedPrompt: string
+  syncedLabel?: string
+  syncedDuration?: number
   route?: StoryboardRoute
 }
 

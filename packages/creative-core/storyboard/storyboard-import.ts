@@ -1,9 +1,10 @@
 // i18n-ignore-file: these are words that files have
 import type { StatusError } from '#contracts/errors'
+import { documentText } from '#creative-core/document-text'
 import { storyboardColumnLimit, storyboardShotLimit } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { normalizeStoryboardShot, validateStoryboardShots } from './storyboard-shots.ts'
-import { parseStoryboardColumns, type StoryboardTable } from './storyboard-table.ts'
+import { parseStoryboardColumns, secondsIn, type StoryboardTable } from './storyboard-table.ts'
 import { parseCsvRows, splitMarkdownTableRow } from './table-rows.ts'
 
 /** "shots": tables or a list, never CSV and never a screenplay. */
@@ -13,38 +14,58 @@ export type ImportFormat = (typeof importFormats)[number]
 /** It has either a screenplay or shots. */
 export type StoryboardImport = StoryboardTable & { screenplay: string }
 
-/** Makes shots of CSV, markdown tables, a list or paragraphs, and tells a screenplay from those. */
+/** Makes shots of CSV, cells of a spreadsheet, markdown tables, a list, lines or paragraphs, and knows a screenplay. */
 export function importStoryboardText(
   given: string,
   durationSeconds: number,
   format: ImportFormat = 'auto',
 ): StoryboardImport {
   const text = given.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
-  const asScreenplay = { screenplay: text, shots: [], columns: [] }
-  if (format === 'screenplay') return asScreenplay
-  const lines = text.split('\n')
-  const readCsv = () => parseStoryboardColumns(parseCsvRows(text), { durationSeconds })
-  const mayBeCsv = format === 'auto' && lines[0]!.includes(',')
+  const asScreenplay = () => ({ screenplay: documentText(text), shots: [], columns: [] })
+  if (format === 'screenplay') return asScreenplay()
+  const [header = ''] = text.split('\n', 1)
+  const comma = (['\t', ','] as const).find(sign => header.includes(sign))
+  const readRows = () => parseStoryboardColumns(parseCsvRows(text, comma), { durationSeconds })
+  const lines = documentText(text).split('\n')
   const table =
     format === 'csv'
-      ? readCsv()
-      : (mayBeCsv && unlessBroken(readCsv)) || readMarkdownTables(lines, durationSeconds)
+      ? readRows()
+      : (format === 'auto' && comma && unlessBroken(readRows)) || readMarkdownTables(lines, durationSeconds)
+  if (table && !table.shots.length && !table.columns.length) throw storyboardError('import')
   if (table) return { ...table, screenplay: '' }
   if (format === 'csv') throw storyboardError('import')
-  if (format === 'auto' && lines.some(isScreenplayLine)) return asScreenplay
+  if (format === 'auto' && isScreenplay(lines)) return asScreenplay()
 
-  const descriptions = splitStoryboardList(lines)
-  if (descriptions.length > storyboardShotLimit) throw storyboardError('shotLimit')
-  const shots = descriptions.map(description => normalizeStoryboardShot({ description, durationSeconds }))
+  const found = readCells(text) ?? splitStoryboardList(lines).map(description => ({ description }))
+  if (found.length > storyboardShotLimit) throw storyboardError('shotLimit')
+  // a board without shots would be no success
+  if (!found.length && format === 'auto' && text.trim()) return asScreenplay()
+  const shots = found.map(shot => normalizeStoryboardShot({ durationSeconds, ...shot }))
   return { screenplay: '', shots, columns: [] }
 }
 
-function unlessBroken(read: () => StoryboardTable | undefined) {
+function unlessBroken<Result>(read: () => Result) {
   try {
     return read()
   } catch (error) {
     if ((error as StatusError).code !== 'storyboard:import') throw error
   }
+}
+
+/** Cells that were copied without their headings: each row is a shot, less its number, and has a length if one is told. */
+function readCells(text: string) {
+  if (!text.trim() || !text.split('\n').every(line => !line.trim() || line.includes('\t'))) return
+  return unlessBroken(() => parseCsvRows(text, '\t'))
+    ?.map(cells => cells.map(cell => cell.trim()).filter(Boolean))
+    .filter(cells => cells.length)
+    .map(([first = '', ...others]) => {
+      const cells = others.length && /^#?\d+[.、)）]?$/.test(first) ? others : [first, ...others]
+      const length = cells.findIndex(cell => /^(\d+:\d\d|[\d.]+ ?(s|sec|秒))$/i.test(cell))
+      return {
+        description: cells.filter((_, index) => index !== length || cells.length === 1).join(' · '),
+        ...(length >= 0 && { durationSeconds: secondsIn(cells[length]!) }),
+      }
+    })
 }
 
 const HEADING = /^#{1,6}\s+((?:(场次?\s*\d|scene\b)|片段\s*\d|segment\b).*)/i
@@ -76,18 +97,30 @@ function readMarkdownTables(lines: readonly string[], durationSeconds: number) {
   return { shots, columns }
 }
 
-const isScreenplayLine = (line: string) =>
-  /^(INT\.|EXT\.|INT\/EXT\.|内景|外景|第.{1,8}[集场])/i.test(line) ||
-  /^[\p{L}\p{N}]{1,16}[:：][^:：]+$/u.test(line.trim())
+const SCENE = /^[\s#*_]*(INT\.|EXT\.|INT\/EXT\.|内景|外景|第.{1,8}[集场])/i
+const SPEECH = /^\s*[\p{L}\p{N}]{1,16}[:：][^:：]+$/u
+
+/** Scenes decide; speech only where there is little else. */
+function isScreenplay(lines: readonly string[]) {
+  const written = lines.filter(line => line.trim())
+  return (
+    written.some(line => SCENE.test(line)) ||
+    2 * written.filter(line => SPEECH.test(line)).length > written.length
+  )
+}
 
 const MARKER = /^\s*(?:[-*+]\s|\d+[.、)）]|第\s*\d+\s*[镜幕场][:：、]?|(?:分镜|镜头|shot)\s*\d+[:：、.]?)/i
 
-/** A description for each item of a list, or else for each paragraph. */
+/** A description for each item of a list; else for each paragraph, or for each line where there is only one. */
 function splitStoryboardList(lines: readonly string[]) {
   const isList = lines.some(line => MARKER.test(line))
+  const isBreak = (line: string) => !line.trim()
+  const words = lines.filter(line => !line.trimStart().startsWith('#'))
+  const isOneParagraph = !words.join('\n').trim().split('\n').some(isBreak)
+  const begins = isList ? (line: string) => MARKER.test(line) : isOneParagraph ? () => true : isBreak
   const items: string[][] = isList ? [] : [[]]
   for (const line of lines) {
-    if (isList ? MARKER.test(line) : !line.trim()) items.push([])
+    if (begins(line)) items.push([])
     if (!line.trimStart().startsWith('#')) items.at(-1)?.push(cleanLine(line))
   }
   return items.map(item => item.filter(Boolean).join(' ')).filter(Boolean)

@@ -10,7 +10,8 @@ import {
 } from './storyboard-document.ts'
 
 /** `index` is its place among the node's inputs, from 1. */
-export type PromptReference = { index: number; role: StoryboardAssetKind; label: string }
+export type PromptReference = { index: number; role: PromptRole; label: string }
+type PromptRole = StoryboardAssetKind | 'first frame'
 
 const CJK = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/gu
 
@@ -23,7 +24,8 @@ const chinese = {
   sound: '音效：',
   references: '参考：',
   speech: (speaker: string, line: string) => `${speaker ? `${speaker}说` : '台词'}：「${line}」`,
-  role: (role: StoryboardAssetKind) => `（${role === 'other' ? '参考' : storyboardAssetLabels[role]}）`,
+  role: (role: PromptRole) =>
+    `（${{ ...storyboardAssetLabels, other: '参考', 'first frame': '首帧' }[role]}）`,
 }
 const english: typeof chinese = {
   space: ' ',

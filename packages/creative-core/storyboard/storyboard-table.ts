@@ -98,12 +98,17 @@ function readCell(shot: Partial<StoryboardShot>, field: TableField, cell: string
   else shot[field] = cell
 }
 
-/** A range such as "2-5", or the first number. */
-function secondsIn(cell: string) {
-  const [, from, to] = /^\s*(\d+(?:\.\d+)?)\s*[-–—~至]\s*(\d+(?:\.\d+)?)/.exec(cell) ?? []
-  const seconds = to ? Number((Number(to) - Number(from)).toFixed(6)) : Number(/\d*\.?\d+/.exec(cell)?.[0])
+/** A range such as "2-5", or the first number; both also as minutes and seconds, such as "1:30". */
+export function secondsIn(cell: string) {
+  const [first = '', between, second = ''] = cell.split(/(\s*[-–—~至]\s*)/, 3)
+  const from = secondsOf(first)
+  const isRange = between && /^\s*[\d.:]+$/.test(first) && /^\d/.test(second)
+  const seconds = isRange ? Number((secondsOf(second) - from).toFixed(6)) : secondsOf(cell)
   return seconds > 0 ? seconds : undefined
 }
+
+const secondsOf = (text: string) =>
+  (/(\d+:)*(\d*\.?\d+)/.exec(text)?.[0] ?? '').split(':').reduce((sum, part) => 60 * sum + Number(part), 0)
 
 const parseCustomColumnHeader = (cell: string) =>
   cell.startsWith(CUSTOM) ? parsed(() => decodeURIComponent(cell.slice(CUSTOM.length)), isColumn) : undefined

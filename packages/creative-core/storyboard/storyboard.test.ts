@@ -197,12 +197,38 @@ describe('import', () => {
     ],
     ['"One, broken\nquote\n\nTwo', 'auto', [{ description: '"One, broken quote' }, { description: 'Two' }]],
     ['Ann: Hello', 'shots', [{ description: 'Ann: Hello' }]],
-    ['# Only\n\n## headings', 'auto', []],
+    ['# Only\n\n## headings', 'shots', []],
+    [
+      'A fox wakes\nMara: Not tonight.\nIt leaves',
+      'auto',
+      [{ description: 'A fox wakes' }, { description: 'Mara: Not tonight.' }, { description: 'It leaves' }],
+    ],
+    [
+      'Description, in short\tSeconds\tVisual\n"A ""fox""\nwakes"\t1:30\tin snow\n\t0:04–0:06.5\tB',
+      'auto',
+      [
+        { durationSeconds: 90, description: 'in snow' },
+        { durationSeconds: 2.5, description: 'B' },
+      ],
+    ],
+    [
+      '1\tWide\tA fox wakes\t0:12\n2.\tIt leaves',
+      'auto',
+      [
+        { durationSeconds: 12, description: 'Wide · A fox wakes' },
+        { durationSeconds: 9, description: 'It leaves' },
+      ],
+    ],
+    [
+      '<p style="text-align: justify;">A <u>boat</u> comes &amp; goes</p>\n\n<table style="min-width: 50px;"><tbody><tr><th colspan="1"><p>Description</p></th></tr><tr><td><p>one</p><p>two</p></td></tr></tbody></table>',
+      'auto',
+      [{ description: 'one\ntwo' }],
+    ],
   ])('makes shots of %j', (text, format, shots) => {
     expect(importStoryboardText(text, 9, format)).toMatchObject({ shots, screenplay: '' })
   })
 
-  test.each(['INT. HOUSE\n- a door', '安：你好', '第一集'])('takes %j for a screenplay', text => {
+  test.each(['INT. HOUSE\n- a door', '安：你好', '第一集', '# Only'])('takes %j for a screenplay', text => {
     expect(importStoryboardText(text, 5)).toEqual({ screenplay: text, shots: [], columns: [] })
   })
 

@@ -1,11 +1,11 @@
 import { storyboardError } from './storyboard-errors.ts'
 
-/** A quote opens a field only at its very start; cells aren't trimmed. */
-export function parseCsvRows(text: string) {
+/** A quote opens a field only at its very start; cells aren't trimmed. Spreadsheets copy their cells with tabs between. */
+export function parseCsvRows(text: string, comma: ',' | '\t' = ',') {
   const rows: string[][] = []
   let row: string[] = []
   let at = 0
-  const separator = /[,\n]|$/g
+  const separator = comma === ',' ? /[,\n]|$/g : /[\t\n]|$/g
   while (at < text.length || row.length) {
     let quoted = ''
     if (text[at] === '"') {
@@ -20,7 +20,7 @@ export function parseCsvRows(text: string) {
     const { index } = separator.exec(text)!
     row.push(quoted + text.slice(at, index))
     at = index + 1
-    if (text[index] === ',') continue
+    if (text[index] === comma) continue
     rows.push(row)
     row = []
   }

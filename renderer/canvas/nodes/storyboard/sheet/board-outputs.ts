@@ -8,14 +8,15 @@ import {
 import type { OutputKind, StoryboardClip } from '#creative-core/storyboard/storyboard-clips'
 import type { StoryboardDocument, StoryboardReference } from '#creative-core/storyboard/storyboard-document'
 import { buildStoryboardPrompt } from '#creative-core/storyboard/storyboard-prompts'
-import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
 import { listText, translateUi } from '#renderer/i18n'
 
 /** "waiting" is for the first frame, "pending" for the user to fetch a result. */
 export type OutputState =
   'waiting' | 'missing' | 'idle' | 'running' | 'saving' | 'pending' | 'failed' | 'done'
-export type OutputProgress = { state: OutputState; error?: string }
+/** `changed`: what is done shows the shot as it was before. */
+export type OutputProgress = { state: OutputState; error?: string; changed?: true }
 
 /** What the canvas says of a board: the nodes that are bound to it, and how far each is. */
 export function boardOutputs(graph: CanvasGraph, owner: string, board: StoryboardDocument) {
@@ -41,14 +42,23 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
     if (lacksFirstFrame(key, kind)) return { state: 'waiting' }
     const node = slot(key, kind)
     if (!node) return { state: 'missing' }
-    const { status, phase, error, baseline } = (node.data.storyboardAttempt ??
-      {}) as Partial<StoryboardAttempt>
+    const { status, phase, error, baseline } = attemptOf(node)
     if (node.data.taskRequestId && status !== 'pending')
       return { state: phase === 'saving' ? 'saving' : 'running', error }
     const url = made(key, kind)?.url
     // a result that has come since, by whatever way, outdates the attempt
     const isOpen = status === 'failed' || status === 'pending' || status === 'running'
-    return isOpen && url === baseline ? { state: status, error } : { state: url ? 'done' : 'idle' }
+    if (isOpen && url === baseline) return { state: status, error }
+    if (!url) return { state: 'idle' }
+    return { state: 'done', ...(formerPrompt(key, kind) !== undefined && { changed: true }) }
+  }
+
+  /** What was sent for the result that the node shows, where it would send something else now. */
+  function formerPrompt(key: string, kind: OutputKind) {
+    const node = slot(key, kind)
+    if (!node || !made(key, kind)) return
+    const { status, prompt } = attemptOf(node)
+    return status === 'succeeded' && !isSyncedPrompt(node.data.prompt, prompt) ? prompt : undefined
   }
 
   function boundPrompt(key: string, kind: OutputKind) {
@@ -80,8 +90,10 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
     ].filter(text => text !== false)
   }
 
-  return { slot, made, references, progress, boundPrompt, problems }
+  return { slot, made, references, progress, formerPrompt, boundPrompt, problems }
 }
+
+const attemptOf = ({ data }: GraphNode) => (data.storyboardAttempt ?? {}) as Partial<StoryboardAttempt>
 
 export const missingAssetsText = (names: readonly string[]) =>
   [translateUi('待补充素材'), listText(names)].filter(Boolean).join(' · ')

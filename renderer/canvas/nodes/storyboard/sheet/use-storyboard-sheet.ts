@@ -1,5 +1,6 @@
 import { computed, inject, ref, watch, type InjectionKey } from 'vue'
 import { msg } from '#contracts/i18n/message'
+import { documentText } from '#creative-core/document-text'
 import { indexMediaSources } from '#creative-core/storyboard/storyboard-assets'
 import { storyboardClips, type OutputKind } from '#creative-core/storyboard/storyboard-clips'
 import type { StoryboardShot } from '#creative-core/storyboard/storyboard-document'
@@ -106,7 +107,7 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
     videoUnits: computed(() => storyboardClips(board.value, 'video')),
     fields: computed(() => boardFields(board.value)),
     hidden: computed(() => hiddenFieldIds(board.value)),
-    screenplay: computed(() => board.value.screenplay || String(connectedScript() ?? '')),
+    screenplay: computed(() => board.value.screenplay || documentText(String(connectedScript() ?? ''))),
     /** What actions work on: the ticked shots, or all. */
     scope: () => (selected.value.length ? [...selected.value] : undefined),
     scopeText: () =>

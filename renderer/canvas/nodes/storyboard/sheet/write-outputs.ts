@@ -2,7 +2,9 @@ import { msg } from '#contracts/i18n/message'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
 import {
+  isSyncedDuration,
   isSyncedPrompt,
+  KEYFRAME_RELATION,
   outputEntry,
   outputKinds,
   outputMaps,
@@ -13,9 +15,9 @@ import {
   type OutputKind,
   type StoryboardClip,
 } from '#creative-core/storyboard/storyboard-clips'
-import type { StoryboardAssetKind, StoryboardDocument } from '#creative-core/storyboard/storyboard-document'
+import type { StoryboardDocument } from '#creative-core/storyboard/storyboard-document'
 import { distinctReferences } from '#creative-core/storyboard/storyboard-edits'
-import { buildStoryboardPrompt } from '#creative-core/storyboard/storyboard-prompts'
+import { buildStoryboardPrompt, type PromptReference } from '#creative-core/storyboard/storyboard-prompts'
 import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
@@ -28,7 +30,7 @@ import { boardOutputs } from './board-outputs.ts'
 /** A board that is being changed, and the canvas on which it lies. Its `images` and `videos` are its own to change. */
 export type Draft = { graph: CanvasGraph; owner: GraphNode; board: StoryboardDocument; media: MediaIndex }
 
-type Wanted = { nodeId: string; handle: string; label: string; role: StoryboardAssetKind; isKeyframe?: true }
+type Wanted = { nodeId: string; handle: string; label: string; role: PromptReference['role'] }
 
 /** Lets go of the nodes whose shot or clip is gone, or that were made on the other route. */
 export function pruneStoryboardOutputs({ graph, owner, board }: Draft) {
@@ -49,8 +51,8 @@ export function pruneStoryboardOutputs({ graph, owner, board }: Draft) {
 }
 
 /**
- * Gives each clip a generating node with its prompt and references, or brings the one that it has up to date. A prompt
- * that the user has edited there stays, and a node whose job runs is left alone. Gives the nodes' ids.
+ * Gives each clip a generating node with its name, length, prompt and references, or brings the one that it has up to
+ * date. What the user has edited there stays, and a node whose job runs only gets its name. Gives the nodes' ids.
  */
 export function ensureStoryboardGenerationNodes(
   draft: Draft,
@@ -74,8 +76,14 @@ export function ensureStoryboardGenerationNodes(
   const ids = clips.map(clip => {
     const { key } = clip
     const bound = slot(key, kind)
-    if (bound?.data.taskRequestId) return bound.id
-    if (!bound) added.nodes.push(newNode(clip))
+    const entry = outputEntry(board, kind, key)
+    const syncedLabel = outputLabel(board, kind, clip)
+    if (bound && entry!.syncedLabel === bound.data.label) bound.data.label = syncedLabel
+    if (bound?.data.taskRequestId) {
+      board[outputMaps[kind]][key] = { ...entry!, syncedLabel }
+      return bound.id
+    }
+    if (!bound) added.nodes.push(newNode(clip, syncedLabel))
     const { id, data } = bound ?? added.nodes.at(-1)!
     const wanted = referencesOf(clip, id)
     const keys = wanted.map(({ nodeId, handle }) =>
@@ -88,9 +96,9 @@ export function ensureStoryboardGenerationNodes(
       if (edge.data?.storyboardOwner === owner.id && !keys.includes(from)) stale.push(edge)
       else present.add(from)
     }
-    wanted.forEach(({ nodeId: source, handle: sourceHandle, isKeyframe }, index) => {
+    wanted.forEach(({ nodeId: source, handle: sourceHandle, role }, index) => {
       if (present.has(keys[index]!)) return
-      const relation = isKeyframe ? 'storyboard-keyframe' : 'storyboard-reference'
+      const relation = role === 'first frame' ? KEYFRAME_RELATION : 'storyboard-reference'
       const mark = { storyboardOwner: owner.id, kind, key, relation }
       added.edges.push({
         id: crypto.randomUUID(),
@@ -103,7 +111,11 @@ export function ensureStoryboardGenerationNodes(
     })
     data.referenceOrder = { ...(data.referenceOrder as object), in: [...new Set([...keys, ...present])] }
 
-    let syncedPrompt = outputEntry(board, kind, key)?.syncedPrompt ?? ''
+    const syncedDuration = Math.ceil(clip.duration)
+    if (kind === 'video' && (!bound || overwrite || isSyncedDuration(data, entry!.syncedDuration)))
+      data.duration = syncedDuration
+
+    let syncedPrompt = entry?.syncedPrompt ?? ''
     if (!bound || overwrite || isSyncedPrompt(data.prompt, syncedPrompt)) {
       const numbered = wanted.map((reference, index) => ({ ...reference, index: index + 1 }))
       syncedPrompt = buildStoryboardPrompt(clip.shots, kind, board.settings, numbered)
@@ -112,7 +124,8 @@ export function ensureStoryboardGenerationNodes(
     board[outputMaps[kind]][key] = {
       nodeId: id,
       syncedPrompt,
-      ...(kind === 'video' && { route: board.settings.route }),
+      syncedLabel,
+      ...(kind === 'video' && { syncedDuration, route: board.settings.route }),
     }
     return id
   })
@@ -132,7 +145,7 @@ function referenceFinder({ graph, owner, board, media }: Draft, kind: OutputKind
   return ({ key, shots }: StoryboardClip, target: string) => {
     const frame = kind === 'video' && board.settings.route === 'keyframe' && slot(key, 'image')
     const first: Wanted[] = frame
-      ? [{ nodeId: frame.id, handle: 'image', label: translateUi('分镜图'), role: 'other', isKeyframe: true }]
+      ? [{ nodeId: frame.id, handle: 'image', label: translateUi('分镜图'), role: 'first frame' }]
       : []
     const own = shots.flatMap(shot => [
       ...matchStoryboardAssets(shot.assets, media).matches,
@@ -141,12 +154,18 @@ function referenceFinder({ graph, owner, board, media }: Draft, kind: OutputKind
     const found = [...forAll, ...own].flatMap((reference): Wanted[] => {
       const source = media.find(reference)
       if (!source || (kind === 'image' && source.type !== 'IMAGE')) return []
-      return [{ ...source, ...(frame && source.nodeId === frame.id && first[0]), role: reference.role }]
+      return [source.nodeId === first[0]?.nodeId ? first[0] : { ...source, role: reference.role }]
     })
     const downstream = new Set([target])
     for (const id of downstream) for (const edge of leaving.get(id) ?? []) downstream.add(edge.target)
     return distinctReferences([...first, ...found]).filter(({ nodeId }) => !downstream.has(nodeId))
   }
+}
+
+function outputLabel(board: StoryboardDocument, kind: OutputKind, { shots }: StoryboardClip) {
+  const first = board.shots.indexOf(shots[0]!) + 1
+  const numbers = shots.length > 1 ? `${first}–${first + shots.length - 1}` : String(first)
+  return translateUi(kind === 'image' ? msg`分镜 ${numbers} · 分镜图` : msg`分镜 ${numbers} · 视频`)
 }
 
 /** New nodes stand in a column for each kind, beside the board. */
@@ -157,16 +176,14 @@ function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
   const size = { width: Math.max(460, Math.ceil(frame.width)), height: 420 }
   let place: ReturnType<typeof findPlacementsBeside> | undefined
 
-  return ({ key, shots, duration }: StoryboardClip) => {
-    const first = board.shots.indexOf(shots[0]!) + 1
-    const numbers = shots.length > 1 ? `${first}–${first + shots.length - 1}` : String(first)
+  return ({ key }: StoryboardClip, label: string) => {
     const data: GraphNode['data'] = {
-      label: translateUi(kind === 'image' ? msg`分镜 ${numbers} · 分镜图` : msg`分镜 ${numbers} · 视频`),
+      label,
       handles: findNodeKind(type)!.ports,
       storyboardBinding: { owner: owner.id, kind, key },
       ratio,
       model,
-      ...(kind === 'video' && { duration: Math.ceil(duration), videoCount: 1 }),
+      ...(kind === 'video' && { videoCount: 1 }),
     }
     place ??= findPlacementsBeside(graph, owner)
     return {

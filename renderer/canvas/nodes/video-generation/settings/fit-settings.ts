@@ -22,8 +22,11 @@ export function fitSettings(
     // pictures that were keyframes count as pictures again
     settings = withoutMisplacedFrames(model, { ...settings, ...followReferences(model, settings, inputs) })
   }
+  settings = withFirstFrame(model, settings, inputs)
   const { durations, resolutions } = videoSetup(model, settings, inputs)
   const holds = durations.includes(settings.duration!) && resolutions.includes(settings.resolution)
+  if (inputs.shot && settings.duration! > 0 && !durations.includes(settings.duration!))
+    settings = { ...settings, duration: nearestDuration(durations, settings.duration!) }
   // opening a canvas doesn't edit it
   return occasion === 'loaded' && holds && settings.mode === given.mode
     ? settings
@@ -35,6 +38,19 @@ const withoutMisplacedFrames = (model: VideoModel, settings: VideoSettings) => (
   ...(settings.keyframes && !takesKeyframes(model, settings.mode) && { keyframes: [] }),
   ...(settings.pinnedFrames && !takesPins(model, settings.mode) && { pinnedFrames: {} }),
 })
+
+/** Only until somebody has pinned a frame or let go of one. */
+function withFirstFrame(model: VideoModel, settings: VideoSettings, { image, shot }: VideoInputs) {
+  const firstFrame = shot?.firstFrame
+  const isThere = image.some(({ reference }) => reference === firstFrame)
+  return isThere && !settings.pinnedFrames && takesPins(model, settings.mode)
+    ? { ...settings, pinnedFrames: { firstFrame } }
+    : settings
+}
+
+/** As near as the model comes to a shot's length: rather longer, since what is too long can be cut. */
+const nearestDuration = (ascending: readonly number[], wanted: number) =>
+  ascending.find(seconds => seconds >= wanted) ?? ascending.at(-1)
 
 export function withAllowedValues(
   model: VideoModel,

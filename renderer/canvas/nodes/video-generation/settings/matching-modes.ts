@@ -47,7 +47,10 @@ export function followReferences(model: VideoModel, settings: VideoSettings, inp
   const matching = matchingVideoModes(model, settings, inputs)
   const own = findMode(model.mode, settings.mode)
   if (own && (settings.modeChosen || matching.includes(own))) return {}
-  const preferred = [referenceModeOf({ ...model, mode: matching }), 'singleImage', 'endFrameOptional']
+  const framed = ['singleImage', 'endFrameOptional']
+  const any = referenceModeOf({ ...model, mode: matching })
+  // beside other pictures, a mode for frames would take one of them for the last
+  const preferred = inputs.shot?.firstFrame && inputs.counts.image === 1 ? [...framed, any] : [any, ...framed]
   const mode =
     preferred.find(mode => mode && matching.includes(mode)) ??
     matching[0] ??

@@ -1,6 +1,8 @@
 import { ElMessage } from 'element-plus'
 import { computed, watch } from 'vue'
 import { msg } from '#contracts/i18n/message'
+import { bindingOf, KEYFRAME_RELATION } from '#creative-core/storyboard/storyboard-bindings'
+import { useCanvasGraph, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
@@ -14,7 +16,13 @@ import { fitSettings } from './fit-settings.ts'
 import { hasUsableResolution, isPromptOptional, setupNotices } from './setup-notices.ts'
 import { isFrameMode } from './video-modes.ts'
 import { quoteSignature } from './video-order.ts'
-import { videoInputs, type VideoGenerationNodeData, type VideoSettings } from './video-settings.ts'
+import {
+  referenceOf,
+  videoInputs,
+  type VideoGenerationNodeData,
+  type VideoInputs,
+  type VideoSettings,
+} from './video-settings.ts'
 import { videoSetup } from './video-setup.ts'
 
 export type VideoNodeSettings = ReturnType<typeof useVideoSettings>
@@ -33,7 +41,11 @@ export function useVideoSettings(
 ) {
   const list = useMediaModels(node, client, 'video')
   const { model } = list
-  const inputs = computed(() => videoInputs(references.references.value))
+  const graph = useCanvasGraph()
+  const inputs = computed<VideoInputs>(() => ({
+    ...videoInputs(references.references.value),
+    shot: shotOf(graph, node),
+  }))
   const own = () => Object.fromEntries(fields.map(field => [field, data[field]])) as VideoSettings
   const setup = computed(() => model.value && videoSetup(model.value, own(), inputs.value))
 
@@ -50,9 +62,16 @@ export function useVideoSettings(
       const isSwitched =
         modelBefore && (storedModelKey(modelBefore) !== storedModelKey(chosen) || mode !== modeBefore)
       const occasion = isSwitched ? 'switched' : modelBefore && state !== stateBefore ? 'changed' : 'loaded'
+      const wanted = data.duration
       store(fitSettings(chosen, own(), inputs.value, occasion))
+      if (inputs.value.shot && wanted && wanted !== data.duration)
+        data.fittedDuration = { wanted: wantedBefore(wanted), given: data.duration! }
     },
   )
+
+  /** The length may give way more than once. */
+  const wantedBefore = (seconds: number) =>
+    data.fittedDuration?.given === seconds ? data.fittedDuration.wanted : seconds
 
   nodeEvent.on('canConnect', (connection, { nodes, edges }) => {
     const { parameterRules: rules, referenceLimits: { image: most = 0 } = {} } = model.value ?? {}
@@ -98,5 +117,15 @@ export function useVideoSettings(
     notices,
     ready,
     priceKey: () => (setup.value ? quoteSignature(setup.value) : ''),
+  }
+}
+
+function shotOf({ edges }: CanvasGraph, node: GraphNode) {
+  if (!bindingOf(node)) return
+  const frame = edges.value.find(
+    ({ target, data }) => target === node.id && data?.relation === KEYFRAME_RELATION,
+  )
+  return {
+    firstFrame: frame && referenceOf({ source: frame.source, sourceHandle: frame.sourceHandle! }),
   }
 }

@@ -42,6 +42,7 @@ function wired(image = 0, video = 0, audio = 0): VideoInputs {
     counts: { image, video, audio },
   }
 }
+const ofShot = (image: number): VideoInputs => ({ ...wired(image), shot: { firstFrame: 'i0' } })
 const fresh = fitSettings(model, videoGenerationData({}), wired(), 'loaded')
 const fitted = (changes: Partial<VideoSettings>, inputs = wired()) =>
   fitSettings(model, { ...fresh, ...changes }, inputs, 'changed')
@@ -73,6 +74,18 @@ test.each<[string, Partial<VideoSettings>, VideoInputs, Partial<VideoSettings>]>
     { mode: storedMode(mixed), pinnedFrames: { firstFrame: 'i0' } },
     wired(),
     { mode: '"text"', pinnedFrames: {} },
+  ],
+  [
+    'a shot begins with its own picture, and is rather longer than too short',
+    { mode: '', duration: 5.5 },
+    ofShot(1),
+    { mode: '"singleImage"', duration: 6 },
+  ],
+  [
+    'beside other pictures it is pinned',
+    { mode: '', duration: 30 },
+    ofShot(2),
+    { mode: storedMode(mixed), duration: 8, pinnedFrames: { firstFrame: 'i0' } },
   ],
 ])('%s', (_name, changes, inputs, expected) => {
   const settings = fitted(changes, inputs)

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#contracts/json'
 import type { MediaKind } from '#contracts/models/media-models'
 import type { PromptModel } from '#creative-core/prompt-model'
+import type { FittedDuration } from '#creative-core/storyboard/storyboard-bindings'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
@@ -40,6 +41,8 @@ export type VideoGenerationNodeData = NodeData &
     replaceTab?: 'replace' | 'motion'
     /** A copy that is to generate as soon as it is there, at this price. */
     batchStart?: { at: number; points?: number }
+    /** In place of the length that a storyboard has asked for. */
+    fittedDuration?: FittedDuration
     segmentRemakeDraft?: SegmentRemakeDraft
     segmentRemakeAudio?: RemakeAudio
     segmentRemakeRun?: SegmentRemakeRun
@@ -50,7 +53,11 @@ export type VideoGenerationNodeData = NodeData &
 export type InputFile = { reference: string; path: string; mimeType: string }
 
 /** What is connected, in the user's order. The counts include what has no content yet. */
-export type VideoInputs = Record<MediaKind, InputFile[]> & { counts: Record<MediaKind, number> }
+export type VideoInputs = Record<MediaKind, InputFile[]> & {
+  counts: Record<MediaKind, number>
+  /** Where a storyboard has the video made: the reference that it is to begin with, if any. */
+  shot?: { firstFrame?: string }
+}
 
 /** The node's own data, with everything that it lacks. */
 export function videoGenerationData(data: NodeData) {
