@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { colourTags, coloursFor, convertedTo, filmColours } from '#contracts/media/film-colours'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import type { TimeRange } from './audio-operation.ts'
@@ -26,11 +27,11 @@ export async function exportClipEdit(
   const { fps, ...largest } = clipEditOutputSize(probes, ratio)
   const size = scaleClipOutput(largest, resolution)
   const filters = clips.flatMap((clip, number) => clipFilters(clip, probes[number]!, number, size, fps))
-  const joining = `${clips.map((_, number) => `[v${number}][a${number}]`).join('')}concat=n=${clips.length}:v=1:a=1[v][a]`
+  const joining = `${clips.map((_, number) => `[v${number}][a${number}]`).join('')}concat=n=${clips.length}:v=1:a=1[all][a]`
 
   const command = clips
     .reduce((command, { path }) => command.input(path), ffmpeg())
-    .complexFilter([...filters, joining])
+    .complexFilter([...filters, joining, `[all]${colourTags(coloursFor(size.height))}[v]`])
     .output(output)
     .videoCodec('libx264')
     .audioCodec('aac')
@@ -58,8 +59,8 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, { width, hei
 
   const range = `start=${start}:end=${end}`
   const pictureFilters = [
-    `fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,scale=iw*sar:ih`,
-    `scale=${width}:${height}:force_original_aspect_ratio=decrease:force_divisible_by=2`,
+    `fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,${colourTags(filmColours(picture))}`,
+    `scale=iw*sar:ih,scale=${width}:${height}:force_original_aspect_ratio=decrease:force_divisible_by=2:${convertedTo(coloursFor(height))}`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
   ]
   const [sound] = audioStreams(probe)

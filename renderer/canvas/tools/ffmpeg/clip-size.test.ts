@@ -18,6 +18,12 @@ test.for([
   expect(both.join(' ')).toBe(sizes)
 })
 
+test('a clip that is stored on its side counts as it is shown', () => {
+  const [stream] = clip(1280, 720).streams
+  const turned = { streams: [{ ...stream!, side_data_list: [{ rotation: -90 }] }] }
+  expect(clipEditOutputSize([turned], '9:16')).toMatchObject({ width: 720, height: 1280 })
+})
+
 test.for([
   [[25, 30, 25, 30], 30],
   [[24, 60, 24, 60, 24], 24],

@@ -1,5 +1,6 @@
 import type { Size } from '#renderer/canvas/core/graph/box'
-import { parseFrameRate, primaryVideoStream, type Probe } from './probe.ts'
+import { frameRate, primaryVideoStream, type Probe } from './probe.ts'
+import { displaySize } from './video-geometry.ts'
 
 export const clipEditRatios = ['16:9', '9:16', '1:1', '4:3', '3:4'] as const
 export const clipEditResolutions = ['720p', '1080p'] as const
@@ -11,16 +12,17 @@ export function clipEditOutputSize(probes: readonly Probe[], ratioText: string) 
   const [across = NaN, down = NaN] = ratioText.split(':').map(Number)
   const ratio = across / down >= 0.25 && across / down <= 4 ? across / down : 16 / 9
   const pictures = probes.flatMap(probe => primaryVideoStream(probe) ?? [])
-  const largest = pictures.reduce<Size>(
-    (most, { width = 0, height = 0 }) =>
-      width * height > most.width * most.height ? { width, height } : most,
-    { width: 0, height: 0 },
-  )
+  const largest = pictures
+    .map(displaySize)
+    .reduce((most, size) => (size.width * size.height > most.width * most.height ? size : most), {
+      width: 0,
+      height: 0,
+    })
   const height = Math.max(largest.height, largest.width / ratio) || 1280 / Math.max(1, ratio)
   const shrunk = Math.min(1, LONGEST_SIDE / Math.max(height * ratio, height))
   // the hair's breadth keeps sides that are even but for rounding errors
   const side = (exact: number) => Math.max(2, 2 * Math.ceil((exact * shrunk - 0.00000001) / 2))
-  const rates = pictures.map(each => parseFrameRate(each.r_frame_rate) || parseFrameRate(each.avg_frame_rate))
+  const rates = pictures.map(picture => frameRate(picture).fps)
   return { width: side(height * ratio), height: side(height), fps: Math.min(60, commonest(rates) ?? 30) }
 }
 
@@ -34,5 +36,5 @@ export function scaleClipOutput({ width, height }: Size, resolution: string): Si
 /** Of those that are as common, the highest. */
 function commonest(rates: number[]) {
   const count = (rate: number) => rates.filter(other => other === rate).length
-  return rates.filter(Boolean).sort((one, other) => count(other) - count(one) || other - one)[0]
+  return rates.toSorted((one, other) => count(other) - count(one) || other - one)[0]
 }

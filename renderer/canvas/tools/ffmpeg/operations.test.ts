@@ -33,6 +33,8 @@ const files = () => createWorkspaceFileClient(directory)
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
 let ffmpeg: FfmpegCommandFactory
 
+/** As programs record a screen: each frame comes when it comes. */
+const UNEVEN = `settb=1/1000,setpts='PTS+random(0)*20'`
 const clips: Record<string, ClipRecipe> = {
   'plain.mp4': {},
   'plain.mpg': {},
@@ -42,9 +44,33 @@ const clips: Record<string, ClipRecipe> = {
   'odd.webm': { size: '321x181' },
   // stands still on frame 24 from the first second to the third
   'still.mp4': { filters: `select='not(between(n,25,74))'` },
+  'uneven.webm': { rate: '30', filters: UNEVEN },
+  'uneven.mp4': { rate: '30', filters: UNEVEN },
   'wide-pixels.mp4': { size: '160x180', filters: 'setsar=2' },
   'corner.mp4': { seconds: 1, filters: 'drawbox=0:0:80:60:black:fill' },
 }
+const asHd = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
+/** Clips of the same red, each stored in its own way. */
+const reds: Record<string, [side: number, matrix: string, format: string, tags?: string[]]> = {
+  'hd.mp4': [720, 'bt709', 'yuv420p'],
+  'sd.mp4': [480, 'smpte170m', 'yuv420p'],
+  'tagged.mp4': [480, 'bt709', 'yuv420p', asHd],
+  'full.mp4': [720, 'bt709:out_range=pc', 'yuvj420p'],
+}
+const makeRed = (name: string) => {
+  const [side, matrix, format, tags] = reds[name]!
+  const picture = `color=0xd02121:s=${side}x${side}:d=1,scale=out_color_matrix=${matrix},format=${format}`
+  return makeMedia(at(name), picture, tags)
+}
+/** The colour in the middle of a film's frame, as its tags have it. */
+function colourAt(file: string, seconds = 0) {
+  const options = ['-ss', String(seconds), '-i', file, '-frames:v', '1', '-vf', 'format=rgb24,crop=2:2']
+  return [...execFileSync('ffmpeg', ['-v', 'error', ...options, '-f', 'rawvideo', '-'])].slice(0, 3)
+}
+const red = [208, 33, 33].map(part =>
+  expect.toSatisfy((value: number) => Math.abs(value - part) <= 6, `about ${part}`),
+)
+
 const remade = (name: string, ...options: string[]) =>
   execFileSync('ffmpeg', ['-v', 'error', ...options, '-c', 'copy', at(name)]) && at(name)
 
@@ -65,6 +91,7 @@ beforeAll(async () => {
       '-i',
       makeMedia(at('beeps.wav'), beeps(3)),
     ),
+    ...Object.keys(reds).map(makeRed),
     at('beeps.wav'),
     makeMedia(at('beeps.aiff'), beeps(1)),
     makeMedia(at('beeps.mp3'), beeps(1)),
@@ -242,6 +269,48 @@ test('joined clips keep their order, their shape and their sound in step', async
 
   const tooShort = [track[0]!, { path: 'plain.mp4', start: 3.95, end: 9 }]
   await expect(exportClipEdit(ffmpeg, tooShort, '16:9', '720p', path)).rejects.toThrow('片段 2 太短')
+})
+
+test('a film with uneven frame times has an even rate afterwards', async () => {
+  const crop = { x: 0, y: 0, width: 100, height: 100 }
+  const operations: VideoOperation[] = [
+    { action: 'crop', crop },
+    { action: 'trim', start: 0, end: 3 },
+    { action: 'speed', speed: 2 },
+  ]
+  const fps = (text: string) =>
+    Math.round(
+      text
+        .split('/')
+        .map(Number)
+        .reduce((frames, per) => frames / per),
+    )
+  for (const [name, rate] of Object.entries({ 'uneven.webm': 60, 'uneven.mp4': 30, 'still.mp4': 25 }))
+    for (const operation of operations) {
+      const { video } = await operate(name, operation)
+      const { r_frame_rate, avg_frame_rate } = probeVideo(await onDisk(video!.path))
+      expect([fps(r_frame_rate), fps(avg_frame_rate)], `${operation.action} ${name}`).toEqual([rate, rate])
+    }
+})
+
+test('films keep their colours when they are joined, changed, or captured', async () => {
+  const tags = { color_space: 'bt709', color_primaries: 'bt709', color_transfer: 'bt709', color_range: 'tv' }
+  const joined = fresh('edit.mp4')
+  const track = Object.keys(reds).map(path => ({ path, start: 0, end: 1 }))
+  await exportClipEdit(ffmpeg, track, '1:1', '720p', joined)
+  const film = await onDisk(joined)
+  expect(probeVideo(film)).toMatchObject(tags)
+  expect([0.5, 1.5, 2.5, 3.5].map(time => colourAt(film, time))).toEqual([red, red, red, red])
+
+  const crop = { x: 0, y: 0, width: 200, height: 200 }
+  for (const operation of [{ action: 'crop', crop } as const, { action: 'speed', speed: 2 } as const]) {
+    const changed = await onDisk((await operate('hd.mp4', operation)).video!.path)
+    expect(probeVideo(changed)).toMatchObject({ color_space: 'bt709', color_primaries: 'bt709' })
+    expect(colourAt(changed)).toEqual(red)
+  }
+  const captured = fresh('frame.png')
+  await grabVideoFrame(ffmpeg, 'hd.mp4', captured, 'first', 0)
+  expect(colourAt(await onDisk(captured))).toEqual(red)
 })
 
 test('a fourth run waits its turn, and a cancelled one has ended by the time it says so', async () => {

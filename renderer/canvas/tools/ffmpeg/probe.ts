@@ -1,18 +1,17 @@
 import { failure } from '#contracts/errors'
+import type { ProbedColours } from '#contracts/media/film-colours'
 
 /** ffprobe writes most numbers as text. */
 type Numeric = string | number
 
-export type ProbeStream = {
+export type ProbeStream = ProbedColours & {
   index: number
   codec_type?: string
-  codec_name?: string
   /** Flags such as `default` and `attached_pic`. */
   disposition?: Record<string, number | undefined>
   duration?: Numeric
   start_time?: Numeric
   width?: number
-  height?: number
   side_data_list?: { rotation?: Numeric }[]
   tags?: { rotate?: Numeric }
   sample_aspect_ratio?: string
@@ -53,8 +52,22 @@ export function readVideo(probe: Probe) {
   return { picture, duration }
 }
 
-/** Frames a second; 0 where the text doesn't tell. */
-export function parseFrameRate(text = '') {
+/** In frames a second. Above this, a base rate that the film is far from keeping up is only its clock. */
+const MOST_FPS = 60
+
+/**
+ * The rate at which a film is cut, joined and made anew: its base rate, since the average is too low where a recording
+ * stands still. `text` is the fraction that it is. Every place that needs a rate asks here.
+ */
+export function frameRate({ r_frame_rate: base = '', avg_frame_rate: average = '' }: Partial<ProbeStream>) {
+  const [fps, mean] = [parseFrameRate(base), parseFrameRate(average)]
+  if (!fps && !mean) return { text: '30', fps: 30 }
+  if (fps && (fps <= MOST_FPS || (mean && Math.abs(mean / fps - 1) < 0.2))) return { text: base, fps }
+  return mean ? { text: average, fps: mean } : { text: String(MOST_FPS), fps: MOST_FPS }
+}
+
+/** 0 where the text doesn't tell. */
+function parseFrameRate(text = '') {
   const [frames, seconds = 1] = text.split('/')
   return positive(Number(frames) / Number(seconds)) ?? 0
 }

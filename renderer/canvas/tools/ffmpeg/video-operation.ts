@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { colourTags, filmColours } from '#contracts/media/film-colours'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { FfmpegCommand, FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import { justBefore, shownFrameTime } from './grab-frame.ts'
@@ -15,7 +16,7 @@ import {
   defaultAudioStream,
   exactTime,
   finite,
-  parseFrameRate,
+  frameRate,
   positive,
   primaryVideoStream,
   readVideo,
@@ -78,8 +79,6 @@ type Encoding = {
 
 /** H.264 takes no odd side. */
 const EVEN_SIDES = 'crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0'
-/** Above this, a stream's base rate is only its clock, as in recordings by a browser. */
-const MOST_FPS = 240
 
 /** Makes new files from a video, which stays as it is. What a failed run has written is the caller's to remove. */
 export async function runVideoOperation(
@@ -161,13 +160,12 @@ async function trimming(
   if (!(start >= 0 && start < Math.min(end, duration) && (fromPlayer || end <= duration)))
     throw failure('截取范围须满足 0 ≤ 开始时间 < 结束时间 ≤ 视频时长')
   const shown = start && Math.min(start, await shownFrameTime(ffmpeg, path, probe, start, signal))
-  const rate = frameRateText(picture.r_frame_rate, picture.avg_frame_rate) ?? 30
   return {
     describe: command =>
       command
         .seekInput(justBefore(shown))
         .outputOptions('-map', `0:${picture.index}`, '-map', '0:a?')
-        .videoFilters(`fps=${rate}:start_time=0`, EVEN_SIDES)
+        .videoFilters(...evenFrames(picture), EVEN_SIDES)
         .seekOutput(exactTime(start - shown))
         .duration(exactTime(end - start)),
   }
@@ -183,6 +181,7 @@ function cropping({ picture }: Source, { crop }: VideoOperation): Encoding {
       command
         .outputOptions('-map', `0:${picture.index}`, '-map', '0:a?', '-metadata:s:v:0', 'rotate=0')
         .videoFilters(
+          ...evenFrames(picture),
           `crop=${width}:${height}:${x}:${y},setsar=${geometry.sarNumerator}/${geometry.sarDenominator}`,
         ),
     fits: made => made.picture.width === width && made.picture.height === height,
@@ -193,14 +192,12 @@ function cropping({ picture }: Source, { crop }: VideoOperation): Encoding {
 function retiming({ probe, picture, duration }: Source, { speed = NaN }: VideoOperation): Encoding | void {
   const tempo = atempoChain(speed).join()
   if (speed === 1) return
-  const rate = frameRateText(picture.avg_frame_rate, picture.r_frame_rate)
-  if (!rate) throw failure('无法读取有效的视频帧率')
   const sounds = audioStreams(probe)
   const starts = [picture, ...sounds].flatMap(({ start_time }) => finite(start_time) ?? [])
   const base = starts.length ? Math.min(...starts) : 0
   const delay = ({ start_time }: ProbeStream) => (finite(start_time) ?? base) - base
   const filters = [
-    `[0:${picture.index}]setpts=(PTS-STARTPTS)/${speed}+${delay(picture) / speed}/TB,fps=${rate},${EVEN_SIDES}[retimedVideo]`,
+    `[0:${picture.index}]setpts=(PTS-STARTPTS)/${speed}+${delay(picture) / speed}/TB,${evenFrames(picture).join()},${EVEN_SIDES}[retimedVideo]`,
     ...sounds.map((sound, number) => {
       const length = exactTime((positive(sound.duration) ?? duration - delay(sound)) / speed)
       const retimed = `asetpts=PTS-STARTPTS,apad=pad_dur=0.25,${tempo},atrim=duration=${length}`
@@ -217,8 +214,8 @@ function retiming({ probe, picture, duration }: Source, { speed = NaN }: VideoOp
   }
 }
 
-/** The first that is a rate, as the fraction that it is. */
-function frameRateText(...texts: (string | undefined)[]) {
-  const rates = texts.filter(text => parseFrameRate(text) > 0)
-  return rates.find(text => parseFrameRate(text) <= MOST_FPS) ?? (rates.length ? '60' : undefined)
-}
+/** As many frames in each second, in the colours that the film has. */
+const evenFrames = (picture: ProbeStream) => [
+  `fps=${frameRate(picture).text}:start_time=0`,
+  colourTags(filmColours(picture)),
+]

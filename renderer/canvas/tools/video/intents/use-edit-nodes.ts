@@ -12,12 +12,7 @@ import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-serv
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { useFfmpegRunner } from '#renderer/canvas/node-kit/ffmpeg/use-ffmpeg-runner'
-import {
-  audioStreams,
-  parseFrameRate,
-  positive,
-  primaryVideoStream,
-} from '#renderer/canvas/tools/ffmpeg/probe'
+import { audioStreams, frameRate, positive, primaryVideoStream } from '#renderer/canvas/tools/ffmpeg/probe'
 import { ffprobeFile } from '#renderer/canvas/tools/ffmpeg/run-command'
 import { displaySize } from '#renderer/canvas/tools/ffmpeg/video-geometry'
 import { videoIntentById, type VideoIntent } from '#renderer/canvas/tools/video-intents'
@@ -81,7 +76,7 @@ export function useEditNodes(host: GraphNode) {
       ...(kind !== 'audio' && displaySize(stream)),
       duration:
         kind === 'image' ? undefined : (positive(stream.duration) ?? positive(found.format?.duration)),
-      fps: parseFrameRate(stream.avg_frame_rate) || parseFrameRate(stream.r_frame_rate),
+      fps: frameRate(stream).fps,
       format: probedContainerFormat(found.format ?? {}),
       codec: stream.codec_name ?? '',
     }

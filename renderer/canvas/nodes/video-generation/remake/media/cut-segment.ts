@@ -42,7 +42,7 @@ export async function cutRemakeSegment(
     .seekInput(justBefore(shown))
     .output(output)
     .noAudio()
-    .videoFilters(framesFilter(rate, skipped, skipped + frames))
+    .videoFilters(framesFilter(rate, skipped, skipped + frames, source))
     .videoCodec('libx264')
     .format('mp4')
     .outputOptions('-map', `0:${source.picture.index}`, '-r', rate, ...ENCODING)

@@ -1,3 +1,4 @@
+import { colourTags, convertedTo } from '#contracts/media/film-colours'
 import { exactTime } from '#renderer/canvas/tools/ffmpeg/probe'
 import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
 import { framesFilter, remakeAudioLayout, soundDelay, type RemakeVideo } from './remake-video.ts'
@@ -35,7 +36,7 @@ export function pictureFilters(source: RemakeVideo, pieces: readonly Piece[]) {
   const chains = pieces.map(({ input, video, first, last }, index) => {
     const filters = [
       'setpts=PTS-STARTPTS',
-      framesFilter(source.rate, first, last),
+      framesFilter(source.rate, first, last, video),
       ...(input ? fitInto(source, video) : []),
       `setsar=${sarNumerator}/${sarDenominator}:max=65535`,
       'format=yuv420p',
@@ -44,20 +45,23 @@ export function pictureFilters(source: RemakeVideo, pieces: readonly Piece[]) {
   })
   const all = pieces.map((_, index) => `[v${index}]`).join('')
   // concat can only guess how long a piece's last frame lasts
-  return [...chains, `${all}concat=n=${pieces.length}:v=1:a=0,setpts=N/(${source.rate})/TB[remadeVideo]`]
+  return [
+    ...chains,
+    `${all}concat=n=${pieces.length}:v=1:a=0,setpts=N/(${source.rate})/TB,${colourTags(source.colours)}[remadeVideo]`,
+  ]
 }
 
 /** As large as it fits, in the middle, between black bars. */
 function fitInto(
-  { geometry: { width, height, displayRatio } }: RemakeVideo,
+  { geometry: { width, height, displayRatio }, colours }: RemakeVideo,
   { geometry: clip }: RemakeVideo,
 ) {
   const share = clip.displayRatio / displayRatio
   // a model rounds its sides: a bar of less than a hundredth is no other shape
-  if (Math.abs(share - 1) < 0.01) return [`scale=${width}:${height}`]
+  if (Math.abs(share - 1) < 0.01) return [`scale=${width}:${height}:${convertedTo(colours)}`]
   const even = (side: number) => Math.max(2, 2 * Math.floor(side / 2))
   const size = share > 1 ? [width, even(height / share)] : [even(width * share), height]
-  return [`scale=${size.join(':')}`, `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2`]
+  return [`scale=${size.join(':')}:${convertedTo(colours)}`, `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2`]
 }
 
 /** One track in which each piece has its own sound, or silence. End in `[remadeAudio0]` for track 0. */

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { makeMedia } from '#media-core/testing/media'
+import { makeMedia, probeVideo } from '#media-core/testing/media'
 import {
   createBrowserFfmpeg,
   type FfmpegCommandFactory,
@@ -108,6 +108,19 @@ test.each<[string, Case]>([
     if (sound) expect(hearBeeps(merged).times).toEqual(heard.map(time => expect.closeTo(time, 1.5)))
   },
 )
+
+test('clips take the colours of the film into which they are merged', async () => {
+  const red = (side: number, matrix: string, seconds: number) =>
+    `color=0xd82828:s=${side}x${side}:d=${seconds},scale=out_color_matrix=${matrix},format=yuv420p`
+  makeMedia(at('hd.mp4'), red(720, 'bt709', 5))
+  makeMedia(at('sd.mp4'), red(480, 'smpte170m', 4))
+  await Promise.all(['hd.mp4', 'sd.mp4'].map(store))
+  const parts = [{ id: 'a', start: 0, end: 4, path: 'sd.mp4' }]
+  await mergeRemakeSegments(ffmpeg, { source: 'hd.mp4', parts, output: 'red.mp4', audio: 'original' })
+  const frames = frameNumbers(await fetched('red.mp4'))
+  expect(probeVideo(at('red.mp4'))).toMatchObject({ color_space: 'bt709', color_primaries: 'bt709' })
+  expect(new Set(frames), 'the same red, in steps of 16').toEqual(new Set([13 + 16 * 2]))
+})
 
 test('a clip that is seconds short stays out of the film, and sound that outlasts the picture is refused', async () => {
   makeNumberedClip(at('long-sound.mp4'), { size: '96x54', seconds: 5, sound: 6 })

@@ -1,8 +1,9 @@
 import { failure } from '#contracts/errors'
+import { colourTags, filmColours } from '#contracts/media/film-colours'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import {
   audioStreams,
-  parseFrameRate,
+  frameRate,
   positive,
   primaryVideoStream,
   type Probe,
@@ -46,22 +47,14 @@ function remakeVideoInfo(probe: Probe) {
   const picture = primaryVideoStream(probe)
   if (!picture) throw failure('文件不包含视频画面')
   const geometry = videoDisplayGeometry(picture)
-  const { rate, fps } = readFrameRate(picture)
+  const { text: rate, fps } = frameRate(picture)
+  if (fps > MOST_FPS) throw failure('无法读取有效的视频帧率')
   const duration = streamDuration(probe, picture)
   if (geometry.width % 2 || geometry.height % 2) throw failure('视频尺寸需为偶数，请先转码')
   if (Math.abs(startTime(probe, picture) - startTime(probe)) > 1 / fps + 0.005)
     throw failure('视频画面起始时间不一致，请先转码')
-  return { probe, picture, sounds: audioStreams(probe), geometry, rate, fps, duration }
-}
-
-/** A film that has dropped a few frames still runs at its base rate; where that is only a clock, the average counts. */
-function readFrameRate({ avg_frame_rate: average, r_frame_rate: base }: ProbeStream) {
-  const isRegular =
-    parseFrameRate(base) <= MOST_FPS && Math.abs(parseFrameRate(average) / parseFrameRate(base) - 1) < 0.2
-  const rate = (isRegular || !parseFrameRate(average) ? base : average) ?? ''
-  const fps = parseFrameRate(rate)
-  if (!fps || fps > MOST_FPS || !/^\d+(\/\d+)?$/.test(rate)) throw failure('无法读取有效的视频帧率')
-  return { rate, fps }
+  const colours = filmColours(picture)
+  return { probe, picture, sounds: audioStreams(probe), geometry, rate, fps, duration, colours }
 }
 
 /** Of a stream, or of the file. */
@@ -99,5 +92,5 @@ export function remakeAudioLayout({
 }
 
 /** Frames `first` up to `last` of what is at that rate; one that ends too soon holds its last frame. */
-export const framesFilter = (rate: string, first: number, last: number) =>
-  `fps=${rate}:start_time=0,tpad=stop_mode=clone:stop_duration=1,trim=start_frame=${first}:end_frame=${last},setpts=PTS-STARTPTS`
+export const framesFilter = (rate: string, first: number, last: number, { colours }: RemakeVideo) =>
+  `${colourTags(colours)},fps=${rate}:start_time=0,tpad=stop_mode=clone:stop_duration=1,trim=start_frame=${first}:end_frame=${last},setpts=PTS-STARTPTS`
