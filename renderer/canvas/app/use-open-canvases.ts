@@ -64,7 +64,7 @@ export function useOpenCanvases(views: () => readonly CanvasViewHandle[]) {
   async function saveAll() {
     const failures = new Map<string, unknown>()
     const save = (view: CanvasViewHandle) =>
-      view.flushSave().catch(error => void failures.set(view.runtimeKey, error))
+      view.flushSave(undefined, undefined, 'close').catch(error => void failures.set(view.runtimeKey, error))
     await Promise.all(views().map(save))
     if (!failures.size) return
     if (!failures.has(front.value)) front.value = failures.keys().next().value!

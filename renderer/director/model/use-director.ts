@@ -69,10 +69,12 @@ export function useDirector(surroundings: DirectorSurroundings) {
 
     /** What the canvas asks before it saves, deletes or copies the node. */
     hooks: {
-      async save(reason?: 'reload') {
+      async save(reason?: 'reload' | 'close') {
         await state.saved()
         if (reason === 'reload' && (state.exporting.value || state.running.value))
           throw failure('导演台正在生成或导出，请完成后再刷新节点', 409)
+        if (reason === 'close' && state.exporting.value)
+          throw failure('节点正在处理任务，请等它完成或先取消。', 409)
       },
       delete() {
         if (state.exporting.value) throw failure('正在导出，请完成后再删除导演节点', 409)

@@ -17,8 +17,11 @@ import { nextTurn } from '#renderer/page'
 
 /** Moments at which the canvas asks a node's body. Whoever throws refuses: nothing is saved, deleted or copied. */
 export type NodeEvents = {
-  /** Put what is pending into the node's data. With "reload", the body is about to be built anew. */
-  save: (reason?: 'reload') => unknown
+  /**
+   * Put what is pending into the node's data. With "reload", the body is about to be built anew; with "close", the
+   * whole project is about to go, and all that runs in the page with it.
+   */
+  save: (reason?: SaveReason) => unknown
   /** Nothing is stopped yet: tell of a job that would end with the node. */
   leave: () => EndingJob | undefined
   /** Stop what runs, let go of files. The node has saved before. */
@@ -30,6 +33,8 @@ export type NodeEvents = {
   /** A connection into the node has been made: by the user or an agent, not by opening the canvas or by undo. */
   connect: (connection: GraphConnection) => unknown
 }
+
+export type SaveReason = 'reload' | 'close'
 
 /** Whether it could be stopped now at no cost. */
 export type EndingJob = 'free' | 'paid'
@@ -90,7 +95,7 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
     return off
   }
 
-  const run = async (name: 'save' | 'delete', ...reason: ['reload'?]) => {
+  const run = async (name: 'save' | 'delete', ...reason: [SaveReason?]) => {
     for (const handler of [...(byNode.get(nodeId)?.[name] ?? [])]) await handler(...reason)
   }
 
@@ -102,7 +107,7 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
   }
 
   const emitters = {
-    save: (reason?: 'reload') => (reason ? run('save', reason) : run('save')),
+    save: (reason?: SaveReason) => (reason ? run('save', reason) : run('save')),
     leave: () => [...(byNode.get(nodeId)?.leave ?? [])].flatMap(handler => handler() ?? []),
     async delete() {
       await whileSame(() => run('save'), '节点已切换，请重新操作')

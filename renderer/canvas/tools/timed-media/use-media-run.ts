@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { computed, shallowRef, watch } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { Size } from '#renderer/canvas/core/graph/box'
@@ -46,7 +46,7 @@ export type MediaRunPlan<Made> = {
   seen?: { revision: string; changed: string }
   kinds: readonly Kind[]
   place?: PlaceOptions
-  /** An agent's. A run without one is the user's, and ends when they turn to another canvas. */
+  /** An agent's. */
   signal?: AbortSignal
   make: (tools: RunTools) => Promise<Made>
 }
@@ -66,18 +66,16 @@ const GAP = 40
  * Work that makes new nodes out of a node's file, one run at a time. They come in a column beside it, as one undo
  * step, and only if the file is still the same; else nothing is left of them.
  */
-export function useMediaRun({ node }: NodeContext, words: MediaRunWords) {
+export function useMediaRun({ node, nodeEvent }: NodeContext, words: MediaRunWords) {
   const graph = useCanvasGraph()
   const beginWork = useCanvasWork()
   const batch = useCanvasService('batchCanvasHistory')
   const workspaceFiles = useCanvasService('workspaceFiles')
-  const current = shallowRef<{ stop: AbortController; ended: Promise<unknown>; byUser: boolean }>()
+  const current = shallowRef<{ stop: AbortController; ended: Promise<unknown> }>()
   const cancelling = shallowRef(false)
-  const inFront = useCanvasService('canvasInFront')
-  watch(
-    () => current.value?.byUser && !inFront.value,
-    left => left && cancel(),
-  )
+  nodeEvent.on('save', reason => {
+    if (reason === 'close' && current.value) throw failure('节点正在处理任务，请等它完成或先取消。', 409)
+  })
 
   async function run<Made extends { nodes: MadeNode[] }>(plan: MediaRunPlan<Made>, signal: AbortSignal) {
     const kindsAreOn = () => plan.kinds.every(kind => canAddNode(nodeTypeOf(kind)))
@@ -146,7 +144,7 @@ export function useMediaRun({ node }: NodeContext, words: MediaRunWords) {
         current.value = undefined
         cancelling.value = false
       })
-      current.value = { stop, ended: Promise.allSettled([result]), byUser: !plan.signal }
+      current.value = { stop, ended: Promise.allSettled([result]) }
       return result
     },
     cancel,
