@@ -1,12 +1,12 @@
 import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { personalizationApi } from '#contracts/api/personalization'
 import { failure, type StatusError } from '#contracts/errors'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { workInScope } from '#renderer/scope'
 import { holdEdits } from '#renderer/settings/unsaved-edits'
 
 export type PersonalizationDocumentState = ReturnType<typeof usePersonalDocument>
 
-const ROUTE = '/api/imagine/personalization'
 const TIMEOUT = 30_000
 
 /** One of the texts that the user writes for the agent. It stays with the project in which it was opened. */
@@ -26,13 +26,7 @@ export function usePersonalDocument(name: 'global' | 'agents' | 'memory') {
   const closed = new AbortController()
   onScopeDispose(() => closed.abort())
 
-  async function personalizationRequest(address: string, init?: RequestInit) {
-    const signal = AbortSignal.any([closed.signal, AbortSignal.timeout(TIMEOUT)])
-    const reply = await requestJson(address, { ...init, work, signal })
-    const hasRevision = reply.revision === null || (typeof reply.revision === 'string' && reply.revision)
-    if (typeof reply.content !== 'string' || !hasRevision) throw failure('读取失败，请重试', 502)
-    return reply as { content: string; revision: string | null }
-  }
+  const options = () => ({ work, signal: AbortSignal.any([closed.signal, AbortSignal.timeout(TIMEOUT)]) })
 
   /** Takes the stored text in place of whatever was typed. False when it couldn't. */
   async function load() {
@@ -40,7 +34,7 @@ export function usePersonalDocument(name: 'global' | 'agents' | 'memory') {
     loading.value = true
     error.value = ''
     try {
-      const stored = await personalizationRequest(`${ROUTE}?document=${name}`)
+      const stored = await ask(personalizationApi.read, { document: name }, options())
       content.value = savedContent.value = stored.content
       revision = stored.revision
       return (loaded.value = true)
@@ -56,9 +50,8 @@ export function usePersonalDocument(name: 'global' | 'agents' | 'memory') {
   async function write(text: string) {
     saving.value = true
     try {
-      const body = JSON.stringify({ document: name, content: text, revision })
-      const stored = await personalizationRequest(ROUTE, { method: 'POST', body })
-      if (stored.content !== text || stored.revision === null) throw failure('保存失败，请重试', 502)
+      const written = { document: name, content: text, revision: revision ?? undefined }
+      const stored = await ask(personalizationApi.write, written, options())
       savedContent.value = text
       revision = stored.revision
     } finally {

@@ -1,13 +1,11 @@
 import { hash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { PersonalDocument } from '#contracts/api/personalization'
 import { failure, statusOf, unlessMissing } from '#contracts/errors'
 import { createQueues } from '#contracts/in-turn'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
 import type { RuntimeServices } from '#runtime/services'
-
-/** `revision` is null for a document that has never been written. */
-export type PersonalDocument = { content: string; revision: string | null }
 
 export type Personalization = ReturnType<typeof createPersonalization>
 

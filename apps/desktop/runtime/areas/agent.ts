@@ -1,7 +1,8 @@
-import type { JsonRecord } from '#contracts/json'
+import { personalizationApi } from '#contracts/api/personalization'
 import type { Area } from '#runtime-core/routes'
 import { createAgentApi } from '#runtime/agent/agent-api'
 import { createPersonalization } from '#runtime/agent/personalization'
+import { apiRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -11,14 +12,13 @@ export function createAgentArea(services: RuntimeServices): Area {
   const agent = createAgentApi(services, personalization)
   services.projectHolders.add(agent)
 
-  const documents = routeTable({
-    'GET /api/imagine/personalization': ({ url }) => personalization.read(url.searchParams.get('document')),
-    'POST /api/imagine/personalization': async ({ request, helpers }) => {
-      const { document, content, revision } = (await helpers.readJson(request)) as JsonRecord
-      const written = { content: String(content ?? ''), revision: revision ? String(revision) : null }
-      return personalization.write(document, written)
-    },
-  })
+  const documents = routeTable(
+    apiRoutes(personalizationApi, {
+      read: ({ document }) => personalization.read(document),
+      write: ({ document, content, revision }) =>
+        personalization.write(document, { content, revision: revision || null }),
+    }),
+  )
 
   return { ...agent, handle: async (...call) => (await agent.handle(...call)) || documents(...call) }
 }
