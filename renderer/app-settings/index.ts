@@ -5,6 +5,8 @@ export { type AppSettings, type GeneralSettings, uiDefaults } from './section-vi
 export {
   canvasSettings,
   generalSettings,
+  keepList,
+  keptList,
   loadSettings,
   mcpSettings,
   nodeTypeSettings,

@@ -1,7 +1,7 @@
 import { computed, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
-import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
+import { isRecord, listOf, parseJson, recordOf, type JsonRecord } from '#contracts/json'
 import { setAppearance, applyCanvasPerformance } from '#renderer/appearance'
 import { languageOfAddress, requestLanguage } from '#renderer/i18n'
 import { onPageSave } from '#renderer/page'
@@ -21,7 +21,7 @@ const STORAGE_KEY = 'quorvex.canvas.settings'
 
 /**
  * The settings record: here, in the page's storage, which other windows follow, and in the main process, whose
- * copy counts at the next start.
+ * copy outlives that storage. At the next start the newer one counts.
  */
 export const canvasSettings = ref<AppSettings>({})
 
@@ -62,7 +62,9 @@ async function load() {
   requestLanguage(addressLanguage ?? uiSettings.value.language)
   followChanges()
   const stored = await fetchAppSettings()
-  if (stored) {
+  if (stored && changedAt(stored) < changedAt(canvasSettings.value)) {
+    sendSoon() // its last write had failed, or the app was killed before it
+  } else if (stored) {
     replaceSettings(stored)
     writeLocalCopy()
   } else if (stored === null && Object.keys(canvasSettings.value).length) {
@@ -96,8 +98,18 @@ function replaceSettings(settings: AppSettings | undefined) {
 
 function keepChange() {
   if (!loaded || replacing) return
+  replacing = true
+  stamp(canvasSettings.value)
+  replacing = false
   sendSoon()
   writeLocalCopy()
+}
+
+const changedAt = (settings: AppSettings) => Number(settings.changedAt) || 0
+/** Later than all before, also when the clock was set back. */
+function stamp(settings: AppSettings) {
+  settings.changedAt = Math.max(Date.now(), changedAt(settings) + 1)
+  return settings
 }
 
 /**
@@ -108,7 +120,7 @@ export async function saveSettings(updater: (settings: AppSettings) => AppSettin
   await loadSettings()
   const changes = updater(canvasSettings.value)
   if (!changes) return false
-  replaceSettings({ ...canvasSettings.value, ...changes })
+  replaceSettings(stamp({ ...canvasSettings.value, ...changes }))
   sendSoon()
   if (!writeLocalCopy()) {
     throw failure('设置没有保存成功，请检查电脑的可用空间和存储权限后重试', 507)
@@ -135,13 +147,15 @@ function writeLocalCopy() {
 }
 
 const QUIET_MS = 400
+/** After a write that failed. */
+const RETRY_MS = 5000
 let timer: ReturnType<typeof setTimeout> | undefined
 const inTurn = createQueue()
 
 /** One write for a burst of changes. */
-function sendSoon() {
+function sendSoon(delay = QUIET_MS) {
   clearTimeout(timer)
-  timer = setTimeout(sendNow, QUIET_MS)
+  timer = setTimeout(sendNow, delay)
 }
 
 /** Also runs before the window closes, so that the last change is there at the next start. */
@@ -150,7 +164,9 @@ function sendNow() {
     clearTimeout(timer)
     timer = undefined
     // In order: a slow older write must not arrive last.
-    void inTurn(() => saveAppSettings(canvasSettings.value))
+    void inTurn(async () => {
+      if (!(await saveAppSettings(canvasSettings.value)) && timer === undefined) sendSoon(RETRY_MS)
+    })
   }
   return inTurn.idle()
 }
@@ -164,4 +180,12 @@ export const settingsBackedStorage = {
   setItem(key: string, text: string) {
     mergeSection('stores', { [key]: JSON.parse(text) })
   },
+}
+
+/** A list that the user has made and would miss; whatever else is found there reads as an empty one. */
+export const keptList = (key: string) => listOf(parseJson(settingsBackedStorage.getItem(key) ?? ''))
+
+export function keepList<Item>(key: string, list: Item[]) {
+  settingsBackedStorage.setItem(key, JSON.stringify(list))
+  return list
 }

@@ -15,7 +15,10 @@ export async function fetchAppSettings(): Promise<JsonRecord | null | undefined>
   }
 }
 
-/** Settles when the main process was asked to keep them; the next change tries again if this one is lost. */
+/** Whether the main process has them now, or never will: only a full disk and a lost request are worth another try. */
 export async function saveAppSettings(settings: JsonRecord) {
-  await fetch(ADDRESS, { method: 'PUT', headers, body: JSON.stringify({ settings }) }).catch(() => undefined)
+  const body = JSON.stringify({ settings })
+  const signal = AbortSignal.timeout(10_000)
+  const reply = await fetch(ADDRESS, { method: 'PUT', headers, body, signal }).catch(() => undefined)
+  return reply !== undefined && reply.status < 500
 }

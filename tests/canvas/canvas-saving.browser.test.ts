@@ -201,10 +201,11 @@ test('two tabs on one canvas: other nodes are joined, and of two edits to one na
     .toEqual([lost, 'two'])
 })
 
-test('an edit is there again when the window closes at once, and when the app crashes two seconds later', async () => {
+test('an edit and a saved prompt are there again when the window closes at once, or the app crashes two seconds later', async () => {
   await show('last.json', { nodes: [text('d', 0, 0)] })
-  const start = async () => {
-    const app = await desk.start({ settings: { page: '/?canvas' } })
+  const start = async (userData?: string) => {
+    const app = await desk.start({ userData, settings: { page: '/?canvas' } })
+    await control(app.page, 'last', 'tab').click()
     await app.page.waitForSelector(field('d'))
     return app
   }
@@ -215,11 +216,17 @@ test('an edit is there again when the window closes at once, and when the app cr
   const second = await start()
   expect(await textOf(second.page, 'd')).toBe('typed and closed')
   await type(second.page, 'd', 'typed and crashed')
+  await second.page.locator(field('d')).click()
+  await control(second.page, '保存为预设提示词').click()
   await new Promise(resolve => setTimeout(resolve, 2000))
   second.kill('main')
   await second.exited
   await expect.poll(desk.processes).toEqual([])
 
-  const third = await start()
+  const third = await start('without the page’s own storage')
   expect(await textOf(third.page, 'd')).toBe('typed and crashed')
+  await third.page.locator(field('d')).click()
+  await control(third.page, '预设提示词').click()
+  await control(third.page, '我的提示词库').click()
+  await third.page.locator('.presets ::-p-text(typed and crashed)').wait()
 })

@@ -92,6 +92,22 @@ test('a look chosen just before the window closes is there at the next start, fr
   expect(await next.quit()).toBe(0)
 })
 
+test('a look that the full disk refused is there at the next start, and is stored then', async () => {
+  const app = await start()
+  await openSettings(app.page, 'Settings')
+  await app.page.evaluate(() => {
+    const send = window.fetch
+    window.fetch = async (address, init) =>
+      init?.method === 'PUT' ? new Response('{}', { status: 507 }) : send(address, init)
+  })
+  await choose(app.page, 'button', 'Light')
+  expect(await app.quit()).toBe(0)
+
+  const next = await start()
+  await expect.poll(() => keptLook(next.page)).toMatchObject({ theme: 'light' })
+  expect(await scheme(next.page)).toBe('light')
+})
+
 test('a setting changed in one window shows in the other, and is written once', async () => {
   const app = await start()
   await openSettings(app.page, 'Settings')

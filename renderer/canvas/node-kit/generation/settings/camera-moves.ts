@@ -4,7 +4,7 @@ import {
   type ChineseAndEnglish,
 } from '#renderer/canvas/node-kit/chinese-or-english'
 import { translateUi } from '#renderer/i18n'
-import { recallList, rememberList } from '#renderer/page'
+import { keepList, keptList } from '#renderer/app-settings'
 
 /** By id. The names are translation keys. */
 const cameraMovePresets: Record<string, [name: string, prompt: ChineseAndEnglish]> = {
@@ -140,9 +140,9 @@ export const shotSizeLabels = ['大远景', '远景', '全景', '中景', '近�
 const FAVORITES = 'quorvex.cameraMoves.favorites'
 
 /** The latest first. */
-export const readCameraMoveFavorites = () => recallList(FAVORITES).filter(id => typeof id === 'string')
+export const readCameraMoveFavorites = () => keptList(FAVORITES).filter(id => typeof id === 'string')
 
 export function toggleCameraMoveFavorite(id: string) {
   const ids = readCameraMoveFavorites()
-  return rememberList(FAVORITES, ids.includes(id) ? ids.filter(other => other !== id) : [id, ...ids])
+  return keepList(FAVORITES, ids.includes(id) ? ids.filter(other => other !== id) : [id, ...ids])
 }

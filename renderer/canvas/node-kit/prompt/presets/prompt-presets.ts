@@ -1,5 +1,5 @@
 import { isRecord } from '#contracts/json'
-import { recallList, rememberList } from '#renderer/page'
+import { keepList, keptList } from '#renderer/app-settings'
 import { officialPromptPresets } from './official-presets.ts'
 
 export type PromptPreset = { id: string; title: string; prompt: string; mine?: true }
@@ -10,7 +10,7 @@ const MOST_RECENT = 30
 
 /** The newest first. */
 export const listMinePromptPresets = () =>
-  recallList(MINE)
+  keptList(MINE)
     .filter(isRecord)
     .filter(({ id, prompt }) => typeof id === 'string' && typeof prompt === 'string')
     .map(preset => ({ ...preset, title: String(preset.title ?? ''), mine: true }) as PromptPreset)
@@ -21,20 +21,20 @@ export function savePromptPreset({ id, title, prompt }: { id?: string; title: st
   const preset: PromptPreset = { id, title: title.trim(), prompt: prompt.trim(), mine: true }
   const mine = listMinePromptPresets()
   const index = mine.findIndex(other => other.id === id)
-  rememberList(MINE, index < 0 ? [preset, ...mine] : mine.with(index, preset))
+  keepList(MINE, index < 0 ? [preset, ...mine] : mine.with(index, preset))
   return preset
 }
 
 export function deletePromptPreset(id: string) {
   const others = listMinePromptPresets().filter(preset => preset.id !== id)
-  rememberList(MINE, others)
+  keepList(MINE, others)
 }
 
 export function recentPromptPresets(): PromptPreset[] {
   const all = [...listMinePromptPresets(), ...officialPromptPresets()]
-  return recallList(RECENT).flatMap(id => all.find(preset => preset.id === id) ?? [])
+  return keptList(RECENT).flatMap(id => all.find(preset => preset.id === id) ?? [])
 }
 
 export function markPromptPresetUsed(id: string) {
-  rememberList(RECENT, [...new Set([id, ...recallList(RECENT)])].slice(0, MOST_RECENT))
+  keepList(RECENT, [...new Set([id, ...keptList(RECENT)])].slice(0, MOST_RECENT))
 }

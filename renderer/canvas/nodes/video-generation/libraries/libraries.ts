@@ -3,7 +3,7 @@ import {
   readCameraMoveFavorites,
   toggleCameraMoveFavorite,
 } from '#renderer/canvas/node-kit/generation/settings/camera-moves'
-import { recallList, rememberList } from '#renderer/page'
+import { keepList, keptList } from '#renderer/app-settings'
 import { effectCatalog } from './effects.ts'
 
 export type LibraryPreset = { id: string; motion: string; name: string; prompt: string; note?: string }
@@ -28,7 +28,7 @@ type Library = {
 const FAVORITES = 'quorvex.effects.favorites'
 const RECENT = 'quorvex.effects.recent'
 const MOST_RECENT = 12
-const readIds = (key: string) => recallList(key).filter(id => typeof id === 'string')
+const readIds = (key: string) => keptList(key).filter(id => typeof id === 'string')
 const othersThan = (id: string, key: string) => readIds(key).filter(other => other !== id)
 
 export const libraries: Record<LibraryName, Library> = {
@@ -58,12 +58,9 @@ export const libraries: Record<LibraryName, Library> = {
     catalog: effectCatalog,
     favorites: () => readIds(FAVORITES),
     toggleFavorite: id =>
-      rememberList(FAVORITES, [
-        ...(readIds(FAVORITES).includes(id) ? [] : [id]),
-        ...othersThan(id, FAVORITES),
-      ]),
+      keepList(FAVORITES, [...(readIds(FAVORITES).includes(id) ? [] : [id]), ...othersThan(id, FAVORITES)]),
     recent: () => readIds(RECENT),
-    remember: id => rememberList(RECENT, [id, ...othersThan(id, RECENT)].slice(0, MOST_RECENT)),
+    remember: id => keepList(RECENT, [id, ...othersThan(id, RECENT)].slice(0, MOST_RECENT)),
   },
 }
 
