@@ -1,5 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { failure } from '#contracts/errors'
+import { AS_JPEG } from '#contracts/media/film-colours'
+import { colourFilter } from './colour-filter.ts'
 import { imageOrientation, orientationFilters } from './image-orientation.ts'
 import { localMediaInputOptions } from './media-input.ts'
 import { ffmpegPath, runTool } from './run-tool.ts'
@@ -18,20 +20,34 @@ const ON_GROUND = [
   '[ground][picture]overlay=format=rgb',
 ].join(';')
 /** A video's may be wider than high, which a browser doesn't see in a JPEG. */
-const SQUARE_PIXELS = ['scale=iw*sar:ih']
+const SQUARE_PIXELS = 'scale=iw*sar:ih'
 
 /** A small JPEG of an image, turned upright, or of a video's first frame. */
 export async function createMediaPreview(
   path: string,
   { video = false, maxDimension = 320, signal }: PreviewOptions = {},
 ) {
-  const upright = video ? SQUARE_PIXELS : orientationFilters(await imageOrientation(path).catch(() => 1))
-  const filter = [...upright, fitInto(maxDimension), ...(video ? [] : [ON_GROUND])].join(',')
+  const upright = async () => orientationFilters(await imageOrientation(path).catch(() => 1))
+  const filters = video
+    ? [await colourFilter(path, signal), SQUARE_PIXELS, `${fitInto(maxDimension)}:${AS_JPEG}`]
+    : [...(await upright()), fitInto(maxDimension), ON_GROUND]
   const render = (piped: boolean) => {
     const args = [
       ...['-v', 'error', '-threads', '1', ...localMediaInputOptions('image')],
       ...[...(video ? [] : ['-noautorotate']), '-i', piped ? 'pipe:0' : path],
-      ...['-vf', filter, '-frames:v', '1', '-f', 'image2pipe', '-c:v', 'mjpeg', '-q:v', '7', 'pipe:1'],
+      ...[
+        '-vf',
+        filters.join(),
+        '-frames:v',
+        '1',
+        '-f',
+        'image2pipe',
+        '-c:v',
+        'mjpeg',
+        '-q:v',
+        '7',
+        'pipe:1',
+      ],
     ]
     return runTool(ffmpegPath(), args, {
       signal,

@@ -74,6 +74,9 @@ export type ProbedMedia = {
     duration?: string
     width?: number
     height?: number
+    color_space?: string
+    color_primaries?: string
+    color_transfer?: string
     avg_frame_rate?: string
     r_frame_rate?: string
     channels?: number

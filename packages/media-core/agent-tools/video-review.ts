@@ -1,6 +1,7 @@
 import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { AS_JPEG, colourTags, filmColours } from '#contracts/media/film-colours'
 import { mapAsync } from '#contracts/sequential'
 import { untilAborted } from '#contracts/until-aborted'
 import { ffmpegPath, ffprobePath, runTool } from '#media-core/run-tool'
@@ -65,14 +66,16 @@ export async function sampleVideo(source: MediaSource, { path, frameCount = 6, t
   await untilAborted(Promise.resolve(source.ensureMediaTools?.()), signal)
 
   return onDisk(file, async film => {
-    const { stream, ...facts } = await probe(film, signal)
+    const { stream, colours, ...facts } = await probe(film, signal)
     // there is no frame at the very end
     const last = Math.max(0, rounded(facts.duration - Math.max(0.1, facts.fps && 1 / facts.fps)))
     const moments = timestamps?.toSorted((one, other) => one - other) ?? spread(frameCount, last)
     if (moments.some(moment => moment >= facts.duration)) throw failure('采样时间点超出视频时长')
     const samples = moments.map(moment => ({ requestedSeconds: moment, seekSeconds: Math.min(moment, last) }))
     return {
-      frames: await mapAsync(samples, ({ seekSeconds }) => frameAt(film, stream, seekSeconds, signal)),
+      frames: await mapAsync(samples, ({ seekSeconds }) =>
+        frameAt(film, stream, colours, seekSeconds, signal),
+      ),
       summary: { path: file.path, ...facts, frameCount: samples.length, samples, limitation: NOTES.sampled },
     }
   })
@@ -97,13 +100,14 @@ async function probe(film: string, signal?: AbortSignal) {
   if (width * height > 8192 * 8192 || Math.max(width, height) > 16_384)
     throw failure('视频尺寸过大，请选择较小尺寸的参考视频')
   const hasAudio = streams.some(({ codec_type }) => codec_type === 'audio')
-  return { stream, duration, width, height, fps: frameRate(video.avg_frame_rate), hasAudio }
+  const colours = colourTags(filmColours(video))
+  return { stream, colours, duration, width, height, fps: frameRate(video.avg_frame_rate), hasAudio }
 }
 
-async function frameAt(film: string, stream: number, seconds: number, signal?: AbortSignal) {
+async function frameAt(film: string, stream: number, colours: string, seconds: number, signal?: AbortSignal) {
   const args = [
     ...['-nostdin', '-v', 'error', '-ss', String(seconds), ...INPUT, '-i', film, '-map', `0:${stream}`],
-    ...['-frames:v', '1', '-vf', 'scale=512:512:force_original_aspect_ratio=decrease'],
+    ...['-frames:v', '1', '-vf', `${colours},scale=512:512:force_original_aspect_ratio=decrease:${AS_JPEG}`],
     ...['-q:v', '4', '-f', 'image2pipe', '-vcodec', 'mjpeg', 'pipe:1'],
   ]
   const bytes = await output(ffmpegPath(), args, signal)

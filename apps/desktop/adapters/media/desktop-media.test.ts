@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   chmodSync,
@@ -115,13 +116,28 @@ test.each<[string, string, string, string[], number]>([
   expect(sizeOf((await media.playback(file, {}))!.diskPath)).toBe('640x360')
 })
 
+test('previews and copies have the colours of their film', async () => {
+  const red = 'color=0xd82828:s=1280x720:d=1,scale=out_color_matrix=bt709,format=yuv420p'
+  const film = made('red.mp4', red)
+  const colourOf = (path: string) => {
+    const pixel = ['-frames:v', '1', '-vf', 'format=rgb24,crop=2:2', '-f', 'rawvideo', '-']
+    return [...execFileSync('ffmpeg', ['-v', 'error', '-i', path, ...pixel])].slice(0, 3)
+  }
+  const near = [216, 40, 40].map(part =>
+    expect.toSatisfy((seen: number) => Math.abs(seen - part) <= 6, `about ${part}`),
+  )
+  expect(colourOf((await media.preview(film, { size: 320 })).diskPath)).toEqual(near)
+  const copy = (await media.playback(film, {}))!.diskPath
+  expect([colourOf(copy), probeVideo(copy).color_primaries]).toEqual([near, 'bt709'])
+})
+
 test('a file that is no media has no preview, no copy and no waveform', async () => {
   const path = join(folder, 'text.mp4')
   writeFileSync(path, 'no film at all')
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   await expect(media.preview(fileOf(path), { size: 1024 })).rejects.toThrow('Invalid data')
-  expect(await media.playback(fileOf(path), {})).toBeUndefined()
-  expect(warn).toHaveBeenCalledOnce()
+  for (const _time of [1, 2]) expect(await media.playback(fileOf(path), {})).toBeUndefined()
+  expect(warn, 'what has failed is not tried again').toHaveBeenCalledOnce()
   await expect(media.waveform({ ...fileOf(path), mime: 'audio/wav' }, {})).rejects.toThrow('Invalid data')
   expect(readdirSync(join(folder, 'projects/local/_previews'))).toEqual([])
 })

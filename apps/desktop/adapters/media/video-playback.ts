@@ -1,6 +1,8 @@
 import { hash } from 'node:crypto'
-import { chmod, rename, rm, stat, utimes } from 'node:fs/promises'
-import { join } from 'node:path'
+import { chmod, rename, rm, statfs, utimes } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { colourFilter } from '#media-core/colour-filter'
+import { watchFreeSpace } from '#media-core/free-space'
 import type { MediaCopy, MediaFile, MediaFiles } from '#media-core/media-files'
 import { localMediaInputOptions, MEDIA_INPUT_VERSION } from '#media-core/media-input'
 import { MediaJobs } from '#media-core/media-jobs'
@@ -19,20 +21,27 @@ import { sweepCache, sweepRegularly } from './sweep-cache.ts'
 type Quality = 'standard' | 'source'
 
 const MOST_WAITING = 8
-const CONVERSION_TIME = 180_000
-const MOST_BYTES = 64 * 1024 * 1024
+/** Enough for a long film. It ends as soon as nobody waits for it. */
+const CONVERSION_TIME = 3_600_000
+/** All copies together may take this much, or a quarter of what the disk has left. */
+const LEAST_ROOM = 512 * 1024 * 1024
 const limits = {
   names: /^playback-v[12]-[\da-f]{64}\.mp4$/,
-  maxBytes: 512 * 1024 * 1024,
   maxAge: 24 * 3_600_000,
   temporaryAge: 10 * 60_000,
 }
 
 /** Copies of project videos that every page can play, made once for each content and kept for a day. */
 export function createVideoPlayback(ensureTools: () => Promise<void>) {
-  const jobs = new MediaJobs(1)
+  const jobs = new MediaJobs(2) // so that a clip needn't wait for a film
+  /** The copies of what ffmpeg can't read: trying again would end the same. */
+  const impossible = new Set<string>()
   const folder = () => join(filesRoot(), '_previews')
-  const sweep = () => sweepCache(folder(), { ...limits, active: path => jobs.has(path) })
+  async function sweep() {
+    const { bavail, bsize } = await statfs(folder()).catch(() => ({ bavail: 0, bsize: 0 })) // no copy yet
+    const maxBytes = Math.max(LEAST_ROOM, (bavail * bsize) / 4)
+    await sweepCache(folder(), { ...limits, maxBytes, active: path => jobs.has(path) })
+  }
   const sweeps = sweepRegularly(sweep, '[video-playback]')
 
   const playback: MediaFiles['playback'] = async (file, { quality = 'standard', ...request }) => {
@@ -43,7 +52,7 @@ export function createVideoPlayback(ensureTools: () => Promise<void>) {
 
     await request.check?.()
     const ready = await usableCopy(path, file, quality)
-    if (ready || (!jobs.has(path) && jobs.size >= MOST_WAITING)) return ready
+    if (ready || impossible.has(path) || (!jobs.has(path) && jobs.size >= MOST_WAITING)) return ready
 
     const made = await jobs.run(
       path,
@@ -58,6 +67,7 @@ export function createVideoPlayback(ensureTools: () => Promise<void>) {
         } catch (error) {
           const { status } = error as { status?: number }
           if (signal.aborted || [403, 409, 410].includes(status ?? 0)) throw error
+          if (error instanceof UnreadableFilm) impossible.add(path)
           console.warn('[video-playback] 预览暂不可用：', messageOf(error))
           return false // the page gets the file itself
         }
@@ -104,13 +114,17 @@ async function convert(
   const temporary = `${path}.tmp-${crypto.randomUUID()}.mp4`
   const args = [
     ...['-v', 'error', '-threads', '2', ...localMediaInputOptions('video'), '-i', source],
+    ...['-vf', `${await colourFilter(source, signal)},${sizes[quality]}`],
     ...['-map', '0:v:0', '-map', '0:a:0?', ...encodings[quality], '-pix_fmt', 'yuv420p', '-c:a', 'aac'],
     ...['-movflags', '+faststart', '-y', temporary],
   ]
+  using space = watchFreeSpace(dirname(path))
+  const ends = AbortSignal.any([signal, space.signal])
   try {
-    await execMedia(ffmpegPath(), args, { signal, timeout: CONVERSION_TIME })
+    await execMedia(ffmpegPath(), args, { signal: ends, timeout: CONVERSION_TIME }).catch(error => {
+      throw ends.aborted ? error : new UnreadableFilm(messageOf(error))
+    })
     await confirm()
-    if ((await stat(temporary)).size > MOST_BYTES) throw new Error('播放缓存过大')
     await chmod(temporary, mediaPermissions().file)
     await alignMediaOwner(temporary)
     await rename(temporary, path)
@@ -119,17 +133,17 @@ async function convert(
   }
 }
 
+class UnreadableFilm extends Error {}
+
 const encoder = (crf: string) => ['-c:v', 'libx264', '-threads', '2', '-preset', 'veryfast', '-crf', crf]
 
 /** The encoder wants even sides, and films of any size come in. */
 const even = (side: string) => `trunc(${side}/2)*2`
+const sizes: Record<Quality, string> = {
+  standard: `scale='if(gt(iw,ih),${even('min(iw,720)')},-2)':'if(gt(iw,ih),-2,${even('min(ih,720)')})'`,
+  source: `scale='${even('iw')}':'${even('ih')}'`,
+}
 const encodings: Record<Quality, string[]> = {
-  standard: [
-    ...['-vf', `scale='if(gt(iw,ih),${even('min(iw,720)')},-2)':'if(gt(iw,ih),-2,${even('min(ih,720)')})'`],
-    ...['-fpsmax', '30', ...encoder('26'), '-maxrate', '1200k', '-bufsize', '2400k', '-b:a', '96k'],
-  ],
-  source: [
-    ...['-vf', `scale='${even('iw')}':'${even('ih')}'`],
-    ...['-fps_mode', 'passthrough', ...encoder('18'), '-b:a', '192k'],
-  ],
+  standard: [...['-fpsmax', '30', ...encoder('26'), '-maxrate', '1200k', '-bufsize', '2400k', '-b:a', '96k']],
+  source: [...['-fps_mode', 'passthrough', ...encoder('18'), '-b:a', '192k']],
 }
