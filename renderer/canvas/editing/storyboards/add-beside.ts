@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import type { CanvasPoint } from '#creative-core/canvas-document'
 import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -11,12 +12,23 @@ export const STORYBOARD_SIZE = { width: 1040, height: 620 }
 const boxOf = (node: GraphNode) =>
   nodeBox(node, node.type === STORYBOARD_TYPE ? STORYBOARD_SIZE : { width: 420, height: 540 })
 
-/** Gives free places to the right of a node, one after another; `shift` moves a place further out. */
+/** Eight nodes that make pictures or videos: sixty shots in one column would be too small to see. */
+const LONGEST_COLUMN = 4000
+
+/**
+ * Gives free places to the right of a node, one after another; `shift` moves a place further out. With a `step`, a
+ * further column begins at that distance wherever one is full.
+ */
 export function findPlacementsBeside(graph: CanvasGraph, anchor: GraphNode) {
   const taken: Box[] = graph.nodes.value.filter(({ parentNode }) => !parentNode).map(boxOf)
   const source = boxOf(anchor)
-  return (size: Size, shift = 0) => {
-    const position = placeBeside(source, size, taken, { gap: 90 + shift, clearance: 36, step: 60 })
+  return (size: Size, shift = 0, step = 0) => {
+    const inColumn = (index: number) =>
+      placeBeside(source, size, taken, { gap: 90 + shift + index * step, clearance: 36, step: 60 })
+    const isFull = ({ y }: CanvasPoint) => y + size.height > source.y + LONGEST_COLUMN
+    let column = 0
+    let position = inColumn(column)
+    while (step && isFull(position)) position = inColumn(++column)
     taken.push({ ...position, ...size })
     return position
   }

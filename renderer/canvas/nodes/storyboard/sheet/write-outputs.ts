@@ -168,12 +168,13 @@ function outputLabel(board: StoryboardDocument, kind: OutputKind, { shots }: Sto
   return translateUi(kind === 'image' ? msg`分镜 ${numbers} · 分镜图` : msg`分镜 ${numbers} · 视频`)
 }
 
-/** New nodes stand in a column for each kind, beside the board. */
+/** New nodes stand in columns beside the board; each video beside its first frame. */
 function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
   const { ratio, [`${kind}Model` as const]: model } = board.settings
   const type = outputNodeTypes[kind]
   const frame = imageFrameSize(knownMediaSize({ ratio }) ?? { width: 16, height: 9 })
   const size = { width: Math.max(460, Math.ceil(frame.width)), height: 420 }
+  const across = size.width + 120
   let place: ReturnType<typeof findPlacementsBeside> | undefined
 
   return ({ key }: StoryboardClip, label: string) => {
@@ -189,7 +190,11 @@ function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
     return {
       id: crypto.randomUUID() as string,
       type,
-      position: place(size, kind === 'video' ? size.width + 120 : 0),
+      position: place(
+        size,
+        kind === 'video' ? across : 0,
+        board.settings.route === 'keyframe' ? 2 * across : across,
+      ),
       data,
     }
   }
