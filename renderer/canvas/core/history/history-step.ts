@@ -2,6 +2,7 @@ import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
 import { sameRecords, toRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
+import { sameMedia } from './media-steps.ts'
 import { undoneBoard } from './storyboard-steps.ts'
 
 /** A state to go back to. It shares its records with the other steps and with saving, so it costs next to nothing. */
@@ -10,15 +11,24 @@ export type HistoryStep = CanvasLook & { aside?: Aside }
 /** What a step changed besides the graph, such as a text: its ways back and forth. */
 export type Aside = { undo(): void; redo(): void }
 
-/** Fields of a node's data that undo brings back. All others stay as they are: undo rolls back the graph, not prompts. */
-export const undoneData = ({ type }: { type?: string }) =>
-  type === GROUP_TYPE
-    ? ['label', 'color', 'collapsed']
-    : ['label', 'rating', 'storyboard', 'storyboardBinding']
+const commonData = ['label', 'rating', 'storyboard', 'storyboardBinding']
+const dataOfKind: Record<string, string[] | undefined> = {
+  [GROUP_TYPE]: ['label', 'color', 'collapsed'],
+  'remote-clipEditNode': [...commonData, 'clipTrims', 'referenceOrder', 'clipRatio', 'clipResolution'],
+}
+
+/**
+ * Fields of a node's data that undo brings back, beside its media. All others stay as they are: undo rolls back the
+ * graph, not prompts.
+ */
+export const undoneData = ({ type = '' }: { type?: string }) => dataOfKind[type] ?? commonData
 
 /** Whether undo sees no difference between two steps. */
 export const sameStep = (one: HistoryStep, other: HistoryStep) =>
-  sameRecords(one.nodes, other.nodes, sameStructure) && sameRecords(one.edges, other.edges, sameStructure)
+  sameRecords(one.nodes, other.nodes, sameNode) && sameRecords(one.edges, other.edges, sameStructure)
+
+export const sameNode = (one: StoredRecord, other: StoredRecord | undefined) =>
+  sameStructure(one, other) && sameMedia(one, other)
 
 export const sameStructure = (one: StoredRecord, other: StoredRecord | undefined) =>
   one.text === other?.text || (other !== undefined && structureOf(one).text === structureOf(other).text)

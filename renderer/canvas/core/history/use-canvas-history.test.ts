@@ -46,6 +46,59 @@ test('a deleted node comes back with its wires and the data that it had last', a
   expect(graph.edges.value.map(({ id }) => id)).toEqual(['a-b'])
 })
 
+const pictureNode = (id: string, url?: string) => ({
+  ...textNode(id),
+  type: 'remote-imageNode',
+  data: { outputs: url && { image: { dataType: 'IMAGE', value: { url, mimeType: 'image/png' } } } },
+})
+
+test('a replaced picture comes back; one that came into an empty node stays', async () => {
+  using canvas = openHistory(pictureNode('a'))
+  const { graph, history } = canvas
+  const node = graph.findNode('a')!
+  const show = (url: string) => {
+    node.data.outputs = pictureNode('a', url).data.outputs as never
+    history.commit()
+  }
+  const shown = () => (node.data.outputs!.image!.value as { url: string }).url
+  await history.batch(() => void (node.position = { x: 50, y: 0 }))
+  show('first.png')
+  show('second.png')
+
+  await history.undo()
+  expect([shown(), node.position.x]).toEqual(['first.png', 50])
+  await history.undo()
+  expect([shown(), node.position.x]).toEqual(['first.png', 0])
+  await history.redo()
+  await history.redo()
+  expect(shown()).toBe('second.png')
+  const files = JSON.stringify(history.getRetainedNodes().map(({ data }) => data))
+  expect(files).toContain('first.png')
+})
+
+test('a finished picture that others have put in place of another is a step, too', async () => {
+  using canvas = openHistory(pictureNode('a', 'first.png'))
+  const { graph, history } = canvas
+  const node = graph.findNode('a')!
+  await history.batch(() => void (node.position = { x: 50, y: 0 }))
+  await history.showRemote(() => void (node.data = pictureNode('a', 'second.png').data as never))
+  await history.undo()
+  expect(node.data.outputs).toMatchObject({ image: { value: { url: 'first.png' } } })
+  expect(history.canUndo.value).toBe(true)
+})
+
+test('trims and the order of clips are steps', async () => {
+  using canvas = openHistory({ ...textNode('a'), type: 'remote-clipEditNode' })
+  const { graph, history } = canvas
+  const { data } = graph.findNode('a')!
+  for (const end of [3, 2]) await history.batch(() => void (data.clipTrims = { clip: { start: 0, end } }))
+  await history.batch(() => void (data.referenceOrder = { in: ['second', 'first'] }))
+  await history.undo()
+  expect([data.referenceOrder, data.clipTrims]).toEqual([undefined, { clip: { start: 0, end: 2 } }])
+  await history.undo()
+  expect(data.clipTrims).toEqual({ clip: { start: 0, end: 3 } })
+})
+
 test('what is not of the graph has steps among the others', async () => {
   using canvas = openHistory(textNode('a'))
   const { graph, history } = canvas

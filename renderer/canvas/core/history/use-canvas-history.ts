@@ -13,6 +13,7 @@ import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canv
 import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { askToLeave } from '#renderer/canvas/core/node/leave-canvas'
 import {
+  sameNode,
   sameStep,
   sameStructure,
   structureOf,
@@ -21,6 +22,7 @@ import {
   type Aside,
   type HistoryStep,
 } from './history-step.ts'
+import { mediaOf, restoreMedia } from './media-steps.ts'
 import { withSyncedPrompts } from './storyboard-steps.ts'
 
 /** The present state, and 100 to go back to. */
@@ -65,6 +67,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     const now = look()
     const before = steps.value[present.value]
     if (!before || !sameStep(now, before)) add(now)
+    else steps.value[present.value] = { ...now, aside: before.aside } // an empty node may have got its picture
   }
 
   /** Makes a step of something that has just changed and isn't of the graph. */
@@ -147,8 +150,10 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     const shown = { nodes: byId(now.nodes), edges: byId(now.edges) }
     const nodes = step.nodes.map(record => {
       const live = graph.findNode(record.id)
-      if (live && sameStructure(record, shown.nodes.get(record.id))) return live
-      return restoreNode(structureOf(record).value, live, kept.nodes.get(record.id))
+      if (live && sameNode(record, shown.nodes.get(record.id))) return live
+      const node = restoreNode(structureOf(record).value, live, kept.nodes.get(record.id))
+      restoreMedia(node, record)
+      return node
     })
     const edges = step.edges.map(record => {
       const live = graph.findEdge(record.id)
@@ -231,8 +236,12 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     },
     batch,
     showRemote,
-    /** Every node that an undo could bring back, and those on the canvas: their files are in use. */
-    getRetainedNodes: () => [...new Set([...kept.nodes.values(), ...graph.nodes.value])],
+    /** Every node that an undo could bring back, also with another picture, and those on the canvas: their files are in use. */
+    getRetainedNodes(): { id: string; data?: unknown }[] {
+      const records = [...new Set(steps.value.flatMap(step => step.nodes))]
+      const shown = records.map(record => ({ id: record.id, data: { outputs: mediaOf(record) } }))
+      return [...new Set([...kept.nodes.values(), ...graph.nodes.value]), ...shown]
+    },
   }
 }
 
