@@ -115,7 +115,7 @@ test('a reload in the middle of a call leaves it uncertain, runs it once, and fr
   await app.page.evaluate(() => {
     const send = fetch
     window.fetch = (address, init) =>
-      String(address).endsWith('/control/result') ? new Promise(() => {}) : send(address, init)
+      String(address).includes('/control/result') ? new Promise(() => {}) : send(address, init)
   })
   const turn = await converse(['addNode', note('Once')], ['getCanvas', {}])
   await expect.poll(() => labelled('Once')).toBe(1)

@@ -187,6 +187,7 @@ test('what a page leaves unconfirmed holds its project, and removing a project w
   const { id } = await agent.call('createProject', { name: 'Film' })
   const remove = () => desk.runtime.ask('POST', '/api/imagine/workspace/projects/remove', { id })
   const page = await openPage(id)
+  await agent.call('getAppState')
   const lost = expect(agent.call('fitCanvas')).rejects.toThrow('画布连接已断开；已下发操作的结果待确认')
   const { callId } = await page.call(0)
   await page.leave()
@@ -211,6 +212,33 @@ test('what a page leaves unconfirmed holds its project, and removing a project w
   expect((await removal).status).toBe(200)
 })
 
+test('an agent stays in the project that was open last, and no change lands in another or on another canvas unseen', async () => {
+  const { id } = await agent.call('createProject', { name: 'Tea advert' })
+  const write = () => agent.call('workspaceFiles', { action: 'writeText', path: 'brief.md', content: 'Tea' })
+  const place = async (name: string, args = {}) => {
+    const { content } = await agent.client.callTool({ name, arguments: args })
+    return JSON.parse((content as { text: string }[]).at(-1)!.text)
+  }
+  await write()
+  const page = await openPage(id)
+  await expect(write()).rejects.toThrow(`用户现在打开的是“${id}”`)
+  await write()
+  await page.leave()
+  expect(await place('workspaceFiles', { action: 'remove', path: 'brief.md' })).toEqual({ projectId: id })
+  expect(await desk.paths(id)).not.toContain('brief.md')
+  expect(await desk.paths()).toContain('brief.md')
+
+  const again = await openPage(id)
+  const read = place('getCanvas')
+  await again.post('result', { callId: (await again.call(0)).callId, result: {}, canvasId: 'b.json' })
+  expect(await read).toEqual({ projectId: id, canvasId: 'b.json' })
+  const change = agent.call('fitCanvas')
+  expect(await again.call(1)).toMatchObject({ outside: true, expectedCanvasId: 'b.json' })
+  await again.answer(await again.call(1))
+  await change
+  await again.leave()
+})
+
 test('the bridge relays both protocols, and says when the app isn’t running', async () => {
   const bridge = (QUORVEX_MCP_ENDPOINT: string) =>
     new StdioClientTransport({
@@ -220,7 +248,7 @@ test('the bridge relays both protocols, and says when the app isn’t running', 
     })
   for (const year of [2025, 2026] as const) {
     const { call, client } = await connectAgent(bridge(endpoint), year)
-    expect((await call('getAppState')).projectId).toBe('default')
+    expect(await call('getAppState')).toMatchObject({ connections: [] })
     await client.close()
   }
   await expect(connectAgent(bridge('http://127.0.0.1:1999/mcp'))).rejects.toThrow('isn’t running')
@@ -271,6 +299,7 @@ test('who isn’t let in gets the reason', async () => {
   ])
 
   const page = await openPage()
+  await agent.call('getAppState')
   const cut = expect(agent.call('fitCanvas')).rejects.toThrow('MCP 授权已关闭或更新')
   await page.call(0)
   const renewed = (await desk.runtime.ask('POST', '/api/imagine/mcp')).body.token

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import type { Page } from 'puppeteer-core'
 import { createAgentCanvasControl } from '#agent-core/canvas/canvas-control'
+import { createPageLine } from '#agent-core/page-line/page-line'
 import { statusOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 
@@ -17,7 +18,8 @@ const scope = { project: 'default', owner: 'local', generation: 1 }
  * through which it makes calls one by one and gets their whole answers.
  */
 export async function takeCanvasChannel(page: Page) {
-  const control = createAgentCanvasControl()
+  const line = createPageLine()
+  const control = createAgentCanvasControl(line)
   const server = createServer(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://test')
     if (pathname.endsWith('/events'))
@@ -43,7 +45,7 @@ export async function takeCanvasChannel(page: Page) {
   return {
     control,
     /** What the guard of the files would be told. */
-    views: () => control.fileViews(scope.project, scope.owner),
+    views: () => line.fileViews(scope.project, scope.owner),
     /** Makes calls as one conversation does: it follows the canvas on which each has ended. */
     conversation(canvasId?: string) {
       const file = crypto.randomUUID()

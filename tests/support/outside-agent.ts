@@ -22,9 +22,10 @@ export async function connectAgent(transport: Transport, year: 2025 | 2026 = 202
     /** Fails with the tool's own words. */
     async call(name: string, args: Record<string, unknown> = {}, signal?: AbortSignal): Promise<Answer> {
       const { content, isError } = await client.callTool({ name, arguments: args }, { signal })
-      const [{ text = '' } = {}] = content as { text?: string }[]
+      const parts = content.length > 1 ? content.slice(0, -1) : content // the last one names project and canvas
+      const [{ text = '' } = {}] = parts as { text?: string }[]
       if (isError) throw new Error(text)
-      return content.length > 1 ? content : JSON.parse(text)
+      return parts.length > 1 ? parts : JSON.parse(text)
     },
   }
 }

@@ -4,6 +4,7 @@ import { type DesktopMedia, openDesktopMedia } from '#adapters/media/desktop-med
 import { LocalStore } from '#adapters/store/local-store'
 import { createProviderFile } from '#adapters/credentials/provider-file'
 import { SessionStorage } from '#adapters/credentials/session-storage'
+import { createPageLine, type PageLine } from '#agent-core/page-line/page-line'
 import { createWebTools, type WebTools } from '#agent-core/web/web-tools'
 import { CloudGateway } from '#cloud-client/cloud-gateway'
 import { ModelOAuthManager } from '#cloud-client/sign-in/model-oauth-manager'
@@ -55,6 +56,8 @@ export type RuntimeServices = FrameServices &
     web: WebTools
     /** This device, as far as the user has allowed agents to work on it. */
     computer: LocalComputer
+    /** Through it agents have the open pages do something. */
+    pageLine: PageLine
     /** Whether outside agents are let in, and their token. */
     mcpAccess: McpAccess
   }
@@ -132,6 +135,10 @@ export async function openServices(
     reveal: options.native.reveal,
   })
 
+  // outside agents follow the project that the window had open last; one that has just gone needs no note
+  const pageLine = createPageLine({ opened: project => store.openProject(project).catch(() => {}) })
+  workspace.toolFiles.addViews(project => pageLine.fileViews(project, workspaceOwner(cloud)))
+
   return {
     ...frame,
     ...workspace,
@@ -146,6 +153,7 @@ export async function openServices(
     tasks,
     web,
     computer,
+    pageLine,
     mcpAccess: createMcpAccess(store, cloud, modelKeys),
   }
 }

@@ -2,12 +2,14 @@ import { EventEmitter } from 'node:events'
 import type { ServerResponse } from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasCallMessage } from '#contracts/agent/canvas-messages'
+import { createPageLine } from '#agent-core/page-line/page-line'
 import { type CanvasCall, createAgentCanvasControl } from './canvas-control.ts'
 
 const idle = { ready: true, executingCalls: [], canvasId: 'a.json' }
 
 function openChannel() {
-  const control = createAgentCanvasControl()
+  const line = createPageLine()
+  const control = createAgentCanvasControl(line)
   onTestFinished(control.close)
 
   function connect(viewId = 'view', generation = 1) {
@@ -40,7 +42,7 @@ function openChannel() {
 
   const call = (name: string, more?: Partial<CanvasCall>) =>
     control.call('key', { name, args: {}, generation: 1, signal: new AbortController().signal, ...more })
-  return { control, connect, call, views: () => control.fileViews('p', 'o') }
+  return { line, connect, call, views: () => line.fileViews('p', 'o') }
 }
 
 test('calls wait for a page of their account, say so, and reach it in their order', async () => {
@@ -76,14 +78,33 @@ test('a page that drops keeps its files until it is back and idle, and its call 
   expect(views()).toEqual([{ paths: ['a.json'], uncertain: false, busy: false }])
 })
 
+test('a page that has left by itself holds nothing, once all its calls are told to have ended', async () => {
+  const { line, connect, call, views } = openChannel()
+  const page = connect()
+  const running = call('addNode')
+  page.report()
+  page.report({ ready: false, hasLeft: true, executingCalls: [page.lines[0]!.callId] })
+  page.drop()
+  await expect(running).rejects.toThrow('结果待确认')
+  expect(views()).toEqual([{ paths: [], uncertain: true, busy: false }])
+  line.settle({ project: 'p', owner: 'o', viewId: 'view' }, page.lines[0]!.callId, { error: 'late' })
+  expect(views()).toEqual([])
+
+  const idlePage = connect()
+  idlePage.report()
+  idlePage.report({ ready: false, hasLeft: true, executingCalls: [] })
+  idlePage.drop()
+  expect(views()).toEqual([])
+})
+
 test('after a reload the old page is not heard, and its files are free once its requests have ended', () => {
-  const { control, connect, views } = openChannel()
+  const { line, connect, views } = openChannel()
   const old = connect('old')
-  control.retireDocument('page of old')
+  line.retireDocument('page of old')
   expect(() => old.report()).toThrow('画布连接已更新')
   connect('new').report()
   expect(views().map(view => view.uncertain)).toEqual([false, true])
-  control.finishDocument('page of old')
+  line.finishDocument('page of old')
   expect(views().map(view => view.uncertain)).toEqual([false])
 })
 

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { failure, type StatusError } from '#contracts/errors'
 import type { McpOptions } from './mcp-options.ts'
+import type { PageConnection } from '#agent-core/page-line/page-connection'
 import type { McpPages } from './pages.ts'
 
 export type McpActivity = ReturnType<typeof createMcpActivity>
@@ -41,7 +42,7 @@ export function createMcpActivity({ assertProjectAccess }: McpOptions, pages: Mc
 
   async function endAll(message: string, status: number) {
     const ended = revoke(failure(message, status))
-    for (const connection of pages.all()) pages.drop(connection, message)
+    for (const connection of pages.all().filter(isOnlyOurs)) pages.drop(connection, message)
     await ended
   }
 
@@ -52,7 +53,7 @@ export function createMcpActivity({ assertProjectAccess }: McpOptions, pages: Mc
 
   async function vacate(project: string) {
     const connections = pages.inProject(project)
-    const idle = connections.map(connection => connection.idle())
+    const idle = connections.map(pages.idle)
     const toTools = failure('项目正在删除，操作已取消', 409)
     const ended = revoke(failure('项目正在删除，本次调用已取消，请重新发起', 409), { project, toTools })
     const isLate = await Promise.race([
@@ -96,10 +97,13 @@ export function createMcpActivity({ assertProjectAccess }: McpOptions, pages: Mc
       return {
         cancel,
         async finish() {
-          pages.forget(page => page.projectId === project)
+          pages.forget(project)
           cancel()
         },
       }
     },
   }
 }
+
+/** The chat's agent works over the others too. */
+const isOnlyOurs = ({ page }: PageConnection) => page.key === undefined

@@ -1,14 +1,15 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { PageConnection } from '#agent-core/page-line/page-connection'
+import type { PageLine } from '#agent-core/page-line/page-line'
+import type { CanvasPageState } from '#contracts/agent/canvas-messages'
 import { failure, type StatusError } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
-import type { McpPageState } from '#contracts/mcp/control-messages'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { RouteHandler, RouteHelpers } from '#runtime-core/routes'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
 import type { McpActivity } from './activity.ts'
 import type { McpOptions } from './mcp-options.ts'
-import type { PageConnection } from './page-connection.ts'
 import type { McpPages } from './pages.ts'
 
 type ControlCall = {
@@ -19,9 +20,13 @@ type ControlCall = {
   projectId: string
 }
 
-/** The page's routes: its stream of calls, and what it posts back. */
+/**
+ * A line to a page that takes only outside agents' calls, and what every page posts for them. The app's own page takes
+ * them on the line of the chat's agent.
+ */
 export function createControlRoutes(
   options: McpOptions,
+  line: PageLine,
   pages: McpPages,
   activity: McpActivity,
 ): RouteHandler {
@@ -34,7 +39,7 @@ export function createControlRoutes(
     const body = (await helpers.readJson(request)) as JsonRecord
     await options.assertProjectAccess(projectId)
     await assertEnabled()
-    const connection = pages.inProject(projectId).find(({ page }) => page.id === body.connectionId)
+    const connection = pages.inProject(projectId).find(({ page }) => page.connectionId === body.connectionId)
     if (!connection) throw failure('控制连接不存在', 404)
     return { body, connection }
   }
@@ -46,16 +51,18 @@ export function createControlRoutes(
     if (!Array.isArray(paths) || !paths.every(isWorkspacePath)) throw failure('控制状态中的文件路径无效')
     if (!Array.isArray(calls) || calls.length > 64 || !calls.every(id => isId(id)))
       throw failure('控制状态中的操作标识无效')
-    pages.report(connection, Number(revision), state as McpPageState)
+    line.report(connection, Number(revision), {
+      ready: true,
+      executingCalls: calls,
+      ...state,
+    } as CanvasPageState)
   }
 
   const routes: Record<string, (call: ControlCall) => Promise<object | void>> = {
     async 'GET /api/mcp/status'({ projectId }) {
       await options.assertProjectAccess(projectId)
-      return {
-        enabled: await options.isEnabled(),
-        connections: pages.inProject(projectId).map(pages.describe),
-      }
+      const enabled = await options.isEnabled()
+      return { enabled, connections: enabled ? pages.inProject(projectId).map(pages.describe) : [] }
     },
 
     async 'GET /api/mcp/control/events'({ request, response, url, helpers, projectId }) {
@@ -64,13 +71,19 @@ export function createControlRoutes(
       await activity.assertProjectOpen(projectId)
       await assertEnabled()
       const idOf = (name: string) => url.searchParams.get(name)?.slice(0, 64)
-      const id = idOf('connectionId')
-      if (!id) throw failure('缺少连接标识')
+      const connectionId = idOf('connectionId')
+      if (!connectionId) throw failure('缺少连接标识')
       const documentId = String(request.headers['x-quorvex-document'] ?? '')
       if (documentId.length > 64) throw failure('页面标识无效')
       if (!response.destroyed)
         pages.connect(
-          { id, viewId: idOf('viewId') || id, documentId, projectId, owner: options.owner() },
+          {
+            connectionId,
+            viewId: idOf('viewId') || connectionId,
+            documentId,
+            project: projectId,
+            owner: options.owner(),
+          },
           response,
         )
     },
@@ -83,7 +96,7 @@ export function createControlRoutes(
     async 'POST /api/mcp/control/result'(call) {
       const { body, connection } = await readPost(call)
       const callId = String(body.callId)
-      if (!connection.find(callId)) throw failure('控制命令已取消或不存在', 404)
+      if (!connection.has(callId)) throw failure('控制命令已取消或不存在', 404)
       if ('state' in body || 'revision' in body) applyControlState(connection, body)
       connection.finish(callId, body)
     },
@@ -96,7 +109,8 @@ export function createControlRoutes(
       await options.assertProjectAccess(projectId).catch((error: StatusError) => {
         if (error.status !== 404) throw error // of a project that is gone, nothing is left to settle
       })
-      pages.settle({ owner: options.owner(), projectId, viewId }, callId)
+      const error = '画布操作已完成，但结果未回传，请重新读取画布或节点状态确认'
+      line.settle({ owner: options.owner(), project: projectId, viewId }, callId, { error })
     },
   }
 

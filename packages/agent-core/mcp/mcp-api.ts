@@ -18,10 +18,11 @@ const PARSE_ERROR = -32700
 
 /** All that outside agents meet: the endpoint, its authorization server, and the line to the page. */
 export function createMcpApi(options: McpOptions) {
-  const pages = createMcpPages(options.owner)
+  const { line } = options
+  const pages = createMcpPages(line, options.owner)
   const activity = createMcpActivity(options, pages)
   const oauth = createMcpOAuth(options)
-  const handleControl = createControlRoutes(options, pages, activity)
+  const handleControl = createControlRoutes(options, line, pages, activity)
   const incoming = new HttpIncomingRequests({ unavailable: STOPPING })
   let protocol: Promise<McpProtocol> | undefined
 
@@ -95,15 +96,8 @@ export function createMcpApi(options: McpOptions) {
   return {
     handle,
     ownCredentials: (pathname: string) => pathname === '/mcp' || oauth.owns(pathname),
-    fileViews: pages.fileViews,
     disconnectUser: activity.disconnectUser,
     prepareProjectRemoval: activity.prepareProjectRemoval,
-
-    retireDocument(documentId: string) {
-      for (const connection of pages.all())
-        if (connection.page.documentId === documentId) pages.drop(connection, '工作区页面已更新')
-    },
-    finishDocument: (documentId: string) => pages.forget(page => page.documentId === documentId),
 
     async stop() {
       await Promise.all([activity.stop(), incoming.stop(), protocol?.then(({ close }) => close())])

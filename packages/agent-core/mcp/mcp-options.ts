@@ -1,3 +1,4 @@
+import type { PageLine } from '#agent-core/page-line/page-line'
 import type { AgentToolDefinition, ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
 import type { OAuthOptions } from './oauth/oauth-options.ts'
@@ -8,6 +9,10 @@ export type McpOptions = OAuthOptions & {
   website: string
   /** For callers that name no language. */
   locale(): string
+  /** The line to the open pages. */
+  line: PageLine
+  /** The project that the window had open last. */
+  lastProject(): Promise<string>
   /** Whose files the page works on. */
   owner(): string
   /** The signed-in account's own token. */

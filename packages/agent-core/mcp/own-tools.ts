@@ -4,6 +4,7 @@ import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
 import type { McpActivity } from './activity.ts'
 import type { McpOptions, McpToolSource } from './mcp-options.ts'
+import type { CallPlace } from './known-places.ts'
 import type { McpPages } from './pages.ts'
 import type { ToolCatalogue } from './tool-catalogue.ts'
 import { PAGE_HINTS } from './tool-texts.ts'
@@ -19,7 +20,7 @@ export type McpParts = {
 /** `isBound`: the agent's address names the project. */
 type OwnTool = (
   args: JsonRecord,
-  call: { project: string; isBound: boolean; signal: AbortSignal },
+  call: { place: CallPlace; isBound: boolean; signal: AbortSignal },
 ) => Promise<unknown>
 
 const SWITCH_MS = 120_000
@@ -34,7 +35,7 @@ export function createOwnTools({
 }: McpParts): Record<string, OwnTool> {
   return {
     async listProjects() {
-      const open = pages.all().map(({ page }) => page.projectId)
+      const open = pages.all().map(({ page }) => page.project)
       return {
         projects: (await options.listProjects()).map(project => ({
           ...project,
@@ -43,17 +44,19 @@ export function createOwnTools({
       }
     },
 
-    async switchProject(args, { project, signal }) {
+    async switchProject(args, { place, signal }) {
+      const { project } = place
       const target = String(args.projectId).trim()
       await activity.assertProjectOpen(target)
       const [before] = pages.inProject(project)
-      const answer = (await pages.callPage(project, 'switchProject', args, signal)) as JsonRecord
+      const answer = (await pages.callPage(place, 'switchProject', args, signal)) as JsonRecord
       for (const end = Date.now() + SWITCH_MS; Date.now() < end; await pause(50, signal)) {
         await activity.assertProjectOpen(target)
         const after = pages.inProject(target).find(({ page }) => page.viewId === before?.page.viewId)
-        if (!after?.state?.canvasId || !pages.isReady(after) || !(project === target || before?.closed))
-          continue
+        const isThere = project === target || before?.lost.aborted
+        if (!after?.state?.canvasId || !pages.isReady(after) || !isThere) continue
         const { projectId, canvasId, directory, panel } = pages.describe(after)
+        Object.assign(place, { project: projectId, canvasId })
         return { ...answer, projectId, canvasId, directory, panel }
       }
       throw failure('项目切换结果待确认，请读取应用状态，不要直接重复切换', 409)
@@ -61,24 +64,26 @@ export function createOwnTools({
 
     getToolCatalog: (_, { isBound }) => catalogue.describe(isBound),
 
-    async getAppState(_, { project, isBound }) {
+    async getAppState(_, { place, isBound }) {
+      const { project } = place
       const canvasFiles = await options.canvasFiles(project, 50)
       const connections = (isBound ? pages.inProject(project) : pages.all())
         .map(pages.describe)
         .map(page => ({ ...page, tools: page.canvasId ? CANVAS_TOOLS.map(({ name }) => name) : [] }))
+      if (connections[0]?.projectId === project) place.canvasId = connections[0].canvasId
       const hint = connections.length === 1 ? undefined : PAGE_HINTS[connections.length ? 'several' : 'none']
       return { projectId: project, connections, canvasFiles, hint }
     },
 
-    async quoteCanvasNode({ nodeId }, { project, signal }) {
+    async quoteCanvasNode({ nodeId }, { place, signal }) {
       const asked = { nodeId, name: 'node:getConfig', args: { quote: true } }
-      const answer = await pages.callPage(project, 'nodeTools', asked, signal)
+      const answer = await pages.callPage(place, 'nodeTools', asked, signal)
       const { config, estimate } = (answer ?? {}) as { config?: unknown; estimate?: { points?: unknown } }
       const points = estimate?.points ?? null
       return { nodeId, config, points, pricingAvailable: Number.isFinite(points) }
     },
 
-    inspectCanvasImages: (args, { project, signal }) =>
-      source.canvasImages.run(args, (name, asked) => pages.callPage(project, name, asked, signal), signal),
+    inspectCanvasImages: (args, { place, signal }) =>
+      source.canvasImages.run(args, (name, asked) => pages.callPage(place, name, asked, signal), signal),
   }
 }

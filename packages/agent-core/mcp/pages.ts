@@ -1,137 +1,142 @@
 import type { ServerResponse } from 'node:http'
-import { isCanvasStop } from '#contracts/agent/canvas-control'
-import { type CanvasFileView, toolWorkspaceStatePaths } from '#contracts/agent/canvas-messages'
+import type { PageConnection, PageIdentity, PageOutcome, Wire } from '#agent-core/page-line/page-connection'
+import type { PageLine } from '#agent-core/page-line/page-line'
+import { toolFailureText } from '#agent-core/tool-failure'
+import { captureCanvasControlTarget, isCanvasStop } from '#contracts/agent/canvas-control'
+import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
+import { createQueue } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
-import type { McpPageState } from '#contracts/mcp/control-messages'
-import { PageConnection, type PageIdentity } from './page-connection.ts'
+import { untilAborted } from '#contracts/until-aborted'
+import { t } from '#runtime-core/translation'
+import type { CallPlace } from './known-places.ts'
 
 export type McpPages = ReturnType<typeof createMcpPages>
 
-type View = Pick<PageIdentity, 'owner' | 'projectId' | 'viewId'>
-
-/** What a page that has dropped may still be working on. It lasts until all its calls are confirmed, and a while more. */
-type RetainedView = {
-  page: PageIdentity
-  paths: string[]
-  calls: Set<string>
-  silent: boolean
-  changed: number
+const EVENTS: Wire = {
+  headers: {
+    'content-type': 'text/event-stream; charset=utf-8',
+    'cache-control': 'no-cache, no-transform',
+    connection: 'keep-alive',
+    'x-accel-buffering': 'no',
+  },
+  write: message => `data: ${JSON.stringify(message)}\n\n`,
+  heartbeat: ': keepalive\n\n',
+  heartbeatMs: 20_000,
 }
 
-const RETAINED_MS = 30_000
 export const severalPages = () => failure('检测到多个画布页面，请关闭多余的页面，只保留一个后再试', 409)
 
-/** The pages that take outside agents' calls, and what is left of those that did. */
-export function createMcpPages(currentOwner: () => string) {
-  const connections = new Set<PageConnection>()
-  const retained = new Map<string, RetainedView>()
+/** Outside agents at the line to the open pages. A page gets one of their calls at a time; those that stop something go past the others. */
+export function createMcpPages(line: PageLine, currentOwner: () => string) {
+  const turns = new WeakMap<PageConnection, { inTurn: ReturnType<typeof createQueue>; waiting: number }>()
+  const all = () => line.all().filter(({ page }) => page.owner === currentOwner())
+  const inProject = (project: string) => all().filter(({ page }) => page.project === project)
+  const awaitsConfirmation = (project: string) => line.awaitsConfirmation(currentOwner(), project)
+  const isReady = ({ state, hasStrayCalls, page }: PageConnection) =>
+    !!state?.ready && !hasStrayCalls && !awaitsConfirmation(page.project)
 
-  const keyOf = ({ owner, projectId, viewId }: View) => JSON.stringify([owner, projectId, viewId])
-  const isIn = (project: string, page: PageIdentity) =>
-    page.projectId === project && page.owner === currentOwner()
-  const inProject = (project: string) => [...connections].filter(({ page }) => isIn(project, page))
-  const ofView = (view: View) => [...connections].find(({ page }) => keyOf(page) === keyOf(view))
-
-  function retainedIn(project: string) {
-    for (const [key, { calls, changed }] of retained)
-      if (!calls.size && Date.now() - changed > RETAINED_MS) retained.delete(key)
-    return [...retained.values()].filter(({ page }) => isIn(project, page))
+  function turnOf(connection: PageConnection) {
+    const turn = turns.get(connection) ?? { inTurn: createQueue(), waiting: 0 }
+    turns.set(connection, turn)
+    return turn
   }
 
-  const awaitsConfirmation = (project: string) => retainedIn(project).some(({ calls }) => calls.size)
-  const isReady = ({ state, hasStrayCalls, page }: PageConnection) =>
-    !!state && !hasStrayCalls && !awaitsConfirmation(page.projectId)
+  function pageFor(project: string, isStop: boolean) {
+    const [connection, second] = inProject(project)
+    if (!connection && all().length)
+      throw failure('当前打开的项目与 MCP 配置不一致，请打开配置对应的项目，或重新复制 MCP 配置', 409)
+    if (!connection) throw failure('请先打开Quorvex画布并在设置中开启 MCP，保持应用运行', 409)
+    if (second) throw severalPages()
+    if (!(isStop ? connection.state : isReady(connection)))
+      throw failure('画布正在同步状态或等待旧操作结束，请稍后重新读取应用状态', 409)
+    return connection
+  }
 
-  function drop(connection: PageConnection, reason = '画布连接已断开') {
-    if (!connections.delete(connection)) return
-    const { page, state, running } = connection
-    const earlier = retainedIn(page.projectId).find(view => view.page.viewId === page.viewId)
-    retained.set(keyOf(page), {
-      page,
-      paths: [...new Set([...(earlier?.paths ?? []), ...toolWorkspaceStatePaths(state)])],
-      calls: new Set([...(earlier?.calls ?? []), ...running]),
-      silent: !state,
-      changed: Date.now(),
+  async function handOver(
+    connection: PageConnection,
+    call: Parameters<PageConnection['call']>[0],
+    signal: AbortSignal,
+  ) {
+    const outcome = Promise.withResolvers<PageOutcome>()
+    let isSent = false
+    async function send() {
+      if (signal.aborted || connection.lost.aborted) return
+      isSent = true
+      const { answer, ended } = connection.call(call, signal)
+      outcome.resolve(answer)
+      await ended
+    }
+    const turn = turnOf(connection)
+    function sendInTurn() {
+      turn.waiting--
+      return send()
+    }
+    if (isCanvasStop(call)) void send()
+    else {
+      turn.waiting++
+      void turn.inTurn(sendInTurn)
+    }
+    const given = AbortSignal.any([signal, connection.lost])
+    return untilAborted(outcome.promise, given).catch(reason => {
+      throw failure(interruption(toolFailureText(reason), isSent), 409)
     })
-    connection.close(reason)
   }
 
   return {
     /** In the order in which they came. */
-    all: () => [...connections],
+    all,
     inProject,
     isReady,
-    drop,
+    drop: (connection: PageConnection, reason: string) => line.drop(connection, failure(reason, 409)),
     hasUnconfirmedCalls: (project: string) =>
-      awaitsConfirmation(project) || inProject(project).some(one => one.hasStrayCalls),
+      awaitsConfirmation(project) || inProject(project).some(({ hasStrayCalls }) => hasStrayCalls),
+    forget: (project: string) => line.forget(page => page.project === project),
+    /** Once the page has ended what outside agents have asked of it. */
+    idle: (connection: PageConnection) => turnOf(connection).inTurn.idle(),
 
     connect(page: PageIdentity, response: ServerResponse) {
-      if (inProject(page.projectId).some(other => other.page.id === page.id))
+      if (inProject(page.project).some(other => other.page.connectionId === page.connectionId))
         throw failure('控制连接已存在，请使用新的连接标识', 409)
-      if (ofView(page)) throw failure('页面控制连接已存在，请等待原连接关闭', 409)
-      const connection = new PageConnection(page, response)
-      connections.add(connection)
-      response.once('close', () => drop(connection))
+      if (inProject(page.project).some(other => other.page.viewId === page.viewId))
+        throw failure('页面控制连接已存在，请等待原连接关闭', 409)
+      line.connect(page, response, EVENTS, () => failure('画布连接已断开', 409)).send({ type: 'ready' })
     },
 
-    report(connection: PageConnection, revision: number, state: McpPageState) {
-      if (revision <= connection.revision) return
-      Object.assign(connection, { revision, state })
-      const key = keyOf(connection.page)
-      const calls = retained.get(key)?.calls
-      if (!calls?.size || state.executingCalls?.every(id => !calls.has(id))) retained.delete(key)
-    },
-
-    /** The page says that a call has ended whose result was lost. */
-    settle(view: View, callId: string) {
-      const connection = ofView(view)
-      if (connection?.running.includes(callId)) connection.settledCalls.add(callId)
-      connection?.finish(callId, { error: '画布操作已完成，但结果未回传，请重新读取画布或节点状态确认' })
-      const left = retained.get(keyOf(view))
-      if (left?.calls.delete(callId)) Object.assign(left, { silent: false, changed: Date.now() })
-    },
-
-    async callPage(project: string, name: string, args: JsonRecord, signal: AbortSignal) {
-      const [connection, second] = inProject(project)
-      if (!connection && connections.size)
-        throw failure('当前打开的项目与 MCP 配置不一致，请打开配置对应的项目，或重新复制 MCP 配置', 409)
-      if (!connection) throw failure('请先打开Quorvex画布并在设置中开启 MCP，保持应用运行', 409)
-      if (second) throw severalPages()
-      if (!(isCanvasStop({ name, args }) ? connection.state : isReady(connection)))
-        throw failure('画布正在同步状态或等待旧操作结束，请稍后重新读取应用状态', 409)
-      return connection.call(name, args, signal)
+    /** Has the page carry out a tool on what the user sees. Afterwards the place names the canvas on which that was. */
+    async callPage(place: CallPlace, name: string, args: JsonRecord, signal: AbortSignal) {
+      const isStop = isCanvasStop({ name, args })
+      const connection = pageFor(place.project, isStop)
+      const { directory, canvasId } = connection.state!
+      const target = captureCanvasControlTarget({ directory, canvasId: place.knownCanvas ?? canvasId })
+      if (isCanvasReadTool(name) || isPanelTool(name) || FREE_OF_CANVAS.includes(name))
+        delete target.expectedCanvasId
+      const outcome = await handOver(connection, { name, args, ...target, outside: true }, signal)
+      if (typeof outcome.canvasId === 'string') place.canvasId = outcome.canvasId
+      if (outcome.error !== undefined) throw failure(String(outcome.error || '画布操作失败'))
+      return outcome.result ?? null
     },
 
     describe(connection: PageConnection) {
-      const { page, state, running, queue } = connection
+      const { page, state, running } = connection
       return {
-        id: page.id,
-        projectId: page.projectId,
+        id: page.connectionId,
+        projectId: page.project,
         ready: isReady(connection),
         directory: state?.directory ?? null,
         canvasId: state?.canvasId ?? null,
         panel: state?.panel ?? 'canvas',
-        busy: running.length > 0 || awaitsConfirmation(page.projectId),
-        queued: queue.length,
+        busy: running.length > 0 || awaitsConfirmation(page.project),
+        queued: turnOf(connection).waiting,
       }
-    },
-
-    fileViews: (project: string): CanvasFileView[] => [
-      ...inProject(project).map(({ state, running }) => ({
-        paths: toolWorkspaceStatePaths(state),
-        uncertain: !state,
-        busy: running.length > 0,
-      })),
-      ...retainedIn(project).map(({ paths, silent, calls }) => ({
-        paths,
-        uncertain: silent || calls.size > 0,
-      })),
-    ],
-
-    /** Lets go of what pages have left that can no longer change anything. */
-    forget(isMeant: (page: PageIdentity) => boolean) {
-      for (const [key, { page }] of retained) if (isMeant(page)) retained.delete(key)
     },
   }
 }
+
+/** They name their canvas, or make one. */
+const FREE_OF_CANVAS = ['switchCanvas', 'addCanvas', 'switchProject']
+
+const interruption = (reason: string, isSent: boolean) =>
+  isSent
+    ? t`${reason}；已下发操作的结果待确认，可能已经保存；请先读取画布、节点或任务状态，不要直接重复执行`
+    : t`${reason}；操作尚未下发到画布，未执行`

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { toNodeHandler } from '@modelcontextprotocol/node'
-import { createMcpHandler, fromJsonSchema, McpServer } from '@modelcontextprotocol/server'
+import { createMcpHandler, fromJsonSchema, McpServer, type ServerContext } from '@modelcontextprotocol/server'
 import { LRUCache } from 'lru-cache'
 import { CANVAS_TOOLS } from '#contracts/agent/canvas-tools'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
@@ -29,9 +29,10 @@ export async function openMcpProtocol(
     const server = new McpServer(identity, { instructions: MCP_INSTRUCTIONS })
     for (const tool of await catalogue.list(caller.explicitProject !== '')) {
       const { name, description } = tool
-      server.registerTool(name, { description, inputSchema: schemaOf(tool) }, (args, { mcpReq }) =>
-        calls.call({ name, args, id: mcpReq.id, signal: mcpReq.signal }, caller),
-      )
+      server.registerTool(name, { description, inputSchema: schemaOf(tool) }, async (args, { mcpReq }) => {
+        const stopTelling = tellThatItRuns(mcpReq)
+        return calls.call({ name, args, id: mcpReq.id, signal: mcpReq.signal }, caller).finally(stopTelling)
+      })
     }
     return server
   }
@@ -52,6 +53,25 @@ export async function openMcpProtocol(
       return respond(Object.assign(request, { auth }), response, body)
     },
   }
+}
+
+/** Clients give up after a minute in which they hear nothing, unless they have asked for progress. */
+const PROGRESS_MS = 10_000
+
+function tellThatItRuns({ _meta, notify }: ServerContext['mcpReq']) {
+  const progressToken = _meta?.progressToken
+  if (progressToken === undefined) return () => {}
+  let progress = 0
+  const timer = setInterval(
+    () =>
+      // a client that has gone is no failure of the call
+      notify({
+        method: 'notifications/progress',
+        params: { progressToken, progress: ++progress },
+      }).catch(() => {}),
+    PROGRESS_MS,
+  )
+  return () => clearInterval(timer)
 }
 
 type Schema = ReturnType<typeof fromJsonSchema<JsonRecord>>

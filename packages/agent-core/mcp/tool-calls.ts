@@ -1,9 +1,11 @@
 import { toolFailureText } from '#agent-core/tool-failure'
+import { movedAway } from '#contracts/agent/canvas-control'
 import { toolOutput } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import { DEFAULT_PROJECT_ID, withWorkspaceProject } from '#runtime-core/request-project'
+import { withWorkspaceProject } from '#runtime-core/request-project'
 import type { McpRequestAccess } from './activity.ts'
+import { type CallPlace, createKnownPlaces } from './known-places.ts'
 import { createLanes } from './lanes.ts'
 import { createOwnTools, type McpParts } from './own-tools.ts'
 import { severalPages } from './pages.ts'
@@ -24,25 +26,26 @@ type ToolCall = { name: string; args: JsonRecord; id: string | number; signal: A
 
 /** Gives each call its turn, its project and whoever carries it out. */
 export function createToolCalls(parts: McpParts) {
-  const { pages, activity, source, catalogue } = parts
+  const { options, pages, activity, source, catalogue } = parts
   const inLane = createLanes()
   const ownTools = createOwnTools(parts)
   const cancellable = new Map<AbortController, string>()
+  const places = createKnownPlaces()
   const keyOf = ({ identity }: McpCaller, id: unknown) => JSON.stringify([identity, id])
 
-  function resolveCallProject(name: string, { explicitProject }: McpCaller) {
-    if (explicitProject || name === 'listProjects') return explicitProject || DEFAULT_PROJECT_ID
-    const open = pages.all().map(({ page }) => page.projectId)
+  async function projectOf(name: string, { explicitProject }: McpCaller) {
+    if (explicitProject) return explicitProject
+    const open = pages.all().map(({ page }) => page.project)
     const choices = catalogue.needsPage(name) ? open.length : new Set(open).size
-    if (choices > 1 && name !== 'getAppState' && name !== 'getToolCatalog') throw severalPages()
-    return open[0] ?? DEFAULT_PROJECT_ID
+    if (choices > 1 && !ANYWHERE.includes(name)) throw severalPages()
+    return open[0] ?? options.lastProject()
   }
 
-  async function carryOut({ name, args, id, signal }: ToolCall, project: string, isBound: boolean) {
+  async function carryOut({ name, args, id, signal }: ToolCall, place: CallPlace, isBound: boolean) {
     const own = ownTools[name]
-    if (own) return own(args, { project, isBound, signal })
+    if (own) return own(args, { place, isBound, signal })
     if (catalogue.needsPage(name))
-      return source.forModel({ name, args }, await pages.callPage(project, name, args, signal))
+      return source.forModel({ name, args }, await pages.callPage(place, name, args, signal))
     const isMeant = (tool: { name: string }) => tool.name === name
     const tool =
       [...source.server(signal), ...source.stores].find(isMeant) ??
@@ -51,15 +54,18 @@ export function createToolCalls(parts: McpParts) {
     return tool.execute(args, { signal, toolCallId: String(id) })
   }
 
-  function execute(call: ToolCall, caller: McpCaller) {
-    const project = (caller.access.projectId = resolveCallProject(call.name, caller))
+  async function execute(call: ToolCall, caller: McpCaller, place: CallPlace) {
+    const { project } = place
+    caller.access.projectId = project
+    const isBound = caller.explicitProject !== ''
+    if (place.isUnknown && !isBound && catalogue.changesProject(call))
+      throw movedAway(project, 'switchProject')
     return activity.execute(project, async ended => {
       const signal = AbortSignal.any([ended, call.signal])
       await caller.assertAuthorized()
       signal.throwIfAborted()
-      const isBound = caller.explicitProject !== ''
       const result = await withWorkspaceProject(project, () =>
-        source.run(() => carryOut({ ...call, signal }, project, isBound)),
+        source.run(() => carryOut({ ...call, signal }, place, isBound)),
       )
       signal.throwIfAborted()
       await caller.assertAuthorized()
@@ -68,19 +74,25 @@ export function createToolCalls(parts: McpParts) {
   }
 
   return {
-    /** Never fails: whatever goes wrong is the tool's result. */
+    /** Never fails: whatever goes wrong is the tool's result. Its last part names project and canvas. */
     async call(call: ToolCall, caller: McpCaller) {
       const cancelled = new AbortController()
       cancellable.set(cancelled, keyOf(caller, call.id))
       const signal = AbortSignal.any([cancelled.signal, caller.signal, call.signal])
+      // at another address an agent knows another project
+      const agent = keyOf(caller, caller.explicitProject)
+      const visit: { place?: CallPlace } = {}
       try {
-        const result = await inLane(laneOf(catalogue.definitionOf(call.name), call.args), signal, () =>
-          execute({ ...call, signal }, caller),
-        )
-        return { content: toolOutput(result).content }
+        const lane = laneOf(catalogue.definitionOf(call.name), call.args)
+        const result = await inLane(lane, signal, async () => {
+          visit.place = places.enter(agent, await projectOf(call.name, caller))
+          return execute({ ...call, signal }, caller, visit.place)
+        })
+        return { content: [...toolOutput(result).content, ...named(visit.place)] }
       } catch (error) {
-        return { isError: true, content: [{ type: 'text' as const, text: toolFailureText(error) }] }
+        return { isError: true, content: [textPart(toolFailureText(error)), ...named(visit.place)] }
       } finally {
+        if (visit.place) places.leave(agent, visit.place)
         cancellable.delete(cancelled)
       }
     },
@@ -92,3 +104,10 @@ export function createToolCalls(parts: McpParts) {
     },
   }
 }
+
+/** They answer whichever pages are open. */
+const ANYWHERE = ['getAppState', 'getToolCatalog', 'listProjects']
+
+const textPart = (text: string) => ({ type: 'text' as const, text })
+const named = (place?: CallPlace) =>
+  place ? [textPart(JSON.stringify({ projectId: place.project, canvasId: place.canvasId ?? undefined }))] : []

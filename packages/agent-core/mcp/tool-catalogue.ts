@@ -2,6 +2,7 @@ import { CANVAS_TOOLS, PROJECT_TOOLS } from '#contracts/agent/canvas-tools'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import type { JsonRecord } from '#contracts/json'
 import type { McpToolSource } from './mcp-options.ts'
 import {
   forOutsideAgents,
@@ -10,13 +11,16 @@ import {
   QUOTE_NODE_TOOL,
   SELF_TOOLS,
 } from './tool-texts.ts'
-import { traitsOf } from './tool-traits.ts'
+import { laneOf, traitsOf } from './tool-traits.ts'
 
 export type ToolCatalogue = ReturnType<typeof createToolCatalogue>
 
 /** Which tools outside agents are offered. `isBound`: their address names a project. */
 export function createToolCatalogue(source: McpToolSource) {
-  const canvas = [...CANVAS_TOOLS, source.canvasImages, QUOTE_NODE_TOOL].map(forOutsideAgents)
+  // nobody has to wait for a film to be cut before looking at a canvas; what changes a canvas is waited for in the page
+  const canvas = [...CANVAS_TOOLS, source.canvasImages, QUOTE_NODE_TOOL].map(tool =>
+    forOutsideAgents({ ...tool, overtakesWrites: tool.readOnly }),
+  )
   const projects = PROJECT_TOOLS.map(forOutsideAgents)
   const server = [...SELF_TOOLS, ...source.server()].map(forOutsideAgents)
   const own = [...canvas, ...projects, ...server]
@@ -45,6 +49,11 @@ export function createToolCatalogue(source: McpToolSource) {
 
   return {
     needsPage,
+    /** Whether a call may change the project in which it works. */
+    changesProject({ name, args }: { name: string; args: JsonRecord }) {
+      const tool = [...own, ...source.stores].find(known => known.name === name)
+      return !!tool && !tool.readOnly && !tool.crossesProjects && laneOf(tool, args) === 'write'
+    },
     /** Those of the device have no traits, so their names will do. */
     definitionOf: (name: string) => [...own, ...source.stores].find(tool => tool.name === name) ?? { name },
     list: async (isBound: boolean) => [...own, ...(await hostTools(isBound))],

@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 
 /** What the page shows, as far as calls of outside agents depend on it. */
 export type CanvasControlState = { directory?: string | null; canvasId?: string | null }
@@ -13,10 +14,18 @@ export function captureCanvasControlTarget(state?: CanvasControlState | null): C
 /** Refuses a call when the user has opened something else since. */
 export function assertCanvasControlTarget(target: CanvasControlTarget, state: CanvasControlState) {
   const { directory, expectedCanvasId } = target
-  const moved = Boolean(directory) && directory !== state.directory
-  const otherCanvas = expectedCanvasId !== undefined && expectedCanvasId !== (state.canvasId ?? null)
-  if (moved || otherCanvas) throw failure('工作区已切换，请重新读取应用状态', 409)
+  if (directory && directory !== state.directory) throw failure('工作区已切换，请重新读取应用状态', 409)
+  const { canvasId = null } = state
+  if (expectedCanvasId !== undefined && expectedCanvasId !== canvasId)
+    throw Object.assign(movedAway(canvasId ?? '', 'switchCanvas'), { canvasId })
 }
+
+/** Tells an agent where it would have worked. `tool` leads back. */
+export const movedAway = (name: string, tool: string) =>
+  failure(
+    msg`用户现在打开的是“${name}”，本次操作未执行。要在这里继续，请重新调用；否则请先用 ${tool} 切换`,
+    409,
+  )
 
 export const STOP_NODE_FUNCTIONS: ReadonlySet<string> = new Set([
   'node:cancelGeneration',

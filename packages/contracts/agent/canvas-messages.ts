@@ -1,11 +1,13 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
+import type { McpCallMessage } from '#contracts/mcp/control-messages'
 import { nodeTextFile } from '#contracts/workspace/project-layout'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 
 /** One line of the stream from the main process to the page. */
 export type CanvasControlMessage =
-  CanvasCallMessage | { type: 'cancel'; callId: string } | { type: 'heartbeat' }
+  CanvasCallMessage | McpCallMessage | { type: 'cancel'; callId: string } | { type: 'heartbeat' }
 
+/** A call of the chat's agent. */
 export type CanvasCallMessage = {
   type: 'call'
   callId: string
@@ -26,6 +28,11 @@ export type CanvasPageState = {
   retainedPaths?: string[]
   canvasId?: string | null
   document?: DocumentPanelState | null
+  /** The open project's directory key. */
+  directory?: string | null
+  panel?: string
+  /** The last state that it sends: it has saved its work, and goes. */
+  hasLeft?: boolean
   [detail: string]: unknown
 }
 

@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
@@ -6,7 +7,7 @@ import { MCP_SETTINGS_CHANGED, parseMcpStatus, type McpStatus } from '#contracts
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { mcpSettings, updateMcpSettings } from '#renderer/app-settings'
 import { isCancellation } from '#renderer/kit'
-import { mcpConnectionRevision, tellPage } from '#renderer/page'
+import { mcpConnectionRevision } from '#renderer/page'
 import { workInScope } from '#renderer/scope'
 
 export type McpAccess = ReturnType<typeof useMcpAccess>
@@ -88,10 +89,11 @@ export function useMcpAccess() {
     change('toggling', async signal => {
       const next = await requestStatus({ method: 'PUT', body: JSON.stringify({ enabled }), signal })
       if (next.enabled !== enabled) throw changedMeanwhile()
-      tellPage(MCP_SETTINGS_CHANGED, { enabled })
       return next
     })
 
+  // the user may have let an agent in through its own link
+  useEventListener(window, MCP_SETTINGS_CHANGED, refreshMcpStatus)
   watch([mcpConnectionRevision, () => mcpSettings.value.enabled], refreshMcpStatus, { immediate: true })
 
   return {

@@ -122,6 +122,14 @@ export class LocalStore extends SqliteDatabase {
     return this.project(id)
   }
 
+  /** The id of the one that the window had open last, whatever it shows now. */
+  async lastOpenedProject() {
+    const rows = await this.all<ProjectRow>(
+      `${PROJECTS} AND last_opened_at IS NOT NULL ORDER BY last_opened_at DESC`,
+    )
+    return rows.find(row => this.#isListed(row))?.id ?? DEFAULT_PROJECT_ID
+  }
+
   /** The project into which a trashed file returns; one that is gone comes back under its old id. */
   async ensureTrashProject(id: string, account: string): Promise<Project> {
     return this.transaction(async () => {

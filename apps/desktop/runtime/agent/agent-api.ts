@@ -27,9 +27,9 @@ import { createTurnTools, mediaSource } from './turn-tools.ts'
 
 /** Everything under `/api/agent`. A signed-in user's conversations are durable ones, which are asked first. */
 export function createAgentApi(services: RuntimeServices, personalization: Personalization) {
-  const { files, cloud } = services
+  const { files, cloud, pageLine } = services
   const requests = new HttpIncomingRequests({ unavailable: 'Agent 服务正在关闭，请稍后重试' })
-  const canvasControl = createAgentCanvasControl({ workspaceFiles: services.toolFiles })
+  const canvasControl = createAgentCanvasControl(pageLine)
   const models = createAgentModels(services)
   const lock = createQueues()
   const liveTurns: LiveFileTurns = new Map()
@@ -125,7 +125,7 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
     // first, so that no tool takes the channel's end for its own failure and lets the turn go on
     const closing = (await loaded)?.close()
     canvasControl.close()
-    await closing?.finally(canvasControl.releaseFileViews)
+    await closing
   }
 
   let closed: Promise<void> | undefined
@@ -133,8 +133,8 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
     handle,
     prepareProjectRemoval,
     accountChanged: async () => (await loaded)?.accountChanged(),
-    retireDocument: canvasControl.retireDocument,
-    finishDocument: canvasControl.finishDocument,
+    retireDocument: pageLine.retireDocument,
+    finishDocument: pageLine.finishDocument,
     stop: () =>
       (closed ??= failuresOf([requests.stop(), closeDurable()]).then(failures =>
         throwFailures(failures, 'Agent 服务关闭未完成'),

@@ -10,7 +10,7 @@ import { workspaceOwner } from '#runtime/workspace-owner'
 
 /** Agents outside the app, and the switch that lets them in. */
 export function createMcpArea(services: RuntimeServices): Area {
-  const { address, options, store, cloud, toolFiles, mcpAccess: access } = services
+  const { address, options, store, cloud, toolFiles, pageLine, mcpAccess: access } = services
 
   async function canvasFiles(project: string, most: number) {
     const paths: string[] = []
@@ -25,6 +25,8 @@ export function createMcpArea(services: RuntimeServices): Area {
   const mcp = createMcpApi({
     issuer: address,
     database: store,
+    line: pageLine,
+    lastProject: () => store.lastOpenedProject(),
     website: options.origin,
     locale: () => cloud.language || 'zh-CN',
     account: () => cloud.account,
@@ -38,7 +40,6 @@ export function createMcpArea(services: RuntimeServices): Area {
     tools: async () => (await import('#runtime/mcp/tool-source')).createToolSource(services),
   })
   services.projectHolders.add(mcp)
-  toolFiles.addViews(project => mcp.fileViews(project))
   access.onWithdrawn(mcp.disconnectUser)
 
   const settings = routeTable({

@@ -107,10 +107,10 @@ export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvas
 const isInUsersHands = ({ graph, settings }: OpenCanvas) =>
   Boolean(settings.busyWith) || graph.nodes.value.some(node => node.dragging || node.resizing)
 
-function callPanel(call: CanvasToolCall, signal: AbortSignal) {
+async function callPanel(call: CanvasToolCall, signal: AbortSignal) {
   const handle = getActiveCanvasHandle()
   if (!handle) throw failure('工作台尚未就绪', 409)
-  return handle.call(call, signal)
+  return (await handle.call(call, signal)).result
 }
 
 const listsOf = ({ canvases, folders }: CanvasList) => ({

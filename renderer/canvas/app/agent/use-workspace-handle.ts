@@ -55,10 +55,14 @@ export function useWorkspaceHandle({ directory, canvases, list, panels }: Worksp
   const dispatchWorkspaceCall: WorkspaceCanvasHandle['call'] = async (call, own) => {
     const signal = AbortSignal.any([own, closed.signal])
     signal.throwIfAborted()
-    if (isPanelTool(call.name)) return step(callPanelTool(panels, call.name, call.args ?? {}, signal))
-    const context = contextOf(await open(undefined, signal))
-    assertCanvasControlTarget(call, { directory, canvasId: context.id })
-    return context.call(call, signal)
+    if (isPanelTool(call.name))
+      return { result: await step(callPanelTool(panels, call.name, call.args ?? {}, signal)) }
+    // what is to be stopped may run on a canvas that the user has left since
+    const left = isCanvasStop(call) && readyView(call.expectedCanvasId ?? '')
+    const context = contextOf(left || (await open(undefined, signal)))
+    if (!isCanvasStop(call)) assertCanvasControlTarget(call, { directory, canvasId: context.id })
+    const result = (await context.call(call, signal)) ?? null
+    return { result, canvasId: context.id }
   }
 
   function getRetainedPaths() {

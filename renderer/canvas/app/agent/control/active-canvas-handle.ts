@@ -11,8 +11,11 @@ export type WorkspaceCanvasHandle = {
   stateRevision(): unknown
   /** A context on that canvas, which opens behind the one in front; on the one in front where none is named. */
   agentCanvas(canvasId: string | undefined, signal: AbortSignal): Promise<AgentCanvasContext>
-  /** Runs a call on what the user sees. */
-  call(call: CanvasToolCall & CanvasControlTarget, signal: AbortSignal): Promise<unknown>
+  /** Runs a call on what the user sees, and names the canvas on which that was. */
+  call(
+    call: CanvasToolCall & CanvasControlTarget,
+    signal: AbortSignal,
+  ): Promise<{ result: unknown; canvasId?: string }>
   flushSave(): Promise<void>
 }
 

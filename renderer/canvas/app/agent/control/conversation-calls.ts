@@ -38,7 +38,7 @@ export function createConversationCalls(scope: WorkspaceScope) {
     const { name, args, canvasId } = call
     const handle = await waitFor(getActiveCanvasHandle, signal)
     assertWorkspaceScope(scope)
-    if (isPanelTool(name)) return { result: await handle.call({ name, args }, signal), canvasId }
+    if (isPanelTool(name)) return { ...(await handle.call({ name, args }, signal)), canvasId }
     const context = await contextFor(handle, call, signal)
     signal.throwIfAborted()
     const result = await context.call({ name, args }, signal)

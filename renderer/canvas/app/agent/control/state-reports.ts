@@ -2,31 +2,30 @@ import type { CanvasPageState } from '#contracts/agent/canvas-messages'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
 import type { CallOutcome } from './conversation-calls.ts'
 
 export type ReportOptions = {
-  scope: WorkspaceScope
+  /** Named in the address: the page may show another by then. */
+  project: string
   ids: { connectionId: string; viewId: string }
   state: () => CanvasPageState
   signal: AbortSignal
 }
 
 /** What one connection posts to the main process. A state names every node's folder, so only a new one is sent. */
-export function createReports({ scope, ids, state, signal }: ReportOptions) {
+export function createReports({ project, ids, state, signal }: ReportOptions) {
   let revision = 0
   /** The last state that was sent, once it has arrived. */
   let known = ''
 
   async function post(route: 'state' | 'result', members?: object) {
-    assertWorkspaceScope(scope)
     const now = state()
     const text = JSON.stringify(now)
     const isNew = text !== known
     if (!isNew && !members) return
     if (isNew) known = ''
     const own = ++revision
-    const reply = await fetch(`/api/agent/control/${route}`, {
+    const reply = await fetch(`/api/agent/control/${route}?${new URLSearchParams({ project })}`, {
       method: 'POST',
       headers: { ...workspaceRequestHeaders(), 'content-type': 'application/json' },
       body: JSON.stringify({ ...members, ...ids, revision: own, ...(isNew && { state: now }) }),

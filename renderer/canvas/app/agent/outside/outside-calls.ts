@@ -1,9 +1,10 @@
 import { assertCanvasControlTarget } from '#contracts/agent/canvas-control'
 import { projectSchemas } from '#contracts/agent/canvas-schemas'
 import { projectsApi } from '#contracts/api/projects'
-import { failure, messageOf } from '#contracts/errors'
+import { failure, messageOf, type StatusError } from '#contracts/errors'
 import type { McpCallMessage } from '#contracts/mcp/control-messages'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
+import type { CallOutcome } from '#renderer/canvas/app/agent/control/conversation-calls'
 import { runSerialPerProject } from '#renderer/canvas/app/agent/control/run-serial-per-project'
 import { ask } from '#renderer/requests'
 import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
@@ -11,14 +12,12 @@ import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
 /** From the studio around the canvas, which rebuilds it for the other project. */
 export type WorkspaceProjectControl = { switch(projectId: string): void }
 
-export type OutsideOutcome = { result: unknown } | { error: string }
-
 type CallContext = {
   scope: WorkspaceScope
   signal: AbortSignal
   projects?: WorkspaceProjectControl
   /** False when the main process didn't get it. */
-  deliver(outcome: OutsideOutcome): Promise<boolean>
+  deliver(outcome: CallOutcome): Promise<boolean>
 }
 
 /** Runs an outside agent's call on what the user sees, and delivers one outcome. */
@@ -28,9 +27,8 @@ export async function runOutsideCall(call: McpCallMessage, context: CallContext)
     assertWorkspaceScope(scope)
     const handle = getActiveCanvasHandle()
     if (!handle) throw failure('请先打开工作区', 409)
-    assertCanvasControlTarget(call, handle.getState())
-    if (call.name !== 'switchProject')
-      return void (await deliver({ result: (await handle.call(call, signal)) ?? null }))
+    assertCanvasControlTarget({ directory: call.directory }, handle.getState())
+    if (call.name !== 'switchProject') return void (await deliver(await handle.call(call, signal)))
 
     if (!projects) throw failure('请先打开工作区', 409)
     const { projectId } = projectSchemas.switchProject.parse(call.args)
@@ -42,6 +40,10 @@ export async function runOutsideCall(call: McpCallMessage, context: CallContext)
       if (await deliver({ result: { project } })) projects.switch(projectId)
     })
   } catch (error) {
-    await deliver({ error: messageOf(error) }) // worded on the other side, which knows the agent's language
+    // worded on the other side, which knows the agent's language
+    await deliver({
+      error: messageOf(error),
+      canvasId: (error as StatusError).canvasId as string | undefined,
+    })
   }
 }
