@@ -22,6 +22,7 @@ import {
   failSubmission,
   forgetMissing,
   interruptPreparation,
+  interruptSubmission,
   isLongMissing,
   isRefusal,
   LOST_MS,
@@ -237,7 +238,9 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   async function poll(task: GenerationTaskRecord) {
     const { request_id: id, status, result, kind } = task
     if ((isSettled(task) && !isLost(task)) || saves.get(id) || waitsForLost(task, Date.now())) return task
-    if (result.submissionPhase) return submissions.get(id) ? task : tasks.change(task, interruptPreparation)
+    if (status === 'submitting' && !submissions.get(id))
+      return tasks.change(task, result.submissionPhase ? interruptPreparation : interruptSubmission)
+    if (result.submissionPhase) return task
     if (status === 'saving') {
       if (waitsToSave(task, Date.now())) return task
       if (await results.isComplete(task)) {

@@ -5,6 +5,7 @@ import {
   failSubmission,
   forgetMissing,
   interruptPreparation,
+  interruptSubmission,
   noteMissing,
   postponeSaving,
   requestCancellation,
@@ -128,6 +129,7 @@ test('what was never sent is cancelled at once, and fails when the app has ended
   expect(interruptPreparation(preparing)).toMatchObject({ status: 'failed', ok: false })
   expect(requestCancellation(sent)).toMatchObject({ status: 'submitting', cancellationRequested: true })
   expect(interruptPreparation(sent)).toBeUndefined()
+  expect(interruptSubmission(sent)).toMatchObject({ status: 'confirming', submissionUncertain: true })
 })
 
 test('saving is tried again after growing pauses, and says what is in its way', () => {

@@ -89,15 +89,16 @@ export function notOrdered(error: CloudFailure) {
 export function failSubmission(task: GenerationTaskRecord, error: CloudFailure): Change {
   if (task.status !== 'submitting') return
   if (wasNeverTaken(task, error)) return refuse(task, error)
-  return {
-    ...task.result,
-    ok: false,
-    status: 'confirming',
-    submissionUncertain: true,
-    error: '提交结果待确认，正在查询原任务',
-    evidence: mediaErrorEvidence(error),
-  }
+  return { ...doubt(task.result), evidence: mediaErrorEvidence(error) }
 }
+
+const doubt = (result: TaskResult): TaskResult => ({
+  ...result,
+  ok: false,
+  status: 'confirming',
+  submissionUncertain: true,
+  error: '提交结果待确认，正在查询原任务',
+})
 
 /** The cloud hasn't taken the order, and won't. */
 export function refuse({ status, result }: GenerationTaskRecord, error: CloudFailure): Change {
@@ -115,6 +116,10 @@ export function refuse({ status, result }: GenerationTaskRecord, error: CloudFai
     evidence: mediaErrorEvidence(error),
   }
 }
+
+/** The app ended before there was word of the order. */
+export const interruptSubmission = ({ status, result }: GenerationTaskRecord): Change =>
+  status === 'submitting' ? doubt(result) : undefined
 
 /** The app ended before anything was sent. */
 export function interruptPreparation({ result }: GenerationTaskRecord): Change {

@@ -28,7 +28,7 @@ export const setReferenceOrderTool = {
 export const getGenerationStatusTool = {
   name: 'getGenerationStatus',
   description:
-    '读取本次打开节点以来的生成状态（idle、running、pending、succeeded、failed）；图片和视频节点另含 phase、message 和 requestId。saving 表示已生成、正在保存。pending 表示任务尚未确认或结果尚未取回，再次调用本节点的生成函数只会继续取回同一任务，不要新建节点重新生成。只有 cancelled=true 才表示已确认取消或在提交前停止。outputs 可能来自更早的生成：idle 不代表没有输出，只有 succeeded 表示本次生成成功。',
+    '读取本次打开节点以来的生成状态（idle、running、pending、succeeded、failed）；图片和视频节点另含 phase、message 和 requestId。saving 表示已生成、正在保存。pending 表示任务尚未确认或结果尚未取回，再次调用本节点的生成函数只会继续取回同一任务，不要新建节点重新生成。只有 cancelled=true 才表示已取消或在提交前停止；是否扣费见 error。outputs 可能来自更早的生成：idle 不代表没有输出，只有 succeeded 表示本次生成成功。',
   parameters: z.object({}),
 }
 

@@ -88,7 +88,7 @@ export function useGenerationProgress({ run, kind, modelId, durationSeconds }: G
       label: translateUi(label),
       detail: generating ? translateUi(msg`已等待 ${seconds} 秒`) : '',
       message: unsaved ? translateUi(message) : generating ? '' : (run.problem.value?.text ?? ''),
-      hint: generating ? translateUi(hints[phase] ?? '') : (run.problem.value?.billing ?? ''),
+      hint: generating ? translateUi((!unsaved && hints[phase]) || '') : (run.problem.value?.billing ?? ''),
     }
     const percent = view.showPercent ? `${view.estimated ? '≈' : ''}${view.percent}%` : ''
     const text = [parts.label, percent, parts.detail, parts.message, parts.hint].filter(Boolean).join(' · ')
