@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { failure } from '#contracts/errors'
+import { fileViewersApi } from '#contracts/api/plugins'
 import { msg } from '#contracts/i18n/message'
 import { createQueues } from '#contracts/in-turn'
 import { isRecord, type JsonRecord } from '#contracts/json'
@@ -7,7 +7,7 @@ import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
 import { suffixOf, type DocumentResource } from '#renderer/documents/resources'
 import { tellPage } from '#renderer/page'
 import { pluginLoadSignal } from '#renderer/plugin-host'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { onWorkspaceScopeReset, workInScope } from '#renderer/scope'
 
 const CONFIG_EVENT = 'quorvex:ext-config-updated'
@@ -39,8 +39,7 @@ export async function listFileExtensions(): Promise<FileExtensionDescriptor[]> {
 async function readList() {
   const asked = generation
   newerConfigs.clear()
-  const rows = await requestFileExtensionApi('/api/ext/list')
-  if (!Array.isArray(rows)) throw failure('文件扩展列表格式错误', 502)
+  const { data: rows } = await ask(fileViewersApi.list, {}, { signal: pluginLoadSignal(), failed })
   if (asked === generation) descriptors.value = rows.map(withNewerConfig)
 }
 
@@ -64,22 +63,14 @@ export const fileExtensionConfig = (id: string) =>
 /** Saves of one viewer run in the order of their calls. */
 export function saveFileExtensionConfig(name: string, config: JsonRecord) {
   const work = workInScope()
-  const body = JSON.stringify({ name, config })
   return inTurn(name, async () => {
-    const headers = { 'content-type': 'application/json' }
-    const saved = await requestFileExtensionApi('/api/ext/save', { method: 'POST', body, headers, work })
-    if (!isRecord(saved) || saved.name !== name || !isRecord(saved.config))
-      throw failure('扩展配置保存结果尚未确认，请核对后再继续', 502)
+    const options = { work, signal: pluginLoadSignal(), failed }
+    const { data: saved } = await ask(fileViewersApi.saveConfig, { name, config }, options)
     tellPage(CONFIG_EVENT, { name, config: saved.config })
   })
 }
 
-async function requestFileExtensionApi(address: string, request?: Parameters<typeof requestJson>[1]) {
-  const failed = (status: number) => msg`扩展请求失败（HTTP ${status}）`
-  const reply = await requestJson(address, { ...request, signal: pluginLoadSignal(), failed })
-  if (reply.code !== 200 || !('data' in reply)) throw failure('扩展操作结果尚未确认，请核对后再继续', 502)
-  return reply.data
-}
+const failed = (status: number) => msg`扩展请求失败（HTTP ${status}）`
 
 function invalidateFileExtensions() {
   listing = undefined

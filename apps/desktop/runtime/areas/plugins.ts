@@ -1,10 +1,12 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
+import { fileViewersApi, nodePluginsApi } from '#contracts/api/plugins'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
 import { withRequestSignal } from '#runtime-core/request-signal'
 import type { Area } from '#runtime-core/routes'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { passedOn } from '#runtime/api-routes'
 import { routeTable, type Route, type RouteCall } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 import { createExtPlugins } from '#workspace-core/plugins/ext-plugins'
@@ -32,21 +34,25 @@ export function createPluginsArea({ files, store, options }: RuntimeServices): A
   const uninstallExt = change(body => exts.uninstall(body))
 
   const routes = routeTable({
-    'GET /api/nodes/get': async () => ({ code: 200, data: await nodes.list() }),
+    ...passedOn(nodePluginsApi, {
+      list: async () => ({ code: 200, data: await nodes.list() }),
+      install: change((body, signal) => nodes.install(body, howTo(signal)), 22 * MIB),
+      saveConfig: change(body => nodes.saveConfig(body), 256 * KIB),
+      enable: change(body => nodes.toggle(body)),
+      remove: change(body => nodes.remove(body)),
+    }),
     'GET /api/nodes/files': async call => sendScript(call.response, await nodes.script(named(call))),
-    'POST /api/nodes/install': change((body, signal) => nodes.install(body, howTo(signal)), 22 * MIB),
-    'POST /api/nodes/config': change(body => nodes.saveConfig(body), 256 * KIB),
-    'POST /api/nodes/remove': change(body => nodes.remove(body)),
-    'POST /api/nodes/toggle': change(body => nodes.toggle(body)),
 
-    'GET /api/ext/list': async () => ({ code: 200, data: await exts.list() }),
+    ...passedOn(fileViewersApi, {
+      list: async () => ({ code: 200, data: await exts.list() }),
+      install: change((body, signal) => exts.install(body, howTo(signal)), 30 * MIB),
+      saveConfig: saveExt,
+      enable: switchExt,
+      remove: uninstallExt,
+    }),
     'GET /api/ext/read': async call => sendScript(call.response, await exts.script(named(call))),
-    'POST /api/ext/install': change((body, signal) => exts.install(body, howTo(signal)), 30 * MIB),
-    'POST /api/ext/save': saveExt,
     'PUT /api/ext/save': saveExt,
-    'POST /api/ext/setEnabled': switchExt,
     'PUT /api/ext/setEnabled': switchExt,
-    'POST /api/ext/uninstall': uninstallExt,
     'DELETE /api/ext/uninstall': uninstallExt,
 
     async 'GET /api/plugins/export'(call) {

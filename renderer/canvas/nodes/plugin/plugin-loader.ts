@@ -1,3 +1,4 @@
+import { nodePluginsApi } from '#contracts/api/plugins'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { isBuiltInNode } from '#contracts/plugins/built-in-nodes'
@@ -7,15 +8,14 @@ import { untilAborted } from '#contracts/until-aborted'
 import type { PluginBody } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { msg, translateUi } from '#renderer/i18n'
 import { fetchPluginScript, loadRichTextHost, pluginLoadSignal, runPluginScript } from '#renderer/plugin-host'
-import { createSharedRead, requestJson } from '#renderer/requests'
+import { ask, createSharedRead } from '#renderer/requests'
 import { loadNodeExtraHost } from './load-node-host.ts'
 
 export const isPluginName = (name: unknown) => typeof name === 'string' && /^[a-z][a-zA-Z\d]*$/.test(name)
 
 const list = createSharedRead(async () => {
   const failed = (status: number) => msg`节点列表加载失败（HTTP ${status}）`
-  const { code, data } = await requestJson('/api/nodes/get', { signal: pluginLoadSignal(), failed })
-  if (code !== 200 || !Array.isArray(data)) throw failure('节点列表格式错误', 502)
+  const { data } = await ask(nodePluginsApi.list, {}, { signal: pluginLoadSignal(), failed })
   return data.filter(isOwnEntry).filter(({ name }) => !isBuiltInNode(name))
 }, 30_000)
 
