@@ -124,6 +124,13 @@ test('agents work on films that are out of sight, five at once, and what is stop
   expect(await app.call(hevc!.id, 'captureVideoFrame')).toMatchObject({ time: 1 })
 
   const [labels, assets] = [await app.labels(), await app.assets()]
+  async function slowDown() {
+    await select(long!.id)
+    await app.choose('更多', '视频变速')
+    await app.page.locator('.secondary-panel [type=range]').fill('0.1')
+    await app.page.locator('.secondary-panel .el-button--primary').click()
+    await expect.poll(app.runs).toBe(1)
+  }
   for (const interrupt of [
     () => app.click('取消处理'),
     async () => {
@@ -131,24 +138,25 @@ test('agents work on films that are out of sight, five at once, and what is stop
       await expect.poll(app.labels).not.toContain('long.mp4')
       await app.click('撤销')
     },
-    async () => {
-      await app.page.click('[role=tab]')
-      await expect.poll(app.runs).toBe(0)
-      await app.page.locator('[role=tab]::-p-text(by agents)').click()
-    },
     () => app.open(),
   ]) {
-    await select(long!.id)
-    await app.choose('更多', '视频变速')
-    await app.page.locator('.secondary-panel [type=range]').fill('0.1')
-    await app.page.locator('.secondary-panel .el-button--primary').click()
-    await expect.poll(app.runs).toBe(1)
+    await slowDown()
     await interrupt()
     await expect.poll(app.runs).toBe(0)
     await expect.poll(async () => (await app.labels()).sort()).toEqual(labels.sort())
     expect(await app.assets()).toEqual(assets)
     expect(await app.page.$('.el-message--error, .secondary-panel')).toBeNull()
   }
+
+  // it goes on behind another canvas, and whoever wants to leave the project is told of it
+  await slowDown()
+  await app.page.click('[role=tab]')
+  const leave = () => app.page.evaluate(() => window.quorDesktop!.flushSave())
+  await expect(leave()).rejects.toThrow('节点正在处理任务')
+  expect(app.runs()).toBe(1)
+  await app.page.waitForSelector('[role=tab][aria-selected=true]::-p-text(by agents)')
+  await app.click('取消处理')
+  await expect.poll(app.runs).toBe(0)
 })
 
 test('clips are ordered, trimmed and joined, and a film that another node shows is kept', async () => {
