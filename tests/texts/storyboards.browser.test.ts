@@ -273,7 +273,8 @@ test('videos are made by clip or from first frames, and those that are done go t
       { label: 'Shot 3 · Video' },
     ])
   const [{ id }, last] = await own()
-  await call(last.id, 'setPrompt', { prompt: 'my own' })
+  const describe = () => call(last.id, 'setPrompt', { prompt: 'my own' })
+  await expect.poll(() => describe().then(() => true)).toBe(true) // once its body is there
   const third = (await read()).shots[2].id
   const operations = [
     { op: 'update', id: third, changes: { durationSeconds: 8 } },
