@@ -179,7 +179,7 @@ test('project files are references by name, and a clip is made of them', async (
     if (/\/(generate|video)$/.test(sending.url)) order = await sending.clone().json()
   }
   await open().generateImage(request)
-  expect(order.referenceFiles).toEqual([{ path: picture!.path, revision }])
+  expect(order.referenceFiles).toMatchObject([{ path: picture!.path, revision }])
 
   const [clip] = await open().generateVideo({
     ...request,

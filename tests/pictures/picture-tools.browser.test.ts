@@ -289,6 +289,50 @@ test('new paint lies where it was asked for, at the price that was shown, and is
   expect(readPixels(await desk.pictureOf(id), 'crop=1024:1024:896:280').data.equals(painted.data)).toBe(true)
 })
 
+test('what is too large for a model is repainted and extended without losing its size or its own pixels', async () => {
+  const photo = drawPicture('testsrc2=s=3900x1400,format=yuvj444p', 'mjpeg')
+  await desk.put('assets/in/large.jpg', photo)
+  await desk.show([
+    pictureNode('large', 0, 0, 'assets/in/large.jpg'),
+    pictureNode('made', 0, 900, 'assets/in/scene.png', GENERATION),
+  ])
+  const source = readPixels(photo)
+  const model = { providerId: 'quorvex', modelId: 'gpt-image-2' }
+  const corners = [
+    { x: 1000, y: 400 },
+    { x: 2000, y: 1000 },
+  ]
+  const strokes = [{ tool: 'rectangle', points: corners }]
+  await desk.call('large', 'editImageMarks', { mode: 'inpaint', action: 'set', strokes })
+  await desk.call('large', 'setInpaintConfig', { ...model, prompt: 'A moon' })
+  await desk.call('large', 'generateInpaint')
+  await succeeded('large')
+  const painted = readPixels(await desk.pictureOf('large'))
+  expect([painted.width, painted.height]).toEqual([3900, 1400])
+  const far = (x: number, y: number) =>
+    Math.max(...painted.at(x, y).map((value, channel) => Math.abs(value - source.at(x, y)[channel]!)))
+  expect(far(0.375, 0.5)).toBeGreaterThan(40) // the middle of the rectangle, not only its outline
+  expect(Math.max(far(0.1, 0.5), far(0.6, 0.9), far(0.375, 0.8))).toBeLessThan(6)
+
+  const { nodeId } = await desk.call('large', 'prepareImageOutpaint', { ...model, top: 10, bottom: 10 })
+  await desk.focus(nodeId)
+  await price()
+  await desk.page.locator('.composer-card .send').click()
+  await succeeded(nodeId)
+  const extended = readPixels(await desk.pictureOf(nodeId))
+  expect([extended.width, extended.height, extended.at(0.5, 0.02)[3]]).toEqual([3904, 1680, 255])
+  const [row, before] = [extended.data.subarray(640 * 3904 * 4), painted.data.subarray(500 * 3900 * 4)]
+  const apart = row.subarray(0, 3900 * 4).reduce((sum, value, at) => sum + Math.abs(value - before[at]!), 0)
+  expect(apart / (3900 * 4)).toBeLessThan(1) // two decoders of one JPEG
+
+  // whoever only looks into a repaint finds the node's settings as they were
+  await desk.call('made', 'setConfig', { ...model, ratio: '16:9', count: 4 })
+  await desk.call('made', 'editImageMarks', { mode: 'inpaint', action: 'set', strokes: [] })
+  expect((await desk.call('made', 'getConfig')).config).toMatchObject({ size: '1024x1024', count: 1 })
+  await desk.call('made', 'editImageMarks', { mode: 'inpaint', action: 'cancel' })
+  expect((await desk.call('made', 'getConfig')).config).toMatchObject({ ratio: '16:9', count: 4 })
+})
+
 test('in a small window, a tool shows the picture whole above its panel until the user looks elsewhere', async () => {
   const { page } = desk
   const box = async (selector: string) => (await (await page.waitForSelector(selector))!.boundingBox())!

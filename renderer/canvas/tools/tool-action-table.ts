@@ -25,11 +25,12 @@ import {
 import type { MediaModel } from '#contracts/models/media-models'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
 import { hasModelFor, type CanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/tool-action'
+import type { PanoramaMode } from './image-stages/panorama-view.ts'
 import { imageGeometryTools } from './image-tools/geometry/geometry-tools.ts'
 import { layerModels, referenceModels, regionModels } from './image-tools/image-models.ts'
 import { imageIntentModels, imageIntents } from './image-tools/intents/image-intents.ts'
 import { outpaintModels } from './image-tools/outpaint/outpaint-layout.ts'
-import { panoramaSizeForModel, type PanoramaMode } from './image-tools/panorama/panorama-size.ts'
+import { panoramaSizeForModel } from './image-tools/panorama/panorama-size.ts'
 import { videoEditModels, videoIntents, videoModelsWithMode } from './video-intents.ts'
 
 const inGroup = (group: string, rows: Omit<CanvasToolAction, 'group'>[]) =>

@@ -6,6 +6,7 @@ import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { bringIntoView } from '#renderer/canvas/editing/placing/show-nodes'
 import { useNewMediaBlock } from '#renderer/canvas/editing/use-new-media-block'
 import { referencePick } from '#renderer/canvas/node-kit/reference-pick'
 import { translateUi } from '#renderer/i18n'
@@ -70,6 +71,7 @@ export function useElementPick(
       if (!sources.value.length) return void ElMessage.info(translateUi('先连上一张参考图，再框选局部元素'))
       referencePick(graph).value = undefined
       start()
+      void bringIntoView(graph, sources.value.slice(0, 1), { gently: true }) // a banner leads back
     },
   }
 }

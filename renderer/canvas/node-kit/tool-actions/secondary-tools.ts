@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { inject, provide, watch, type InjectionKey, type Ref } from 'vue'
+import { inject, nextTick, provide, watch, type InjectionKey, type Ref } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
 import type { Box } from '#renderer/canvas/core/graph/box'
 import { isChosen, useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
@@ -80,8 +80,7 @@ function keepInView(graph: CanvasGraph, nodeId: string, { frame }: SecondaryTool
   let left: CanvasViewport | undefined
   const panelHeight = () => {
     const { panel } = openTools(graph)
-    const below = isChosen(graph, node) && !inDocumentView(graph, node) && !panel?.whole
-    return below && panel ? panel.height : 0
+    return isChosen(graph, node) && !inDocumentView(graph, node) && panel ? panel.height : 0
   }
   return watch(
     panelHeight,
@@ -134,7 +133,16 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
 
   function onKey({ key, isComposing, target }: KeyboardEvent) {
     if (key !== 'Escape' || isComposing || isModalOpen() || !active()) return
-    if (!(target as Element).closest?.(OWN_ESCAPE)) closeTools(graph)
+    if ((target as Element).closest?.(OWN_ESCAPE)) return
+    const [nodeId] = tools.open.values()
+    closeTools(graph)
+    if (nodeId) void returnFocus(nodeId)
+  }
+
+  /** What had it may have gone with its tool, and the next key would mean nothing. */
+  async function returnFocus(nodeId: string) {
+    await nextTick()
+    if (document.activeElement === document.body) nodeElement(graph, nodeId)?.focus({ preventScroll: true })
   }
 
   useEventListener(document, 'pointerdown', onPress, { capture: true })

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { ImageModel } from '#contracts/models/media-models'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { regionRequest } from '#renderer/canvas/tools/image-tools/marks/region-request'
+import { regionRequest, resizeMask, sizeOf } from '#renderer/canvas/tools/image-tools/marks/region-request'
 import {
   assertOutpaintPng,
   assertOutpaintUploadFits,
@@ -22,8 +22,8 @@ export type RegionSource = {
   kind: 'redraw' | 'outpaint'
   /** The settings to begin with. */
   initial?: RegionConfig
-  /** The only size that can be ordered. */
-  fixedSize?: string
+  /** The size that the result has in any case, and the one in which a model makes it. */
+  fixed?: { size: string; ordered: (model: ImageModel) => string }
   allows: (model: ImageModel) => boolean
   /** Whether there is anything to paint yet. */
   exists: () => boolean
@@ -53,6 +53,7 @@ export function outpaintRegion({ node, image, files }: Picture): RegionSource | 
   const record = node.data.preparedOutpaint
   if (!isPreparedOutpaint(record) || image()?.url !== record.imagePath) return
   const { geometry, imagePath, maskPath, imageRevision, maskRevision } = record
+  const whole = `${geometry.width}x${geometry.height}`
 
   async function assertAsPrepared(work: CanvasWork) {
     const stat = (path: string) =>
@@ -69,25 +70,28 @@ export function outpaintRegion({ node, image, files }: Picture): RegionSource | 
     get initial() {
       return record.config
     },
-    fixedSize: `${geometry.width}x${geometry.height}`,
+    fixed: { size: whole, ordered: model => outpaintSizeForModel(model, geometry) },
     allows(model) {
       try {
-        outpaintSizeForModel(model, geometry)
-        assertOutpaintUploadFits(model, record.imageBytes, record.maskBytes)
+        if (outpaintSizeForModel(model, geometry) === whole)
+          assertOutpaintUploadFits(model, record.imageBytes, record.maskBytes)
         return true
       } catch {
         return false
       }
     },
     exists: () => true,
-    async request(_model, { prompt }, work) {
+    async request(_model, { prompt, size }, work) {
       if (!isOutpaintPrompt(prompt)) throw failure(NO_OUTPAINT_MODEL)
       await assertAsPrepared(work)
       const mask = await work.step(files().read(maskPath, work.signal))
       assertOutpaintPng(new Uint8Array(await mask.slice(0, 33).arrayBuffer()), geometry, true)
       await assertAsPrepared(work)
-      const edit = { mask: await work.step(readDataUrl(new Blob([mask], { type: 'image/png' }))) }
-      return { count: 1, format: 'png', background: 'opaque', edit }
+      const copy = size === whole ? undefined : sizeOf(size)
+      const sent = copy ? await work.step(resizeMask(mask, copy)) : new Blob([mask], { type: 'image/png' })
+      const edit = { mask: await work.step(readDataUrl(sent)) }
+      const images = [{ path: imagePath, mimeType: 'image/png', size: copy }]
+      return { count: 1, format: 'png', background: 'opaque', images, edit }
     },
     remember: config => (record.config = config),
   }

@@ -20,7 +20,7 @@ import type { ImageNode, RegionOrdering } from './use-image-node.ts'
 /** The settings of a region that is to be painted, its price, and the order. Agents can set them meanwhile. */
 export function useRegionOrder({ picture, job, media, ordering }: ImageNode, region: () => RegionSource) {
   const { node, client } = picture
-  const { initial, fixedSize, allows } = region()
+  const { initial, fixed, allows } = region()
   const beginWork = useCanvasWork()
   const list = useImageModels(client, models => regionModels(models).filter(allows))
 
@@ -52,8 +52,8 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
       providerId,
       modelId,
       prompt: wish.prompt,
-      size: fixedSize ?? wish.size,
-      ratio: fixedSize ? '' : wish.ratio,
+      size: fixed ? (model.value ? fixed.ordered(model.value) : fixed.size) : wish.size,
+      ratio: fixed ? '' : wish.ratio,
     }
   })
   watch(config, now => model.value && !job.pending.value && region().remember?.(now))
@@ -106,8 +106,8 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
     regionEdit: () => model.value?.regionEdit,
     async start(signal) {
       await list.load()
-      if (fixedSize && quotes.estimating.value) throw failure('请等待预计积分计算完成', 409)
-      return whileStarting(() => order({ signal, anew: !fixedSize }))
+      if (fixed && quotes.estimating.value) throw failure('请等待预计积分计算完成', 409)
+      return whileStarting(() => order({ signal, anew: !fixed }))
     },
   }
   ordering.value = own
@@ -127,7 +127,7 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
       const chosen = modelByKey(list.models.value, storedModelKey(ids))
       if (!chosen) throw failure('请选择 getInpaintConfig 返回的模型')
       if (size && chosen.unpricedSizes?.includes(size)) throw failure('积分价格待确认')
-      if (size && !(fixedSize ? size === fixedSize : isSizeOffered(chosen, size)))
+      if (size && !(fixed ? [fixed.size, fixed.ordered(chosen)].includes(size) : isSizeOffered(chosen, size)))
         throw failure('当前模型不支持该分辨率')
       if (ratio && !chosen.imageRatios?.includes(ratio)) throw failure('当前模型不支持该比例')
       wish.model = storedModelKey(chosen)

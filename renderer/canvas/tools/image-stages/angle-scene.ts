@@ -15,12 +15,8 @@ import {
   Vector3,
   type Texture,
 } from 'three'
-import {
-  lensFocalLengths,
-  REFERENCE_DISTANCE,
-  type ImageMultiAngleSettings,
-} from '#renderer/canvas/tools/image-tools/angle/angle-settings'
-import { pointAt, radians } from '#renderer/canvas/tools/image-tools/variation/directions'
+import { lensFocalLengths, REFERENCE_DISTANCE, type ImageMultiAngleSettings } from './angle-settings.ts'
+import { pointAt, radians } from './directions.ts'
 import { BACK, BLANK, floorGrid, pictureSides, ring, screenPlace, uncovered } from './stage-parts.ts'
 
 const GUIDE = '#94a3b8'

@@ -23,14 +23,9 @@ import {
   Vector3,
   type Texture,
 } from 'three'
-import { createSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
-import {
-  lightOf,
-  type ImageLightingSettings,
-  type Light,
-  type LightKind,
-} from '#renderer/canvas/tools/image-tools/lighting/lighting-settings'
-import { pointAt } from '#renderer/canvas/tools/image-tools/variation/directions'
+import { createSurface } from '#renderer/canvas/tools/drawing-surface'
+import { lightOf, type ImageLightingSettings, type Light, type LightKind } from './lighting-settings.ts'
+import { pointAt } from './directions.ts'
 import { BACK, BLANK, floorGrid, pictureSides, ring, screenPlace, uncovered } from './stage-parts.ts'
 
 /** All lights lie on a sphere of this radius around the picture. */

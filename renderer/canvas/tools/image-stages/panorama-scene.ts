@@ -8,12 +8,9 @@ import {
   type Texture,
   type WebGLRenderer,
 } from 'three'
-import type { PanoramaMode } from '#renderer/canvas/tools/image-tools/panorama/panorama-size'
-import {
-  correctionValues,
-  type PanoramaViewSettings,
-} from '#renderer/canvas/tools/image-tools/panorama/panorama-view'
-import { radians } from '#renderer/canvas/tools/image-tools/variation/directions'
+import type { PanoramaMode } from './panorama-view.ts'
+import { correctionValues, type PanoramaViewSettings } from './panorama-view.ts'
+import { radians } from './directions.ts'
 
 const vertexShader = /* glsl */ `
   varying vec2 point;

@@ -1,5 +1,5 @@
 import { clamp } from '@vueuse/core'
-import { wrapAzimuth, type Direction } from '#renderer/canvas/tools/image-tools/variation/directions'
+import { wrapAzimuth, type Direction } from './directions.ts'
 import { usePointerDrag } from '#renderer/canvas/tools/pointer-drag'
 
 /** Degrees for each pixel. */

@@ -3,9 +3,8 @@ import { computed, nextTick, reactive, ref, watch, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { useNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
-import { createSurface, encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
-import { getPanoramaViewTool, setPanoramaViewTool } from '#renderer/canvas/tools/image-tools/function-texts'
-import type { PanoramaMode } from '#renderer/canvas/tools/image-tools/panorama/panorama-size'
+import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
+import type { PanoramaMode } from './panorama-view.ts'
 import {
   CAPTURE_SIZE,
   defaultPanoramaView,
@@ -15,8 +14,9 @@ import {
   type Look,
   type PanoramaCapture,
   type PanoramaViewSettings,
-} from '#renderer/canvas/tools/image-tools/panorama/panorama-view'
+} from './panorama-view.ts'
 import { translateUi } from '#renderer/i18n'
+import { getPanoramaViewTool, setPanoramaViewTool } from './panorama-functions.ts'
 import { createPanoramaScene } from './panorama-scene.ts'
 import { useStage } from './use-stage.ts'
 

@@ -2,7 +2,7 @@
 import { z } from 'zod'
 import { bothModelIds } from '#renderer/canvas/node-kit/generation/generation-functions'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
-import { relightPresets } from './lighting/lighting-settings.ts'
+import { relightPresets } from '#renderer/canvas/tools/image-stages/lighting-settings'
 import { MOST_EXTENSION } from './outpaint/outpaint-layout.ts'
 
 /** What agents are told of the tools for pictures. */
@@ -163,47 +163,6 @@ export const capturePanoramaTool = {
   description:
     '按已打开全景预览的视角、校正和张数创建真实 PNG 截图节点，可合图或分图成组；每个视角 1280×720，不调用图片或视频模型。',
   parameters: none,
-}
-
-export const getPanoramaViewTool = {
-  name: 'getPanoramaView',
-  description: '读取已打开全景预览的视角、画面校正与截图设置；不调用生成模型。',
-  parameters: none,
-}
-
-export const setPanoramaViewTool = {
-  name: 'setPanoramaView',
-  description:
-    '修改已打开全景预览的视角、FOV、镜头畸变、透视、环绕拉伸、地平线和接缝校正，以及截图张数与合图/分图方式，复用界面预览。截图仍使用校正结果。',
-  parameters: z
-    .object({
-      yaw: z.number(),
-      pitch: between(-85, 85),
-      fov: between(1, 100),
-      captureCount: z.literal([1, 4, 12]),
-      captureLayout: z.enum(['combined', 'separate']),
-      lensEnabled: z.boolean(),
-      lensMode: z.enum(['barrel', 'pincushion']),
-      lensStrength: between(0, 100),
-      perspectiveEnabled: z.boolean(),
-      horizontalPerspective: between(-40, 40),
-      verticalPerspective: between(-40, 40),
-      levelRotation: between(-15, 15),
-      stretchEnabled: z.boolean(),
-      horizontalStretch: between(-50, 50),
-      verticalStretch: between(-50, 50),
-      stretchCenter: between(0, 360),
-      horizonEnabled: z.boolean(),
-      horizonOffset: between(-12, 12),
-      waveAmplitude: between(-12, 12),
-      wavePhase: between(0, 360),
-      waveCount: z.int().min(1).max(4),
-      seamEnabled: z.boolean(),
-      seamWidth: between(0.5, 8),
-      showOriginal: z.boolean(),
-      showGrid: z.boolean(),
-    })
-    .partial(),
 }
 
 export const setImagePreviewTool = {

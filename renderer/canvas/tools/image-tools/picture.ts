@@ -16,7 +16,7 @@ import {
 import type { GenerationClient } from '#renderer/generation'
 import { showNodeErrorNotice } from '#renderer/kit'
 import type { Marks, RegionKind } from './marks/marks.ts'
-import type { PanoramaPreview } from './panorama/panorama-view.ts'
+import type { PanoramaPreview } from '#renderer/canvas/tools/image-stages/panorama-view'
 import { readSource, SOURCE_CHANGED } from './source-picture.ts'
 
 /** How a region is to be redrawn. */

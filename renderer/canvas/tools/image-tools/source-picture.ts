@@ -9,7 +9,7 @@ import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { isCancellation } from '#renderer/kit'
 import { loadImage } from '#renderer/media'
-import { createSurface, releaseSurface } from './drawing-surface.ts'
+import { createSurface, releaseSurface } from '#renderer/canvas/tools/drawing-surface'
 
 export const SOURCE_CHANGED = '原图片已变化或正在处理，请重新操作'
 const UNREADABLE = '无法读取有效原图片'

@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
-import { parseMultiAngleSettings } from './angle/angle-settings.ts'
-import { parseLightingSettings, withLighting } from './lighting/lighting-settings.ts'
+import { parseMultiAngleSettings } from '#renderer/canvas/tools/image-stages/angle-settings'
+import { parseLightingSettings, withLighting } from '#renderer/canvas/tools/image-stages/lighting-settings'
 import { buildRelightPrompt } from './lighting/relight-prompt.ts'
-import { correctionValues, defaultPanoramaView, panoramaCaptureViews } from './panorama/panorama-view.ts'
+import {
+  correctionValues,
+  defaultPanoramaView,
+  panoramaCaptureViews,
+} from '#renderer/canvas/tools/image-stages/panorama-view'
 
 test('whatever a node has stored becomes usable settings', () => {
   expect(parseMultiAngleSettings({ azimuth: 270, elevation: 99, distance: 'far', lens: 7 })).toMatchObject({

@@ -51,6 +51,12 @@ test.each<[string, ImageModel, OutputWish, string]>([
     '3312x2496 ',
   ],
   [
+    'the narrowest there is, no larger than it has to be',
+    pixels,
+    { picture: { width: 600, height: 2400 }, result: 'replaces' },
+    '704x2128 ',
+  ],
+  [
     'a tier with all of its detail',
     tiers,
     { picture: { width: 1200, height: 900 }, result: 'replaces' },

@@ -68,7 +68,8 @@ function outputLike(model: ImageModel, picture: Size, result: 'replaces' | 'impr
   const area = picture.width * picture.height
   const bent = ({ shape }: Candidate) => {
     const off = bend(shape, shapeOf(picture))
-    return result === 'improves' && off < 1e-9 ? -1 : Math.floor(off / UNSEEN)
+    if (off < UNSEEN) return result === 'improves' && off < 1e-9 ? -1 : 0
+    return 1 + Math.round(off * 50)
   }
   /** In place of a picture: none of its detail is to be lost, and no more is to be paid for than that. */
   const cost = (candidate: Candidate) =>

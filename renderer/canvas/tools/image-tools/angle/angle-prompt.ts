@@ -1,5 +1,9 @@
-import { coordinates, pointAt } from '#renderer/canvas/tools/image-tools/variation/directions'
-import { lensFocalLengths, parseMultiAngleSettings, REFERENCE_DISTANCE } from './angle-settings.ts'
+import { coordinates, pointAt } from '#renderer/canvas/tools/image-stages/directions'
+import {
+  lensFocalLengths,
+  parseMultiAngleSettings,
+  REFERENCE_DISTANCE,
+} from '#renderer/canvas/tools/image-stages/angle-settings'
 
 const REAR_VISIBILITY =
   'Reconstruct the surfaces unseen in the reference consistently with it. Identity consistency does not require the face to stay visible: for a person seen from the front, a near-180-degree view shows the back of the head, hair, shoulders and clothing. Do not turn the head toward the new camera, and do not copy facial features or front clothing details onto the back. If the reference shows the back of a person, the reverse view may reveal the front.'

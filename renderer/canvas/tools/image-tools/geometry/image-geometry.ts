@@ -2,7 +2,7 @@ import { clamp } from '@vueuse/core'
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
-import { createSurface, encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
+import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
 import { assertLocalImageSize, isValidCropRect } from '#renderer/canvas/node-kit/media/image-limits'
 
 /** A part of a picture, mirrored first and then turned clockwise by quarters. Without a crop, all of it. */

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
+import { encodeSurface } from '#renderer/canvas/tools/drawing-surface'
 import { renderImageGeometry } from '#renderer/canvas/tools/image-tools/geometry/image-geometry'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { newPicture } from '#renderer/canvas/tools/image-tools/source-picture'

@@ -1,11 +1,11 @@
-import { coordinates, pointAt, type Direction } from '#renderer/canvas/tools/image-tools/variation/directions'
+import { coordinates, pointAt, type Direction } from '#renderer/canvas/tools/image-stages/directions'
 import {
   lightOf,
   parseLightingSettings,
   relightPresetById,
   type Light,
   type LightKind,
-} from './lighting-settings.ts'
+} from '#renderer/canvas/tools/image-stages/lighting-settings'
 
 const RULES = [
   'Relight the reference image {{ref 1}} while keeping its original scene, composition, viewpoint and background geometry intact',

@@ -1,4 +1,4 @@
-import { createSurface, encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
+import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
 import type { ImageMarkStroke, MarkMode, Marks } from './marks.ts'
 
 export const LINE_HEIGHT = 1.25

@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { parseSizeDimensions } from '#renderer/canvas/node-kit/generation/models/image-sizes'
-import { encodeSurface, releaseSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
+import { createSurface, encodeSurface, releaseSurface } from '#renderer/canvas/tools/drawing-surface'
 import { readDataUrl } from '#renderer/files'
 import type { ImageRequest } from '#renderer/generation'
 import { markedBoxes, type Marks, type RegionKind } from './marks.ts'
@@ -23,9 +23,23 @@ export async function regionRequest(
     if (!annotations.length) throw failure('请先框选需要修改的区域')
     return { images: [{ path, mimeType }], edit: { annotations } }
   }
-  const [width, height] = parseSizeDimensions(ordered) ?? []
-  const size = width && height ? { width, height } : smallEnough(marks.size)
+  const size = sizeOf(ordered) ?? smallEnough(marks.size)
   return { images: [{ path, mimeType, size }], edit: { mask: await maskOf(marks, size) } }
+}
+
+export function sizeOf(ordered: string): Size | undefined {
+  const [width, height] = parseSizeDimensions(ordered) ?? []
+  return width && height ? { width, height } : undefined
+}
+
+/** A mask that was stored in another size than is ordered. */
+export async function resizeMask(mask: Blob, { width, height }: Size) {
+  const image = await createImageBitmap(mask)
+  const surface = createSurface({ width, height })
+  surface.imageSmoothingEnabled = false
+  surface.drawImage(image, 0, 0, width, height)
+  image.close()
+  return encodeSurface(surface)
 }
 
 /** What a PNG of a photograph may have, so that models still take the file. */

@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import type { ImageModel, MediaModel } from '#contracts/models/media-models'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { isSizeOffered, parseSizeDimensions } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { assertLocalImageSize } from '#renderer/canvas/node-kit/media/image-limits'
 import { imageModels } from '#renderer/canvas/tools/image-tools/image-models'
 import { lowestTerms } from '#renderer/models'
@@ -105,21 +106,38 @@ export function supportsMaskOutpaint(model: ImageModel) {
 export const outpaintModels = (models: readonly MediaModel[]) =>
   imageModels(models).filter(supportsMaskOutpaint)
 
-/** The size to order. The larger picture is the model's reference too, and must suit it as one. */
+/**
+ * The size to order. One that the model can't make is ordered in another of the same shape, as phone photographs are: the
+ * result still has the layout's size, and the source its own pixels.
+ */
 export function outpaintSizeForModel(model: ImageModel, layout: OutpaintLayout) {
   assertOutpaintLayout(layout)
-  const { width, height } = layout
-  const size = `${width}x${height}`
-  const limits = model.referenceInputs?.image ?? {}
-  const between = (value: number, least = 0, most = Infinity) => value >= least && value <= most
-  const suits =
-    [width, height].every(edge => between(edge, limits.minEdge, limits.maxEdge)) &&
-    between(width * height, limits.minPixels, limits.maxPixels) &&
-    between(width / height, limits.minRatio, limits.maxRatio)
-  if (!supportsMaskOutpaint(model) || !isSizeOffered(model, size) || !suits) throw outpaintLimitError()
+  if (!supportsMaskOutpaint(model)) throw outpaintLimitError()
+  const exact = `${layout.width}x${layout.height}`
+  if (takes(model, exact, layout)) return exact
+  const { size } = orderedOutput(model, { picture: layout, result: 'replaces' })
+  if (!takes(model, size, layout)) throw outpaintLimitError()
   return size
 }
 
+/** So much a model's answer may be bent back. */
+const MOST_BENT = 0.01
+
+/** The larger picture is the model's reference too, and must suit it as one. */
+function takes(model: ImageModel, size: string, layout: Size) {
+  const [width, height] = parseSizeDimensions(size) ?? [0, 0]
+  const limits = model.referenceInputs?.image ?? {}
+  const between = (value: number, least = 0, most = Infinity) => value >= least && value <= most
+  return (
+    isSizeOffered(model, size) &&
+    Math.abs((width / height) * (layout.height / layout.width) - 1) < MOST_BENT &&
+    [width, height].every(edge => between(edge, limits.minEdge, limits.maxEdge)) &&
+    between(width * height, limits.minPixels, limits.maxPixels) &&
+    between(width / height, limits.minRatio, limits.maxRatio)
+  )
+}
+
+/** For files that go out as they are, and in no smaller copy. */
 export function assertOutpaintUploadFits(model: ImageModel, imageBytes: number, maskBytes: number) {
   const { maxBytes = 0, exclusiveMaxBytes } = model.referenceInputs?.image ?? {}
   const most = Number.isFinite(maxBytes) ? maxBytes - (exclusiveMaxBytes ? 1 : 0) : 0

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { firstListed, sizeMultiple } from '#renderer/canvas/node-kit/generation/models/image-sizes'
-import { createSurface, encodeSurface } from '#renderer/canvas/tools/image-tools/drawing-surface'
+import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
 import { modelByKey } from '#renderer/canvas/tools/image-tools/image-models'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { newPicture } from '#renderer/canvas/tools/image-tools/source-picture'
@@ -41,7 +41,8 @@ export async function prepareOutpaint(
     const geometry = computeOutpaintLayout(source, settings, sizeMultiple(model))
     const size = outpaintSizeForModel(model, geometry)
     const { image, mask } = await buildOutpaintFiles(source, geometry, work)
-    assertOutpaintUploadFits(model, image.size, mask.size)
+    if (size === `${geometry.width}x${geometry.height}`)
+      assertOutpaintUploadFits(model, image.size, mask.size)
 
     const { providerId, modelId, imageRatios } = model
     const record = ([stored, storedMask]: PathRevision[]): PreparedOutpaint => ({

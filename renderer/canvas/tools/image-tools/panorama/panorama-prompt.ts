@@ -1,4 +1,4 @@
-import type { PanoramaMode } from './panorama-size.ts'
+import type { PanoramaMode } from '#renderer/canvas/tools/image-stages/panorama-view'
 
 const SHAPES = {
   sphere:

@@ -1,9 +1,7 @@
 import type { ImageModel } from '#contracts/models/media-models'
 import { parseSizeDimensions, sizeMultiple } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import type { PanoramaMode } from '#renderer/canvas/tools/image-stages/panorama-view'
 import { isSizeAllowed } from '#renderer/generation'
-
-/** All around and from top to bottom, or only all around. */
-export type PanoramaMode = 'sphere' | 'cylinder'
 
 /** So many times wider than high. */
 export const panoramaWidths = { sphere: 2, cylinder: 4 }

@@ -3,7 +3,7 @@ import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { derivedLabel, newPicture } from '#renderer/canvas/tools/image-tools/source-picture'
 import { translateUi } from '#renderer/i18n'
-import type { PanoramaPreview } from './panorama-view.ts'
+import type { PanoramaPreview } from '#renderer/canvas/tools/image-stages/panorama-view'
 
 /** What the preview sees becomes nodes that are joined to the picture; several lie in a group. */
 export async function savePanoramaCapture(picture: Picture, work: CanvasWork, preview: PanoramaPreview) {

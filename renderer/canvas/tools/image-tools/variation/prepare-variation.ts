@@ -6,23 +6,20 @@ import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
+import type { PanoramaMode } from '#renderer/canvas/tools/image-stages/panorama-view'
 import { buildCameraAnglePrompt } from '#renderer/canvas/tools/image-tools/angle/angle-prompt'
-import {
-  CAMERA_LIMITS,
-  parseMultiAngleSettings,
-} from '#renderer/canvas/tools/image-tools/angle/angle-settings'
+import { CAMERA_LIMITS, parseMultiAngleSettings } from '#renderer/canvas/tools/image-stages/angle-settings'
 import { addDerivedGeneration } from '#renderer/canvas/tools/image-tools/derived-generation'
 import { imageModels, preferredModel } from '#renderer/canvas/tools/image-tools/image-models'
 import {
   parseLightingSettings,
   relightPresetById,
-} from '#renderer/canvas/tools/image-tools/lighting/lighting-settings'
+} from '#renderer/canvas/tools/image-stages/lighting-settings'
 import { buildRelightPrompt } from '#renderer/canvas/tools/image-tools/lighting/relight-prompt'
 import { buildPanoramaPrompt } from '#renderer/canvas/tools/image-tools/panorama/panorama-prompt'
 import {
   panoramaSizeForModel,
   panoramaWidths,
-  type PanoramaMode,
 } from '#renderer/canvas/tools/image-tools/panorama/panorama-size'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { readSourceSize } from '#renderer/canvas/tools/image-tools/source-picture'

@@ -1,10 +1,6 @@
 import { z } from 'zod'
 import { recordOf } from '#contracts/json'
-import {
-  storedField,
-  storedOutput,
-  type Direction,
-} from '#renderer/canvas/tools/image-tools/variation/directions'
+import { storedField, storedOutput, type Direction } from './directions.ts'
 
 export type LightKind = 'key' | 'rim'
 export type Light = Direction & { brightness: number; color: string }

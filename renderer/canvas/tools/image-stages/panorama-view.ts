@@ -1,7 +1,9 @@
 import { clamp } from '@vueuse/core'
 import type { Size } from '#renderer/canvas/core/graph/box'
-import { radians } from '#renderer/canvas/tools/image-tools/variation/directions'
-import type { PanoramaMode } from './panorama-size.ts'
+import { radians } from './directions.ts'
+
+/** All around and from top to bottom, or only all around. */
+export type PanoramaMode = 'sphere' | 'cylinder'
 
 /** The tool actions that show a picture from inside. */
 export const panoramaPreviewIds = { sphere: 'image:previewSphere', cylinder: 'image:previewCylinder' }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { recordOf } from '#contracts/json'
-import { storedField, storedOutput } from '#renderer/canvas/tools/image-tools/variation/directions'
+import { storedField, storedOutput } from './directions.ts'
 
 /** Kept by the node, as `multiAngle`. */
 export type ImageMultiAngleSettings = z.output<typeof schema>
