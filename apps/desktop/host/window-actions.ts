@@ -35,7 +35,7 @@ export function createWindowActions(options: WindowActionOptions) {
   let reloading: Promise<void> | null = null
   let changing: Promise<void> | null = null
   /** Raised by every reload and quit: a change of account that has not been applied by then is refused. */
-  let generation = 0
+  let version = 0
   let phase: 'saving' | 'view' | null = null
   let reloadsView = false
   let disabled = false
@@ -63,10 +63,10 @@ export function createWindowActions(options: WindowActionOptions) {
 
   function changeSession(apply: () => void | Promise<void>, view: () => Promise<void>) {
     const before = [changing, reloading]
-    const begun = generation
+    const begun = version
     const assertCurrent = () => {
       if (quitState !== 'open') throw failure('工作区正在关闭，请重新打开后登录', 409)
-      if (generation !== begun) throw failure('工作区正在重新加载，这次账号切换未提交，请重试', 409)
+      if (version !== begun) throw failure('工作区正在重新加载，这次账号切换未提交，请重试', 409)
     }
     async function run() {
       await Promise.allSettled(before)
@@ -98,7 +98,7 @@ export function createWindowActions(options: WindowActionOptions) {
     if (reloading) return reloading
     const change = changing
     reloadsView = showsAccountChange()
-    generation++
+    version++
     async function run() {
       await null // the change of account may be reaching its view in this very turn
       if (showsAccountChange()) {
@@ -137,7 +137,7 @@ export function createWindowActions(options: WindowActionOptions) {
     const betweenAccounts = showsAccountChange()
     const before = [reloading, changing]
     quitState = 'closing'
-    generation++
+    version++
     async function run() {
       await null
       if ((betweenAccounts || showsAccountChange()) && !window.destroyed) window.destroy()

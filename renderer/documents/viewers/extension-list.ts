@@ -18,29 +18,29 @@ let listing: Promise<void> | undefined
 /** Settings that were saved since the list was asked for: its answer may not know them yet. */
 const newerConfigs = new Map<string, JsonRecord>()
 const inTurn = createQueues()
-let generation = 0
+let version = 0
 
 /** Counts the states of what is installed. */
-export const extensionGeneration = () => generation
+export const extensionsVersion = () => version
 
 /** The viewers of the open project. They are asked for once, until one is installed or removed. */
 export async function listFileExtensions(): Promise<FileExtensionDescriptor[]> {
   const { step } = workInScope()
-  const asked = generation
+  const asked = version
   try {
     await step((listing ??= readList()))
   } catch (error) {
-    if (asked === generation) listing = undefined
-    if (asked === generation || (isRecord(error) && error.scopeChanged)) throw error
+    if (asked === version) listing = undefined
+    if (asked === version || (isRecord(error) && error.scopeChanged)) throw error
   }
-  return asked === generation ? descriptors.value : listFileExtensions()
+  return asked === version ? descriptors.value : listFileExtensions()
 }
 
 async function readList() {
-  const asked = generation
+  const asked = version
   newerConfigs.clear()
   const { data: rows } = await ask(fileViewersApi.list, {}, { signal: pluginLoadSignal(), failed })
-  if (asked === generation) descriptors.value = rows.map(withNewerConfig)
+  if (asked === version) descriptors.value = rows.map(withNewerConfig)
 }
 
 const withNewerConfig = (row: FileExtensionDescriptor) => ({
@@ -74,7 +74,7 @@ const failed = (status: number) => msg`扩展请求失败（HTTP ${status}）`
 
 function invalidateFileExtensions() {
   listing = undefined
-  generation++
+  version++
 }
 
 onWorkspaceScopeReset(() => {

@@ -10,10 +10,10 @@ import { fetchNodePluginList } from './plugin-loader.ts'
 /** Those that were installed since the list was last read: their scripts have changed. */
 const installed = new Set<string>()
 /** Only the newest read counts. */
-let generation = 0
+let version = 0
 onWorkspaceScopeReset(() => {
   installed.clear()
-  generation++
+  version++
 })
 
 /** Reads the project's plug-ins, and from now on whenever the settings tell of a change, also while no canvas is open. */
@@ -33,11 +33,11 @@ function onInstalled(event: Event) {
 }
 
 async function readPluginKinds(force: boolean) {
-  const own = ++generation
+  const own = ++version
   pluginKinds.reading = true
   try {
     const entries = await fetchNodePluginList(force)
-    if (own !== generation) return
+    if (own !== version) return
     entries.forEach(takeConfig)
     const enabled = entries.filter(({ enabled }) => enabled !== false)
     pluginKinds.listed = enabled
@@ -51,9 +51,9 @@ async function readPluginKinds(force: boolean) {
     })
     await Promise.all(taken)
   } catch (error) {
-    if (own === generation) console.error('获取远端节点列表失败', error) // the kinds stay as they were
+    if (own === version) console.error('获取远端节点列表失败', error) // the kinds stay as they were
   } finally {
-    if (own === generation) pluginKinds.reading = false
+    if (own === version) pluginKinds.reading = false
   }
 }
 

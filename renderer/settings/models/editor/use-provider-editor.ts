@@ -48,10 +48,10 @@ export function useProviderEditor(start: EditorStart, existingIds: () => string[
     return id === 'custom' ? undefined : presetById(id)
   })
 
-  let generation = 0
+  let version = 0
   /** What was asked for so far concerns the form no longer. */
   function moveOn() {
-    generation++
+    version++
     reading.value = testing.value = false
     signIn.cancel()
   }
@@ -64,15 +64,15 @@ export function useProviderEditor(start: EditorStart, existingIds: () => string[
     failed: string,
     then: (result: Result) => void,
   ) {
-    const own = generation
+    const own = version
     busy.value = true
     try {
       const result = await asked
-      if (own === generation) then(result)
+      if (own === version) then(result)
     } catch (error) {
-      if (own === generation) showErrorToast(error, failed)
+      if (own === version) showErrorToast(error, failed)
     } finally {
-      if (own === generation) busy.value = false
+      if (own === version) busy.value = false
     }
   }
 
@@ -93,10 +93,10 @@ export function useProviderEditor(start: EditorStart, existingIds: () => string[
   }
 
   async function loadAccounts() {
-    const own = generation
+    const own = version
     if (!form.value.oauthProvider) return
     await signIn.loadAccounts(form.value.oauthProvider).catch(() => {}) // the list shows its own failure
-    if (own !== generation || form.value.apiKey) return
+    if (own !== version || form.value.apiKey) return
     const account = signIn.accounts.find(one =>
       provider ? one.providerIds.includes(provider.id) : one.isDefault,
     )
