@@ -63,8 +63,19 @@ const pictures = () =>
   )
 const pollPictures = () => expect.poll(pictures)
 
-test('a picture is described, priced, made, and kept', async () => {
-  await button('Generate image').click()
+/** A picture for the canvas, which never arrives. */
+const beginEndlessUpload = () =>
+  page.evaluate(() => {
+    XMLHttpRequest.prototype.send = () => {}
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['much'], 'big.png', { type: 'image/png' }))
+    document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+
+test('a picture is described, priced, made, and kept, also while another file uploads', async () => {
+  await beginEndlessUpload()
+  await page.locator('::-p-text(big.png)').wait()
+  await addNode()
   await caret()
   await page.keyboard.type('A fox in the snow')
   await pollPrice().toBe('2')

@@ -62,8 +62,11 @@ type FileServices = {
   workspaceDirectory: () => string
   /** A node's files stay when it goes: undo may bring it back. */
   retainNodeFiles: true
-  /** Saves the canvas now: a job that was noted in a node's data is then in the file. Await it before the job starts. */
-  persistCanvasTaskBinding: () => Promise<void>
+  /**
+   * Saves the canvas now: a job that was noted in the node's data is then in the file. Await it before the job starts.
+   * Only what this node works with has to come to rest first: others may be busy, as with an upload. All do without one.
+   */
+  persistCanvasTaskBinding: (nodeId?: string) => Promise<void>
   /** Brings what others have stored onto the screen, such as results that the main process has put on the canvas. */
   takeStoredCanvas: () => Promise<void>
 }

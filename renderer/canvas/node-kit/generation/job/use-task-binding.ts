@@ -64,7 +64,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
       })
     }
     try {
-      await work!.step(persist())
+      await work!.step(persist(node.id))
       if (node.data.taskRequestId !== requestId) throw failure('画布任务已变化，请重新操作', 409)
     } catch (error) {
       if (!adopted) clear(requestId)

@@ -105,7 +105,7 @@ export function useSegmentRemake({
       ...work,
       ...{ graph, nodeId: node.id, data, client, model: settings.model.value!, files: files() },
       ffmpeg: () => context.ffmpeg(work.signal),
-      persist: () => work.step(save()),
+      persist: () => work.step(save(node.id)),
     }
   }
 
