@@ -40,6 +40,7 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
     const files = workspaceFiles()
     const url = `${nodeAssetFolder(node.id)}/edit-${run.startedAt}.mp4`
     const previous = result.value?.url
+    const cut = track.cut.value
     const inputs = track.clips.value.map(({ file, trim }) => ({ path: file.url, ...trim! }))
     const [ratio, resolution] = [track.ratio.value, track.resolution.value]
     try {
@@ -52,6 +53,7 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
       return files.discard(url).catch(() => undefined) // most runs that fail have written nothing
     }
     outputs.video = { dataType: 'VIDEO', value: { url, mimeType: 'video/mp4' } }
+    node.data.exportedCut = cut
     finish(run, 'succeeded')
     if (previous) await removeUnused(previous).catch(() => undefined) // in doubt it stays
   }
@@ -83,6 +85,11 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
   return {
     result,
     running,
+    /** The cut has changed since the film was made. */
+    outdated: computed(() => {
+      const [made, now] = [node.data.exportedCut, track.cut.value]
+      return Boolean(result.value && made && now) && made !== now
+    }),
     start() {
       if (running.value || !track.ready.value) return
       latest.value = { status: 'running', stop: new AbortController(), startedAt: Date.now() }

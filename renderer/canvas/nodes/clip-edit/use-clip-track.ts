@@ -1,4 +1,6 @@
 import { computed, ref, shallowReactive, watch } from 'vue'
+import { lastSegment } from '#contracts/workspace/workspace-path'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
@@ -8,7 +10,8 @@ import { useNodeReferences } from '#renderer/canvas/node-kit/generation/referenc
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { TimeRange } from '#renderer/canvas/tools/ffmpeg/audio-operation'
-import { readVideoDuration } from '#renderer/canvas/tools/video/video-stills'
+import { frameAround, scaleClipOutput } from '#renderer/canvas/tools/ffmpeg/clip-size'
+import { readVideoMeasures } from '#renderer/canvas/tools/video/video-stills'
 import { translateUi } from '#renderer/i18n'
 
 export type ClipTrack = ReturnType<typeof useClipTrack>
@@ -23,6 +26,9 @@ export type Clip = {
   trim: TimeRange | undefined
 }
 
+/** Its item says so. */
+const UNREADABLE = { duration: 0, width: 0, height: 0 }
+
 export const trimmedLength = ({ trim }: Clip) => trim && trim.end - trim.start
 
 /** The videos that are wired into the node, in the user's order, and what is kept of each. */
@@ -32,7 +38,7 @@ export function useClipTrack(context: NodeContext) {
   const workspaceFiles = useCanvasService('workspaceFiles')
   const { references, remove } = useNodeReferences(context)
   /** By file. */
-  const durations = shallowReactive(new Map<string, number>())
+  const measures = shallowReactive(new Map<string, Size & { duration: number }>())
   const trims = () => (node.data.clipTrims ?? {}) as Record<string, TimeRange | undefined>
 
   const clips = computed(() =>
@@ -40,7 +46,7 @@ export function useClipTrack(context: NodeContext) {
       if (reference.dataType !== 'VIDEO' || !reference.value) return []
       const key = encodeReferenceKey(reference)
       const file = reference.value as MediaValue
-      const duration = durations.get(file.url)
+      const duration = measures.get(file.url)?.duration
       const label = graph.findNode(reference.source)?.data.label || translateUi('视频')
       return [{ key, reference, file, label, duration, trim: fitted(trims()[key], duration) }]
     }),
@@ -56,8 +62,8 @@ export function useClipTrack(context: NodeContext) {
       if (!path) return
       const left = new AbortController()
       onCleanup(() => left.abort())
-      const duration = await readVideoDuration(workspaceFiles().url(path), left.signal).catch(() => 0) // its item says so
-      if (!left.signal.aborted) durations.set(path, duration)
+      const found = await readVideoMeasures(workspaceFiles().url(path), left.signal).catch(() => UNREADABLE)
+      if (!left.signal.aborted) measures.set(path, found)
     },
     { immediate: true },
   )
@@ -70,25 +76,46 @@ export function useClipTrack(context: NodeContext) {
     ),
   )
 
+  const ratio = computed({
+    get: () => String(node.data.clipRatio ?? '16:9'),
+    set: ratio => (node.data.clipRatio = ratio),
+  })
+  const resolution = computed({
+    get: () => String(node.data.clipResolution ?? '720p'),
+    set: resolution => (node.data.clipResolution = resolution),
+  })
+  const ready = computed(() => clips.value.length > 0 && clips.value.every(({ duration }) => duration))
+
   return {
     clips,
     selectedKey,
     selectedIndex,
     selected: computed(() => clips.value.at(selectedIndex.value)),
-    ready: computed(() => clips.value.length > 0 && clips.value.every(({ duration }) => duration)),
+    ready,
     total: computed(() => clips.value.reduce((sum, clip) => sum + (trimmedLength(clip) ?? 0), 0)),
-    ratio: computed({
-      get: () => String(node.data.clipRatio ?? '16:9'),
-      set: ratio => (node.data.clipRatio = ratio),
+    ratio,
+    resolution,
+    /** That the film will have. */
+    filmSize: computed(() => {
+      if (!ready.value) return
+      const sizes = clips.value.map(({ file }) => measures.get(file.url)!)
+      return scaleClipOutput(frameAround(sizes, ratio.value), resolution.value)
     }),
-    resolution: computed({
-      get: () => String(node.data.clipResolution ?? '720p'),
-      set: resolution => (node.data.clipResolution = resolution),
+    /** All that the film is made of, as one text; empty until the lengths are known. */
+    cut: computed(() => {
+      if (!ready.value) return ''
+      // a copy of the canvas has its files in other folders, and a video's very end isn't read to the same digit each time
+      const parts = clips.value.map(({ file, trim, duration }) => [
+        lastSegment(file.url),
+        trim!.start.toFixed(2),
+        trim!.end < duration! && trim!.end.toFixed(2),
+      ])
+      return JSON.stringify([ratio.value, resolution.value, parts])
     }),
     /** Reads the lengths also out of sight, and tries again with those that couldn't be read. */
     readDurations() {
       asked.value = true
-      for (const [path, duration] of durations) if (!duration) durations.delete(path)
+      for (const [path, { duration }] of measures) if (!duration) measures.delete(path)
     },
     setTrims: (changed: Record<string, TimeRange>) => void (node.data.clipTrims = { ...trims(), ...changed }),
     /** Lets a clip change places with the one before it or after it. */

@@ -4,9 +4,10 @@ import { colourTags, coloursFor, convertedTo, filmColours } from '#contracts/med
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import type { TimeRange } from './audio-operation.ts'
-import { clipEditOutputSize, scaleClipOutput } from './clip-size.ts'
+import { clipEditOutputSize, sameShape, scaleClipOutput } from './clip-size.ts'
 import { audioStreams, exactTime, positive, primaryVideoStream, type Probe } from './probe.ts'
 import { ffprobeFile, runFfmpegCommand } from './run-command.ts'
+import { displaySize } from './video-geometry.ts'
 
 export type ClipEditInput = TimeRange & { path: string }
 
@@ -48,7 +49,8 @@ export async function exportClipEdit(
  * Picture and sound are both filled in from the file's beginning before they are cut: a sound that begins late stays
  * late, and a stretch in which the picture stands still has frames.
  */
-function clipFilters(clip: TimeRange, probe: Probe, number: number, { width, height }: Size, fps: number) {
+function clipFilters(clip: TimeRange, probe: Probe, number: number, frame: Size, fps: number) {
+  const { width, height } = frame
   const picture = primaryVideoStream(probe)
   const duration = positive(picture?.duration) ?? positive(probe.format?.duration)
   if (!picture || !duration) throw failure('无法读取有效的视频时长')
@@ -58,9 +60,12 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, { width, hei
   if (!(length >= SHORTEST_CLIP)) throw failure(msg`片段 ${number + 1} 太短`)
 
   const range = `start=${start}:end=${end}`
+  const bars = sameShape(displaySize(picture), frame)
+    ? ''
+    : ':force_original_aspect_ratio=decrease:force_divisible_by=2'
   const pictureFilters = [
     `fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,${colourTags(filmColours(picture))}`,
-    `scale=iw*sar:ih,scale=${width}:${height}:force_original_aspect_ratio=decrease:force_divisible_by=2:${convertedTo(coloursFor(height))}`,
+    `scale=iw*sar:ih,scale=${width}:${height}${bars}:${convertedTo(coloursFor(height))}`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
   ]
   const [sound] = audioStreams(probe)

@@ -12,6 +12,7 @@ test.for([
   [1920, 1080, '1:1', '1080p', '1920x1920 1080x1080'],
   [7680, 4320, '5:1', '1080p', '3840x2160 1920x1080'],
   [321, 181, '4:3', '1080p', '322x242 322x242'],
+  [854, 480, '16:9', '720p', '854x480 854x480'],
 ] as const)('%s × %s at %s and %s', ([width, height, ratio, resolution, sizes]) => {
   const whole = clipEditOutputSize([clip(2, 2), clip(width, height)], ratio)
   const both = [whole, scaleClipOutput(whole, resolution)].map(size => `${size.width}x${size.height}`)

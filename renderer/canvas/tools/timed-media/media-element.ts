@@ -29,3 +29,6 @@ export function mediaEvent(
 
 /** In seconds; 0 while it isn't known. */
 export const mediaDuration = ({ duration }: HTMLMediaElement) => (Number.isFinite(duration) ? duration : 0)
+
+/** The moment at which the last frame before a cut shows: the next frame begins at the cut itself. */
+export const justBefore = (cut: number) => Math.max(0, cut - 0.01)

@@ -38,12 +38,12 @@ export function useFilmstrip(address: () => string | undefined, count?: number) 
   return pictures
 }
 
-/** In seconds, as a player knows it; 0 for a video that states none. */
-export async function readVideoDuration(src: string, signal: AbortSignal) {
+/** Length and size as a player knows them; a length of 0 for a video that states none. */
+export async function readVideoMeasures(src: string, signal: AbortSignal) {
   const video = Object.assign(document.createElement('video'), { preload: 'metadata' })
   const release = attachVideoSource(video, src)
   return mediaEvent(video, 'loadedmetadata', { signal, failed: '视频读取失败' })
-    .then(() => mediaDuration(video))
+    .then(() => ({ duration: mediaDuration(video), width: video.videoWidth, height: video.videoHeight }))
     .finally(release)
 }
 
