@@ -166,7 +166,7 @@ test('a picture follows its file', async () => {
   expect(widths).toEqual([16, 16, 32])
 })
 
-test('a region of a photograph is redrawn on its own pixels', async () => {
+test('a drawing that only a browser can show goes out as a picture', async () => {
   const sent = await page.evaluate(async () => {
     const { createGenerationClient, createWorkspaceFileClient } = (window as unknown as { clients: Clients })
       .clients
@@ -180,11 +180,10 @@ test('a region of a photograph is redrawn on its own pixels', async () => {
       return Response.json({ points: 1 })
     }
     const estimate = async (width: number, height: number) => {
-      const photo = new OffscreenCanvas(width, height)
-      photo.getContext('2d')!.fillRect(0, 0, 1, 1)
-      const path = `${width}.jpg`
-      await files.write(path, await photo.convertToBlob({ type: 'image/jpeg' }), true)
-      const images = [{ path, mimeType: 'image/jpeg' }]
+      const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"/>`
+      const [path, mimeType] = [`${width}.svg`, 'image/svg+xml']
+      await files.write(path, new Blob([drawing], { type: mimeType }), true)
+      const images = [{ path, mimeType }]
       const request = { providerId: 'quorvex', modelId: 'm', prompt: '', images, edit: { mask: '' } }
       return createGenerationClient(() => files)
         .estimateImage(request)

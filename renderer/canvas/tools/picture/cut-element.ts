@@ -11,6 +11,6 @@ export const cutElement =
   async (source, picture, work) => {
     const image = await readSource(files(), picture, work)
     const crop = regionInPixels(region, image)
-    const png = await work.step(renderImagePng(image, { crop }).finally(() => image.close()))
+    const png = await work.step(renderImagePng(image, { crop }, picture).finally(() => image.close()))
     return newPicture(source, translateUi('局部元素'), png, crop)
   }

@@ -2,6 +2,7 @@ import { clamp } from '@vueuse/core'
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
 import { assertLocalImageSize, isValidCropRect } from '#renderer/canvas/node-kit/media/image-limits'
 
@@ -14,18 +15,13 @@ export function geometrySize(image: Size, { crop = wholePicture(image), turns = 
   return turns % 2 ? { width: crop.height, height: crop.width } : { width: crop.width, height: crop.height }
 }
 
-/** A new surface with the result, made smaller where it is larger than that. */
-export function renderImageGeometry(image: ImageBitmap, geometry: ImageGeometry, largestEdge = Infinity) {
+/** A new surface with the result. */
+export function renderImageGeometry(image: ImageBitmap, geometry: ImageGeometry, alpha: boolean) {
   const { crop = wholePicture(image), turns = 0, flipX, flipY } = geometry
   if (!isValidCropRect(crop, image)) throw failure('请设置有效裁剪范围')
-  const size = geometrySize(image, geometry)
-  assertLocalImageSize(size.width, size.height)
-  const scale = Math.min(1, largestEdge / Math.max(size.width, size.height))
-  const [width, height] = [size.width, size.height].map(side => Math.max(1, Math.round(side * scale))) as [
-    number,
-    number,
-  ]
-  const surface = createSurface({ width, height })
+  const { width, height } = geometrySize(image, geometry)
+  assertLocalImageSize(width, height)
+  const surface = createSurface({ width, height }, undefined, alpha)
   // whole numbers in place of a sine, so that every pixel lands on one
   const [cos, sin] = [
     [1, 0],
@@ -33,17 +29,19 @@ export function renderImageGeometry(image: ImageBitmap, geometry: ImageGeometry,
     [-1, 0],
     [0, -1],
   ][turns % 4] as [number, number]
-  surface.setTransform(width / size.width, 0, 0, height / size.height, width / 2, height / 2)
+  surface.translate(width / 2, height / 2)
   surface.transform(cos, sin, -sin, cos, 0, 0)
   surface.scale(flipX ? -1 : 1, flipY ? -1 : 1)
-  surface.imageSmoothingEnabled = scale < 1
+  surface.imageSmoothingEnabled = false
   const { x, y, width: across, height: down } = crop
   surface.drawImage(image, x, y, across, down, -across / 2, -down / 2, across, down)
   return surface
 }
 
-export const renderImagePng = async (image: ImageBitmap, geometry: ImageGeometry) =>
-  encodeSurface(renderImageGeometry(image, geometry), '图片处理失败')
+export const renderImagePng = async (image: ImageBitmap, geometry: ImageGeometry, { mimeType }: MediaValue) =>
+  encodeSurface(renderImageGeometry(image, geometry, hasAlpha(mimeType)), '图片处理失败')
+
+export const hasAlpha = (mimeType: string) => mimeType !== 'image/jpeg'
 
 /** The crop from an anchor towards the pointer. With a ratio it covers the drag, as far as the picture has room. */
 export function cropRectFromDrag(anchor: CanvasPoint, pointer: CanvasPoint, image: Size, ratio = 0): Box {

@@ -10,7 +10,7 @@ export const geometryLabel = ({ turns, flipX, flipY }: ImageGeometry) =>
 /** The result becomes a node beside the picture. */
 export const saveGeometry = (picture: Picture, work: CanvasWork, geometry: ImageGeometry, label: string) =>
   picture.withSource(work, async image => {
-    const png = await work.step(renderImagePng(image, geometry))
+    const png = await work.step(renderImagePng(image, geometry, picture.image()!))
     const media = newPicture(picture.node, translateUi(label), png, geometrySize(image, geometry))
     const { nodeIds } = await picture.addMedia(work, { media: [media], beside: picture.node })
     return { nodeId: nodeIds[0]! }

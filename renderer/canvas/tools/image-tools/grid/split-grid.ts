@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { encodeSurface } from '#renderer/canvas/tools/drawing-surface'
-import { renderImageGeometry } from '#renderer/canvas/tools/image-tools/geometry/image-geometry'
+import { hasAlpha, renderImageGeometry } from '#renderer/canvas/tools/image-tools/geometry/image-geometry'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { newPicture } from '#renderer/canvas/tools/image-tools/source-picture'
 
@@ -33,9 +33,10 @@ export const splitIntoGrid = (
 ) =>
   picture.withSource(work, async image => {
     const tiles = gridTiles(image, { rows, columns })
+    const alpha = hasAlpha(picture.image()!.mimeType)
     async function* media() {
       for (const [index, crop] of tiles.entries()) {
-        const png = await encodeSurface(renderImageGeometry(image, { crop }), '图片切分失败')
+        const png = await encodeSurface(renderImageGeometry(image, { crop }, alpha), '图片切分失败')
         yield newPicture(
           picture.node,
           `${Math.floor(index / columns) + 1}-${(index % columns) + 1}`,
