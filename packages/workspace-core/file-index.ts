@@ -111,6 +111,17 @@ export class FileIndex {
     return rows
   }
 
+  /** What lies at a path, below it or above, whatever the case of its letters. */
+  around({ project }: FileScope, path: string) {
+    const above = path.split('/').map((_, depth, names) => names.slice(0, depth + 1).join('/'))
+    const select = `SELECT path, mime FROM workspace_files WHERE ${IN_SCOPE} AND lower(path)`
+    // the database folds only Latin letters without accents; two searches: joined by OR they would go through the whole project
+    const sql = `${select} IN (${above.map(() => 'lower(?)').join()}) UNION ALL ${select} > lower(?) AND lower(path) < lower(?)`
+    const scope = [LOCAL_USER, project]
+    const args = [...scope, ...above, ...scope, `${path}/`, `${path}0`]
+    return this.database.all<Pick<FileRow, 'path' | 'mime'>>(sql, ...args)
+  }
+
   async put(scope: FileScope, row: Omit<FileRow, 'updated_at'>) {
     await this.#assertMayArrive(scope, row.path)
     await this.database.run(

@@ -175,6 +175,8 @@ export type WorkspaceFiles = {
   read(path: string, project?: string): Promise<LoadedWorkspaceFile>
   stat(path: string, project?: string): Promise<WorkspaceFileStat>
   list(project?: string): Promise<WorkspaceListEntry[]>
+  /** What lies at a path, below it or above, whatever the case of its letters. */
+  around(path: string, project?: string): Promise<Pick<WorkspaceListEntry, 'path' | 'mime'>[]>
   listSnapshot(project?: string): Promise<WorkspaceListSnapshot>
   /** Files by project id, for projects that have any. */
   fileCounts(): Promise<Map<string, number>>

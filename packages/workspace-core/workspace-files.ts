@@ -44,6 +44,8 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
       return { path, mime, size, revision, updated_at }
     },
     list: async project => reader.list(await scopeOf(project)),
+    around: async (path, project) =>
+      (await index.around(await scopeOf(project), path)).filter(row => index.isVisible(row.path)),
     listSnapshot: async project => reader.snapshot(await scopeOf(project)),
     fileCounts: () => reader.fileCounts(),
     isCanvasFile: async (path, project) => reader.isCanvasFile(await scopeOf(project), path),

@@ -30,6 +30,7 @@ export const WORKSPACE_SCHEMA = `
     PRIMARY KEY (user_id, project_id, path)
   );
   CREATE INDEX IF NOT EXISTS workspace_files_blob ON workspace_files (blob) WHERE blob IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS workspace_files_folded ON workspace_files (user_id, project_id, lower(path));
   -- What early versions kept for each project.
   CREATE TABLE IF NOT EXISTS workspace_state (
     user_id TEXT NOT NULL,

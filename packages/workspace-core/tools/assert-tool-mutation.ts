@@ -22,7 +22,7 @@ export type ToolFileChange = {
 type Entry = { path: string; mime: string }
 
 export type ToolFileSituation = {
-  /** The project's files, the protected one among them. */
+  /** What lies at the path and the target, below and above them, the protected file included. */
   entries: readonly Entry[]
   views: readonly CanvasFileView[]
   isCanvas(entry: Entry): boolean | Promise<boolean>

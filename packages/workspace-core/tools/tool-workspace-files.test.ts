@@ -19,7 +19,8 @@ beforeEach(async () => {
   view = { paths: ['open.json', 'assets/shown'], uncertain: false }
   guard().addViews(() => [view])
   await project.files.withProviderStoreAccess(() => project.put('settings/providers.json'))
-  for (const path of ['open.json', 'boards/closed.json']) await project.put(path, canvas, 'application/json')
+  for (const path of ['open.json', 'boards/closed.json', 'Études/Été.json'])
+    await project.put(path, canvas, 'application/json')
   await project.files.withPluginAccess(() => project.put('nodes/plugins.json'))
   for (const path of ['notes/a.txt', 'assets/n1/content.md', 'settings/system.md']) await project.put(path)
 })
@@ -49,6 +50,8 @@ test.each([
   ['the open canvas', () => write('OPEN.json'), 409, '正在Quorvex里打开'],
   ['the folder of a shown node', () => write('assets/shown/new.txt'), 409, '正在Quorvex里打开'],
   ['a closed canvas', () => write('boards/closed.json'), 409, '画布文件请使用画布工具'],
+  ['a closed canvas with accents', () => write('Études/Été.json'), 409, '画布文件请使用画布工具'],
+  ['a file below a file', () => write('assets/n1/content.md/x'), 409, '请用节点工具编辑'],
   ['a folder with a canvas', () => change('remove', 'boards'), 409, '画布文件请使用画布工具'],
   ['a node’s file', () => write('assets/n1/content.md'), 409, '请用节点工具编辑'],
   ['a move among nodes’ files', () => change('rename', 'notes/a.txt', 'assets/a.txt'), 409, '请将副本保存'],
@@ -116,7 +119,7 @@ test('lists, binary reads and writes keep to their limits', async () => {
   })
   expect(await core().list({ limit: 0.5 })).toMatchObject({
     entries: [{ path: 'a.bin' }],
-    total: 7,
+    total: 8,
     nextOffset: 1,
   })
   await expect(core().list({ offset: 1.5 })).rejects.toThrow('非负整数')

@@ -65,12 +65,16 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
         if (isProtectedWorkspacePath(end)) throw protectedPathFailure()
         store.path(end)
       }
-    const entries = await store.withProviderStoreAccess(() => store.list(project))
     const views = (await Promise.all([...providers].map(provider => provider(project)))).flat()
+    const around = (path: string) => store.withProviderStoreAccess(() => store.around(path, project))
     for (const change of changes)
       await assertToolFileMutation({
         ...change,
-        entries,
+        // of a large project only what the change can touch
+        entries: [
+          ...(await around(change.path)),
+          ...(change.target === undefined ? [] : await around(change.target)),
+        ],
         views,
         isCanvas: entry => isCanvasFile(entry, project),
         ownsWrite: (path, revision) => ownedRevisions.getStore()?.get(ownerKey(scope, path)) === revision,
