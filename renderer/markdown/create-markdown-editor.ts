@@ -3,7 +3,8 @@ import { closeHistory } from '@tiptap/pm/history'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { documentEditorExtensions, type EditorDocumentContext } from './editor-extensions.ts'
 import { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
-import { serializeEditorMarkdown } from './editor-markdown.ts'
+import { copiedText, serializeEditorMarkdown } from './editor-markdown.ts'
+import { fitPlainText } from './pasted-text.ts'
 
 export type BlockStyle = 'paragraph' | 'h1' | 'h2' | 'h3' | 'ordered' | 'bullet'
 export type FormatCommand = keyof typeof commands
@@ -48,6 +49,7 @@ export function createMarkdownEditor({
         'aria-label': label,
       },
       transformPastedHTML: pastedToEditorHtml,
+      clipboardTextSerializer: ({ content }) => copiedText(editor, content),
       handlePaste: (_view, { clipboardData }) => pasteMarkdown(editor, clipboardData),
     },
     onTransaction: () => onBlock?.(blockStyle(editor)),
@@ -128,7 +130,7 @@ function blockStyle(editor: Editor): BlockStyle {
 
 function pasteMarkdown(editor: Editor, data: DataTransfer | null) {
   if (!data || !editor.isEditable || editor.isActive('codeBlock') || data.getData('text/html')) return false
-  const text = data.getData('text/markdown') || data.getData('text/plain')
+  const text = data.getData('text/markdown') || fitPlainText(data.getData('text/plain'))
   if (!text) return false
   const html = markdownToEditorHtml(text)
   // a few words join the line that the caret is in, with the spaces around them

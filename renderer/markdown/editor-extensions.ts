@@ -1,4 +1,4 @@
-import { Node, type AnyExtension, type Mark } from '@tiptap/core'
+import { Extension, Node, type AnyExtension, type Mark } from '@tiptap/core'
 import { FindAndReplace } from '@tiptap/extension-find-and-replace'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Image } from '@tiptap/extension-image'
@@ -28,6 +28,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   TaskList,
   TaskItem.configure({ nested: true }),
   TableKit,
+  cellBreak,
   projectImage(context),
   Highlight,
   Superscript,
@@ -54,6 +55,16 @@ const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
       renderMarkdown: ({ attrs }) => (attrs?.soft ? '\n' : '  \n'),
     }),
 }
+
+/** Markdown's tables have one paragraph to a cell. */
+const cellBreak = Extension.create({
+  name: 'cellBreak',
+  priority: 1000,
+  addKeyboardShortcuts() {
+    const isInCell = () => this.editor.isActive('table') && this.editor.state.selection.$from.depth === 4
+    return { Enter: () => isInCell() && this.editor.commands.setHardBreak() }
+  },
+})
 
 const DocumentKit = StarterKit.extend({
   addExtensions() {

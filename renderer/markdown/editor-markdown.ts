@@ -1,5 +1,6 @@
 import type { Editor, JSONContent } from '@tiptap/core'
-import { DOMParser, DOMSerializer, type Node as EditorNode } from '@tiptap/pm/model'
+import { DOMParser, DOMSerializer, type Fragment, type Node as EditorNode } from '@tiptap/pm/model'
+import { documentText } from '#creative-core/document-text'
 import { meaningOf, needsHtmlBlock, spelledMarks } from './block-meaning.ts'
 import { editorDom } from './editor-html.ts'
 
@@ -21,6 +22,22 @@ export function serializeEditorMarkdown(editor: Editor) {
     return written.get(block)!
   })
   return blocks.filter(Boolean).join('\n\n')
+}
+
+/** What other programs get of a selection: its markdown, or just the words of a single line. */
+export function copiedText(editor: Editor, content: Fragment) {
+  const { firstChild: first, childCount } = content
+  if (!first) return ''
+  if (childCount === 1 && first.isTextblock) return first.textBetween(0, first.content.size, '\n', '\n')
+  // some cells of a table come without it
+  const blocks =
+    first.type.name === 'tableRow' ? [first.type.schema.nodes.table!.create(null, content)] : content.content
+  return documentText(
+    blocks
+      .map(block => writeBlock(editor, block))
+      .filter(Boolean)
+      .join('\n\n'),
+  )
 }
 
 function writeBlock(editor: Editor, block: EditorNode) {

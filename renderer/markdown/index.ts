@@ -1,4 +1,5 @@
 /** Markdown as it is read and written. Parser and editor are large, so they come when they are needed. */
 
 export type { BlockStyle, FormatCommand, MarkdownEditor } from './create-markdown-editor.ts'
+export { imagesAmong, pastedImages, storeDocumentImage } from './document-images.ts'
 export { loadMarkdownEditor, loadMarkdownView } from './load-markdown.ts'

@@ -5,7 +5,9 @@ import { boundedSearch } from './bounded-search.ts'
 /** How something is shown that is kept as it was written. */
 export type ShowSource = (source: string, place: 'block' | 'inline') => string
 
-const FRONT_MATTER = /^---[ \t]*\n(?=\S)[^]*?\n(?:---|\.\.\.)[ \t]*(?:\n|$)/
+/** Names with their values; a scene between two rules is none. */
+const FRONT_MATTER =
+  /^---[ \t]*\n(?=[^\s#-])(?:(?:[\p{L}\p{N}_-]+:(?:[ \t].*)?|[ \t]+\S.*|[-#].*|[ \t]*)\n)+?(?:---|\.\.\.)[ \t]*(?:\n|$)/u
 const FOOTNOTE = /^\[\^[^\]\s]+\]:.*(?:\n(?!\[\^|#|\s*\n|\s*$).+|\n\n+(?: {4}|\t).+)*/
 const FOOTNOTE_MARK = /^\[\^[^\]\s]+\]/
 

@@ -19,7 +19,45 @@ export function fitPastedHtml(html: string) {
     if (fontStyle === 'italic') mark(element, 'em')
   }
   body.querySelectorAll('table').forEach(fitTable)
+  fitLists(body)
   return body.innerHTML
+}
+
+/** Some write the items of lists as paragraphs, which begin with a sign and tell their level by a style. */
+function fitLists(body: HTMLElement) {
+  /** From the outermost to that of the last item. */
+  let lists: HTMLElement[] = []
+  for (const paragraph of body.querySelectorAll<HTMLElement>('p')) {
+    const [, level] = /mso-list:[^;]*\blevel(\d)/.exec(paragraph.getAttribute('style') ?? '') ?? []
+    const [text, sign, number] = /^\s*(?:([·•▪◦‣§])|(\w{1,3}[.)]))\s+/.exec(paragraph.textContent) ?? []
+    if (!text || (!sign && !level)) continue
+    if (paragraph.previousElementSibling !== lists[0]) lists = []
+    const depth = Math.min(Number(level ?? 1), lists.length + 1)
+    lists.length = Math.min(lists.length, depth)
+    if (lists.length < depth) {
+      const list = body.ownerDocument.createElement(number ? 'ol' : 'ul')
+      const outer = lists.at(-1)?.lastElementChild
+      if (outer) outer.append(list)
+      else paragraph.before(list)
+      lists.push(list)
+    }
+    dropStart(paragraph, text.length)
+    const item = body.ownerDocument.createElement('li')
+    item.append(...paragraph.childNodes)
+    lists.at(-1)!.append(item)
+    paragraph.remove()
+  }
+}
+
+function dropStart(element: Node, length: number) {
+  let left = length
+  for (const node of [...element.childNodes]) {
+    const own = Math.min(left, node.textContent!.length)
+    if (node.nodeType === Node.TEXT_NODE) node.textContent = node.textContent!.slice(own)
+    else if (own) dropStart(node, own)
+    left -= own
+    if (!left) return
+  }
 }
 
 /**

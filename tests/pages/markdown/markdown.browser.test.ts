@@ -16,7 +16,8 @@ const rewritten = (markdown: string) =>
   page.evaluate(text => window.markdown.serializeEditorMarkdown(window.edit(text).editor), markdown)
 
 test.each([
-  '---\ntitle: A\ntags: [x]\n---\n\n# Head',
+  '---\ntitle: A\ntags: [x]\nlist:\n  - b\n\n---\n\n# Head',
+  '---\n\nINT. DEN\n\n---\n\nMara: Hello',
   'INT. HOUSE\nAnn: Hello\nBob: Hi',
   'one  \ntwo',
   'R&D, 3 < 4, snake_case, 2 * 3 and [a note]',
@@ -99,6 +100,41 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   expect(await paste('text/html', fromSpreadsheet)).toContain(
     '| Shot     | s   |\n| -------- | --- |\n| A<br>fox | 2   |',
   )
+  await page.evaluate(() => window.edit('').focus())
+  const items = ['·', 'o', '§'].map(
+    (sign, index) =>
+      `<p class=MsoListParagraph style='mso-list:l0 level${1 + (index % 2)} lfo1'><span style='mso-list:Ignore'>${sign}<span>&nbsp;&nbsp; </span></span>Prop <b>${index}</b></p>`,
+  )
+  expect(await paste('text/html', items[0]! + items[2]! + '<p>End</p>')).toBe(
+    '- Prop **0**\n- Prop **2**\n\nEnd',
+  )
+  await page.evaluate(() => window.edit('').focus())
+  expect(await paste('text/plain', 'INT. DEN\n\n          MARA\n     Not tonight.')).toBe(
+    'INT. DEN\n\nMARA\nNot tonight.',
+  )
+})
+
+test('Enter in a cell is a line break, and what is copied is markdown', async () => {
+  await page.evaluate(() => window.edit('| a |\n|---|\n| b |').focus())
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('c')
+  const table = '| a      |\n| ------ |\n| b<br>c |'
+  expect(await page.evaluate(() => window.written)).toBe(table)
+  const copied = () =>
+    page.evaluate(() => {
+      const clipboardData = new DataTransfer()
+      document.activeElement!.dispatchEvent(
+        new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
+      )
+      return clipboardData.getData('text/plain')
+    })
+  await page.evaluate(() => window.edit('<p>so <u>un</u>der</p>\n\n| a |\n|---|\n| b |').focus())
+  await page.keyboard.down('Control')
+  await page.keyboard.press('KeyA')
+  await page.keyboard.up('Control')
+  expect(await copied()).toBe('so under\n\n| a   |\n| --- |\n| b   |')
 })
 
 test('the first key replaces no front matter, and before it there is nothing to undo', async () => {

@@ -1,0 +1,27 @@
+const ITEM = /^([-*+]|\d+[.)])\s/
+/** Deeper below an item, it would be code. */
+const DEEPEST = 6
+
+/**
+ * Plain text from elsewhere as markdown. What a screenplay indents is speech, not code, and the bullets of word
+ * processors are lists. Below an item of a list, what is indented belongs to it.
+ */
+export function fitPlainText(text: string) {
+  let inFence = false
+  /** Where the items of the present list begin. */
+  let edge: number | undefined
+  return text
+    .replace(/\r\n?/g, '\n')
+    .split('\n')
+    .map(line => {
+      const words = line.trimStart().replace(/^[·•▪◦‣]\s+/, '- ')
+      if (/^(```|~~~)/.test(words)) inFence = !inFence
+      if (inFence || !words) return line
+      const indent = /^\s*/.exec(line)![0].replaceAll('\t', '    ').length
+      const depth = Math.max(0, indent - (edge ?? indent))
+      if (ITEM.test(words)) edge ??= indent
+      else if (!depth || depth >= DEEPEST) edge = undefined
+      return edge === undefined ? words : ' '.repeat(depth) + words
+    })
+    .join('\n')
+}
