@@ -35,29 +35,29 @@ export async function loadFileViewerExtension(descriptor: FileExtensionDescripto
   const load = BUILTIN_VIEWER_LOADERS[id]
   if (load) return validateFileViewerExtension({ ...descriptor, load })
 
-  const version = extensionsVersion()
-  const key = JSON.stringify([url, version, version])
+  const installed = extensionsVersion()
+  const key = JSON.stringify([url, version, installed])
   const earlier = loads.get(id)
   if (earlier?.key === key) return earlier.viewer
-  const run = () => runViewerScript(descriptor, version, host)
+  const run = () => runViewerScript(descriptor, installed, host)
   const entry = { key: key as string | undefined, viewer: Promise.resolve(earlier?.viewer).then(run, run) }
   loads.set(id, entry)
   entry.viewer.catch(() => (entry.key = undefined))
   return entry.viewer
 }
 
-async function runViewerScript(descriptor: FileExtensionDescriptor, version: number, host: DocumentHost) {
+async function runViewerScript(descriptor: FileExtensionDescriptor, installed: number, host: DocumentHost) {
   const { id, displayName } = descriptor
   const inScope = workInScope()
   async function step<Result>(waiting: Promise<Result>) {
     const result = await inScope.step(waiting)
-    if (version !== extensionsVersion()) throw failure('文件扩展已更新，请重新打开', 409)
+    if (installed !== extensionsVersion()) throw failure('文件扩展已更新，请重新打开', 409)
     return result
   }
   const url = URL.parse(descriptor.url, location.href)
   if (url?.origin !== location.origin || !url.pathname.startsWith('/api/ext/'))
     throw failure('扩展脚本地址无效')
-  url.searchParams.set('revision', String(version))
+  url.searchParams.set('revision', String(installed))
 
   const signal = pluginLoadSignal()
   const refused = (status: number) => msg`扩展加载失败：${displayName}（HTTP ${status}）`
