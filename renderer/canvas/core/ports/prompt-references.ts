@@ -129,6 +129,15 @@ const referencesIn = (html: string) =>
     .flatMap(part => (typeof part === 'object' && part.kind === 'source' ? part.parts : part))
     .filter(part => typeof part === 'object' && part.kind === 'reference')
 
+/** Whether a line of a prompt says nothing but this reference, connected or not. */
+export function saysOnly(line: PromptModel[number], id: string) {
+  const [item, ...others] = line.filter(item => item.type !== 'Write' || item.text.trim())
+  if (!item || others.length) return false
+  if (item.type !== 'Custom') return item.type === 'Mention' && item.id === id
+  const [tag, ...more] = readMarkup(item.html)
+  return typeof tag === 'object' && tag.kind === 'reference' && tag.id === id && !more.length
+}
+
 function isReferenceKey(id: string) {
   try {
     const parts: unknown = JSON.parse(decodeURIComponent(id))

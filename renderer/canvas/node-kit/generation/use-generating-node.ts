@@ -1,8 +1,7 @@
-import { computed, nextTick, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
-import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { ReferenceType } from '#renderer/canvas/node-kit/media/import-files'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
@@ -11,7 +10,8 @@ import { useNodeUpload } from '#renderer/canvas/node-kit/media/use-node-upload'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { showNodeErrorNotice, pickFiles } from '#renderer/kit'
 import { tellPage } from '#renderer/page'
-import { useNodeReferences, type NodeReferences } from './references/use-node-references.ts'
+import { useAutoMentions } from './references/use-auto-mentions.ts'
+import { useNodeReferences } from './references/use-node-references.ts'
 import { useReferencePick } from './references/use-reference-pick.ts'
 
 export type GeneratingNode = ReturnType<typeof useGeneratingNode>
@@ -83,28 +83,5 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     },
     replace: (isBusy: () => boolean) =>
       replace(isBusy).catch(error => showNodeErrorNotice(error, words.notReplaced)),
-  }
-}
-
-/**
- * The prompt speaks of what is connected by hand once all is settled: it may do so by then. The answer connects for the
- * prompt's own menu, which puts the tag where the caret is.
- */
-function useAutoMentions({ node, nodeEvent }: NodeContext, references: NodeReferences, isNew: boolean) {
-  const connected = shallowRef(isNew ? references.references.value.map(encodeReferenceKey) : [])
-  nodeEvent.on('connect', ({ source, sourceHandle }) => {
-    connected.value = [...connected.value, encodeReferenceKey({ source, sourceHandle: sourceHandle! })]
-  })
-  function refer(keys: string[]) {
-    if (!keys.length) return
-    connected.value = []
-    if (node.data.autoLink !== false) keys.forEach(references.mention)
-  }
-  watch(connected, refer, { immediate: true, flush: 'post' })
-
-  return (key: string) => {
-    const reference = references.connect(key)
-    connected.value = connected.value.filter(other => other !== key)
-    return reference
   }
 }

@@ -16,6 +16,7 @@ import {
   assertPromptReferencesConnected,
   promptModelWithReferences,
   promptReferenceItems,
+  saysOnly,
   referenceKindLabel,
   referenceKinds,
 } from '#renderer/canvas/core/ports/prompt-references'
@@ -108,15 +109,24 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
 
   const isMentioned = (key: string) => JSON.stringify(storedPrompt(node)).includes(key)
 
-  /** Speaks of a reference on a line of its own, unless the prompt has it already. */
-  function mention(key: string) {
+  /** Speaks of a reference on a line of its own, the last unless another is named. Gives whether it wasn't there yet. */
+  function mention(key: string, at = Infinity) {
     const reference = mentions.value.find(({ id }) => id === key)
     const model = storedPrompt(node)
-    if (!reference || isMentioned(key)) return
+    if (!reference || isMentioned(key)) return false
     const tag = { type: 'Mention' as const, id: reference.id, name: reference.name }
     const line = [tag, { type: 'Write' as const, text: ' ' }]
     const written = promptModelToText(model).trim() ? model : []
-    setPrompt(promptModelWithReferences([...written, line], mentions.value))
+    setPrompt(promptModelWithReferences(written.toSpliced(at, 0, line), mentions.value))
+    return true
+  }
+
+  /** Takes away a line that still says only this, and gives its place; -1 where there is none. */
+  function unmention(key: string) {
+    const model = storedPrompt(node)
+    const place = model.findIndex(line => saysOnly(line, key))
+    if (place >= 0) setPrompt(promptModelWithReferences(model.toSpliced(place, 1), mentions.value))
+    return place
   }
 
   nodeTools.register({
@@ -158,6 +168,7 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
     remove,
     isMentioned,
     mention,
+    unmention,
     preparePrompt,
     /** For the history of generations: what the prompt's markers stood for. */
     history: (): ReferenceHistoryEntry[] =>

@@ -1,0 +1,45 @@
+import { nextTick } from 'vue'
+import { expect, test } from 'vitest'
+import type { PromptModel } from '#creative-core/prompt-model'
+import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import { useCanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
+import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { useAutoMentions } from './use-auto-mentions.ts'
+import { useNodeReferences } from './use-node-references.ts'
+
+const outputs = { text: { dataType: 'STRING', value: 'a fox' } }
+
+test('what a prompt says of a new wire goes and comes with it, unless the user has written on', async () => {
+  const nodes = [textNode('a', 0, { outputs }), textNode('b', 0, { outputs }), textNode('c')]
+  using canvas = openTestGraph(nodes, graph => {
+    const node = graph.findNode('c')!
+    const nodeEvent = nodeEventsOf(graph, 'c')
+    const context = { node, nodeEvent, nodeTools: { register() {} } } as unknown as NodeContext
+    useAutoMentions(context, useNodeReferences(context), true)
+    return { data: node.data, history: useCanvasHistory(graph, useCanvasRecords(graph), () => 'canvas') }
+  })
+  const { graph, history, data } = canvas
+  for (const source of ['a', 'b']) {
+    const ends = { source, sourceHandle: 'text', target: 'c', targetHandle: 'in' }
+    await history.batch(() => void connectPorts(graph, ends))
+    await nextTick()
+  }
+  const both = '{{ref 1}} \n{{ref 2}} '
+  expect(data.prompt).toBe(both)
+  await history.undo()
+  expect(data.prompt).toBe('{{ref 1}} ')
+  await history.undo()
+  expect(data.prompt).toBe('')
+  await history.redo()
+  await history.redo()
+  expect(data.prompt).toBe(both)
+
+  const [first, second] = data.promptModel as PromptModel
+  data.promptModel = [[...first!, { type: 'Write', text: 'in the snow' }], second!]
+  await history.undo()
+  await history.undo()
+  expect(data.prompt).toBe('{{ref 1}} in the snow')
+})
