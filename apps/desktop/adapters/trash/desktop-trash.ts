@@ -77,7 +77,7 @@ export class DesktopTrash {
   async restore(id: string, signal?: AbortSignal) {
     const row = await this.#store.get<TrashRow>('SELECT * FROM desktop_trash WHERE id = ?', id)
     if (!row) throw failure('文件不存在', 404)
-    const { disk_path: backup } = row
+    const backup = row.disk_path && this.#backups.current(id, row.disk_path)
     const release = backup ? await this.#backups.retain(id, backup) : undefined
     try {
       const { id: project } = await this.#store.ensureTrashProject(row.project_id, row.account)
@@ -107,9 +107,8 @@ export class DesktopTrash {
   async sweep() {
     const oldest = new Date(Date.now() - KEPT_MS).toISOString()
     await this.#store.run("DELETE FROM desktop_trash WHERE deleted_at < ? AND deleted_at <> ''", oldest)
-    const rows = await this.#store.all<{ disk_path: string | null }>('SELECT disk_path FROM desktop_trash')
-    const named = new Set(rows.map(row => row.disk_path))
-    await this.#sweep((await this.#backups.paths()).filter(path => !named.has(path)))
+    const rows = await this.#store.all<{ id: string }>('SELECT id FROM desktop_trash')
+    await this.#sweep(await this.#backups.paths(new Set(rows.map(row => row.id))))
   }
 
   async #drop(kept: readonly KeptFile[]) {
@@ -157,8 +156,7 @@ export class DesktopTrash {
 
   #sweep(paths: readonly string[]) {
     const guard: SweepGuard = {
-      referenced: async path =>
-        Boolean(await this.#store.get('SELECT 1 FROM desktop_trash WHERE disk_path = ?', path)),
+      referenced: async id => Boolean(await this.#store.get('SELECT 1 FROM desktop_trash WHERE id = ?', id)),
       locked: work => this.#store.transaction(work),
     }
     return this.#backups.sweep(guard, paths)

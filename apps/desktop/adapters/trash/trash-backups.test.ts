@@ -1,9 +1,11 @@
 import {
   constants,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -35,7 +37,7 @@ test('a backup stays while it is named or read, and then goes', async () => {
   const release = await backups.retain(ID, path)
   expect(await sweep(unnamed)).toEqual({ removed: 0, pending: 1, failed: 0 })
   release()
-  const named = { ...unnamed, referenced: async (asked: string) => asked === path }
+  const named = { ...unnamed, referenced: async (asked: string) => asked === ID }
   expect(await sweep(named)).toEqual({ removed: 0, pending: 1, failed: 0 })
   expect(await sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
   expect(existsSync(dirname(path))).toBe(false)
@@ -92,6 +94,22 @@ test('a backup takes no room of its own, and outlives the name that it shares it
   const release = await backups.retain(ID, path)
   release()
   expect(await sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
+})
+
+test('a backup can be read, and removed, after its data folder was copied to another place', async () => {
+  const noted = await backups.create(ID, { bytes: Buffer.from('kept') })
+  const other = join(directory, 'other')
+  cpSync(join(directory, 'trash'), join(other, 'trash'), { recursive: true })
+  backups = new TrashBackups(other)
+  const path = backups.current(ID, noted)
+  const release = await backups.retain(ID, path)
+  expect(readFileSync(path, 'utf8')).toBe('kept')
+  release()
+  expect(await sweep({ ...unnamed, referenced: async id => id === ID })).toMatchObject({ pending: 1 })
+  writeFileSync(path, 'changed')
+  await expect(backups.retain(ID, path)).rejects.toMatchObject({ code: 'TRASH_BACKUP_CHANGED' })
+  writeFileSync(path, 'kept')
+  expect(await sweep(unnamed)).toMatchObject({ removed: 1 })
 })
 
 test('only our own names lead into the trash', async () => {

@@ -2,7 +2,7 @@ import { constants, type Stats } from 'node:fs'
 import { chmod, copyFile, link, mkdir, open, readdir, rm, rmdir, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { failure } from '#contracts/errors'
-import { isRecord } from '#contracts/json'
+import { isRecord, recordOf } from '#contracts/json'
 import { flushFile, flushFolder } from '#runtime-core/atomic-file'
 import { inParallel } from '#workspace-core/in-parallel'
 import { READ_PLAIN_FILE, statusOf } from '#workspace-core/media-root'
@@ -13,8 +13,8 @@ export type BackupContent = { diskPath?: string | null; bytes?: Uint8Array | nul
 export type SweepResult = { removed: number; pending: number; failed: number }
 
 export type SweepGuard = {
-  /** Whether a row of the trash still names the backup. */
-  referenced(path: string): Promise<boolean>
+  /** Whether a row of the trash still names the backup of this id. */
+  referenced(id: string): Promise<boolean>
   /** Runs the check and the removal while nobody else can add such a row. */
   locked<Result>(work: () => Promise<Result>): Promise<Result>
 }
@@ -40,6 +40,11 @@ export class TrashBackups {
   /** Where the backup of this id lies. */
   path(id: string) {
     return this.#backup(id, 'directory').path
+  }
+
+  /** Where a backup lies now: the data folder may have moved since its place was noted. */
+  current(id: string, noted: string) {
+    return this.#backup(id, kindAt(noted)).path
   }
 
   /** Keeps the sweep away from a backup until the function it gives is called. */
@@ -101,9 +106,9 @@ export class TrashBackups {
     }
   }
 
-  /** Where all backups lie that a sweep may remove. */
-  async paths() {
-    return (await this.#all()).map(({ path }) => path)
+  /** Where all backups lie that a sweep may remove; `named` are the ids of those that it leaves alone. */
+  async paths(named: ReadonlySet<string> = new Set()) {
+    return (await this.#all()).filter(({ id }) => !named.has(id)).map(({ path }) => path)
   }
 
   /** Removes those of the backups that no row names any more. */
@@ -128,8 +133,8 @@ export class TrashBackups {
   }
 
   async #remove(backup: Backup, seen: string, { referenced }: SweepGuard) {
-    const { kind, path, marker } = backup
-    if (this.#readers.has(path) || (await referenced(path))) return 'pending'
+    const { id, kind, path, marker } = backup
+    if (this.#readers.has(path) || (await referenced(id))) return 'pending'
     const now = await this.#inspect(backup)
     if (!now) return 'removed'
     if (now.state !== seen) throw refused('TRASH_BACKUP_CHANGED')
@@ -148,7 +153,7 @@ export class TrashBackups {
   }
 
   #find(path: string) {
-    const kind = basename(path) === 'content' ? 'directory' : 'legacy'
+    const kind = kindAt(path)
     const id = basename(kind === 'directory' ? dirname(path) : path)
     const backup = ID.test(id) ? this.#backup(id, kind) : undefined
     if (backup?.path !== path) throw refused('TRASH_BACKUP_PATH_INVALID')
@@ -190,15 +195,17 @@ export class TrashBackups {
 
     const record: unknown = JSON.parse(marker.text)
     const own = isRecord(record) && record.version === 1 && record.id === id && record.kind === kind
-    if (!own || (kind === 'directory' && !same(record.directory, nodeOf(folder))))
-      throw refused('TRASH_BACKUP_MARKER_INVALID')
+    if (!own) throw refused('TRASH_BACKUP_MARKER_INVALID')
+    // the data folder was copied, as to another disk: nothing has the identity that was noted
+    const copied = kind === 'directory' && !same(record.directory, nodeOf(folder))
     const names = kind === 'directory' ? await readdir(dirname(path)) : []
     if (names.some(name => name !== 'content' && name !== 'cleanup.json'))
       throw refused('TRASH_BACKUP_UNKNOWN_CONTENT')
     const content = await statusOf(path)
     const file = content && fileIdentity(content, record.link === true)
     if (content && !content.isFile()) throw refused('TRASH_BACKUP_FILE_INVALID')
-    if (file && !same(record.file, file)) throw refused('TRASH_BACKUP_CHANGED')
+    const untouched = copied ? recordOf(record.file).size === content?.size : same(record.file, file!)
+    if (file && !untouched) throw refused('TRASH_BACKUP_CHANGED')
     const state = JSON.stringify([nodeOf(root), nodeOf(folder), marker, file])
     return { state, hasFile: Boolean(file) }
   }
@@ -239,6 +246,8 @@ async function readMarker(path: string) {
   if (!same(identity, identityOf(status))) throw refused('TRASH_BACKUP_MARKER_CHANGED')
   return { identity, text: await file.readFile('utf8') }
 }
+
+const kindAt = (path: string) => (basename(path) === 'content' ? 'directory' : 'legacy')
 
 const refused = (code: string) => failure('回收站备份已变化或暂时不可用，原文件已保留', 503, { code })
 

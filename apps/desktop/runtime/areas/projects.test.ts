@@ -209,9 +209,16 @@ test('a removed file comes back from the trash with its name and tags, beside wh
   for (const path of ['old.txt', 'new.txt'])
     await ask('POST', FILES, { operation: 'remove', path, revision: await write(path, path) })
   await services.store.exec("UPDATE desktop_trash SET deleted_at = '2020-01-01' WHERE path = 'old.txt'")
+  // as after the data folder was moved here from another place
+  await services.store.exec("UPDATE desktop_trash SET disk_path = '/elsewhere/trash/' || id || '/content'")
   await services.trash.sweep()
-  expect(await services.store.all('SELECT path FROM desktop_trash')).toEqual([{ path: 'new.txt' }])
+  const [kept, ...others] = await services.store.all<{ id: string; path: string }>(
+    'SELECT id, path FROM desktop_trash',
+  )
+  expect([kept!.path, others]).toEqual(['new.txt', []])
   expect(readdirSync(join(runtime.directory, 'trash'))).toHaveLength(1)
+  await services.trash.restore(kept!.id)
+  expect(await text('new.txt')).toBe('new.txt')
 })
 
 test('other programs get a readable copy; what they write there stays, and touches no project', async () => {
