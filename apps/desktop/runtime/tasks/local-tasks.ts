@@ -28,6 +28,7 @@ import {
   LOST_MS,
   noteMissing,
   notOrdered,
+  orderToRepeat,
   postponeSaving,
   refuse,
   requestCancellation,
@@ -110,7 +111,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       await ensureMediaProtocol()
       await results.noteRepaint(order, request)
       const prepared = await work.keep(references.prepare(order.project_id, request))
-      const task = await tasks.change(order, beginSubmission)
+      const task = await tasks.change(order, current => beginSubmission(current, prepared))
       if (task.status !== 'submitting') return task // cancelled meanwhile
 
       inDoubt.set(order.request_id, { order: prepared, tries: 0, notBefore: 0 })
@@ -138,8 +139,10 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
 
   /** The cloud doesn't know an order whose answer was lost. It never got it, or loses it now: either way it is one job. */
   async function sendAgain(task: GenerationTaskRecord) {
-    const doubt = inDoubt.get(task.request_id)
+    const kept = orderToRepeat(task, Date.now())
+    const doubt = inDoubt.get(task.request_id) ?? (kept && { order: kept, tries: 0, notBefore: 0 })
     if (!doubt || doubt.notBefore > Date.now() || task.result.cancellationRequested) return task
+    inDoubt.set(task.request_id, doubt)
     doubt.notBefore = Date.now() + Math.min(60_000, 2000 * 2 ** doubt.tries++)
     try {
       return await accept(task, await send(task, doubt.order))
@@ -235,11 +238,16 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   }
 
   /** Takes an unfinished task one step further. */
-  async function poll(task: GenerationTaskRecord) {
+  async function poll(task: GenerationTaskRecord): Promise<GenerationTaskRecord> {
     const { request_id: id, status, result, kind } = task
     if ((isSettled(task) && !isLost(task)) || saves.get(id) || waitsForLost(task, Date.now())) return task
-    if (status === 'submitting' && !submissions.get(id))
-      return tasks.change(task, result.submissionPhase ? interruptPreparation : interruptSubmission)
+    if (status === 'submitting' && !submissions.get(id)) {
+      const left = await tasks.change(
+        task,
+        result.submissionPhase ? interruptPreparation : interruptSubmission,
+      )
+      return left.status === 'confirming' ? poll(left) : left
+    }
     if (result.submissionPhase) return task
     if (status === 'saving') {
       if (waitsToSave(task, Date.now())) return task
@@ -359,7 +367,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
         .slice(0, count)
         .map(({ request_id: requestId, kind, status, directory, created_at, result }) => ({
           ...result,
-          ...{ requestId, kind, status, directory, created_at },
+          ...{ requestId, kind, status, directory, created_at, order: undefined },
         }))
     },
 

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { startTestRuntime } from '#runtime/start-test-runtime'
 import { signIn, startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
 
 let cloud: TestCloud
@@ -88,6 +89,31 @@ test('killed before it heard that its order was taken, the app finds the one job
   const delivery = async () =>
     (await user.ask('GET', `/api/imagine/generation/${request.requestId}`)).delivery.status
   await expect.poll(delivery).toBe('saved')
+})
+
+test('an order that never arrived goes out once the app is back, and is paid once', async () => {
+  const directory = await mkdtemp(join(tmpdir(), 'quorvex-restart-'))
+  onTestFinished(() => rm(directory, { recursive: true, force: true }))
+  vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
+  let isAway = true
+  const requestFetch: typeof fetch = (url, init) =>
+    isAway && /desktop.generate|imagine.generation/.test(String(url))
+      ? Promise.reject(new TypeError('terminated'))
+      : fetch(url, init)
+  const first = await startTestRuntime({ directory, origin: cloud.origin, requestFetch })
+  const email = `${randomUUID()}@example.com`
+  await first.ask('POST', '/api/imagine/email/verify-code', { email, code: '123456' })
+  const request = order(1)
+  const { body } = await first.ask('POST', '/api/imagine/generate', request).finally(first.stop)
+  expect(body).toMatchObject({ status: 'confirming' })
+  expect(body).not.toHaveProperty('order')
+
+  isAway = false
+  const second = await startTestRuntime({ directory, origin: cloud.origin, requestFetch })
+  onTestFinished(second.stop)
+  const status = async () =>
+    (await second.ask('GET', `/api/imagine/generation/${request.requestId}`)).body.status
+  await expect.poll(status, { timeout: 20_000 }).toBe('succeeded')
 })
 
 test('killed during the second of two downloads, the app fetches only that one again', async () => {

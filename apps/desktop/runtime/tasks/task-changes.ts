@@ -39,10 +39,18 @@ export function summarizeRequest(requestId: string, request: JsonRecord): TaskRe
   }
 }
 
+/** A longer order, such as one with a picture in it, doesn't outlast the app. */
+const LONGEST_ORDER = 256 * 1024
+
 /** From here on the cloud may have the job. */
-export function beginSubmission({ result }: GenerationTaskRecord): Change {
-  return result.submissionPhase && { ...result, submissionPhase: undefined }
+export function beginSubmission({ result }: GenerationTaskRecord, order: JsonRecord): Change {
+  const kept = JSON.stringify(order).length < LONGEST_ORDER ? order : undefined
+  return result.submissionPhase && { ...result, submissionPhase: undefined, order: kept }
 }
+
+/** Nobody wants an order to go out any more that was placed long before the app was started again. */
+export const orderToRepeat = (task: GenerationTaskRecord, now: number) =>
+  isInDoubt(task) && now - Date.parse(task.created_at) < UNKNOWN_MS ? task.result.order : undefined
 
 export type CloudFailure = {
   message: string
@@ -110,6 +118,7 @@ export function refuse({ status, result }: GenerationTaskRecord, error: CloudFai
     status: 'failed',
     submissionPhase: undefined,
     submissionUncertain: false,
+    order: undefined,
     missing: undefined,
     error: message,
     errorExplanation,
@@ -225,6 +234,7 @@ export function settleMissing(task: GenerationTaskRecord, now: number): Change {
   if (!isLongMissing(task, now) || status === 'saving' || isSettled(task)) return
   const certain: TaskResult = {
     ...result,
+    order: undefined,
     missing: undefined,
     submissionUncertain: false,
     parameters: result.parameters && { ...result.parameters, submissionUncertain: false },

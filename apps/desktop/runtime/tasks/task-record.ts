@@ -4,6 +4,7 @@ import {
   type GenerationStatus,
 } from '#contracts/generation/generation-records'
 import type { MediaErrorEvidence } from '#contracts/generation/media-error'
+import type { JsonRecord } from '#contracts/json'
 
 export type TaskKind = 'image' | 'video'
 
@@ -28,6 +29,8 @@ export type TaskResult = GenerationJob & {
   requestFingerprint?: string
   requestFingerprintVersion?: 1
   localDownload?: TaskDownloadRecord
+  /** The order as it was sent, until there is word of it. */
+  order?: JsonRecord
   /** The cloud has said nothing since then but that it doesn't know the job. */
   missing?: { since: number; askAgain?: number }
   /** Its project has gone: whatever comes of it is dropped. */
