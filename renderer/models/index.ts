@@ -1,6 +1,11 @@
 /** The models that the user can choose, and what is known of them. */
 
-export { createProgressTracker, type ProgressTracker, type ProgressView } from './generation-progress.ts'
+export {
+  createProgressTracker,
+  describeGenerationProgress,
+  type ProgressTracker,
+  type ProgressView,
+} from './generation-progress.ts'
 export { loadMediaModels } from './model-lists.ts'
 export {
   aspectRatioOf,

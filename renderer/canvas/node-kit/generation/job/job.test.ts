@@ -10,6 +10,8 @@ const failed = (details: object, requestId?: string, accepted = true): JobNews =
   accepted,
 })
 const abort = { name: 'AbortError' }
+const after = (news: JobNews[], job = noJob) =>
+  news.reduce((job, one, time) => changeJob(job, one, time), job)
 const waits = '原任务尚未确认，请继续取回，不会重新生成。'
 
 test.each<[string, JobNews[], ReturnType<typeof stageOf>, [text: string, billing: string]?]>([
@@ -31,13 +33,19 @@ test.each<[string, JobNews[], ReturnType<typeof stageOf>, [text: string, billing
   ['may have been sent', [failed({ status: 500 }, 'id', false)], 'pending', [waits, '']],
   ['may still run after a stop', [failed({ ...abort, generationPending: true })], 'pending', ['坏了', '']],
 ])('a job that %s', (_case, news, stage, problem) => {
-  const job = news.reduce(changeJob, changeJob({ ...noJob, seen: true }, { type: 'started' }))
+  const job = after([{ type: 'started' }, ...news], { ...noJob, seen: true })
   expect(stageOf(job)).toBe(stage)
   const { text, billing } = problemOf(job) ?? {}
   expect([text, billing]).toEqual(problem ?? [undefined, undefined])
 })
 
-test('what the service leaves out stays as it was', () => {
-  const news = [told('running', 40), told('running')]
-  expect(news.reduce(changeJob, noJob)).toMatchObject({ phase: 'running', percent: 40 })
+test('progress never runs backwards, and is measured from the end of the waiting', () => {
+  const news = [
+    { type: 'started' } as const,
+    told('queued'),
+    told('running', 40),
+    told('running', 30),
+    told('saving'),
+  ]
+  expect(after(news)).toMatchObject({ phase: 'saving', percent: 40, startedAt: 0, madeSince: 2 })
 })

@@ -10,11 +10,15 @@ export type Job = {
   outcome: GenerationOutcome
   /** How far it came, as the service tells it. It stays "submitting" until there is word that it was taken. */
   phase: GenerationStatus
+  /** It never runs backwards. */
   percent: number | null
   message: string
+  startedAt: number
+  /** When the waiting was over. */
+  madeSince?: number
   /** With which it ended. */
   failure?: GenerationFailure
-  /** It surely runs no more, as the user wished. */
+  /** By the user, who is free to order anew. */
   cancelled?: boolean
   /** It surely never reached the service. */
   free?: boolean
@@ -30,19 +34,21 @@ export type JobNews =
   | { type: 'failed'; failure: GenerationFailure; requestId?: string; accepted: boolean }
   | { type: 'seen' }
 
-export const noJob: Job = { outcome: 'idle', phase: 'submitting', percent: null, message: '' }
+export const noJob: Job = { outcome: 'idle', phase: 'submitting', percent: null, message: '', startedAt: 0 }
 
 export const hasEnded = (phase: GenerationStatus) => ['failed', 'cancelled', 'expired'].includes(phase)
 
 /** What a piece of news makes of a job. */
-export function changeJob(job: Job, news: JobNews): Job {
+export function changeJob(job: Job, news: JobNews, now: number): Job {
   switch (news.type) {
     case 'started':
-      return { ...noJob, outcome: 'running' }
+      return { ...noJob, outcome: 'running', startedAt: now }
     case 'told': {
       const { phase, percent, message = '' } = news
-      // the failure that follows tells more
-      return hasEnded(phase) ? job : { ...job, phase, percent: percent ?? job.percent, message }
+      if (hasEnded(phase)) return job // the failure that follows tells more
+      const madeSince = isWaiting(phase) ? undefined : (job.madeSince ?? now)
+      const most = percent == null ? job.percent : Math.max(percent, job.percent ?? 0)
+      return { ...job, phase, percent: most, message, madeSince }
     }
     case 'succeeded':
       return { ...job, outcome: 'succeeded' }

@@ -2,8 +2,8 @@ import { useIntervalFn, useTimeoutFn } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { msg } from '#contracts/i18n/message'
 import { translateUi } from '#renderer/i18n'
-import { createProgressTracker } from '#renderer/models'
-import { isWaiting, stageOf } from './job.ts'
+import { describeGenerationProgress } from '#renderer/models'
+import { stageOf } from './job.ts'
 import type { GenerationRun } from './use-generation-run.ts'
 
 /** How long a node says that it is done. What went wrong stays until it is read. */
@@ -39,55 +39,35 @@ const hints: Record<string, string> = {
 
 /** What a node shows of its generation: a phase, a percentage that never runs backwards, and the time it takes. */
 export function useGenerationProgress({ run, kind, modelId, durationSeconds }: GenerationProgressOptions) {
-  const tracker = createProgressTracker()
   const now = ref(0)
-  const startedAt = ref(0)
-  const runningSince = ref(0)
-  const done = useTimeoutFn(run.dismiss, DONE_MS, { immediate: false })
   const clock = useIntervalFn(() => (now.value = Date.now()), 1000, { immediate: false })
-
-  watch(
-    run.generating,
-    generating => {
-      done.stop()
-      if (!generating) {
-        clock.pause()
-        if (run.outcome.value === 'succeeded') done.start()
-        return
-      }
-      tracker.reset()
-      startedAt.value = now.value = Date.now()
-      clock.resume()
-    },
-    { flush: 'sync' },
-  )
-
-  const stage = computed(() => stageOf(run.job.value))
-  watch(
-    () => isWaiting(stage.value),
-    waiting => (runningSince.value = waiting ? 0 : Date.now()),
-    { flush: 'sync' },
-  )
+  const done = useTimeoutFn(run.dismiss, DONE_MS, { immediate: false })
+  watch(run.outcome, outcome => {
+    if (outcome === 'running') clock.resume()
+    else clock.pause()
+    if (outcome === 'succeeded') done.start()
+    else done.stop()
+  })
 
   return computed(() => {
-    const phase = stage.value
-    const { percent: realPercent, message } = run.job.value
+    const job = run.job.value
+    const phase = stageOf(job)
     const generating = run.generating.value
-    const view = tracker.view({
+    const secondsSince = (time = now.value) => Math.max(0, Math.floor((now.value - time) / 1000))
+    const view = describeGenerationProgress({
       phase,
-      realPercent,
+      realPercent: job.percent,
       modelId: modelId(),
       kind,
       durationSeconds: durationSeconds?.(),
-      elapsedSeconds: runningSince.value ? (now.value - runningSince.value) / 1000 : 0,
+      elapsedSeconds: secondsSince(job.madeSince),
     })
-    const unsaved = phase === 'saving' && message
+    const unsaved = phase === 'saving' && job.message
     const label = phase === 'failed' ? failedLabels[kind] : unsaved ? '保存暂未完成' : labels[phase]
-    const seconds = Math.floor((now.value - startedAt.value) / 1000)
     const parts = {
       label: translateUi(label),
-      detail: generating ? translateUi(msg`已等待 ${seconds} 秒`) : '',
-      message: unsaved ? translateUi(message) : generating ? '' : (run.problem.value?.text ?? ''),
+      detail: generating ? translateUi(msg`已等待 ${secondsSince(job.startedAt)} 秒`) : '',
+      message: unsaved ? translateUi(job.message) : generating ? '' : (run.problem.value?.text ?? ''),
       hint: generating ? translateUi((!unsaved && hints[phase]) || '') : (run.problem.value?.billing ?? ''),
     }
     const percent = view.showPercent ? `${view.estimated ? '≈' : ''}${view.percent}%` : ''

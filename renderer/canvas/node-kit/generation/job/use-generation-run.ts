@@ -38,7 +38,7 @@ export function useGenerationRun(
   onScopeDispose(() => (gone = true), true)
 
   function hear(news: JobNews) {
-    job.value = changeJob(job.value, news)
+    job.value = changeJob(job.value, news, Date.now())
     onChange?.(job.value)
   }
 

@@ -10,7 +10,6 @@ import type {
   GenerationFailure,
   GenerationOutput,
 } from '#renderer/generation'
-import { showNodeErrorNotice } from '#renderer/kit'
 import { hasEnded } from './job.ts'
 import { useStoryboardAttempt } from './storyboard-attempt.ts'
 import { useGenerationProgress } from './use-generation-progress.ts'
@@ -174,9 +173,8 @@ export function useNodeJob(
   }
 
   /** Signed out, or the node is another by now: nobody has asked, so nobody is told. */
-  const isExpected = ({ status }: GenerationFailure) => gone || status === 401 || status === 409
-  const resumeQuietly = () =>
-    void resume().catch(error => isExpected(error) || showNodeErrorNotice(error, doors.failed))
+  const isExpected = ({ status }: GenerationFailure) => status === 401 || status === 409
+  const resumeQuietly = () => void resume().catch(error => isExpected(error) || run.tell(error, doors.failed))
   if (!onlyBound || boundId()) void nextTick(resumeQuietly)
   watch(
     () => node.data.taskRequestId,

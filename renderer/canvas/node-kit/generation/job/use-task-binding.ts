@@ -8,7 +8,7 @@ import {
 } from '#creative-core/canvas-media'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
-import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
+import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { GenerationOutput } from '#renderer/generation'
 import { translateUi } from '#renderer/i18n'
@@ -33,7 +33,6 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
   const beginWork = useCanvasWork()
   const begin = (signal?: AbortSignal) =>
     beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal })
-  let work: CanvasWork | undefined
   /** The last job that was written into the node; its data may have let go of it since. */
   let bound = node.data.taskRequestId
 
@@ -41,7 +40,6 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
 
   /** Takes over a job that exists already. The canvas is saved with its next change. */
   function recover(requestId: string) {
-    work = begin()
     if (requestId === bound) return // perhaps released since, and then it stays so
     bound = requestId
     if (node.data.taskRequestId === requestId) return // it came with a merge, and knows where its results go
@@ -52,10 +50,10 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
 
   /** The canvas is saved when this is done; where it can't be, the node is free again and nothing may be ordered. */
   async function bind(requestId: string, { adopted, extraNodeIds, outputPath, signal }: BindOptions) {
-    if (requestId === bound) return (work ??= begin()).check()
+    const work = begin(signal)
+    if (requestId === bound) return
     if (adopted) recover(requestId)
     else {
-      work = begin(signal)
       bound = requestId
       Object.assign(node.data, {
         taskRequestId: requestId,
@@ -64,7 +62,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
       })
     }
     try {
-      await work!.step(persist(node.id))
+      await work.step(persist(node.id))
       if (node.data.taskRequestId !== requestId) throw failure('画布任务已变化，请重新操作', 409)
     } catch (error) {
       if (!adopted) clear(requestId)
@@ -74,7 +72,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
 
   /** Shows the results: the first in the node, the others in new nodes beside it. The job is done with then. */
   async function apply(requestId: string, results: readonly GenerationOutput[]) {
-    work ??= begin()
+    const work = begin()
     // the main process has put them into the canvas file already, unless that was in use
     await work.step(takeStored())
     const items = results.map(({ path, mimeType, downloadSource }) => ({
