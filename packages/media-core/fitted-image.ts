@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
+import { placeInOrder } from '#contracts/media/picture-place'
 import { measureImage, type ImageMeasure } from './image-measure.ts'
 import { orientationFilters } from './image-orientation.ts'
 import { localMediaInputOptions } from './media-input.ts'
@@ -7,7 +8,7 @@ import { ffmpegPath, runTool } from './run-tool.ts'
 
 /** What a model takes. */
 export type ImageFit = {
-  /** Exactly this size, however the picture is bent by it. */
+  /** Exactly this size. A picture of another shape lies in its middle. */
   size?: { width: number; height: number }
   /** Without loss, unless that takes too many bytes. */
   png?: boolean
@@ -80,9 +81,17 @@ type Rendering = {
 }
 
 async function render(path: string, { source, size, codec, signal }: Rendering) {
+  const { x, y, width, height } = placeInOrder(source, size)
+  const [right, bottom] = [size.width - x - width, size.height - y - height]
+  // a model would go on with an empty border, so the picture's own edges are drawn out
+  const around = [
+    `format=gbrap,pad=${size.width}:${size.height}:${x}:${y}`,
+    `fillborders=${x}:${right}:${y}:${bottom}:smear`,
+  ]
   const filters = [
     ...orientationFilters(source.orientation),
-    `scale=${size.width}:${size.height}:flags=lanczos`,
+    `scale=${width}:${height}:flags=lanczos`,
+    ...(x || y ? around : []),
   ]
   const args = [
     ...['-v', 'error', '-threads', '1', ...localMediaInputOptions('picture'), '-noautorotate', '-i', path],

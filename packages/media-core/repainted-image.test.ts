@@ -53,6 +53,22 @@ test.each([
   expect([0.1, 0.45, 0.55, 0.9].map(x => colorAt(target, x))).toEqual([red, red, blue, blue])
 })
 
+test('a picture that no model can make in its shape goes out whole, and comes back unbent', async () => {
+  draw('long.png', 'color=red:s=600x100[a];color=lime:s=600x100[b];[a][b]hstack')
+  const size = { width: 600, height: 200 }
+  const copy = await fitImage(place('long.png'), 'image/png', { size, png: true })
+  writeFileSync(place('copy.png'), copy!.bytes)
+  expect([0.1, 0.9].map(x => colorAt(place('copy.png'), x))).toEqual([red, [0, 1, 0]])
+  // it lies from 50 to 150, and what was painted is the right quarter of it
+  draw('answer-to-long.png', 'color=blue:s=600x200')
+  draw('long-mask.png', "color=black:s=600x200,format=rgba,geq=r=0:g=0:b=0:a='if(gt(X,450),0,255)'")
+  const region = { mask: place('long-mask.png') }
+  const [original, answer, target] = [place('long.png'), place('answer-to-long.png'), place('long-done.png')]
+  expect(await keepOriginal({ original, answer, region, jpeg: false, target })).toBe(true)
+  expect(await measureImage(target)).toMatchObject({ width: 1200, height: 100 })
+  expect([0.1, 0.7, 0.8].map(x => colorAt(target, x))).toEqual([red, [0, 1, 0], blue])
+})
+
 test('an answer of another shape, or of the same size, stays as it is', async () => {
   const region = { boxes: [] }
   const ask = (original: string, answer: string) =>

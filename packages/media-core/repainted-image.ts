@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { placeInOrder } from '#contracts/media/picture-place'
 import { measureImage, type ImageMeasure } from './image-measure.ts'
 import { orientationFilters } from './image-orientation.ts'
 import { localMediaInputOptions } from './media-input.ts'
@@ -39,7 +40,16 @@ export async function keepOriginal(
   const args = [
     ...['-v', 'error', '-threads', '1', '-filter_complex_threads', '1'],
     ...inputs.flatMap(path => [...localMediaInputOptions('picture'), '-noautorotate', '-i', path]),
-    ...['-filter_complex', graph(before!, region), '-map', '[done]', '-frames:v', '1', '-map_metadata', '-1'],
+    ...[
+      '-filter_complex',
+      graph(before!, sent, region),
+      '-map',
+      '[done]',
+      '-frames:v',
+      '1',
+      '-map_metadata',
+      '-1',
+    ],
     ...(jpeg ? ['-c:v', 'mjpeg', '-qmin', '1', '-q:v', '1', '-pix_fmt', 'yuvj444p'] : ['-c:v', 'png']),
     ...['-f', 'image2', '-update', '1', '-y', target],
   ]
@@ -52,15 +62,19 @@ const shapeOf = ({ width, height }: ImageMeasure) => width / height
 const isSameSize = (one: ImageMeasure, other: ImageMeasure) =>
   one.width === other.width && one.height === other.height
 
-function graph({ width, height, orientation }: ImageMeasure, region: PaintedRegion) {
+function graph({ width, height, orientation }: ImageMeasure, sent: ImageMeasure, region: PaintedRegion) {
   const size = `${width}:${height}`
+  const place = placeInOrder({ width, height }, sent)
+  const crop = `crop=${place.width}:${place.height}:${place.x}:${place.y}:exact=1`
   const white =
-    'mask' in region ? '[2:v]format=rgba,alphaextract,negate' : `${boxes(region.boxes, width, height)}`
+    'mask' in region
+      ? `[2:v]format=rgba,alphaextract,negate,${crop}`
+      : `${boxes(region.boxes, width, height)}`
   /** The border fades outwards, where both pictures show the same. */
   const fade = `gblur=sigma=${Math.max(1, Math.round(Math.max(width, height) / 800))},lut=y='min(255,val*2)'`
   return [
     `[0:v]${[...orientationFilters(orientation), 'format=gbrap'].join(',')}[old]`,
-    `[1:v]scale=${size}:flags=lanczos,format=gbrap[new]`,
+    `[1:v]format=gbrap,scale=${sent.width}:${sent.height}:flags=lanczos,${crop},scale=${size}:flags=lanczos[new]`,
     `${white},scale=${size},format=gray,${fade},split=4[a][b][c][d]`,
     '[a][b][c][d]mergeplanes=0x00102030:gbrap[where]',
     '[old][new][where]maskedmerge[done]',

@@ -320,6 +320,26 @@ test('references are sent once, whoever names them', async () => {
   expect(await submit(stale)).toMatchObject({ status: 409, body: { error: '参考素材已更新，请重新读取' } })
 })
 
+test('a repainted picture has its own size again, and the cloud still knows its answer', async () => {
+  const put = { method: 'PUT', headers: { origin: runtime.address, 'content-type': 'image/png' } }
+  const body = await makePicture('color=red:s=500x400')
+  await runtime.request(fileUrl('原图.png'), { ...put, body })
+  const mask = await makePicture("color=black:s=320x256,format=rgba,geq=r=0:g=0:b=0:a='if(gt(X,160),0,255)'")
+  const fit = { size: { width: 320, height: 256 }, png: true }
+  const edit = { mask: `data:image/png;base64,${mask.toString('base64')}` }
+  const request = order({ size: '320x256', referenceFiles: [{ path: '原图.png', fit }], edit })
+  expect(await submit(request)).toMatchObject({ status: 200 })
+  const [picture] = (await until(request.requestId, 'succeeded')).images!
+  const bytes = await (await runtime.request(picture!.url!)).bytes()
+  expect([Buffer.from(bytes).readUInt32BE(16), Buffer.from(bytes).readUInt32BE(20)]).toEqual([500, 400])
+  await expect.poll(() => requests.filter(sent => sent.endsWith('/delivered'))).toHaveLength(1)
+  await expect
+    .poll(() =>
+      services.store.all('SELECT key FROM desktop_meta WHERE key = ?', `delivery:${request.requestId}`),
+    )
+    .toEqual([])
+})
+
 test('a photograph that lies on its side is sent upright', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvex-photograph-'))
   onTestFinished(() => rm(folder, { recursive: true }))

@@ -1,6 +1,5 @@
 import { computed, nextTick, onScopeDispose, reactive, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import type { ImageModel } from '#contracts/models/media-models'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -35,16 +34,13 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
   const model = computed(() => modelByKey(list.models.value, wish.model))
   watch(list.models, ([first]) => first && (wish.model ||= storedModelKey(first)), { flush: 'sync' })
   /** The result takes the picture's place, unless the user wants it otherwise. */
-  function settle(chosen: ImageModel | undefined) {
-    if (!chosen) return
-    const isFirst = initial && storedModelKey(initial) === storedModelKey(chosen)
+  function settle() {
+    if (!model.value) return
+    const wanted = initial && wish.model === storedModelKey(initial) ? { size, ratio } : {}
     const pixels = picture.tool.value?.marks?.size ?? storedMediaPixels(node.data)
-    Object.assign(
-      wish,
-      orderedOutput(chosen, { ...(isFirst && { size, ratio }), picture: pixels, result: 'replaces' }),
-    )
+    Object.assign(wish, orderedOutput(model.value, { ...wanted, picture: pixels, result: 'replaces' }))
   }
-  watch(model, settle, { flush: 'sync' })
+  watch(() => model.value && wish.model, settle, { flush: 'sync' })
 
   const config = computed(() => {
     const { providerId = '', modelId } = parseStoredModelKey(wish.model)

@@ -1,3 +1,4 @@
+import { placeInOrder } from '#contracts/media/picture-place'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
 import type { ImageMarkStroke, MarkMode, Marks } from './marks.ts'
 
@@ -48,9 +49,10 @@ export function paintStroke(
 }
 
 /** All marks on a new surface, which may have another size than the picture. */
-export function paintAll({ mode, size, strokes }: Marks, failed: string, { width, height } = size) {
-  const surface = createSurface({ width, height }, failed)
-  surface.scale(width / size.width, height / size.height)
+export function paintAll({ mode, size, strokes }: Marks, failed: string, whole = size) {
+  const surface = createSurface(whole, failed)
+  const { x, y, width, height } = placeInOrder(size, whole)
+  surface.setTransform(width / size.width, 0, 0, height / size.height, x, y)
   for (const stroke of strokes.value) paintStroke(surface, stroke, mode)
   surface.resetTransform()
   return surface
