@@ -97,10 +97,16 @@ test('a described video is priced, ordered once though the app dies, and four mo
   await send()
   await soon(videos).toMatchObject(['Waves', 'Waves · 2', 'Waves · 3', 'Waves · 4'].map(label => ({ label })))
   for (const { id } of await videos()) await soon(() => status(id)).toBe('succeeded')
+  const shown = async () => (await node('maker')).outputs.video.value.url
+  const latest = await shown()
+  await desk.page.locator('button[aria-label=Undo]:enabled').click()
+  await soon(shown).not.toBe(latest)
   await desk.page.locator('button[aria-label=Undo]:enabled').click()
   await soon(videos).toHaveLength(1)
   await desk.page.locator('button[aria-label=Redo]:enabled').click()
   await soon(videos).toHaveLength(4)
+  await desk.page.locator('button[aria-label=Redo]:enabled').click()
+  await soon(shown).toBe(latest)
   expect([(await orders()).length, await paid()]).toEqual([5, 45])
 })
 
