@@ -19,7 +19,7 @@ export const searchTool: AgentToolDefinition = {
       source: { type: 'string', enum: ['all', 'archive', 'showcase'], description: '来源，默认 all' },
       limit: { type: 'number', description: '每页条数，默认 5，最多 12' },
       offset: { type: 'number', description: '从第几条开始，默认 0' },
-      outputDirectory: { type: 'string', description: '保存图片的项目文件夹；省略则新建一个' },
+      outputDirectory: { type: 'string', description: '保存图片的项目文件夹；省略则存入“参考图片”' },
       saveReference: {
         anyOf: [{ type: 'boolean' }, { type: 'integer', minimum: 1, maximum: MOST_REFERENCES }],
         description: 'true 保存本页第一张图片，整数 N 保存前 N 张',

@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import { failure, type StatusError } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { LibraryImage, LibraryItem } from '#contracts/library/library-records'
+import { translate } from '#runtime-core/translation'
 import { fetchLibraryReferenceImage, type ReferenceSources } from './fetch-reference.ts'
 
 /** What saving needs of the guarded project files. */
@@ -39,9 +40,8 @@ export async function saveLibraryReferences(
   outputDirectory: unknown,
 ) {
   const wanted = String(outputDirectory ?? '').trim()
-  const folder = NO_FOLDER.test(wanted)
-    ? `assets/library-reference-${crypto.randomUUID()}`
-    : wanted.replace(/\/$/, '')
+  // an ordinary folder: what lies among the nodes' own files no agent can remove again
+  const folder = NO_FOLDER.test(wanted) ? translate('参考图片') : wanted.replace(/\/$/, '')
   const directory = saving.files.path(folder)
   const saved: SavedReference[] = []
   try {

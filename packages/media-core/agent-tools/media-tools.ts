@@ -79,9 +79,17 @@ async function run(
     emit({ event, args }) {
       if (event === 'filenames') [filenames] = args
       if (event === 'result') [result] = args
-      if (event === 'end') result = { stdout: args[0], stderr: args[1], filenames }
+      if (event === 'end') result = { stdout: saidAtLast(args[0]), stderr: saidAtLast(args[1]), filenames }
     },
   })
   signal?.throwIfAborted()
   return result ?? { filenames: filenames ?? [] }
 }
+
+/** The progress that we ask ffmpeg for grows with every second of a run, and how it was built tells nobody anything. */
+const NOISE =
+  /^(ffmpeg version |  (built with|configuration:|lib\w+ +\d)|(frame|fps|stream_\w+|bitrate|total_size|out_time\w*|dup_frames|drop_frames|speed|progress)=).*\n?/gm
+const MOST_CHARACTERS = 4000
+
+const saidAtLast = (text: string | null) =>
+  (text ?? '').replace(NOISE, '').trim().slice(-MOST_CHARACTERS) || undefined

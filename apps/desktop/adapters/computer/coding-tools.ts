@@ -1,6 +1,8 @@
+import { resolve } from 'node:path'
 import type { BashToolOptions } from '@earendil-works/pi-coding-agent'
 import { withoutSecrets } from '#adapters/device/child-environment'
 import type { DeviceTool } from './device-tool.ts'
+import { descriptions } from './tool-texts.ts'
 
 export type ShellName = 'bash' | 'powershell'
 
@@ -22,12 +24,25 @@ export async function codingTools(cwd: string, shells: ShellName[]) {
   // their types ask for a session of the library, which they do well without
   return [
     { ...library.createReadToolDefinition(cwd), replay: 'safe' },
-    library.createWriteToolDefinition(cwd),
+    namingWholePath(cwd, library.createWriteToolDefinition(cwd) as unknown as DeviceTool),
     library.createEditToolDefinition(cwd),
     { ...library.createLsToolDefinition(cwd), replay: 'safe' },
     ...shells.map(shell => shellTools[shell](cwd, shellOptions)),
   ] as unknown as DeviceTool[]
 }
+
+/** An agent takes a relative path for one of its own folder, and would look for the file there. */
+function namingWholePath(cwd: string, tool: DeviceTool): DeviceTool {
+  return {
+    ...tool,
+    description: `${tool.description} ${descriptions.writeFrom(cwd)}`,
+    execute: (id, args, ...rest) =>
+      tool.execute(id, { ...args, path: wholePath(cwd, String(args.path ?? '')) }, ...rest),
+  }
+}
+
+const wholePath = (cwd: string, path: string) =>
+  /^([~@]|file:)/.test(path) || !path ? path : resolve(cwd, path)
 
 export async function findShells(platform: NodeJS.Platform, hasBash = findsBash): Promise<ShellName[]> {
   if (platform !== 'win32') return ['bash']

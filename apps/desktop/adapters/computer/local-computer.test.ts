@@ -229,6 +229,13 @@ test('an expression that never ends gives an incomplete answer, and searches beh
   expect(await ask('grep', { pattern: '!' })).toMatchObject({ complete: true })
 })
 
+test('a written file is named by its whole path', async () => {
+  const { scratch, computer, call } = await grantedComputer()
+  for (const path of ['a/hello.txt', join(scratch, 'a/hello.txt')])
+    expect(await call('write', { path, content: 'hello' })).toContain(join(scratch, 'a/hello.txt'))
+  expect((await computer.tools()).find(({ name }) => name === 'write')!.description).toContain(scratch)
+})
+
 test('files go into the project and out of it, and replace nothing', async () => {
   const { scratch, ask } = await grantedComputer()
   writeFileSync(join(scratch, 'Cat.PNG'), 'cat')

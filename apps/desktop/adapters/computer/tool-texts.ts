@@ -2,6 +2,8 @@
 
 /** What models read of the device tools. */
 export const descriptions = {
+  writeFrom: (folder: string) =>
+    `Relative paths start at ${folder}. A folder of the app's own temporary files is emptied at every start: write whatever is to last elsewhere, or bring it into the project with importLocalFile.`,
   find: '按 glob 查找此设备上的文件和文件夹，返回绝对路径，支持 ~。先在用户指定的文件夹里找，再逐步扩大范围。complete=false 表示只搜索了一部分，不能据此说整台设备上没有。',
   grep: '搜索此设备上的文本。pattern 是正则表达式，literal=true 时是普通文字；支持 ~、glob、ignoreCase、UTF-8 和带 BOM 的 UTF-16。长行只返回首个匹配附近的片段，“…”表示省略，完整内容按路径和行号读取。不能读取 PDF、视频和图片。complete=false 时必须说明搜索没有完成。',
   browser:

@@ -92,6 +92,7 @@ test('the media tools look at a film and cut it, inside the project only', async
     steps.map(([, status, words]) => ({ status, result: expect.stringContaining(words) })),
   )
   expect(JSON.stringify(chat.view())).not.toContain('<harness>')
+  expect(JSON.stringify(desk.asked.at(-1)!.input)).not.toMatch(/progress=|configuration:/)
   expect(picturesSent()).toHaveLength(6 + 1)
   expect(await desk.paths()).not.toContain('films/out.mp4')
 })

@@ -84,9 +84,7 @@ test('three pictures are saved, and when the second fails none is left', async (
   })
   expect(savedReferences).toMatchObject([2, 0, 1].map(index => ({ index, mime: 'image/jpeg' })))
   expect(await stored()).toEqual(savedReferences.map(({ path }: JsonRecord) => path).sort())
-  expect(savedReferences[0].path).toMatch(
-    /^assets\/library-reference-[\w-]{36}\/reference-\w{12}-[\w-]{36}\.jpeg$/,
-  )
+  expect(savedReferences[0].path).toMatch(/^参考图片\/reference-\w{12}-[\w-]{36}\.jpeg$/)
 })
 
 test.each([
