@@ -26,6 +26,15 @@ test('ranges are rounded and ordered, may touch, and stay inside the video', () 
 })
 
 test.each([
+  [2, 4, 5, range('new', 0.9, 5)],
+  [20, 28.04, 60, range('new', 20, 28)],
+  [28, 20, 60, range('new', 20, 28)],
+  [20, 59, 60, range('new', 20, 50)],
+])('a drag from %f to %f s', (from, to, duration, expected) => {
+  expect(newRangeAt(from, [], duration, 'new', to)).toEqual(expected)
+})
+
+test.each([
   [2, [], range('new', 0, 5)],
   [30.04, [], range('new', 27.5, 32.5)],
   [9, [a, b], range('new', 8, 12.5)],

@@ -61,14 +61,27 @@ export function changedRange(
   )
 }
 
-/** A range around a time, as far as the gap there allows; or why there can be none, as a translation key. */
-export function newRangeAt(time: number, ranges: readonly RemakeRange[], duration: number, id: string) {
+/**
+ * A range around a time, or from there to another, as far as the gap allows; one that would be too short grows around its
+ * middle. Or why there can be none, as a translation key.
+ */
+export function newRangeAt(
+  time: number,
+  ranges: readonly RemakeRange[],
+  duration: number,
+  id: string,
+  until?: number,
+) {
   if (ranges.length >= remakeLimits.ranges) return '已达到片段上限'
   const gap = [...inOrder(ranges), { start: duration }]
     .map(({ start }, index) => ({ from: inOrder(ranges)[index - 1]?.end ?? 0, to: start }))
     .find(({ from, to }) => from <= time && time <= to && to - from >= SHORTEST - SAME_TIME)
   if (!gap) return '没有足够长的空白片段'
-  const length = Math.min(NEW_LENGTH, gap.to - gap.from)
-  const start = clamp(snapped(snapped(time) - length / 2), gap.from, gap.to - length)
+  const first = snapped(time)
+  const last = until === undefined ? first : clamp(snapped(until), first - LONGEST, first + LONGEST)
+  const [from, to] = [first, last].map(end => clamp(end, gap.from, gap.to)).toSorted((a, b) => a - b)
+  const wanted = until === undefined ? NEW_LENGTH : Math.max(SHORTEST, to! - from!)
+  const length = Math.min(wanted, gap.to - gap.from)
+  const start = clamp(snapped((from! + to! - length) / 2), gap.from, gap.to - length)
   return stored({ id, start, end: start + length })
 }

@@ -15,6 +15,9 @@ import {
   type RangeGrip,
 } from './timeline-ranges.ts'
 
+/** A hand that clicks moves a little; so many pixels are a drag. */
+const LEAST_DRAG = 4
+
 export type TimelineOptions = {
   lane: Readonly<Ref<HTMLElement | null>>
   draft: () => SegmentRemakeDraft
@@ -49,13 +52,13 @@ export function useTimeline({ lane, draft, disabled, report }: TimelineOptions) 
     return width && clamp((clientX - left) / width, 0, 1) * duration.value
   }
 
-  function newRange(time: number) {
-    const made = newRangeAt(time, ranges.value, duration.value, crypto.randomUUID())
+  function newRange(time: number, until?: number, id: string = crypto.randomUUID()) {
+    const made = newRangeAt(time, ranges.value, duration.value, id, until)
     status.value = typeof made === 'string' ? made : ''
     return typeof made === 'string' ? undefined : made
   }
 
-  /** On a grip of a range; without one it makes a range, which follows the pointer until it is let go. */
+  /** On a grip of a range; without one it makes a range, which a drag stretches over what it covers. */
   function press(event: PointerEvent, held?: RemakeRange, grip: RangeGrip = 'move') {
     if (event.button !== 0 || !isFree()) return
     const anchor = timeAt(event)
@@ -65,12 +68,14 @@ export function useTimeline({ lane, draft, disabled, report }: TimelineOptions) 
     preview.value = withRange(base, range)
     selected.value = range.id
     status.value = ''
+    function rangeUnder(moved: PointerEvent) {
+      const time = timeAt(moved)
+      if (held) return changedRange(range!, grip, time - anchor, base, duration.value)
+      const isDrag = Math.abs(moved.clientX - event.clientX) >= LEAST_DRAG
+      return (isDrag && newRange(anchor, time, range!.id)) || range!
+    }
     drag.start(event, () => ({
-      move: moved =>
-        (preview.value = withRange(
-          base,
-          changedRange(range, grip, timeAt(moved) - anchor, base, duration.value),
-        )),
+      move: moved => (preview.value = withRange(base, rangeUnder(moved))),
       end(released) {
         const list = preview.value!
         preview.value = undefined

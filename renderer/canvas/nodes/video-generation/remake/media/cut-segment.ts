@@ -32,9 +32,10 @@ export async function cutRemakeSegment(
   const keepsRate = source.fps >= FPS.least && source.fps <= FPS.most
   const { rate, fps } = keepsRate ? source : { rate: String(FPS.most), fps: FPS.most }
 
-  // from the frame at which the merge puts it back
-  const from = Math.round(start * source.fps) / source.fps
-  const shown = from && (await shownFrameTime(ffmpeg, path, source.probe, from + 0.001, signal))
+  // from the frame at which the merge puts it back: `fps` takes each to the nearest place
+  const from = source.begins + Math.round(start * source.fps) / source.fps
+  const latest = from + 0.499 / source.fps
+  const shown = start ? await shownFrameTime(ffmpeg, path, source.probe, latest, signal) : source.begins
   const skipped = Math.max(0, Math.round((from - shown) * fps))
   const { shortest, longest } = remakeLimits
   const frames = clamp(Math.round((end - start) * fps), Math.ceil(shortest * fps), Math.floor(longest * fps))

@@ -1,7 +1,7 @@
 import { colourTags, convertedTo } from '#contracts/media/film-colours'
 import { exactTime } from '#renderer/canvas/tools/ffmpeg/probe'
 import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
-import { framesFilter, remakeAudioLayout, soundDelay, type RemakeVideo } from './remake-video.ts'
+import { framesFilter, remakeAudioLayout, streamDelay, type RemakeVideo } from './remake-video.ts'
 
 /** A stretch of the merged video, counted in frames at the source's rate: no rounding adds up then. */
 export type Piece = { input: number; video: RemakeVideo; first: number; last: number }
@@ -35,7 +35,7 @@ export function pictureFilters(source: RemakeVideo, pieces: readonly Piece[]) {
   const { sarNumerator, sarDenominator } = source.geometry
   const chains = pieces.map(({ input, video, first, last }, index) => {
     const filters = [
-      'setpts=PTS-STARTPTS',
+      `setpts=PTS-${exactTime(video.begins)}/TB`,
       framesFilter(source.rate, first, last, video),
       ...(input ? fitInto(source, video) : []),
       `setsar=${sarNumerator}/${sarDenominator}:max=65535`,
@@ -73,11 +73,7 @@ export function soundFilters(source: RemakeVideo, pieces: readonly Piece[], trac
     const cut = `atrim=start=${start}:end=${end},asetpts=PTS-STARTPTS[a${track}_${index}]`
     const sound = video.sounds[track]
     if (!sound) return `anullsrc=r=${rate}:cl=${layout},${cut}`
-    const delay = soundDelay(video, sound)
-    const inStep =
-      delay < 0
-        ? `atrim=start=${exactTime(-delay)},asetpts=PTS-STARTPTS`
-        : `adelay=${Math.round(delay * rate)}S:all=1`
+    const inStep = `adelay=${Math.round(streamDelay(video.probe, sound) * rate)}S:all=1`
     const alike = `aresample=${rate},aformat=sample_fmts=fltp:channel_layouts=${layout}`
     return `[${input}:a:${track}]asetpts=PTS-STARTPTS,${alike},${inStep},apad,${cut}`
   })

@@ -3,7 +3,7 @@ import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/brow
 import { normalizeRemakeRanges } from '#renderer/canvas/nodes/video-generation/remake/remake-ranges'
 import type { RemakeAudio } from '#renderer/canvas/nodes/video-generation/remake/remake-run'
 import { normalizeMediaPath } from '#renderer/canvas/tools/ffmpeg/media-path'
-import { exactTime, type ProbeStream } from '#renderer/canvas/tools/ffmpeg/probe'
+import type { ProbeStream } from '#renderer/canvas/tools/ffmpeg/probe'
 import { runFfmpegCommand } from '#renderer/canvas/tools/ffmpeg/run-command'
 import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
 import { mergePieces, pictureFilters, soundFilters } from './merge-filters.ts'
@@ -13,7 +13,7 @@ import {
   probeRemakeSource,
   probeRemakeVideo,
   sameVideoGeometry,
-  soundDelay,
+  streamDelay,
   streamDuration,
   type RemakeVideo,
 } from './remake-video.ts'
@@ -75,7 +75,7 @@ export async function mergeRemakeSegments(ffmpeg: FfmpegCommandFactory, merge: M
     .format('mp4')
     .outputOptions(
       ...['-map', '[remadeVideo]', '-r', source.rate, ...ENCODING],
-      ...['-t', String(exactTime(source.duration + 0.001)), '-map_metadata:s:v:0', '-1'],
+      ...['-map_metadata:s:v:0', '-1'],
       ...tracks.flatMap(track => ['-map', `[remadeAudio${track}]`, `-c:a:${track}`, 'aac']),
       ...source.sounds.flatMap((sound, track) => soundOptions(sound, track, audio)),
     )
@@ -105,11 +105,11 @@ function assertMerged(made: RemakeVideo, source: RemakeVideo, audio: RemakeAudio
   const near = (one: number, other: number) => Math.abs(one - other) <= SOUND_TOLERANCE
   function isInStep(sound: ProbeStream, track: number) {
     const own = source.sounds[track]
-    const [start, length] = [soundDelay(made, sound), streamDuration(made.probe, sound)]
+    const [start, length] = [streamDelay(made.probe, sound), streamDuration(made.probe, sound)]
     if (own && own.channels !== sound.channels) return false
     if (audio === 'generated') return near(start, 0) && near(length, source.duration)
-    const ownStart = soundDelay(source, own!)
-    const ownEnd = Math.min(source.duration, ownStart + streamDuration(source.probe, own!))
+    const ownStart = streamDelay(source.probe, own!)
+    const ownEnd = ownStart + streamDuration(source.probe, own!)
     const isSame = own!.codec_name === sound.codec_name && own!.sample_rate === sound.sample_rate
     return near(start, ownStart) && near(start + length, ownEnd) && (isSame || !isCopied(own!))
   }

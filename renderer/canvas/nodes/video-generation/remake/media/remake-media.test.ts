@@ -56,7 +56,13 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 
-type Case = ClipRecipe & { fps: number; turned?: boolean; audio?: Merge['audio'] }
+type Case = ClipRecipe & {
+  fps: number
+  turned?: boolean
+  audio?: Merge['audio']
+  /** How many frames after the sound the picture begins. */
+  late?: number
+}
 
 test.each<[string, Case]>([
   ['slow.mp4', { fps: 15, rate: '15' }],
@@ -65,11 +71,14 @@ test.each<[string, Case]>([
   ['turned.mp4', { fps: 25, turned: true }],
   ['wide-pixels.mp4', { fps: 25, filters: 'setsar=2', sound: 0, audio: 'generated' }],
   ['pcm.mov', { fps: 25, options: ['-c:a', 'pcm_s16le'] }],
+  ['odd.webm', { fps: 25, size: '97x55' }],
+  ['long-sound.mp4', { fps: 25, sound: 10.6 }],
+  ['late.mp4', { fps: 25, late: 5 }],
   ['dropped.mp4', { fps: 25, filters: `select='not(eq(n,125))'` }],
 ])(
   '%s is cut at the frame, and merged with every other frame and beep in its place',
   async (name, recipe) => {
-    const { fps, turned, audio = 'original', sound = SECONDS } = recipe
+    const { fps, turned, audio = 'original', sound = SECONDS, late = 0 } = recipe
     // the numbers go round, and leave out that of the remade frames
     const plain = makeNumberedClip(at(`plain-${name}`), {
       size: '96x54',
@@ -80,8 +89,10 @@ test.each<[string, Case]>([
     execFileSync('ffmpeg', [
       '-v',
       'error',
+      ...(late ? ['-i', plain, '-itsoffset', String(late / fps)] : []),
       '-i',
       plain,
+      ...(late ? ['-map', '0:a', '-map', '1:v'] : []),
       '-c',
       'copy',
       '-metadata:s:v',
@@ -92,19 +103,20 @@ test.each<[string, Case]>([
 
     const cut = await cutRemakeSegment(ffmpeg, name, ranges[1]!, `${name}.cut.mp4`)
     expect(cut.fps).toBeCloseTo(fps < 23.8 || fps > 30 ? 30 : fps)
-    expect(frameNumbers(await fetched(`${name}.cut.mp4`))[0]).toBe(Math.round(5.21 * fps) % REMADE)
+    expect(frameNumbers(await fetched(`${name}.cut.mp4`))[0]).toBe((Math.round(5.21 * fps) - late) % REMADE)
 
     await mergeRemakeSegments(ffmpeg, { source: name, parts, output: `${name}.all.mp4`, audio })
     const merged = await fetched(`${name}.all.mp4`)
     const isRemade = (frame: number) =>
       ranges.some(({ start, end }) => frame >= Math.round(start * fps) && frame < Math.round(end * fps))
-    const kept = (frame: number) => (name === 'dropped.mp4' && frame === 125 ? 124 : frame % REMADE)
+    const kept = (frame: number) =>
+      name === 'dropped.mp4' && frame === 125 ? 124 : Math.max(0, frame - late) % REMADE
     expect(frameNumbers(merged)).toEqual(
-      Array.from({ length: Math.round(SECONDS * fps) }, (_, frame) =>
+      Array.from({ length: Math.round(SECONDS * fps) + late }, (_, frame) =>
         isRemade(frame) ? REMADE : kept(frame),
       ),
     )
-    const heard = audio === 'generated' ? [0, 5] : [0, 1, 2, 3, 4, 5, 6, 7, 8, 9]
+    const heard = audio === 'generated' ? [0, 5] : [...Array(Math.ceil(sound)).keys()]
     if (sound) expect(hearBeeps(merged).times).toEqual(heard.map(time => expect.closeTo(time, 1.5)))
   },
 )
@@ -122,12 +134,7 @@ test('clips take the colours of the film into which they are merged', async () =
   expect(new Set(frames), 'the same red, in steps of 16').toEqual(new Set([13 + 16 * 2]))
 })
 
-test('a clip that is seconds short stays out of the film, and sound that outlasts the picture is refused', async () => {
-  makeNumberedClip(at('long-sound.mp4'), { size: '96x54', seconds: 5, sound: 6 })
-  await store('long-sound.mp4')
-  await expect(cutRemakeSegment(ffmpeg, 'long-sound.mp4', ranges[0]!, 'cut.mp4')).rejects.toThrow(
-    '画面与音轨时长不一致',
-  )
+test('a clip that is seconds short stays out of the film', async () => {
   const merge = { source: 'slow.mp4', output: 'all.mp4', audio: 'original' } as const
   const short = { ...ranges[0]!, path: 'short.mp4' }
   expect(await mergeRemakeSegments(ffmpeg, { ...merge, parts: [short, parts[1]!] })).toEqual(['a'])

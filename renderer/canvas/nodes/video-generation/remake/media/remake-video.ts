@@ -37,8 +37,6 @@ export const probeRemakeVideo = async (ffmpeg: FfmpegCommandFactory, path: strin
 /** Fails for all that would fail the merge, so that it does before anything is paid. */
 export async function probeRemakeSource(ffmpeg: FfmpegCommandFactory, path: string, signal?: AbortSignal) {
   const video = await probeRemakeVideo(ffmpeg, path, signal)
-  if (!(Math.abs(Number(video.probe.format?.duration) - video.duration) <= frameTolerance(video.fps)))
-    throw failure('视频画面与音轨时长不一致，请先转码')
   video.sounds.forEach(remakeAudioLayout)
   return video
 }
@@ -46,15 +44,19 @@ export async function probeRemakeSource(ffmpeg: FfmpegCommandFactory, path: stri
 function remakeVideoInfo(probe: Probe) {
   const picture = primaryVideoStream(probe)
   if (!picture) throw failure('文件不包含视频画面')
-  const geometry = videoDisplayGeometry(picture)
+  const shown = videoDisplayGeometry(picture)
   const { text: rate, fps } = frameRate(picture)
   if (fps > MOST_FPS) throw failure('无法读取有效的视频帧率')
-  const duration = streamDuration(probe, picture)
-  if (geometry.width % 2 || geometry.height % 2) throw failure('视频尺寸需为偶数，请先转码')
-  if (Math.abs(startTime(probe, picture) - startTime(probe)) > 1 / fps + 0.005)
-    throw failure('视频画面起始时间不一致，请先转码')
+  const delay = streamDelay(probe, picture)
+  // a frame more or less is only how the file was written; after a longer pause the first frame is held
+  const begins = delay <= 1 / fps + 0.005 ? delay : 0
+  const duration = delay - begins + streamDuration(probe, picture)
+  // H.264 takes no odd side: `framesFilter` leaves out the last line
+  const [width, height] = [shown.width - (shown.width % 2), shown.height - (shown.height % 2)]
+  const pixelRatio = shown.sarNumerator / shown.sarDenominator
+  const geometry = { ...shown, width, height, displayRatio: (width * pixelRatio) / height }
   const colours = filmColours(picture)
-  return { probe, picture, sounds: audioStreams(probe), geometry, rate, fps, duration, colours }
+  return { probe, picture, sounds: audioStreams(probe), geometry, rate, fps, begins, duration, colours }
 }
 
 /** Of a stream, or of the file. */
@@ -64,16 +66,16 @@ function startTime({ format }: Probe, stream?: ProbeStream) {
   return start
 }
 
+/** How long after the file's beginning a stream has something to show or to play. */
+export const streamDelay = (probe: Probe, stream: ProbeStream) =>
+  Math.max(0, startTime(probe, stream) - startTime(probe))
+
 export function streamDuration(probe: Probe, stream: ProbeStream) {
-  const delay = Math.max(0, startTime(probe, stream) - startTime(probe))
-  const duration = positive(stream.duration) ?? positive(Number(probe.format?.duration) - delay)
+  const duration =
+    positive(stream.duration) ?? positive(Number(probe.format?.duration) - streamDelay(probe, stream))
   if (!duration) throw failure('无法读取有效的视频时长')
   return duration
 }
-
-/** How much later than the picture a sound begins. */
-export const soundDelay = ({ probe, picture }: RemakeVideo, sound: ProbeStream) =>
-  startTime(probe, sound) - startTime(probe, picture)
 
 export function sameVideoGeometry({ geometry: one }: RemakeVideo, { geometry: other }: RemakeVideo) {
   const sameShape = Math.abs(one.displayRatio - other.displayRatio) <= 0.00001
@@ -91,6 +93,9 @@ export function remakeAudioLayout({
   return { channels, layout, rate: Number.isInteger(rate) && rate >= 8000 && rate <= 192_000 ? rate : 48_000 }
 }
 
-/** Frames `first` up to `last` of what is at that rate; one that ends too soon holds its last frame. */
-export const framesFilter = (rate: string, first: number, last: number, { colours }: RemakeVideo) =>
-  `${colourTags(colours)},fps=${rate}:start_time=0,tpad=stop_mode=clone:stop_duration=1,trim=start_frame=${first}:end_frame=${last},setpts=PTS-STARTPTS`
+/**
+ * Frames `first` up to `last` of what is at that rate, counted from the file's beginning: a picture that comes late or
+ * ends too soon holds its first or last frame.
+ */
+export const framesFilter = (rate: string, first: number, last: number, { colours, geometry }: RemakeVideo) =>
+  `${colourTags(colours)},crop=${geometry.width}:${geometry.height}:0:0,fps=${rate}:start_time=0,tpad=stop_mode=clone:stop=-1,trim=start_frame=${first}:end_frame=${last},setpts=PTS-STARTPTS`
