@@ -301,6 +301,10 @@ test('videos are made by clip or from first frames, and those that are done go t
   const sent = await call(board, 'sendStoryboardToClipEdit')
   expect(sent).toMatchObject({ clips: 1, missingShots: [3] })
   await desk.page.waitForSelector(`[data-id="${sent.nodeId}"].selected`)
+  const right = (id: string) =>
+    desk.page.$eval(`[data-id="${id}"]`, node => node.getBoundingClientRect().right)
+  expect(await right(sent.nodeId)).toBeGreaterThan(await right(id))
+  expect(await call(board, 'sendStoryboardToClipEdit')).toEqual(sent)
 
   await call(board, 'updateStoryboardSettings', { settings: { route: 'keyframe' } })
   expect(await own()).toEqual([])

@@ -36,6 +36,9 @@ export function findPlacementsBeside(graph: CanvasGraph, anchor: GraphNode) {
 
 export type Wire = { source: string; sourceHandle?: string | null; targetHandle: string }
 
+export const addWires = (graph: CanvasGraph, target: string, wires: readonly Wire[]) =>
+  graph.addEdges(wires.map(wire => ({ id: crypto.randomUUID(), ...wire, target })))
+
 /** Adds a node beside another, with what leads into it. */
 export function addBeside(
   graph: CanvasGraph,
@@ -46,15 +49,7 @@ export function addBeside(
   const id = crypto.randomUUID() as string
   const position = findPlacementsBeside(graph, anchor)(size)
   graph.addNodes({ id, type, position, data: { handles: findNodeKind(type)!.ports, ...data } })
-  graph.addEdges(
-    wires.map(({ source, sourceHandle, targetHandle }) => ({
-      id: crypto.randomUUID(),
-      source,
-      sourceHandle,
-      target: id,
-      targetHandle,
-    })),
-  )
+  addWires(graph, id, wires)
   return id
 }
 

@@ -10,8 +10,10 @@ import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import {
   addBeside,
+  addWires,
   assertStoryboardsEnabled,
   STORYBOARD_SIZE,
+  type Wire,
 } from '#renderer/canvas/editing/storyboards/add-beside'
 import { boardOf } from '#renderer/canvas/editing/storyboards/unbind-outputs'
 import { translateUi } from '#renderer/i18n'
@@ -21,6 +23,8 @@ import { ensureStoryboardGenerationNodes } from './write-outputs.ts'
 
 const CLIP_EDIT = { type: 'remote-clipEditNode', size: { width: 720, height: 560 } }
 const LONGEST_WAIT_MS = 7000
+
+type ClipWire = Wire & { sourceHandle: string }
 
 /** The nodes that a board makes. None of this generates anything: each node has its own way to that, by its price. */
 export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, signal }: StoryboardCommit) {
@@ -63,6 +67,33 @@ export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, 
     if (slot(key, kind) === bound) await showNodes(graph, [bound.hidden ? bound.parentNode! : bound.id])
   }
 
+  /** A clip that the user has taken out of the cut stays out. */
+  function addNewClips(cut: GraphNode, wires: readonly ClipWire[]) {
+    const earlier = cut.data.sentClips as string[]
+    const keys = wires.map(encodeReferenceKey)
+    const order = [...((cut.data.referenceOrder as { in?: string[] } | undefined)?.in ?? earlier)]
+    for (const [index, key] of keys.entries()) {
+      if (earlier.includes(key)) continue
+      const before = keys.slice(0, index).findLast(other => order.includes(other))
+      order.splice(before ? order.indexOf(before) + 1 : 0, 0, key)
+    }
+    const added = wires.filter((_, index) => !earlier.includes(keys[index]!))
+    if (!added.length) return
+    addWires(graph, cut.id, added)
+    Object.assign(cut.data, {
+      sentClips: [...earlier, ...added.map(encodeReferenceKey)],
+      referenceOrder: { in: order },
+    })
+  }
+
+  /** What is made of clips stands to the right of them all. */
+  function rightmost(wires: readonly ClipWire[]) {
+    const end = ({ computedPosition, dimensions }: GraphNode) => computedPosition.x + dimensions.width
+    return wires
+      .map(({ source }) => graph.findNode(source)!)
+      .reduce((one, other) => (end(other) > end(one) ? other : one))
+  }
+
   return {
     materialize,
     focusNode,
@@ -72,6 +103,7 @@ export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, 
       await focusNode(key, kind)
     },
 
+    /** The first press makes the cut. Later ones bring it into view, with the videos that are finished since. */
     async sendToClipEdit() {
       if (!canAddNode(CLIP_EDIT.type)) throw failure('请先在设置中启用剪辑节点')
       const sent = await step(board => {
@@ -85,16 +117,21 @@ export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, 
           sourceHandle: 'video',
           targetHandle: 'in',
         }))
+        const sentClips = wires.map(encodeReferenceKey)
+        const cut = graph.nodes.value.find(
+          ({ type, data }) => type === CLIP_EDIT.type && data.sentFrom === node.id,
+        )
         const label = [board.title || node.data.label, translateUi('剪辑')].filter(Boolean).join(' · ')
-        const data = { label, referenceOrder: { in: wires.map(encodeReferenceKey) } }
-        const nodeId = addBeside(graph, node, { ...CLIP_EDIT, data }, wires)
+        const data = { label, sentFrom: node.id, sentClips, referenceOrder: { in: sentClips } }
+        if (cut) addNewClips(cut, wires)
         return {
-          nodeId,
+          nodeId: cut?.id ?? addBeside(graph, rightmost(wires), { ...CLIP_EDIT, data }, wires),
           clips: done.length,
           missingShots: open.map(({ shots }) => board.shots.indexOf(shots[0]!) + 1),
         }
       })
-      void showNodes(graph, [sent.nodeId])
+      const { id, hidden, parentNode } = graph.findNode(sent.nodeId)!
+      void showNodes(graph, [hidden ? parentNode! : id])
       return sent
     },
 
