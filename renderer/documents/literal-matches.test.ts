@@ -12,8 +12,9 @@ test.each([
   expect(matches.map(m => `${m.line}:${m.column} ${m.before}|${m.text}|${m.after}`)).toEqual(expected)
 })
 
-test('only a match beyond the budget truncates, and a replacement is taken literally', () => {
-  expect(findLiteralMatches('aAa', 'a', false, 2).truncated).toBe(true)
+test('what is not shown is counted, and a replacement is taken literally', () => {
+  const { matches, count } = findLiteralMatches('aAa', 'a', false, 2)
+  expect([matches.length, count]).toEqual([2, 3])
   const found = findLiteralMatches('aAa', 'a', true, 2)
-  expect([found.truncated, replaceMatches({ text: 'aAa', ...found }, '$&')]).toEqual([false, '$&A$&'])
+  expect(replaceMatches({ text: 'aAa', ...found }, '$&')).toBe('$&A$&')
 })

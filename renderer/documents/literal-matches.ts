@@ -19,12 +19,14 @@ export function* literalSpans(text: string, query: string, caseSensitive: boolea
   for (const { index, 0: found } of text.matchAll(pattern)) yield { start: index, end: index + found.length }
 }
 
-export function findLiteralMatches(text: string, query: string, caseSensitive: boolean, budget: number) {
+/** `count` says how many there are in all; no more than `most` are told in full. */
+export function findLiteralMatches(text: string, query: string, caseSensitive: boolean, most: number) {
   const matches: SearchMatch[] = []
+  let count = 0
   const endOfLine = (from: number) => (text.indexOf('\n', from) + 1 || text.length + 1) - 1
   let [line, lineStart, lineEnd] = [1, 0, endOfLine(0)]
   for (const { start, end } of literalSpans(text, query, caseSensitive)) {
-    if (matches.length >= budget) return { matches, truncated: true }
+    if (++count > most) continue
     for (; lineEnd < start; line++) lineEnd = endOfLine((lineStart = lineEnd + 1))
     const [from, to] = [Math.max(lineStart, start - AROUND.before), Math.min(lineEnd, end + AROUND.after)]
     matches.push({
@@ -33,7 +35,7 @@ export function findLiteralMatches(text: string, query: string, caseSensitive: b
       after: text.slice(end, to).replace(/\r$/, '') + (to < lineEnd ? '…' : ''),
     })
   }
-  return { matches, truncated: false }
+  return { matches, count }
 }
 
 export function replaceMatches(

@@ -186,6 +186,20 @@ test('search jumps to a match, and replaces only what is still as it was found',
   await poll(() => texts('[role=dialog] [role=alert]')).toEqual(['磁盘内容已变化，请重新搜索'])
   await poll(() => stored('notes/b.txt')).toBe('first\r\nsecond $&\r\n')
   expect(await stored('notes/a.md')).toBe('fox, edited')
+  await button('撤销')
+  await poll(() => stored('notes/b.txt')).toBe('first\r\nsecond fox\r\n')
+
+  // however many are shown, all are replaced once
+  await write('notes/many.txt', 'Anna '.repeat(700))
+  await write('notes/next.txt', 'Anna')
+  await app.page.locator('[aria-label="查找文本"]').fill('anna')
+  await button('搜索')
+  await poll(() => texts('.results header small')).toEqual(['700 处', '1 处'])
+  await app.page.locator('[aria-label="替换文本"]').fill('Joanna')
+  await button('预览替换')
+  await button('确认替换勾选文件')
+  await poll(() => stored('notes/next.txt')).toBe('Joanna')
+  expect(await stored('notes/many.txt')).toBe('Joanna '.repeat(700))
 
   await app.page.locator('[aria-label="查找文本"]').fill('second')
   await button('搜索')

@@ -7,9 +7,9 @@ export type SearchFileResult = {
   path: string
   /** As it was searched: only this text is replaced. */
   text: string
+  /** Those that are shown, of so many. */
   matches: SearchMatch[]
-  /** It has more matches than are shown. */
-  truncated: boolean
+  count: number
 }
 
 export type FileSearch = {
@@ -50,8 +50,7 @@ export async function searchFiles(
     if ((left.text -= text.length) < 0)
       return msg`已达到 20 MiB 文本的搜索上限，已停止。以下为部分结果，可缩小查找文本后重试。`
     const found = findLiteralMatches(text, query, caseSensitive, left.matches)
-    onRead(found.matches.length ? { path, text, ...found } : undefined)
-    if (!(left.matches -= found.matches.length))
-      return msg`已达到 500 处匹配的展示上限，已停止。以下为部分结果，可缩小查找文本后重试。`
+    onRead(found.count ? { path, text, ...found } : undefined)
+    left.matches -= found.matches.length
   }
 }

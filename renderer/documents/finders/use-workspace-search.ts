@@ -1,12 +1,17 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { documentErrorText } from '#renderer/documents/document-error'
-import { replaceMatches } from '#renderer/documents/literal-matches'
+import { literalSpans, replaceMatches } from '#renderer/documents/literal-matches'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { listFileExtensions, textFileSuffixes } from '#renderer/documents/viewers/extension-list'
 import { msg, type Message } from '#renderer/i18n'
 import { searchFiles, type SearchFileResult } from './search-files.ts'
 
-type TickedFile = SearchFileResult & { selected: boolean; saved?: boolean; error?: string }
+type TickedFile = SearchFileResult & {
+  selected: boolean
+  error?: string
+  /** Its text since it was replaced. */
+  saved?: string
+}
 
 const MOST_FAILURES = 5
 
@@ -25,6 +30,8 @@ export function useWorkspaceSearch() {
   const replacing = ref<'running' | 'stopping'>()
   const preview = ref(false)
   const ticked = computed(() => results.filter(({ selected }) => selected))
+  /** By the last replacement. They outlive its search. */
+  const replaced = shallowRef<TickedFile[]>([])
 
   function cancel() {
     if (searching.value) status.value = msg`搜索已取消；以下为已找到的部分结果。`
@@ -53,7 +60,7 @@ export function useWorkspaceSearch() {
         ...{ query: query.value, caseSensitive: caseSensitive.value, suffixes: textFileSuffixes(), signal },
         onRead(found) {
           counted.read++
-          if (found) results.push(shallowReactive({ ...found, selected: !found.truncated }))
+          if (found) results.push(shallowReactive({ ...found, selected: true }))
         },
         onTooLarge: () => counted.tooLarge++,
         onFailed(path, error) {
@@ -72,29 +79,47 @@ export function useWorkspaceSearch() {
   }
 
   /** File by file: one that fails keeps its text, and the others go on. */
-  async function replace() {
-    if (replacing.value || !preview.value) return
-    const waiting = [...ticked.value]
-    let [done, failed] = [0, 0]
+  async function writeAll(files: readonly TickedFile[], write: (file: TickedFile) => Promise<void>) {
+    const [written, waiting] = [[] as TickedFile[], [...files]]
     replacing.value = 'running'
     while (waiting.length && replacing.value === 'running') {
       const file = waiting.shift()!
-      const text = replaceMatches(file, replacement.value)
       try {
-        if (text !== file.text) await replaceFile(file.path, file.text, text)
-        Object.assign(file, { saved: true, selected: false, error: '' })
-        done++
+        await write(file)
+        file.error = ''
+        written.push(file)
       } catch (error) {
         file.error = documentErrorText(error)
-        failed++
       }
     }
     replacing.value = undefined
     preview.value = false
+    return { written, rest: files.length - written.length }
+  }
+
+  async function replace() {
+    if (replacing.value || !preview.value) return
+    const { written, rest } = await writeAll(ticked.value, async file => {
+      const matches = [...literalSpans(file.text, query.value, caseSensitive.value)]
+      const text = replaceMatches({ text: file.text, matches }, replacement.value)
+      if (text !== file.text) await replaceFile(file.path, file.text, text)
+      Object.assign(file, { saved: text, selected: false })
+    })
+    if (written.length) replaced.value = written
     if (!counts.value) return
-    status.value = waiting.length
-      ? msg`替换已停止：成功 ${done} 个文件，失败 ${failed} 个，未处理 ${waiting.length} 个。请重新搜索以刷新结果。`
-      : msg`替换结束：成功 ${done} 个文件，失败 ${failed} 个。请重新搜索以刷新结果。`
+    const places = written.reduce((sum, { count }) => sum + count, 0)
+    status.value = msg`已替换 ${written.length} 个文件中的 ${places} 处，${rest} 个文件未替换。`
+  }
+
+  /** Takes the last replacement back, but for files that have changed since. */
+  async function undo() {
+    if (replacing.value) return
+    const { written, rest } = await writeAll(replaced.value, async file => {
+      if (file.saved !== file.text) await replaceFile(file.path, file.saved!, file.text)
+      Object.assign(file, { saved: undefined, selected: true })
+    })
+    replaced.value = replaced.value.filter(file => !written.includes(file))
+    status.value = msg`已恢复 ${written.length} 个文件，${rest} 个文件未恢复。`
   }
 
   watch([query, caseSensitive], clear, { flush: 'sync' })
@@ -102,7 +127,7 @@ export function useWorkspaceSearch() {
   onScopeDispose(clear)
 
   return {
-    ...{ query, replacement, caseSensitive, results, ticked, counts, failures, status },
-    ...{ searching, replacing, preview, search, cancel, clear, replace },
+    ...{ query, replacement, caseSensitive, results, ticked, replaced, counts, failures, status },
+    ...{ searching, replacing, preview, search, cancel, clear, replace, undo },
   }
 }
