@@ -48,11 +48,13 @@ export async function fitImage(
   let size = fit.size ?? withinLimits(source, fit)
   const isAsWanted = size.width === source.width && size.height === source.height && source.orientation === 1
   const isTyped = fit.png ? mime === 'image/png' : (mimes?.includes(mime) ?? true)
-  if (isAsWanted && isTyped && (await stat(path)).size <= maxBytes) return undefined
+  const isTooLarge = (await stat(path)).size > maxBytes
+  if (isAsWanted && isTyped && !isTooLarge) return undefined
 
-  // without loss first, then as a photograph, and smaller only where the size is free
+  // without loss where that may be enough, then as a photograph, and smaller only where the size is free
   const isTaken = (codec: Codec) => mimes?.includes(codec) ?? true
-  const lossless = mime !== 'image/jpeg' || fit.png || !isTaken('image/jpeg')
+  const isPhoto = mime === 'image/jpeg' || isTooLarge
+  const lossless = fit.png || source.hasAlpha || !isPhoto || !isTaken('image/jpeg')
   const ways: Codec[] = lossless && isTaken('image/png') ? ['image/png'] : []
   if (isTaken('image/jpeg') && !source.hasAlpha) ways.push('image/jpeg')
   for (;;) {
