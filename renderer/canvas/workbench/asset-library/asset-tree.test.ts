@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorkspaceFileEntry } from '#renderer/files'
 import { assetFilter, gridRows, treeRows } from './asset-rows.ts'
-import { buildAssetTree, ownFolders } from './asset-tree.ts'
+import { buildAssetTree, filesBelow, ownFolders } from './asset-tree.ts'
 
 const entry = (path: string, more = {}) =>
   ({
@@ -43,6 +43,16 @@ test("the tree shows assets only, and nodes' folders by name", () => {
     ...['data.json', 'shots', ' day', '  b.png'],
   ])
   expect(ownFolders(root).map(({ path }) => path)).toEqual(['', 'empty', 'shots', 'shots/day'])
+})
+
+test('what tools make is called like its node, and what they only work with is in no list', () => {
+  const remake = 'assets/hero/segment-remake/run'
+  const paths = ['assets/hero/edit-1798360728532.mp4', 'assets/gone/audio.wav', `${remake}/original.mp4`]
+  const files = [...paths, remake, `${remake}/part`, `${remake}/part/input.mp4`].map(path => entry(path))
+  const nodeLabel = (id: string) => (id === 'hero' ? 'Sea.film' : undefined)
+  const tree = buildAssetTree(files, { hidden: new Set(), nodeLabel })
+  expect(filesBelow(tree).map(({ name }) => name)).toEqual(['Sea.film.mp4', '音频 · 时间未知.wav'])
+  expect(treeRows(tree, assetFilter('', []))).toHaveLength(5)
 })
 
 test('files that were uploaded under one name are told apart', () => {

@@ -1,6 +1,7 @@
-import { assetDisplayName, isOpaqueAssetName } from '#contracts/workspace/asset-name'
-import { isSystemPath } from '#contracts/workspace/project-layout'
+import { assetDisplayName, isOpaqueAssetName, safeAssetName } from '#contracts/workspace/asset-name'
+import { isSystemPath, nodeOf } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
+import { isWorkingFile } from '#renderer/canvas/core/node/node-asset-paths'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 import { OUTPAINT_MASK } from '#renderer/canvas/tools/image-tools/outpaint/prepared-outpaint'
 import type { WorkspaceFileEntry } from '#renderer/files'
@@ -29,7 +30,8 @@ export type TreeSurroundings = {
 
 /** The app's own folders are no assets, nor is a file that no node could show; but all that nodes keep is, save masks. */
 export function isListedAsset({ type, path, name, mime, originalName }: WorkspaceFileEntry) {
-  if (isSystemPath(path) || originalName === OUTPAINT_MASK) return false
+  if (isSystemPath(path) || isWorkingFile(path) || originalName === OUTPAINT_MASK) return false
+  if (type === 'directory' && /\/segment-remake(\/|$)/.test(path)) return false // those with something to show come with it
   return (
     type === 'directory' || isInternalAssetPath(path) || Boolean(classifyMediaFile({ name, type: mime }).kind)
   )
@@ -60,9 +62,13 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
   for (const entry of shown.filter(({ type }) => type === 'file')) {
     const { path, updatedAt = '' } = entry
     const kind = assetPreviewKind(entry)
-    const nameless = !entry.displayName && !entry.originalName && isOpaqueAssetName(path)
+    const isNamed = Boolean(entry.displayName || entry.originalName)
+    const isMade = !isNamed && isInternalAssetPath(path) && madeNames.test(lastSegment(path))
+    const nameless = isMade || (!isNamed && isOpaqueAssetName(path))
     const word = nameless ? `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}` : ''
-    const given = assetDisplayName(entry, word)
+    const given = isMade
+      ? safeAssetName(`${around.nodeLabel(nodeOf(path)!) || word}.film`, entry.mime, path) // its ending is replaced
+      : assetDisplayName(entry, word)
     const name = !entry.displayName && isNumbered(path, given) ? lastSegment(path) : given
     folderAt(folderOf(path)).children.push({
       ...entry,
@@ -97,6 +103,9 @@ export function ownFolders(folder: AssetFolder, depth = 0): { path: string; name
     ...inner.filter(({ path }) => !isInternalAssetPath(path)).flatMap(child => ownFolders(child, depth + 1)),
   ]
 }
+
+/** Of what tools make: the file is called like the node that shows it. */
+const madeNames = /^(edit-\d+|result-[\da-f-]{36}|video|audio|frame)\.[a-z\d]+$/i
 
 const kindNames = { image: '图片', video: '视频', audio: '音频' }
 const endings = {
