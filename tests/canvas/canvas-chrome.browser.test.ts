@@ -343,6 +343,19 @@ test('keys go by their letter, and those of a search never reach the nodes', asy
   expect(await look()).toHaveLength(4)
 })
 
+test('after a press on what stands beside the nodes, keys are for the canvas', async () => {
+  await show('beside.json', three)
+  await press('Control', 'KeyF')
+  await page.locator('.node-entry__main').click()
+  await press('Backspace')
+  await expect.poll(look).toHaveLength(3)
+  await page.locator('.agent-button__round').click()
+  await page.locator('#agentPanel [contenteditable=true]').click()
+  await control(page, '关闭对话').click()
+  await press('Control', 'KeyZ')
+  await expect.poll(look).toHaveLength(4)
+})
+
 test('the keyboard goes from node to node, into one that is selected, and to the tools of the canvas after the last', async () => {
   await show('stops.json', { nodes: [text('a', 0, 0), text('far', 9000, 4000), text('c', 500, 0)] })
   const focused = () =>

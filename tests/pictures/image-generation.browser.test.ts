@@ -187,13 +187,32 @@ test('whoever reloads, or loses the app in the middle, gets the picture and pays
   expect(await credits()).toBe(1996)
 })
 
+test('undo stops no picture that is being made, and its node asks before it goes', async () => {
+  await addNode()
+  await page.keyboard.type('!slow 60\n')
+  await page.keyboard.type('A fox')
+  await pollPrice().toBe('2')
+  await press()
+  await page.waitForSelector('::-p-text(Generating)')
+  await button('Undo').click()
+  await page.waitForSelector('::-p-text(A node is still working)')
+  await button('Remove node').click()
+  const answer = (name: string) => control(page, name, 'button', '.fx-confirm').click()
+  await answer('Cancel')
+  await page.waitForSelector('.fx-confirm', { hidden: true })
+  await page.waitForSelector('::-p-text(Generating)')
+  await button('Remove node').click()
+  await answer('Delete')
+  await expect.poll(() => page.$$('.vue-flow__node')).toEqual([])
+})
+
 test('what goes wrong is told in plain words, with what it cost', async () => {
   await addNode()
   const told = () =>
     page.$eval('.generation-progress', shown => (shown as HTMLElement).innerText.replace(/\n+/g, ' '))
   const ends = {
     '!price': 'The price has just changed. Look at the new one, then press again. No credits were charged.',
-    '!poor': 'Not enough credits. Add credits before generating. No credits were charged.',
+    '!poor': 'Not enough credits. Add credits before generating. Top up No credits were charged.',
     '!moderated': "The content didn't pass the safety review No credits were charged",
     '!fail': 'Generation failed. Please try again later. No credits were charged',
     '!wait 20': 'Cancelled · Your credits were returned',

@@ -13,13 +13,31 @@ const CONTROL = 'button, a[href], [role=button]'
 export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
   const { target, defaultPrevented } = event
   if (defaultPrevented || isModalOpen() || !(target instanceof Element)) return false
+  const leftBehind = isLeftBehind(event, target)
   // without a focus, it is for the body, or for whatever is left around a selection that has gone
-  const around = target.contains(canvas) || target === document.body
+  const around = target.contains(canvas) || target === document.body || leftBehind
   if (!around && !canvas?.contains(target)) return false
-  return (
-    isForEmptyNote(event) ||
-    !target.closest(fromButtons ? `${TEXT_ENTRY}, ${PANEL}` : `${TEXT_ENTRY}, ${PANEL}, ${CONTROL}`)
-  )
+  const others = fromButtons || leftBehind ? `${TEXT_ENTRY}, ${PANEL}` : `${TEXT_ENTRY}, ${PANEL}, ${CONTROL}`
+  return isForEmptyNote(event) || !target.closest(others)
+}
+
+/** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */
+let pressed: EventTarget | null = null
+globalThis.document?.addEventListener(
+  'focusin',
+  ({ target }) => (pressed = (target as Element).matches(':focus-visible') ? null : target),
+  { capture: true },
+)
+
+/**
+ * A press leaves the focus on its button, such as the agent's or a node's entry in the list. Who works on with the
+ * canvas means the canvas, but for the keys by which a button is pressed or left. On a node, only keys such as those
+ * of undo are meant so: a letter or a deletion may be for what was pressed.
+ */
+function isLeftBehind(event: Event, target: Element) {
+  if (target !== pressed || !target.matches(CONTROL)) return false
+  if (!(event instanceof KeyboardEvent) || event.ctrlKey || event.metaKey) return true
+  return !target.closest('.vue-flow__node') && !['Enter', 'Space', 'Tab'].includes(event.code)
 }
 
 /** An empty text has nothing to undo, copy or search: such keys are for the canvas around it. Only pasting fills it. */
