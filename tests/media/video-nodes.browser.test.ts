@@ -201,4 +201,11 @@ test('clips are ordered, trimmed and joined, and a film that another node shows 
   await exportAgain()
   await expect.poll(app.assets).not.toContain(third)
   expect(await app.assets()).toContain(second)
+  await clip('setClipTrim', { trims: [await trim('film.mp4', 1, 2)] })
+  await app.says('成片比剪辑旧')
+  await app.click('2. film.mp4')
+  await page.click('[data-id=clipEdit] .video-controls button')
+  await expect
+    .poll(() => clip('controlPlayback', { action: 'status' }))
+    .toMatchObject({ paused: true, currentTime: 1.99 })
 })

@@ -132,6 +132,32 @@ test('a cell is kept while it is being typed in, and shows what is typed', async
   await expect.poll(descriptions).toContain('A wolf howls')
 })
 
+test('the focus goes into panels and back, to a new shot and to the one after those that were deleted', async () => {
+  await openBoard()
+  const focused = () =>
+    desk.page.evaluate(() => {
+      const { ariaLabel, className, parentElement } = document.activeElement as HTMLElement
+      const row = parentElement?.closest('.shot-row')?.querySelector('b')?.textContent
+      return [row, ariaLabel ?? className]
+    })
+  await desk.page.focus('.shot-row .frame button')
+  await desk.page.keyboard.press('Enter')
+  await expect.poll(focused).toEqual([null, 'Shot 01'])
+  await desk.page.keyboard.press('Escape')
+  await expect.poll(focused).toEqual(['01', 'Edit shot'])
+
+  await desk.page.focus('.storyboard footer button')
+  await desk.page.keyboard.press('Enter')
+  await expect.poll(focused).toEqual(['04', 'Description'])
+  await desk.page.keyboard.type('It sleeps')
+  await desk.page.focus('.shot-row [type=checkbox]')
+  await desk.page.keyboard.press('Space')
+  await desk.page.focus('.storyboard footer .danger')
+  await desk.page.keyboard.press('Enter')
+  await expect.poll(focused).toEqual(['01', 'Edit shot'])
+  expect(await descriptions()).toEqual(['It stretches', 'It leaves', 'It sleeps'])
+})
+
 test('its nodes follow the shots, unless their prompt was edited, and go back with undo', async () => {
   await openBoard(fromFox)
   await desk.choose('Create nodes', 'Image node')
@@ -305,6 +331,10 @@ test('videos are made by clip or from first frames, and those that are done go t
     desk.page.$eval(`[data-id="${id}"]`, node => node.getBoundingClientRect().right)
   expect(await right(sent.nodeId)).toBeGreaterThan(await right(id))
   expect(await call(board, 'sendStoryboardToClipEdit')).toEqual(sent)
+  const path = (await desk.nodes()).find(node => node.id === id).outputs.video.value.url
+  await call(last.id, 'setVideo', { path })
+  expect(await call(board, 'sendStoryboardToClipEdit')).toEqual({ ...sent, clips: 2, missingShots: [] })
+  expect((await call(sent.nodeId, 'getClip')).clips).toMatchObject([{ source: id }, { source: last.id }])
 
   await call(board, 'updateStoryboardSettings', { settings: { route: 'keyframe' } })
   expect(await own()).toEqual([])

@@ -19,6 +19,9 @@ export type GenerationProgressOptions = {
 
 export type GenerationProgress = ReturnType<typeof useGenerationProgress>['value']
 
+/** The account has too few credits. */
+const NOT_PAID = 402
+
 const labels = {
   idle: '正在生成',
   submitting: '正在提交…',
@@ -72,6 +75,7 @@ export function useGenerationProgress({ run, kind, modelId, durationSeconds }: G
     }
     const percent = view.showPercent ? `${view.estimated ? '≈' : ''}${view.percent}%` : ''
     const text = [parts.label, percent, parts.detail, parts.message, parts.hint].filter(Boolean).join(' · ')
-    return { ...view, ...parts, phase, percentText: percent, text }
+    const needsCredits = phase === 'failed' && job.failure?.status === NOT_PAID
+    return { ...view, ...parts, phase, percentText: percent, text, needsCredits }
   })
 }
