@@ -174,6 +174,33 @@ test('a document that an agent closes can be written at once', async () => {
   await press('Canvas') // where the next test goes on
 })
 
+test('agents leave the user in their document, and change no canvas that the user has opened meanwhile', async () => {
+  await goOn()
+  await agent.call('workspaceFiles', { action: 'writeText', path: 'mine.md', content: 'Mine: ' })
+  await agent.call('openDocument', { path: 'mine.md' })
+  const text = await app.page.waitForSelector('[contenteditable=true]')
+  await text!.click()
+  const sentence = 'all that is typed stays here'
+  const typing = app.page.keyboard.type(sentence, { delay: 20 })
+  const nodes: { position: { x: number; y: number }; size: { width: number } }[] = []
+  for (const label of ['One', 'Two'])
+    nodes.push((await agent.call('addNode', { type: 'remote-textNode', label })).node)
+  await typing
+  expect(await text!.evaluate(({ textContent }) => textContent)).toContain(sentence)
+  const [one, two] = nodes
+  expect(Math.abs(one!.position.x - two!.position.x)).toBeGreaterThan(one!.size.width)
+
+  await press('Canvas')
+  const { id } = await agent.call('getCanvas')
+  await agent.call('addCanvas', { name: 'Other' })
+  await agent.call('addNode', note('There'))
+  await control(app.page, id.replace('.json', ''), 'tab').click()
+  await expect(agent.call('addNode', note('Astray'))).rejects.toThrow(`“${id}”`)
+  await agent.call('switchCanvas', { canvasId: 'Other.json' })
+  await agent.call('addNode', note('There too'))
+  expect(await nodeCount()).toBe(2)
+})
+
 test('after a reload in the middle of a call, the result awaits confirmation and the next call works', async () => {
   await goOn()
   const before = await nodeCount()

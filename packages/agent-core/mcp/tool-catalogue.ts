@@ -44,7 +44,6 @@ export function createToolCatalogue(source: McpToolSource) {
     source: group === 'host' ? 'desktop' : 'mcp',
     ...traitsOf(tool),
     requiresOpenCanvas: needsPage(tool.name),
-    description: tool.description,
   })
 
   return {
@@ -58,6 +57,7 @@ export function createToolCatalogue(source: McpToolSource) {
     definitionOf: (name: string) => [...own, ...source.stores].find(tool => tool.name === name) ?? { name },
     list: async (isBound: boolean) => [...own, ...(await hostTools(isBound))],
 
+    /** What the list of tools doesn't tell. */
     async describe(isBound: boolean) {
       const host = await hostTools(isBound)
       const groups = {
@@ -80,7 +80,7 @@ export function createToolCatalogue(source: McpToolSource) {
           ],
           requiresUserConfirmation: NEED_CONFIRMATION,
           pageFree: [...pageFree, ...names(host)],
-          denied: ['provider credentials', 'arbitrary shell', 'raw canvas JSON overwrite'],
+          denied: ['provider credentials', 'raw canvas JSON overwrite'],
           oauthScope: 'mcp',
           authentication: 'oauth-or-token',
         },

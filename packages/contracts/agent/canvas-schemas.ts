@@ -90,7 +90,7 @@ export const canvasSchemas = {
   deleteCanvas: z.strictObject({ canvasId: text(4096) }),
   createAssetFolder: z.strictObject({ folder: trimmed(4096).min(1) }),
 
-  addNode: z.strictObject({ type: z.string().min(1), position, label }),
+  addNode: z.strictObject({ type: z.string().min(1), position: position.optional(), label }),
   deleteNodes: z.strictObject({ nodeIds: batch(id) }),
   moveNodes: z.strictObject({ moves: batch(z.strictObject({ nodeId: id, position })) }),
   renameNodes: z.strictObject({ renames: batch(z.strictObject({ nodeId: id, label: trimmed(200).min(1) })) }),

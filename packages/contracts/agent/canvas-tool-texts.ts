@@ -67,7 +67,7 @@ export const canvasToolTexts: Record<
 
   addNode: [
     '新增节点',
-    '在 position（画布绝对坐标）新增一个节点并返回其信息。type 取自 getCanvas 的 availableNodeTypes；之后用 getNodeTools 查询它的函数。',
+    '在 position（画布绝对坐标）新增一个节点，省略时放到视图中的空位；返回其信息和将占的 size，排列时据此留出间距。type 取自 getCanvas 的 availableNodeTypes；之后用 getNodeTools 查询它的函数。',
   ],
   deleteNodes: [
     '删除节点',

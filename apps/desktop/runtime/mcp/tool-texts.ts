@@ -70,7 +70,7 @@ const workspaceFiles = tool(
     },
     path: text('项目内的相对路径；list 时是目录，省略表示项目根目录。'),
     target: text('copy 和 rename 必填：新路径。copy 不会覆盖已有文件。'),
-    limit: { type: 'number', description: 'list 每页条数，默认 200，最多 500。' },
+    limit: { type: 'number', description: 'list 每页条数，默认 50，最多 500。' },
     offset: integer('list 的条目偏移或 readText 的字节偏移；用上一页的 nextOffset 继续。', { minimum: 0 }),
     maxBytes: integer('readText 每页的原始字节数。', { minimum: 1000, maximum: 200_000 }),
     content: text('writeText 必填：文本内容。'),
@@ -149,7 +149,7 @@ export const PROJECT_TOOL_TEXTS = {
   ),
   listTrash: everywhere(
     'listTrash',
-    '只读列出当前账号在应用回收站里保留的文件，最新的在前：id、项目、原路径、类型和删除时间。恢复请在应用的回收站里操作；本工具不能恢复也不能清除任何内容。',
+    '只读列出当前账号在应用回收站里保留的文件，最新的在前：id、项目、原路径、类型和删除时间。恢复请用 restoreTrash；这里不能清除任何内容。',
     { limit: integer('每页条数，默认 50，最多 200。'), offset: integer('下一页的偏移。', { minimum: 0 }) },
   ),
   assetMetadata: tool(

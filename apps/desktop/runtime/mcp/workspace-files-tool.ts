@@ -22,7 +22,7 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
     if (await entryAt(path)) throw failure('目标已存在', 409)
   }
 
-  async function list({ path = '', limit, offset }: JsonRecord) {
+  async function list({ path = '', limit = 50, offset }: JsonRecord) {
     const steps = String(path).trim().split('/')
     const folder = steps.filter(step => step && step !== '.').join('/')
     const { entries, ...page } = await core.list({

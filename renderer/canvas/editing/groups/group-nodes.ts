@@ -63,9 +63,11 @@ export function groupNodes(graph: CanvasGraph, nodes: readonly GraphNode[], labe
   return [id]
 }
 
+export const EMPTY_GROUP = { width: 400, height: 300 }
+
 /** A group that waits for its members. */
 export function addEmptyGroup(graph: CanvasGraph, at: CanvasPoint, label = translateUi('分组')) {
-  const group = newGroup({ ...at, width: 400, height: 300 }, label)
+  const group = newGroup({ ...at, ...EMPTY_GROUP }, label)
   graph.addNodes(group)
   return graph.findNode(group.id)!
 }

@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { requireNode } from '#renderer/canvas/app/agent/reading/node-summaries'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import { selectOnly, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
@@ -12,7 +13,8 @@ import { copyNodes } from '#renderer/canvas/editing/copying/copy-nodes'
 import { duplicateNodes } from '#renderer/canvas/editing/copying/duplicate-nodes'
 import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
 import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
-import { addEmptyGroup } from '#renderer/canvas/editing/groups/group-nodes'
+import { addEmptyGroup, EMPTY_GROUP } from '#renderer/canvas/editing/groups/group-nodes'
+import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { importWorkspaceFilesAsNodes } from '#renderer/canvas/node-kit/media/import-library-files'
 import { translateUi } from '#renderer/i18n'
@@ -36,16 +38,17 @@ export const nodeOperations: Operations<Name> = {
   addNode: {
     oneStep: true,
     async run({ graph, signal }, { type, position, label }) {
-      const at = snapped(graph, position)
-      if (type === GROUP_TYPE) return nodeAnswer(graph, addEmptyGroup(graph, at, label))
+      const placeFor = (size: Size) => snapped(graph, position ?? placeInView(graph, size))
+      if (type === GROUP_TYPE)
+        return nodeAnswer(graph, addEmptyGroup(graph, placeFor(EMPTY_GROUP), label), EMPTY_GROUP)
       const kind = findNodeKind(type)
       if (!kind || !canAddNode(type))
         throw failure(
           msg`节点类型未启用或尚未加载，请先用 ${'getCanvas({include:["nodeTypes"]})'} 查询可用类型`,
         )
-      const node = addNode(graph, kind, at, label ?? translateUi(kind.label))
+      const node = addNode(graph, kind, placeFor(kind.size), label ?? translateUi(kind.label))
       await waitForNodeBody(graph, node.id, signal)
-      return nodeAnswer(graph, node)
+      return nodeAnswer(graph, node, kind.size)
     },
   },
 

@@ -2,6 +2,7 @@ import type { CanvasToolArguments, CanvasToolName } from '#contracts/agent/canva
 import { failure } from '#contracts/errors'
 import { nodeSummary, requireNode } from '#renderer/canvas/app/agent/reading/node-summaries'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { absoluteNodePosition } from '#renderer/canvas/core/groups/absolute-position'
 import type { CanvasList } from '#renderer/canvas/workbench/canvas-list/use-canvas-list'
@@ -45,7 +46,10 @@ export const placedNode = (graph: CanvasGraph, node: GraphNode) => ({
   position: absoluteNodePosition(graph, node),
 })
 
-export const nodeAnswer = (graph: CanvasGraph, node: GraphNode) => ({ node: placedNode(graph, node) })
+/** `size` is told of new nodes, which nothing has measured yet. */
+export const nodeAnswer = (graph: CanvasGraph, node: GraphNode, size?: Size) => ({
+  node: { ...placedNode(graph, node), size },
+})
 
 export const requireNodes = (graph: CanvasGraph, ids: readonly string[]) =>
   [...new Set(ids)].map(id => requireNode(graph, id))

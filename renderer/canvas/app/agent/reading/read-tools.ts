@@ -134,11 +134,16 @@ const readTools: { [Name in CanvasReadToolName]: ReadTool<Name> } = {
 
   getNodeTools({ graph }, { nodeIds, names, limit }, { offset }) {
     for (const id of nodeIds) requireNode(graph, id)
-    const entries = [...canvasNodeTools(graph).list(nodeIds, names)]
+    const entries = [...canvasNodeTools(graph).list(nodeIds, names)].sort(
+      (one, other) => Number(MAIN_FUNCTIONS.test(other.name)) - Number(MAIN_FUNCTIONS.test(one.name)),
+    )
     const { items, next } = takePage(entries, { offset, limit }, entry => entry)
     return { nodeTools: items, next }
   },
 }
+
+/** What most agents have come for, and what few look for on a second page. */
+const MAIN_FUNCTIONS = /^node:(generate|[gs]et(Config|Prompt)$)/
 
 function includedLists(source: CanvasReadSource, { include = [] }: CanvasToolArguments<'getCanvas'>) {
   return {
