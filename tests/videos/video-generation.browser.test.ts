@@ -272,6 +272,7 @@ test('a paid remake never locks: a clip of another length is fitted or handed ou
 
   await order(`!length -3\n${first}A cat\n${second}A dog`)
   await soon(() => status(id)).toBe('failed')
+  await says('far from as long as its segment')
   expect(await node(id)).toMatchObject({
     outputs: { video: { value: { url: expect.stringContaining('segment-remake') } } },
     segmentRemakeHistory: [{ phase: 'merging' }],

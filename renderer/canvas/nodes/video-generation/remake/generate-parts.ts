@@ -151,8 +151,7 @@ async function merge(work: RemakeWork, { tell, show, onStatus }: RemakeStart) {
     // trying again would end the same: the user gets what was paid for, and the node is free again
     show({ ...run().parts[0]!.output! })
     work.data.segmentRemakeHistory = archived(work.data.segmentRemakeHistory, run())
-    delete work.data.segmentRemakeRun
-    await work.persist()
+    delete work.data.segmentRemakeRun // which ends the work, so it saves no more: the canvas does, as after any change
     throw failure(MISFIT, 502)
   }
   await assertInputs()
