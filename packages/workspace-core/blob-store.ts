@@ -13,6 +13,9 @@ import type { StagedFile } from './streamed-media.ts'
 /** How long a content that no file names stays in its place: a reader may just have looked it up. */
 const BLOB_GC_GRACE_MS = 5 * 60_000
 
+/** Others wait for the database meanwhile. */
+const RELEASED_AT_ONCE = 200
+
 export const BLOB_DIRECTORY = '_blobs'
 
 export function isBlobHash(text: unknown): text is string {
@@ -61,9 +64,16 @@ export class BlobStore {
     await flushFolder(blobDirectory())
   }
 
-  /** Removes a content that no file names any more. One that was replaced is set aside. */
-  release(hash: string, { replaced = false } = {}) {
-    return this.#ifUnnamed(hash, path => (replaced ? setAside(path, hash) : rm(path)))
+  /** Removes those of the contents that no file names any more. What was replaced is set aside. */
+  async release(hashes: readonly string[], { replaced = false } = {}) {
+    for (let at = 0; at < hashes.length; at += RELEASED_AT_ONCE) {
+      const some = hashes.slice(at, at + RELEASED_AT_ONCE)
+      await this.#database.transaction(async () => {
+        const named = await this.#namedAmong(some)
+        const unnamed = some.filter(hash => !named.has(hash))
+        await inParallel(unnamed, hash => this.#takeAway(hash, replaced))
+      })
+    }
   }
 
   /**
@@ -72,29 +82,33 @@ export class BlobStore {
    */
   async sweep() {
     const folder = blobDirectory()
-    const rows = await this.#database.all<{ blob: string }>('SELECT DISTINCT blob FROM workspace_files')
-    const named = new Set(rows.map(row => row.blob))
-    for (const name of await readdir(folder).catch(() => [])) {
-      if (named.has(name)) continue
-      try {
-        if (isBlobHash(name)) await this.release(name, { replaced: true })
-        else if (STAGED_FILE.test(name)) await removeStale(join(folder, name))
-      } catch (error) {
-        console.warn('[blob] 删除失败，留给对账回收：', join(folder, name), messageOf(error))
-      }
-    }
+    const names = await readdir(folder).catch(() => [])
+    await this.release(names.filter(isBlobHash), { replaced: true })
+    for (const name of names)
+      if (STAGED_FILE.test(name)) await removeStale(join(folder, name)).catch(logLeftover(join(folder, name)))
     await boundKeptContents()
   }
 
-  #ifUnnamed(hash: string, takeAway: (path: string) => Promise<void>) {
-    return this.#database.transaction(async () => {
-      const named = 'SELECT 1 FROM workspace_files WHERE blob = ? AND user_id = ? LIMIT 1'
-      if (await this.#database.get(named, hash, LOCAL_USER)) return
-      const status = await statusOf(this.path(hash))
-      if (status?.isFile() && Date.now() - status.mtimeMs >= BLOB_GC_GRACE_MS) await takeAway(this.path(hash))
-    })
+  async #namedAmong(hashes: readonly string[]) {
+    const rows = await this.#database.all<{ blob: string }>(
+      'SELECT DISTINCT blob FROM workspace_files WHERE user_id = ? AND blob IN (SELECT value FROM json_each(?))',
+      LOCAL_USER,
+      JSON.stringify(hashes),
+    )
+    return new Set(rows.map(row => row.blob))
+  }
+
+  async #takeAway(hash: string, replaced: boolean) {
+    const path = this.path(hash)
+    const status = await statusOf(path)
+    if (!status?.isFile() || Date.now() - status.mtimeMs < BLOB_GC_GRACE_MS) return
+    await (replaced ? setAside(path, hash) : rm(path)).catch(logLeftover(path))
   }
 }
+
+/** The next sweep finds what stayed behind. */
+const logLeftover = (path: string) => (error: unknown) =>
+  console.warn('[blob] 删除失败，留给对账回收：', path, messageOf(error))
 
 /** What another process left is older than this one; nothing here waits a day for its transaction. */
 async function removeStale(path: string) {

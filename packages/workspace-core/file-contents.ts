@@ -36,17 +36,19 @@ export class FileContents {
   /** Frees what replaced or removed rows named: after the commit, and only what no row names by then. */
   async release(scope: FileScope, rows: readonly Freed[], fate?: { replaced: boolean }) {
     const { database } = this.#index
-    const free = () =>
-      inParallel(rows, row =>
-        this.#free(scope, row, fate).catch(error => logLeftover(scope, row.path, error)),
+    const blobs = new Set(rows.flatMap(({ blob }) => blob ?? []))
+    const plain = rows.filter(row => row.plain)
+    const free = async () => {
+      await this.blobs.release([...blobs], fate).catch(error => logLeftover(scope, rows[0]!.path, error))
+      await inParallel(plain, ({ path }) =>
+        this.#freePlain(scope, path).catch(error => logLeftover(scope, path, error)),
       )
+    }
     if (database.isTransaction()) database.afterCommit(free)
     else await free()
   }
 
-  async #free(scope: FileScope, { path, blob, plain }: Freed, fate?: { replaced: boolean }) {
-    if (blob) await this.blobs.release(blob, fate)
-    if (!plain) return
+  async #freePlain(scope: FileScope, path: string) {
     const file = await this.folders.file(scope, path)
     await rm(file, { force: true })
     await this.folders.prune(dirname(file))

@@ -153,7 +153,8 @@ async function removeStores(directory: string, project: string) {
         .then(JSON.parse)
         .catch(() => undefined))
     if (scope?.userId !== LOCAL_USER || scope.project !== project) continue
-    for (const ending of ['sqlite', 'sqlite-wal', 'sqlite-shm', 'scope.json'])
-      await rm(join(directory, `${key}.${ending}`), { force: true })
+    // also what was set aside because it was damaged
+    const own = (await readdir(directory)).filter(name => name.startsWith(`${key}.`) && name !== note)
+    for (const name of [...own, note]) await rm(join(directory, name), { force: true })
   }
 }

@@ -79,10 +79,13 @@ export class SystemTrash {
     const staged: string[] = []
     await inParallel(items.filter(isFile), async ({ path }) => {
       const place = places.get(path)!
-      if (!(await this.#exists(path, project))) return
-      await files.copyTo(path, place, project).catch(async error => {
+      try {
+        await files.copyTo(path, place, project)
+      } catch (error) {
+        // only what the store itself doesn't find is missing; any other failure keeps the files in their project
+        if (statusOf(error) === 404) return console.warn('[system-trash] MISSING_SOURCE_SKIPPED', path)
         if (!isDiskFull(error) || !(await this.#lend(path, place, project))) throw error
-      })
+      }
       staged.push(path)
     })
     if (!staged.length) return
@@ -90,17 +93,6 @@ export class SystemTrash {
     const file = join(target, `.quorvex-asset-metadata-${crypto.randomUUID()}.json`)
     const record = { version: 1, files: Object.fromEntries(metadata) }
     await writeFile(file, JSON.stringify(record), { flag: 'wx', mode: 0o600 })
-  }
-
-  /** Only what the store itself doesn't find is missing; any other failure keeps the files in their project. */
-  async #exists(path: string, project: string) {
-    try {
-      return Boolean(await this.#options.files.locate(path, project))
-    } catch (error) {
-      if (statusOf(error) !== 404) throw error
-      console.warn('[system-trash] MISSING_SOURCE_SKIPPED', path)
-      return false
-    }
   }
 }
 

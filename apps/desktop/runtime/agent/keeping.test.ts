@@ -124,6 +124,13 @@ test.each(['is no database any more', 'has a damaged page'])(
       '!say two',
       'two',
     ])
+
+    expect((await readdir(folder)).join()).toContain('.damaged-')
+    const projects = '/api/imagine/workspace/projects'
+    expect(await desk.runtime.ask('POST', `${projects}/remove`, { id: 'default' })).toMatchObject({
+      status: 200,
+    })
+    expect(await readdir(folder)).toEqual([])
   },
 )
 
