@@ -6,6 +6,8 @@ export type CanvasMediaSource = {
   handle: string
   type: 'IMAGE' | 'VIDEO' | 'AUDIO'
   label: string
+  /** By this it is found as well. */
+  nodeLabel?: string
 }
 
 export type MediaIndex = ReturnType<typeof indexMediaSources>
@@ -18,14 +20,15 @@ const roles: Record<string, StoryboardAssetKind> = { CHR: 'character', SCN: 'sce
 export function indexMediaSources(all: readonly CanvasMediaSource[]) {
   const byNode = Map.groupBy(all, ({ nodeId }) => nodeId)
   const byLabel = Map.groupBy(all, ({ label }) => label.toLowerCase())
-  const byTag = Map.groupBy(all, ({ label }) => tagOf(label))
+  const byNodeLabel = Map.groupBy(all, ({ nodeLabel }) => nodeLabel?.toLowerCase())
+  const byTag = Map.groupBy(all, ({ label, nodeLabel = label }) => tagOf(nodeLabel))
   return {
     all,
     find: ({ nodeId, handle }: Pick<StoryboardReference, 'nodeId' | 'handle'>) =>
       byNode.get(nodeId)?.find(source => !handle || source.handle === handle),
     named(name: string) {
       const tag = tagOf(name)
-      const exact = byLabel.get(name.toLowerCase())
+      const exact = byLabel.get(name.toLowerCase()) ?? byNodeLabel.get(name.toLowerCase())
       if (exact || !tag) return exact ?? []
       const bare = name.replace(TAG, '').replace(/\s+/g, ' ').trim().toLowerCase()
       return [...new Set([...(byTag.get(tag) ?? []), ...(byLabel.get(bare) ?? [])])]

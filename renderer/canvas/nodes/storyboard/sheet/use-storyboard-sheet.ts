@@ -8,16 +8,18 @@ import type { StoryboardOperation } from '#creative-core/storyboard/storyboard-s
 import { addAgentContext } from '#renderer/agent-chat'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeDataFlow } from '#renderer/canvas/core/ports/data-flow'
-import { canvasMediaSources } from '#renderer/canvas/core/ports/media-sources'
 import { boardOf } from '#renderer/canvas/editing/storyboards/unbind-outputs'
+import { useCharacterList } from '#renderer/canvas/node-kit/characters/use-character-list'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { translateUi } from '#renderer/i18n'
 import { describeError } from '#renderer/kit'
+import { getWorkspaceScope } from '#renderer/scope'
 import { boardEditing } from './board-editing.ts'
 import { boardFields, cellChange, hiddenFieldIds, type BoardField } from './board-fields.ts'
 import { boardNodes } from './board-nodes.ts'
 import { boardOutputs } from './board-outputs.ts'
 import { boardRows } from './board-rows.ts'
+import { namedMedia } from './named-media.ts'
 import { useStoryboardCommit } from './use-storyboard-commit.ts'
 
 export type StoryboardSheet = ReturnType<typeof useStoryboardSheet>
@@ -31,7 +33,12 @@ export const useSheet = () => inject(storyboardSheet)!
 export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
   const graph = useCanvasGraph()
   const board = computed(() => boardOf(node))
-  const media = computed(() => indexMediaSources(canvasMediaSources(graph.nodes.value)))
+  const { characters } = useCharacterList()
+  const ownCharacters = computed(() => {
+    const { project } = getWorkspaceScope()
+    return characters.value?.filter(({ projectId }) => projectId === project) ?? []
+  })
+  const media = computed(() => indexMediaSources(namedMedia(graph.nodes.value, ownCharacters.value)))
   const commit = useStoryboardCommit(node, () => media.value)
   const editing = boardEditing(
     commit,

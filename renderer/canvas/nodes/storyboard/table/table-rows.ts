@@ -1,5 +1,6 @@
 import { computed } from 'vue'
 import { msg } from '#contracts/i18n/message'
+import { matchStoryboardAssets } from '#creative-core/storyboard/storyboard-assets'
 import { missingAssetsText, type OutputState } from '#renderer/canvas/nodes/storyboard/sheet/board-outputs'
 import type { StoryboardRow } from '#renderer/canvas/nodes/storyboard/sheet/board-rows'
 import type { StoryboardSheet } from '#renderer/canvas/nodes/storyboard/sheet/use-storyboard-sheet'
@@ -50,7 +51,7 @@ export function useTableRows(sheet: StoryboardSheet) {
   })
 }
 
-function tableRows({ rows, videoUnits, outputs }: StoryboardSheet) {
+function tableRows({ rows, videoUnits, outputs, media }: StoryboardSheet) {
   const { made, slot } = outputs.value
   const units = new Map(videoUnits.value.map(unit => [unit.key, unit]))
   return rows.value.map((row, index) => {
@@ -74,6 +75,11 @@ function tableRows({ rows, videoUnits, outputs }: StoryboardSheet) {
       /** Where several shots share a video. */
       unit:
         shots.length > 1 ? { first: shot === shots[0], last: shot === shots.at(-1), duration } : undefined,
+      /** Who and what is in this shot, beside what is in all. */
+      cast: [...matchStoryboardAssets(shot.assets, media.value).matches, ...shot.references]
+        .map(reference => media.value.find(reference)?.label)
+        .filter((name, at, all) => name && all.indexOf(name) === at)
+        .join(' · '),
       warnings: shotWarnings(row),
     }
   })

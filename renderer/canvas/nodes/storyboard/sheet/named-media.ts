@@ -1,0 +1,22 @@
+import type { CanvasMediaSource } from '#creative-core/storyboard/storyboard-assets'
+import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { canvasMediaSources, outputMedia } from '#renderer/canvas/core/ports/media-sources'
+import type { Character } from '#renderer/characters'
+
+/** The canvas's media by the names that people know: a picture of a character is called after them. */
+export function namedMedia(nodes: readonly GraphNode[], characters: readonly Character[]) {
+  const names = new Map(characters.flatMap(({ name, images }) => images.map(({ path }) => [path, name])))
+  const byId = new Map(nodes.map(node => [node.id, node]))
+  const sources = canvasMediaSources(nodes).map(source => ({
+    ...source,
+    label: source.label.replace(/\.(png|jpe?g|webp|gif|avif)$/i, ''),
+  }))
+  const taken = new Set(sources.map(({ label }) => label))
+  return sources.map((source): CanvasMediaSource => {
+    const name = names.size && names.get(outputMedia(byId.get(source.nodeId), source.handle)?.url ?? '')
+    // two of one name couldn't be told apart
+    if (!name || taken.has(name)) return source
+    taken.add(name)
+    return { ...source, label: name, nodeLabel: source.label }
+  })
+}
