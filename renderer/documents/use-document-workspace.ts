@@ -46,11 +46,10 @@ export function provideDocumentWorkspace({
   provide(SHARED, { scope, tabs, isActive, refreshTree, fileAction, replaceFile })
 
   listFileExtensions().catch(showDocumentError)
-  // Nodes may have been edited on the canvas meanwhile. One that can't be read keeps its text, and its next save tells.
+  // Texts may have been edited elsewhere meanwhile. One that can't be read stays, and its next save tells.
   watch(isActive, active => {
     if (!active) return
-    for (const document of tabs.documents())
-      if (!document.hasPendingText()) document.syncNode().catch(() => {})
+    for (const document of tabs.documents()) if (!document.hasPendingText()) document.sync().catch(() => {})
   })
   onBeforeUnmount(() => {
     layout.save()

@@ -235,6 +235,14 @@ test('agents open, write, move and close documents, but not over newer typing', 
   const call = channel.conversation('board.json')
   await write('copy.md', 'hello')
   const { documentId, text } = await call('openDocument', { path: 'copy.md' })
+  await showPanel('canvas')
+  await write('copy.md', 'hello again')
+  await showPanel('document')
+  await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['hello again'])
+  await write('copy.md', 'hello')
+  await showPanel('canvas')
+  await showPanel('document')
+  await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['hello'])
   await append('?')
   await expect(call('writeDocument', { documentId, text: 'x', expectedText: text })).rejects.toThrow(
     '文档内容已变化',
@@ -246,6 +254,19 @@ test('agents open, write, move and close documents, but not over newer typing', 
   expect(document.selection).toEqual({ filePath: 'drafts/c.md', label: 'c.md' })
   expect(await stored('drafts/c.md')).toBe('by the agent')
   expect(await call('closeDocument')).toMatchObject({ closedViews: 1, remainingViews: 0 })
+})
+
+test('a long document opens as its source, which is searched as well', async () => {
+  await write('long.md', `${'a line\n'.repeat(1100)}Needle`)
+  await showPanel('document')
+  await channel.conversation('board.json')('openDocument', { path: 'long.md' })
+  await click(`${VIEW} textarea`)
+  await app.press('Control', 'f')
+  await app.page.waitForSelector(`${VIEW} search input:focus`)
+  await app.page.keyboard.type('needle\n')
+  const selected = () =>
+    app.page.$eval(`${VIEW} textarea`, area => area.value.slice(area.selectionStart, area.selectionEnd))
+  await poll(selected).toBe('Needle')
 })
 
 test('a viewer borrows a node from the canvas, and gives it back', async () => {

@@ -263,6 +263,15 @@ export function openDocumentEditContext(
     }, 'save')
   }
 
+  /** Takes over what others have written, as long as nothing of this document is unsaved. */
+  async function syncFile() {
+    const before = file
+    if (!before || saving.isUnsaved() || isBusy()) return
+    const { revision } = await files.stat(path)
+    if (file === before && revision !== before.revision && !saving.isUnsaved() && !isBusy())
+      await reloadDisk()
+  }
+
   /** Takes over what was changed on the canvas. */
   async function syncNode() {
     if (!address) return
@@ -303,6 +312,7 @@ export function openDocumentEditContext(
     load,
     reloadDisk,
     syncNode,
+    sync: () => (address ? syncNode() : syncFile()),
     acknowledgeSavedCopy,
     /** What a listed revision has become by this document's own saves. */
     mutationRevision: revisions.resolve,
