@@ -221,7 +221,7 @@ test('an agent stays in the project that was open last, and no change lands in a
   }
   await write()
   const page = await openPage(id)
-  await expect(write()).rejects.toThrow(`用户现在打开的是“${id}”`)
+  await expect(write()).rejects.toThrow('用户现在打开的是“Tea advert”')
   await write()
   await page.leave()
   expect(await place('workspaceFiles', { action: 'remove', path: 'brief.md' })).toEqual({ projectId: id })

@@ -18,7 +18,7 @@ export type McpOptions = OAuthOptions & {
   /** The signed-in account's own token. */
   isAccessToken(token: string): Promise<boolean>
   listProjects(): Promise<{ id: string }[]>
-  assertProjectAccess(project: string): Promise<unknown>
+  assertProjectAccess(project: string): Promise<{ name: string }>
   /** The first canvases of a project, by path. */
   canvasFiles(project: string, most: number): Promise<string[]>
   /** They load with the first agent. */

@@ -59,7 +59,7 @@ export function createToolCalls(parts: McpParts) {
     caller.access.projectId = project
     const isBound = caller.explicitProject !== ''
     if (place.isUnknown && !isBound && catalogue.changesProject(call))
-      throw movedAway(project, 'switchProject')
+      throw movedAway((await options.assertProjectAccess(project)).name, 'switchProject')
     return activity.execute(project, async ended => {
       const signal = AbortSignal.any([ended, call.signal])
       await caller.assertAuthorized()
