@@ -27,6 +27,9 @@ const cube = (x: number, side = 2) => ({
 const ball = { objType: 'sphere', geometry: { radius: 0.5 }, position: { x: 5 } }
 
 test.each([
+  // first, since the evaluator that they share is more forgiving later
+  ['six faces', { holes: [cube(6)], materials: [1, 2, 3, 4, 5, 6].map(color => ({ color })) }, 4],
+  ['no material', { holes: [cube(6)], material: undefined }, 4],
   ['union', { joins: [cube(6)] }, 12],
   ['intersection', { inters: [cube(6.5)] }, 2],
   ['subtraction', { holes: [ball, null] }, 8 - Math.PI / 6],
@@ -35,7 +38,6 @@ test.each([
     { holes: [cube(6, 0.5)], inters: [cube(6.5)], joins: [cube(6)] },
     6 - 0.125,
   ],
-  ['six faces', { holes: [cube(6)], materials: [1, 2, 3, 4, 5, 6].map(color => ({ color })) }, 4],
 ])('%s has its volume', (_name, fields, volume) => {
   const mesh = meshOf({ ...cube(5), material: {}, ...fields })
   expect(Math.abs(volumeOf(mesh) / volume - 1)).toBeLessThan(0.02)

@@ -35,7 +35,8 @@ export const combineSolid: SolidStep = (mesh, record, context) => {
 /** The result stands where the first mesh stands, and has only its materials. Any other name means union. */
 export function applyCsgOperation(first: Mesh, second: Mesh, operation: string) {
   const brushes = [brushOf(first, first.material), brushOf(second, first.material)] as const
-  evaluator ??= new Evaluator()
+  // joining groups of one material fails on a solid that has several, until the evaluator has seen larger ones
+  evaluator ??= Object.assign(new Evaluator(), { consolidateGroups: false })
   const result = evaluator.evaluate(...brushes, OPERATIONS.get(kindKey(operation)) ?? ADDITION)
   const mesh = new Mesh(
     trackDisposable(result.geometry),
