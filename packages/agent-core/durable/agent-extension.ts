@@ -57,7 +57,7 @@ export function createAgentExtension(host: DurableAgentRuntime, catalog: AgentTo
     async beforeRequest({ messages }, { conversationId: id }, { abortSignal }) {
       await inScope(id, () => host.configure(id, { status: 'running' }))
       const { entries } = await (await host.conversation(id)).context(background)
-      const told = withBrokenReplies(messages, entries)
+      const told = await host.pictures.fill(withBrokenReplies(messages, entries))
       return { messages: await inScope(id, () => host.options.withPictures(told, abortSignal)) }
     },
     async afterResponse({ stopReason }, { conversationId: id }) {

@@ -23,6 +23,7 @@ import { createQueues } from '#contracts/in-turn'
 import { AgentMetadata, now, plain } from './documents.ts'
 import { background, isBusy, newestEntryId } from './reading.ts'
 import type { DurableRuntimeOptions, Scope } from './runtime-options.ts'
+import { createToolPictures } from './tool-pictures.ts'
 
 export type NewConversation = {
   metadata?: Partial<AgentMetadata>
@@ -44,6 +45,7 @@ export class DurableAgentRuntime {
   harness!: Harness
   extension!: Extension
   readonly options: DurableRuntimeOptions
+  readonly pictures: ReturnType<typeof createToolPictures>
   readonly #extend: Extend
   readonly #registry = createRegistry()
   readonly #admissions = createQueues()
@@ -51,6 +53,7 @@ export class DurableAgentRuntime {
 
   private constructor(options: DurableRuntimeOptions, extend: Extend) {
     this.options = options
+    this.pictures = createToolPictures(options.path.replace(/sqlite$/, 'pictures'))
     this.#extend = extend
   }
 
@@ -62,7 +65,8 @@ export class DurableAgentRuntime {
     host.#install([])
 
     await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-    const storage = await openNodeSqliteStorage(path).catch(cause => {
+    // while SQLite waits for another program's lock, nothing else in this process goes on
+    const storage = await openNodeSqliteStorage(path, { busyTimeoutMs: 200 }).catch(cause => {
       throw /database is locked|SQLITE_BUSY/.test(messageOf(cause))
         ? failure('这个项目的对话正被另一个程序使用，请关闭它后重试', 503, { cause })
         : cause

@@ -29,7 +29,7 @@ export function durableTool<Args>(
     async execute(args, api, context) {
       try {
         const { content, ...rest } = toolOutput<Usage>(await work(args as Args, api, context))
-        return { output: content, ...rest }
+        return { output: await host.pictures.keep(content), ...rest }
       } catch (error) {
         if (context.abortSignal?.aborted) throw error
         // in its own words: thrown on, it would come wrapped in the library's, under the last progress

@@ -155,6 +155,6 @@ async function removeStores(directory: string, project: string) {
     if (scope?.userId !== LOCAL_USER || scope.project !== project) continue
     // also what was set aside because it was damaged
     const own = (await readdir(directory)).filter(name => name.startsWith(`${key}.`) && name !== note)
-    for (const name of [...own, note]) await rm(join(directory, name), { force: true })
+    for (const name of [...own, note]) await rm(join(directory, name), { recursive: true, force: true })
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { beforeAll, expect, test, vi } from 'vitest'
@@ -93,8 +93,24 @@ test('the media tools look at a film and cut it, inside the project only', async
   )
   expect(JSON.stringify(chat.view())).not.toContain('<harness>')
   expect(JSON.stringify(desk.asked.at(-1)!.input)).not.toMatch(/progress=|configuration:/)
-  expect(picturesSent()).toHaveLength(6 + 1)
+  const sent = picturesSent()
+  expect(sent).toHaveLength(6 + 1)
   expect(await desk.paths()).not.toContain('films/out.mp4')
+
+  // what tools have shown lies beside the log, too, as long as it is asked for
+  await vi.waitFor(
+    async () => expect((await desk.stored(chat.file)).messages.length).toBeGreaterThan(1),
+    20_000,
+  )
+  expect(await desk.filesHolding(sent[0]!.slice(-200))).toEqual([])
+  await chat.say('!say again')
+  expect(picturesSent()).toEqual(sent)
+  const folder = join(desk.runtime.directory, 'agent-conversations')
+  for (const name of readdirSync(folder))
+    if (name.endsWith('.pictures')) rmSync(join(folder, name), { recursive: true })
+  await chat.say('!say gone')
+  expect(picturesSent()).toEqual([])
+  expect(JSON.stringify(desk.asked.at(-1)!.input)).toContain('这张图片已不再保留')
 })
 
 test('a model can tell which mention is which', async () => {
