@@ -139,6 +139,8 @@ test('one click connects an agent, which then builds and generates on the canvas
 test('the window follows to another project, and the edit before that is saved', async () => {
   await goOn()
   const { id } = await agent.call('createProject', { name: 'Second' })
+  const kept = { action: 'writeText', path: 'kept.md', content: 'kept' }
+  await agent.call('workspaceFiles', kept)
   const [{ canvasId }] = (await agent.call('getAppState')).connections
   await agent.call('addNode', note('Undone'))
   const before = await nodeCount()
@@ -158,6 +160,7 @@ test('the window follows to another project, and the edit before that is saved',
     overHttp(`${written().url}?project=default`, written().headers.Authorization),
   )
   await expect(bound.call('getCanvas')).rejects.toThrow('配置不一致')
+  await bound.call('workspaceFiles', kept) // a project that was left holds no files
 })
 
 test('a document that an agent closes can be written at once', async () => {
