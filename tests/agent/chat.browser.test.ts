@@ -262,6 +262,10 @@ test('a question keeps what was typed, calls from the closed window, and can be 
   await page.locator('.conversationHistoryTrigger').click()
   await page.locator('.conversation-history__open:has(strong)').click()
   await page.locator('.questionCard [value=Ink]').click()
+  await newChat()
+  await startOver()
+  await chat.press('Waiting for your answer')
+  await page.waitForSelector('.questionCard [value=Ink]:checked')
   await chat.press('Submit answer')
   await chat.idle()
 })
@@ -356,6 +360,10 @@ test('nodes are mentioned by keys or from a selection; the input keeps its keys 
     clipboardData.setData('text/plain', 'long '.repeat(600))
     input.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
+  await page.waitForSelector('.attachment.is-text')
+  await page.evaluate('quorDesktop.flushSave()') // as a reload from the menu does it
+  await startOver()
+  await chat.open()
   await page.waitForSelector('.attachment.is-text')
   await chat.press('Send message')
   await expect

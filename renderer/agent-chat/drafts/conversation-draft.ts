@@ -43,7 +43,7 @@ export const createDraft = () =>
   shallowReactive<ConversationDraft>({
     ...NOTHING_WRITTEN,
     pendingInputs: [],
-    questionDrafts: new Map(),
+    questionDrafts: shallowReactive(new Map()),
   })
 
 export const createInput = (fields: Partial<AgentPendingInput>) =>

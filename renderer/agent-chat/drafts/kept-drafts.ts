@@ -1,16 +1,29 @@
-import { effectScope, watch } from 'vue'
+import { effectScope, reactive, watch } from 'vue'
 import { isRecord, parseJson } from '#contracts/json'
-import { forget, recall, remember } from '#renderer/page'
+import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
+import type { QuestionDraft } from '#renderer/agent-chat/question/question-drafts'
+import { forget, onPageSave, recall, remember } from '#renderer/page'
 import { createDraft, createInput, type ConversationDraft } from './conversation-draft.ts'
 
-// What the user has written belongs to its conversation: it outlasts the chat's components, and but for files that are
-// not uploaded yet, the page too.
+// What the user has written belongs to its conversation: it outlasts the chat's components, and the page too.
 
 type KeptDraft = { directory: string; file: string; draft: ConversationDraft }
 
 const kept = new Set<KeptDraft>()
 const PREFIX = 'quorvex.agent-draft.'
 const keyOf = ({ directory, file }: Omit<KeptDraft, 'draft'>) => `${PREFIX}${directory}#${file}`
+
+/** Such as pasted texts and screenshots, which lie nowhere else. Nobody should have to wait for a film. */
+const MOST_BYTES = 20_000_000
+
+// the page can't keep a file: before it goes, the project takes it
+onPageSave(async () => {
+  const signal = AbortSignal.timeout(10_000)
+  for (const { directory, draft } of kept)
+    for (const message of [draft, ...draft.pendingInputs.filter(({ status }) => status === 'failed')])
+      if (message.attachments.every(({ file }) => !file || file.size <= MOST_BYTES))
+        await uploadAttachments(message, directory, signal).catch(() => {}) // nothing else must be held up by it
+})
 
 /** Without a file, the draft of the conversation that is yet to begin. */
 export function draftOf(directory: string, file = '') {
@@ -59,7 +72,8 @@ function store(entry: KeptDraft, text: string) {
 }
 
 /** Empty where there is nothing to keep. */
-function storedForm({ content, mentions, attachments, pendingInputs, editing, choice }: ConversationDraft) {
+function storedForm(draft: ConversationDraft) {
+  const { content, mentions, attachments, pendingInputs, editing, choice } = draft
   const uploaded = (files: typeof attachments) => files.filter(({ file }) => !file)
   const unsent = pendingInputs
     .filter(({ submissionId, status }) => submissionId === undefined && status !== 'cancelled')
@@ -68,13 +82,20 @@ function storedForm({ content, mentions, attachments, pendingInputs, editing, ch
       attachments: uploaded(attachments),
     }))
   const written = { content, mentions, attachments: uploaded(attachments) }
-  const isEmpty = !content.trim() && !written.attachments.length && !unsent.length && !editing
+  const answers = [...draft.questionDrafts].flatMap(([id, { selected, text, values, callId, ...end }]) => {
+    const isOpen = end.answered === undefined && !end.skipped && !end.reply
+    const isBegun = selected || text || Object.keys(values).length
+    return isOpen && isBegun ? [[id, { selected, text, values, callId }] as const] : []
+  })
+  const isEmpty =
+    !content.trim() && !written.attachments.length && !unsent.length && !editing && !answers.length
   if (isEmpty) return ''
   const { message, original } = editing ?? {}
   return JSON.stringify({
     ...written,
     choice,
     unsent,
+    answers,
     editing: message && {
       message: { id: message.id, entryId: message.entryId, role: message.role, content: '' },
       original: { ...original, attachments: uploaded(original!.attachments) },
@@ -85,10 +106,13 @@ function storedForm({ content, mentions, attachments, pendingInputs, editing, ch
 function restored(text: string | null) {
   const stored = parseJson(text ?? '')
   if (!isRecord(stored)) return createDraft()
-  const { unsent, ...written } = stored as Partial<ConversationDraft> & {
+  const { unsent, answers, ...written } = stored as Partial<ConversationDraft> & {
     unsent: ConversationDraft['pendingInputs']
+    answers?: [string, QuestionDraft][]
   }
-  return Object.assign(createDraft(), written, {
+  const draft = createDraft()
+  for (const [id, answer] of answers ?? []) draft.questionDrafts.set(id, reactive(answer))
+  return Object.assign(draft, written, {
     // one that was on its way may have arrived; sent again, it is the same message
     pendingInputs: unsent.map(input =>
       createInput({ ...input, status: 'failed', error: input.error ?? '消息状态待确认，可重试' }),

@@ -6,7 +6,7 @@ import type { AgentConversationSummary } from '#contracts/agent/conversation-req
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { failure, statusOf } from '#contracts/errors'
 import { warn } from '#renderer/agent-chat/outgoing/use-writing'
-import type { AgentClient } from '#renderer/agent-chat/server/agent-client'
+import { type AgentClient, reasonOf } from '#renderer/agent-chat/server/agent-client'
 import type { ConversationDraft, Written } from '#renderer/agent-chat/drafts/conversation-draft'
 import { draftOf, forgetDraft, lastWrittenIn, moveDraft } from '#renderer/agent-chat/drafts/kept-drafts'
 import { translateUi } from '#renderer/i18n'
@@ -41,6 +41,8 @@ export function useConversationTabs(client: AgentClient) {
   const history = ref<AgentConversationSummary[]>([])
   const isLive = (tab: AgentChatTab) => tab === activeTab.value || tab.admitting
   const loaded = ref(false)
+  /** Why the first list couldn't be read; a message key. */
+  const problem = ref('')
   const operation = shallowRef<Operation>()
   const changing = computed(() => operation.value?.lists === false)
   let lastKey = 0
@@ -111,9 +113,12 @@ export function useConversationTabs(client: AgentClient) {
     try {
       await work(own.abort.signal)
     } catch (error) {
-      if (!own.abort.signal.aborted) showErrorToast(error, failed)
+      if (own.abort.signal.aborted) return
+      if (kind.lists && !loaded.value) problem.value = reasonOf(error, failed)
+      else showErrorToast(error, failed)
+    } finally {
+      if (operation.value === own) operation.value = undefined
     }
-    if (operation.value === own) operation.value = undefined
   }
 
   /** The first list also opens the newest conversation, unless a new one is about to begin. */
@@ -214,6 +219,7 @@ export function useConversationTabs(client: AgentClient) {
     waiting,
     loading: computed(() => operation.value !== undefined),
     disabled: computed(() => !loaded.value || Boolean(operation.value?.blocks)),
+    unread: computed(() => (loaded.value ? '' : problem.value)),
     ...{ history, loaded, changing, list, open, rename, remove, stored, sent },
     async begin(written?: Written) {
       while (changing.value) await until(changing).toBe(false)

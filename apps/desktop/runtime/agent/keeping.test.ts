@@ -4,6 +4,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { agentArchiveHash } from '#agent-core/archive/checkpoint'
@@ -133,6 +134,22 @@ test.each(['is no database any more', 'has a damaged page'])(
     expect(await readdir(folder)).toEqual([])
   },
 )
+
+test('chats that another program holds say so at once, and are there when it lets go', async () => {
+  const owner = await desk.signIn()
+  const chat = await desk.open()
+  await desk.signIn()
+  const folder = join(desk.runtime.directory, 'agent-conversations')
+  const stores = (await readdir(folder)).filter(name => name.endsWith('.sqlite'))
+  const holders = stores.map(name => new DatabaseSync(join(folder, name)))
+  for (const holder of holders) holder.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
+
+  await desk.signIn(owner)
+  const error = '这个项目的对话正被另一个程序使用，请关闭它后重试'
+  expect(await desk.ask('GET', 'list')).toMatchObject({ status: 503, error })
+  for (const holder of holders) holder.close()
+  expect((await desk.ask('GET', 'list')).data).toContainEqual(expect.objectContaining({ file: chat.file }))
+})
 
 test('old files are paged, refused when they loop or name a foreign session, and keep their profile', async () => {
   const messages = Array.from({ length: 150 }, (_none, index) => ({
