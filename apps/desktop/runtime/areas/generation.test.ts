@@ -84,10 +84,10 @@ async function until(id: string, ...states: (string | undefined)[]): Promise<Gen
 }
 
 const TASK = 'SELECT status FROM desktop_tasks WHERE request_id = ?'
-async function makePicture(source: string) {
+async function makePicture(source: string, type = 'png') {
   const folder = await mkdtemp(join(tmpdir(), 'quorvex-picture-'))
   onTestFinished(() => rm(folder, { recursive: true }))
-  return readFile(makeMedia(join(folder, 'a.png'), source, ['-frames:v', '1']))
+  return readFile(makeMedia(join(folder, `a.${type}`), source, ['-frames:v', '1']))
 }
 
 const fileUrl = (path: string) => `/api/imagine/workspace/files?path=${encodeURIComponent(path)}`
@@ -321,17 +321,26 @@ test('references are sent once, whoever names them', async () => {
 })
 
 test('a repainted picture has its own size again, and the cloud still knows its answer', async () => {
-  const put = { method: 'PUT', headers: { origin: runtime.address, 'content-type': 'image/png' } }
-  const body = await makePicture('color=red:s=500x400')
-  await runtime.request(fileUrl('原图.png'), { ...put, body })
   const mask = await makePicture("color=black:s=320x256,format=rgba,geq=r=0:g=0:b=0:a='if(gt(X,160),0,255)'")
   const fit = { size: { width: 320, height: 256 }, png: true }
   const edit = { mask: `data:image/png;base64,${mask.toString('base64')}` }
-  const request = order({ size: '320x256', referenceFiles: [{ path: '原图.png', fit }], edit })
-  expect(await submit(request)).toMatchObject({ status: 200 })
-  const [picture] = (await until(request.requestId, 'succeeded')).images!
-  const bytes = await (await runtime.request(picture!.url!)).bytes()
-  expect([Buffer.from(bytes).readUInt32BE(16), Buffer.from(bytes).readUInt32BE(20)]).toEqual([500, 400])
+  async function repaint(type: string, background: string) {
+    const put = { method: 'PUT', headers: { origin: runtime.address, 'content-type': `image/${type}` } }
+    const [path, body] = [`原图.${type}`, await makePicture('color=red:s=500x400', type)]
+    await runtime.request(fileUrl(path), { ...put, body })
+    const request = order({ size: '320x256', background, referenceFiles: [{ path, fit }], edit })
+    expect(await submit(request)).toMatchObject({ status: 200 })
+    const [picture] = (await until(request.requestId, 'succeeded')).images!
+    return { request, bytes: Buffer.from(await (await runtime.request(picture!.url!)).bytes()) }
+  }
+  const sizeOfPng = (bytes: Buffer) => [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
+  // no JPEG could hold what the model leaves clear
+  expect(sizeOfPng((await repaint('jpeg', 'transparent')).bytes)).toEqual([500, 400])
+  await expect.poll(() => requests.filter(sent => sent.endsWith('/delivered'))).toHaveLength(1)
+  requests.length = 0
+
+  const { request, bytes } = await repaint('png', 'opaque')
+  expect(sizeOfPng(bytes)).toEqual([500, 400])
   await expect.poll(() => requests.filter(sent => sent.endsWith('/delivered'))).toHaveLength(1)
   await expect
     .poll(() =>
@@ -415,8 +424,14 @@ test('whoever cancels an order of which there is no word is free at once, and it
   expect(await balance()).toBe(before)
 })
 
-test('a download that breaks off is tried again later, and nothing is made anew', async () => {
-  const request = order({ prompt: '!cut\n桥' })
+test('a download that breaks off goes on at once; while none works it is tried now and then, and nothing is made anew', async () => {
+  const cut = order({ prompt: '!cut\n桥' })
+  await submit(cut)
+  await until(cut.requestId, 'succeeded')
+
+  spoiling = async () => new Response('<h1>502</h1>', { status: 502 })
+  onTestFinished(() => (spoiling = undefined))
+  const request = order({ prompt: '桥' })
   await submit(request)
   await expect.poll(async () => (await ask(request.requestId)).body.savingRetry).toBeDefined()
   expect((await ask(request.requestId)).body).toMatchObject({
@@ -425,21 +440,21 @@ test('a download that breaks off is tried again later, and nothing is made anew'
     error: '生成已完成，文件暂未保存到此设备；请检查网络和此设备存储，应用会自动取回原任务，不会重新生成。',
     savingRetry: { attempt: 1 },
   })
+  spoiling = undefined
   passTime(31_000)
   await until(request.requestId, 'succeeded')
-  expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(1)
+  expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(2)
 })
 
 test('of results that the cloud has dropped, those on this device are still shown', async () => {
-  const request = order({ prompt: '!cut\n两座桥', count: 2 })
+  let first: Response | undefined
+  spoiling = async reply => (first ? new Response('<h1>502</h1>', { status: 502 }) : (first = reply))
+  onTestFinished(() => (spoiling = undefined))
+  const request = order({ prompt: '两座桥', count: 2 })
   await submit(request)
-  const attempt = (number: number) =>
-    expect.poll(async () => (await ask(request.requestId)).body.savingRetry?.attempt).toBe(number)
-  await attempt(1)
-  passTime(31_000)
-  await attempt(2) // the first picture is here, the second has broken off
+  await expect.poll(async () => (await ask(request.requestId)).body.savingRetry).toBeDefined()
   await cloud.control('purge')
-  passTime(61_000)
+  passTime(31_000)
   const { localRecovery } = await until(request.requestId, 'expired')
   const path = `pictures/${request.requestId}-0.png`
   expect(localRecovery).toMatchObject({ total: 2, saved: 1, items: [{ index: 0, path }] })

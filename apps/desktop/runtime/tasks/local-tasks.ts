@@ -114,6 +114,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       const task = await tasks.change(order, current => beginSubmission(current, prepared))
       if (task.status !== 'submitting') return task // cancelled meanwhile
 
+      work.assertCurrent()
       inDoubt.set(order.request_id, { order: prepared, tries: 0, notBefore: 0 })
       return await accept(task, await send(task, prepared))
     } catch (error) {
@@ -142,6 +143,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     const kept = orderToRepeat(task, Date.now())
     const doubt = inDoubt.get(task.request_id) ?? (kept && { order: kept, tries: 0, notBefore: 0 })
     if (!doubt || doubt.notBefore > Date.now() || task.result.cancellationRequested) return task
+    const work = accounts.begin('账号已切换', task.account)
     inDoubt.set(task.request_id, doubt)
     doubt.notBefore = Date.now() + Math.min(60_000, 2000 * 2 ** doubt.tries++)
     try {
@@ -151,6 +153,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       // it may be refused for the very reason that the first one was taken
       const { job } = cloudPaths[task.kind]
       const reply = await cloud.json(`${job}/${task.request_id}`).catch(answer => {
+        work.assertCurrent() // another account's jobs say nothing of this one
         if (!isUnknownJob(answer)) throw answer
       })
       if (reply) return accept(task, reply)
@@ -333,7 +336,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     },
 
     /** An address under which the cloud's models find a project file. */
-    referenceUrl: (project: string, path: string) => references.stage(project, { path }),
+    referenceUrl: references.stage,
 
     async history(project: string, query: TaskHistoryQuery = {}) {
       await store.project(project)

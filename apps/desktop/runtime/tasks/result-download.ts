@@ -8,6 +8,7 @@ import type { GenerationMediaItem } from '#contracts/generation/generation-recor
 import { imageMimeFromBytes } from '#contracts/media/image-type'
 import { bareType } from '#contracts/media/media-formats'
 import { videoMimeFromBytes } from '#contracts/media/video-type'
+import { pause } from '#contracts/pause'
 import { isWholeMedia } from '#media-core/whole-media'
 import { bodyStream } from '#runtime-core/body-stream'
 import { ensureMediaDirectory, filesRoot, statusOf as fileStatus } from '#workspace-core/media-root'
@@ -28,10 +29,31 @@ const BROKEN_OFF = '生成原件尚未完整下载，将继续取回同一任务
 
 const mimeFromBytes = { image: imageMimeFromBytes, video: videoMimeFromBytes }
 
+/** One lost connection is no reason to tell the user that something waits at the cloud. */
+const PAUSES_MS = [500, 2000]
+
 /**
  * Fetches a result into a file of its own. However often it breaks off, the next try goes on where the last one ended.
  */
 export async function fetchResult(
+  cloud: TaskServices['cloud'],
+  task: GenerationTaskRecord,
+  item: GenerationMediaItem,
+  work: AccountWork,
+): Promise<FetchedResult> {
+  for (const milliseconds of PAUSES_MS) {
+    try {
+      return await fetchFurther(cloud, task, item, work)
+    } catch (error) {
+      const { code } = error as { code?: unknown } // a full disk has one, and a silence that was long enough
+      if (code || !work.isCurrent()) throw error
+    }
+    await pause(milliseconds, work.signal)
+  }
+  return fetchFurther(cloud, task, item, work)
+}
+
+async function fetchFurther(
   cloud: TaskServices['cloud'],
   { request_id, kind }: GenerationTaskRecord,
   item: GenerationMediaItem,

@@ -60,6 +60,14 @@ test('a model’s own answer is put into words, and what was behind a failure is
   expect(refused?.evidence).toEqual({ status: null, error: { message: '[credential]' } })
 })
 
+test.each<[string, CloudFailure]>([
+  ['模型服务繁忙，请稍后重试', { message: 'Too many requests', status: 429 }],
+  ['请求过于频繁，请稍后再试', { message: '返回内容无法识别', status: 429, unreadable: true }],
+  ['排队已满，请十分钟后再来', { message: '排队已满，请十分钟后再来', status: 429 }],
+])('a busy service says “%s”', (words, error) => {
+  expect(failSubmission(sent, error)).toMatchObject({ status: 'failed', error: words })
+})
+
 test.each<[from: TaskResult['status'], told: TaskResult['status'], next: string | undefined]>([
   ['confirming', 'queued', 'queued'],
   ['running', 'queued', undefined],

@@ -1,3 +1,4 @@
+import { userFacingError } from '#contracts/error-copy/user-facing-error'
 import { failure } from '#contracts/errors'
 import type {
   GenerationErrorExplanation,
@@ -86,8 +87,12 @@ function wasNeverTaken({ result }: GenerationTaskRecord, error: CloudFailure) {
 
 /** For the page, to which any other status would mean that the cloud may have the job. */
 export function notOrdered(error: CloudFailure) {
-  const { status = 0, unreadable, payload } = error
+  const { status = 0, unreadable, payload, errorExplanation } = error
   const message = payload ? upstreamImageError(status, payload).message : error.message
+  if (status === 429) {
+    const busy = userFacingError(unreadable ? '' : message, { status })
+    return failure(busy, status, { cause: error, errorExplanation })
+  }
   const isOwnWord = status > 0 && !unreadable
   if (isOwnWord && !payload && status >= 400 && status < 500 && status !== 408) return error
   const told = isOwnWord ? message : '暂时连不上生成服务，本次没有发送。请检查网络后再试'

@@ -46,9 +46,10 @@ export function changeJob(job: Job, news: JobNews, now: number): Job {
     case 'told': {
       const { phase, percent, message = '' } = news
       if (hasEnded(phase)) return job // the failure that follows tells more
-      const madeSince = isWaiting(phase) ? undefined : (job.madeSince ?? now)
+      // what waits again is the next one of several
+      if (isWaiting(phase)) return { ...job, phase, percent: null, message, madeSince: undefined }
       const most = percent == null ? job.percent : Math.max(percent, job.percent ?? 0)
-      return { ...job, phase, percent: most, message, madeSince }
+      return { ...job, phase, percent: most, message, madeSince: job.madeSince ?? now }
     }
     case 'succeeded':
       return { ...job, outcome: 'succeeded' }
