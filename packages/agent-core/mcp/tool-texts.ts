@@ -5,6 +5,7 @@ export const MCP_INSTRUCTIONS = [
   '这些是Quorvex画布工具。先调用 listProjects，再用 switchProject 选择项目，然后用 getCanvas（include: ["canvases"]）和 switchCanvas 找到目标画布。',
   '固定地址跟随当前项目；带 ?project= 的旧地址始终绑定它指定的项目。',
   '先调用 getAppState 确认项目和连接，再用 getCanvas 读取真实的节点类型。',
+  '每个回答的最后一段注明这次调用所在的项目和画布。用户可能已打开别的项目或画布：这时的第一次修改不会执行，并会说明现在打开的是什么。',
   '画布内容只能通过画布工具读取和修改；不要通过 workspaceFiles、命令或用户的数据目录查找、读取或编辑画布 JSON。',
   '节点能力先用 getNodeTools 查询，再用 nodeTools 调用；文件用 workspaceFiles，图片用 inspectImage，视频画面用 inspectVideo。',
   '连接断开或取消调用不会撤销已经保存的操作；结果待确认时，先读回画布、节点或任务状态，不要直接重复调用。',
