@@ -176,7 +176,7 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
     stopping.value = false
   }
 
-  const forkFromMessage = ({ entryId = '' }: AgentChatMessage) =>
+  const forkFromMessage = ({ id, entryId = id }: AgentChatMessage) =>
     attempt('无法新开聊天', client.fork(file.value, entryId), forked => {
       if (!forked.file) throw failure('无法新开聊天', 502)
       tab.open(forked.file)
