@@ -45,6 +45,7 @@ import {
 } from '#renderer/scene-engine/load/create-json-scene'
 import { deploySteps } from '#renderer/scene-engine/load/deploy-scene'
 import { deployExternalModel, loadSkinnedModel } from './models/external-models.ts'
+import { paintModel } from './models/model-materials.ts'
 import { placeModel } from './models/view-models.ts'
 import { createAnimationStateMachineManager } from './motion/animation-machines.ts'
 import { createGltfMixerManager } from './motion/model-mixers.ts'
@@ -165,8 +166,8 @@ addRecordAppliers({
   shapePlane: { place: placeOutline, madeFrom: true },
   shapeExtrude: { place: placeOutline, madeFrom: true },
   bufferMesh: { place: placeOutline, madeFrom: true },
-  externalModel: { place: placeModel, madeFrom: ['modelPath', 'mtlPath'] },
-  skinned: { place: placeModel, madeFrom: ['modelPath'] },
+  externalModel: { place: placeModel, paint: paintModel, madeFrom: ['modelPath', 'mtlPath'] },
+  skinned: { place: placeModel, paint: paintModel, madeFrom: ['modelPath'] },
 })
 
 solidSteps.add({ textures: textureSolid, csg: combineSolid, growIn })

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
-import { isPending } from '#renderer/scene-engine/basics/pending'
+import { allAtOnce, inTurn, isPending } from '#renderer/scene-engine/basics/pending'
 import { kindKey, numeric, overlay, recordOf, recordsOf } from '#renderer/scene-engine/basics/values'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { recordDeployPhase } from './dispatch.ts'
@@ -77,14 +77,20 @@ export const sortJobs = (jobs: DeployJob[]) =>
 export const warnJobFailed = (job: DeployJob, error: unknown) =>
   sceneLogger.warn('[deployScheduler] job failed:', job.id, error)
 
+/** One after another, but for models, which load side by side. */
 export async function runDeployJobsInOrder(jobs: DeployJob[], { onProgress }: ProgressOptions = {}) {
-  for (const [position, job] of sortJobs(jobs).entries()) {
+  let done = 0
+  const perform = async (job: DeployJob) => {
     try {
       await job.run()
     } catch (error) {
       warnJobFailed(job, error)
     }
-    onProgress?.({ done: position + 1, total: jobs.length, phase: job.phase, id: job.id })
+    onProgress?.({ done: ++done, total: jobs.length, phase: job.phase, id: job.id })
+  }
+  for (const phase of DEPLOY_PHASES) {
+    const due = sortJobs(jobs).filter(job => job.phase === phase)
+    await (due[0]?.kind === 'async' ? allAtOnce : inTurn)(due, perform)
   }
 }
 

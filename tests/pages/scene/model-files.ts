@@ -25,7 +25,10 @@ export async function writeModelFiles(folder: string) {
   write('cube.ply', String(new PLYExporter().parse(cube, undefined!, {})))
   write('cube.usdz', await new USDZExporter().parseAsync(new Scene().add(cube)))
   write('cube.json', JSON.stringify(cube.toJSON()))
-  write('cube.fbx', FBX)
+  write('cube.fbx', fbxBoard([-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0]))
+  // as most programs write them: up is Z, and USD counts in centimetres
+  write('board.fbx', fbxBoard([-0.5, 0, -1.5, 0.5, 0, -1.5, 0.5, 0, 1.5, -0.5, 0, 1.5], UP_IS_Z))
+  write('pillar.usd', USD_PILLAR)
   const io = new NodeIO()
     .registerExtensions(ALL_EXTENSIONS)
     .registerDependencies({ 'draco3d.encoder': await createEncoderModule() })
@@ -73,15 +76,38 @@ function gltfCube() {
   return document
 }
 
-const FBX = `; FBX 7.4.0 project file
+const UP_IS_Z = `
+GlobalSettings:  {
+	Version: 1000
+	Properties70:  {
+		P: "UpAxis", "int", "Integer", "",2
+	}
+}`
+
+/** One by one by three metres. */
+const USD_PILLAR = `#usda 1.0
+(
+    defaultPrim = "pillar"
+    metersPerUnit = 0.01
+    upAxis = "Z"
+)
+def Mesh "pillar"
+{
+    int[] faceVertexCounts = [4, 4, 4, 4, 4, 4]
+    int[] faceVertexIndices = [0, 3, 2, 1, 4, 5, 6, 7, 0, 1, 5, 4, 1, 2, 6, 5, 2, 3, 7, 6, 3, 0, 4, 7]
+    point3f[] points = [(-50, -50, -150), (50, -50, -150), (50, 50, -150), (-50, 50, -150), (-50, -50, 150), (50, -50, 150), (50, 50, 150), (-50, 50, 150)]
+}
+`
+
+const fbxBoard = (corners: number[], settings = '') => `; FBX 7.4.0 project file
 FBXHeaderExtension:  {
 	FBXHeaderVersion: 1003
 	FBXVersion: 7400
-}
+}${settings}
 Objects:  {
 	Geometry: 1, "Geometry::square", "Mesh" {
 		Vertices: *12 {
-			a: -0.5,-0.5,0,0.5,-0.5,0,0.5,0.5,0,-0.5,0.5,0
+			a: ${corners}
 		}
 		PolygonVertexIndex: *4 {
 			a: 0,1,2,-4

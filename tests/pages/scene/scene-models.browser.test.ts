@@ -63,6 +63,55 @@ test('models of every format are drawn, and freed', async () => {
   expect(left).toEqual([null, 0])
 })
 
+test('models stand upright and in their own size, wherever their record puts them', async () => {
+  await show({
+    sceneConfig: view,
+    objectList: [model('board.fbx', -2), model('pillar.usd', 2, { scale: { x: 2 } })],
+  })
+  const seen = []
+  for (const [x, y] of [
+    [-2, 1.3],
+    [-3, 0],
+    [2, 1.3],
+    [2.8, 0],
+    [3.3, 0],
+    [2, 1.8],
+  ] as const)
+    seen.push(await hueAt(x, y))
+  expect(seen).toEqual(['111', '000', '111', '111', '000', '000'])
+  expect(takeComplaints()).toEqual([expect.stringContaining('Z-UP')])
+})
+
+test('a new look shows on models of every format, and is still there after an export', async () => {
+  const types = ['glb', 'obj', 'stl', 'ply', 'usdz', 'fbx']
+  const place = (index: number) => index * 1.4 - 3.5
+  await show({
+    sceneConfig: view,
+    objectList: types.map((type, index) => model(`cube.${type}`, place(index))),
+  })
+  const exported = await scene.page.evaluate(async types => {
+    const { engine, runtime } = window.sample
+    const context = engine.createCommandContext(runtime)
+    const descriptor = { objType: 'box', position: { y: 1.5 }, material: { color: 'red' } }
+    await engine.executeSceneCommand(context, { op: 'object.add', args: { descriptor, parent: 'cube.glb' } })
+    for (const type of types) {
+      const partial = { color: 'yellow', textureUrl: '', metalness: 0 }
+      const args = { id: `cube.${type}`, partial }
+      const { error } = await engine.executeSceneCommand(context, { op: 'material.patch', args })
+      if (error) throw new Error(error)
+    }
+    return (await engine.executeSceneCommand(context, { op: 'scene.export' })).data!.json
+  }, types)
+  const hues = async () => [
+    await hueAt(place(0), 1.5),
+    ...(await Promise.all(types.map((_type, index) => hueAt(place(index))))),
+  ]
+  const painted = ['100', ...types.map(() => '110')]
+  expect(await hues()).toEqual(painted)
+  await show({ ...(exported as object), sceneConfig: view })
+  expect(await hues()).toEqual(painted)
+})
+
 test('what can’t be read is logged, and the load ends', async () => {
   const whole = readFileSync(join(scene.site.webRoot, 'cube.glb'))
   write('cut.glb', whole.subarray(0, 900))
@@ -75,8 +124,8 @@ test('what can’t be read is logged, and the load ends', async () => {
     ],
   })
   expect(await hueAt(2)).toBe('001')
-  expect(takeComplaints()).toEqual([
-    expect.stringContaining('[loadGltf] load failed: http'),
+  expect(takeComplaints().sort()).toEqual([
+    expect.stringMatching(/deploy-3-3 .*\[loadGltf\] load failed: http/),
     expect.stringContaining('cut.glb'),
     expect.stringContaining('E_MESH_IMPORT_PARSE_FAILED'),
     expect.stringContaining('E_EXTERNAL_MODEL_UNSUPPORTED: unsupported external model type "dae"'),
@@ -179,7 +228,7 @@ test('an archive brings its model and picture; archives nest three deep, and nev
     [1, 2, 3, 4].map(level => engine.getObjectByHalvixId(`level${level}`, runtime.scene) !== null),
   )
   expect(levels).toEqual([true, true, true, false])
-  expect(takeComplaints()).toEqual([
+  expect(takeComplaints().sort()).toEqual([
     '[archive] maxArchiveDepth reached (3): /nest4.hvz',
     '[archive] recursive archive reference detected: /self.hvz',
   ])

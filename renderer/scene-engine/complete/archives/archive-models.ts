@@ -34,13 +34,8 @@ export async function loadArchiveModel(record: ObjectRecord, parent: Object3D, c
       : visitedModelPaths.has(path) && `[archive] recursive archive reference detected: ${path}`
   if (refusal && strictRecursion) throw new Error(refusal)
   if (refusal) return sceneLogger.warn(refusal)
-  visitedModelPaths.add(path)
-  const inner = { ...state, depth: depth + 1, visitedModelPaths: new Set(visitedModelPaths) }
-  try {
-    return await deployArchive(record, parent, { ...context, __archiveLoadState: inner })
-  } finally {
-    visitedModelPaths.delete(path)
-  }
+  const inner = { ...state, depth: depth + 1, visitedModelPaths: new Set([...visitedModelPaths, path]) }
+  return deployArchive(record, parent, { ...context, __archiveLoadState: inner })
 }
 
 async function deployArchive(record: ObjectRecord, parent: Object3D, context: DeployContext) {

@@ -1,14 +1,16 @@
-import { isRecord } from '#contracts/json'
+import { isRecord, type JsonRecord } from '#contracts/json'
 import { kindKey, listOf } from '#renderer/scene-engine/basics/values'
 import { applyRecordTransform, applyRecordVisibility } from '#renderer/scene-engine/builders/placement'
 import { kindOf } from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import type { Object3D } from 'three'
-import { applyMaterialPatch } from './material-patch.ts'
+import { applyMaterialPatch, type PatchLookOptions } from './material-patch.ts'
 import { STRUCTURAL_KEYS } from './patch-paths.ts'
 
 type Applier = {
   place?(object: Object3D, record: ObjectRecord): void
+  /** For an object that is more than one mesh. */
+  paint?(object: Object3D, material: JsonRecord, options: PatchLookOptions): { pending?: Promise<unknown> }
   /** Fields whose change shows only when the object is built anew; true for all that aren't applied to any object. */
   madeFrom?: true | string[]
 }
@@ -37,13 +39,9 @@ export function needsRebuild(record: ObjectRecord, key: string) {
 }
 
 /** Brings a live object in line with its whole record. `pending` is a picture on its way. */
-export function applyRecordToObject(
-  object: Object3D,
-  record: ObjectRecord,
-  options: { awaitTextures?: boolean } = {},
-) {
+export function applyRecordToObject(object: Object3D, record: ObjectRecord, options: PatchLookOptions = {}) {
   const { name, castShadow, receiveShadow, material, materials } = record
-  const { place = applyRecordTransform, madeFrom } = applierOf(record)
+  const { place = applyRecordTransform, paint = applyMaterialPatch, madeFrom } = applierOf(record)
   place(object, record)
   applyRecordVisibility(object, record)
   if (typeof name === 'string') object.name = name
@@ -51,7 +49,5 @@ export function applyRecordToObject(
   if (typeof receiveShadow === 'boolean') object.receiveShadow = receiveShadow
   // a material for each face: one record can't speak for them
   if (listOf(materials).length === 6) return { pending: undefined, skipMaterialPatch: true }
-  return isRecord(material) && madeFrom !== true
-    ? applyMaterialPatch(object, material, options)
-    : { pending: undefined }
+  return isRecord(material) && madeFrom !== true ? paint(object, material, options) : { pending: undefined }
 }

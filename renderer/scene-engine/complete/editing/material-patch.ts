@@ -32,13 +32,17 @@ const FIELDS: [names: string, isUsable: (value: unknown) => boolean][] = [
   ['side', isText],
 ]
 
+export type PatchLookOptions = { awaitTextures?: boolean }
+
 /** Only fields that the live materials have; `pending` is a new picture on its way. */
 export function applyMaterialPatch(
   object: Object3D,
   record: unknown,
-  { awaitTextures = false }: { awaitTextures?: boolean } = {},
+  {
+    awaitTextures = false,
+    materials = object instanceof Mesh ? materialsOf(object) : [],
+  }: PatchLookOptions & { materials?: MappedMaterial[] } = {},
 ): { pending?: Promise<unknown> } {
-  const materials: MappedMaterial[] = object instanceof Mesh ? materialsOf(object) : []
   if (materials.length === 0 || !isRecord(record)) return {}
   for (const material of materials) applyFields(material, record)
   const context = completeContext(object)

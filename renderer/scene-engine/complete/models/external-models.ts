@@ -2,7 +2,7 @@
 import { createGltfLoader } from '#renderer/scene-engine/models/gltf-loader'
 import { sharedLoadingManager } from '#renderer/scene-engine/complete/assets/loading-status'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
-import { kindKey, trimmed } from '#renderer/scene-engine/basics/values'
+import { kindKey, recordOf, trimmed } from '#renderer/scene-engine/basics/values'
 import type { DeployContext } from '#renderer/scene-engine/deploy/deploy-context'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { registerGltfAnimationMixers } from '#renderer/scene-engine/complete/motion/model-mixers'
@@ -19,6 +19,7 @@ import {
   resolveModelFileType,
   urlFolder,
 } from './model-files.ts'
+import { paintModel } from './model-materials.ts'
 import { loadObjModelAsync } from './obj-models.ts'
 import { placeExternalModel } from './place-model.ts'
 
@@ -63,7 +64,9 @@ export async function loadGltfAsync(record: ObjectRecord, parent: Object3D, cont
     throw new Error(`[loadGltf] load failed: ${url}`, { cause })
   })
   const model = placeExternalModel(gltf.scene, record, parent, context)
-  if (!context.runtimeContext.disposed) registerGltfAnimationMixers(model, gltf, record)
+  if (context.runtimeContext.disposed) return model
+  paintModel(model, recordOf(record.material))
+  registerGltfAnimationMixers(model, gltf, record)
   return model
 }
 
@@ -74,12 +77,14 @@ export async function loadBufferExternalModelAsync(
 ) {
   const url = resolveAssetUrl('', record.modelPath)
   if (!url) throw new Error(`[loadBufferExternalModel] cannot resolve modelPath: ${String(record.modelPath)}`)
-  const model = await parseMeshBytes(resolveModelFileType(record), await readMeshBytes(url), {
+  const parsed = await parseMeshBytes(resolveModelFileType(record), await readMeshBytes(url), {
     resourcePath: urlFolder(url),
     fileName: String(record.modelPath),
     loadingManager: sharedLoadingManager,
   })
-  return placeExternalModel(model, record, parent, context)
+  const model = placeExternalModel(parsed, record, parent, context)
+  if (!context.runtimeContext.disposed) paintModel(model, recordOf(record.material))
+  return model
 }
 
 export const unsupportedModelError = (type: string) =>

@@ -1,36 +1,20 @@
 import type { JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
-import {
-  finite,
-  isFiniteNumber,
-  kindKey,
-  numeric,
-  recordOf,
-  trimmed,
-  withoutUndefined,
-} from '#renderer/scene-engine/basics/values'
+import { recordOf, trimmed } from '#renderer/scene-engine/basics/values'
 import type { DeployContext } from '#renderer/scene-engine/deploy/deploy-context'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
-import {
-  Color,
-  Material,
-  Mesh,
-  MeshPhongMaterial,
-  MeshStandardMaterial,
-  type Group,
-  type MeshStandardMaterialParameters,
-  type Object3D,
-} from 'three'
+import type { Group, Material, Object3D } from 'three'
 import { loadText, resolveAssetUrl, urlFolder } from './model-files.ts'
+import { isPhysicalLook, prepareMaterials } from './model-materials.ts'
 import { createPictureWatch } from './model-pictures.ts'
 import { placeExternalModel } from './place-model.ts'
-import { loadTextureSlot, planTextureSlots, type TextureSlotPlans } from './texture-slots.ts'
-
-/** What a material keeps when it becomes a physical one. */
-const KEPT =
-  `side wireframe flatShading emissive emissiveIntensity normalScale displacementScale displacementBias map
-  normalMap aoMap emissiveMap bumpMap alphaMap displacementMap lightMap envMap`.split(/\s+/)
+import {
+  loadTextureSlot,
+  planTextureSlots,
+  type TextureSlotPlan,
+  type TextureSlotPlans,
+} from './texture-slots.ts'
 
 /** Settles when the model stands; its pictures come later. */
 export async function loadObjModelAsync(record: ObjectRecord, parent: Object3D, context: DeployContext) {
@@ -42,12 +26,16 @@ export async function loadObjModelAsync(record: ObjectRecord, parent: Object3D, 
   const mtlUrl = resolveAssetUrl(urlFolder(url), written ?? mtlLibraryOf(text))
   const model = await parse(text, mtlUrl)
   const plans = planTextureSlots(record, { effectiveMtlPath: mtlUrl })
-  prepareMaterials(model, recordOf(record.material), plans)
+  const look = recordOf(record.material)
+  prepareMaterials(model, look, isPhysicalLook(look) || plans.slotPlans.some(hasPhysicalSlot))
   placeExternalModel(model, record, parent, context)
-  receiveShadows(model, recordOf(record.material))
+  receiveShadows(model, look)
   void showPictures(model, plans, context)
   return model
 }
+
+const hasPhysicalSlot = ({ slotName }: TextureSlotPlan) =>
+  slotName === 'roughnessMap' || slotName === 'metalnessMap'
 
 /** The first one that the file names. */
 export const mtlLibraryOf = (text: string) => /^[ \t]*mtllib\s+(.*\S)/im.exec(text)?.[1]
@@ -67,45 +55,6 @@ async function parse(text: string, mtlUrl: string): Promise<Group> {
     }
   }
   return watch(loader.parse(text))
-}
-
-function prepareMaterials(model: Object3D, fields: JsonRecord, { slotPlans }: TextureSlotPlans) {
-  const isPhysical =
-    kindKey(fields.type) === 'standard' ||
-    isFiniteNumber(fields.metalness) ||
-    isFiniteNumber(fields.roughness) ||
-    slotPlans.some(({ slotName }) => slotName === 'roughnessMap' || slotName === 'metalnessMap')
-  model.traverse(object => {
-    if (!(object instanceof Mesh)) return
-    const prepare = (material: unknown) => prepareMaterial(material, fields, isPhysical)
-    object.material = Array.isArray(object.material) ? object.material.map(prepare) : prepare(object.material)
-  })
-}
-
-function prepareMaterial(written: unknown, fields: JsonRecord, isPhysical: boolean) {
-  const isThere = written instanceof Material
-  const mustChange = !isThere || (isPhysical && !(written instanceof MeshStandardMaterial))
-  const material = mustChange ? (isPhysical ? physicalFrom(written) : new MeshPhongMaterial()) : written
-  if (trimmed(fields.color)) Object.assign(material, { color: new Color(String(fields.color)) })
-  Object.assign(
-    material,
-    withoutUndefined({
-      transparent: fields.transparent as boolean | undefined,
-      opacity: numeric(fields.opacity),
-    }),
-  )
-  if (material instanceof MeshStandardMaterial)
-    Object.assign(
-      material,
-      withoutUndefined({ metalness: finite(fields.metalness), roughness: finite(fields.roughness) }),
-    )
-  return material
-}
-
-function physicalFrom(old: unknown) {
-  const kept = ['color', 'transparent', 'opacity', ...KEPT].map(key => [key, Reflect.get(Object(old), key)])
-  const given = kept.filter(([, value]) => value != null)
-  return new MeshStandardMaterial(Object.fromEntries(given) as MeshStandardMaterialParameters)
 }
 
 function receiveShadows(model: Object3D, { receiveShadow }: JsonRecord) {

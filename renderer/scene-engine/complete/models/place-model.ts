@@ -4,16 +4,19 @@ import type { DeployContext } from '#renderer/scene-engine/deploy/deploy-context
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { registerObject } from '#renderer/scene-engine/scope/live-objects'
 import { disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
-import { Mesh, type Object3D } from 'three'
+import { Group, Matrix4, Mesh, type Object3D } from 'three'
 import { attachViewModel } from './view-models.ts'
+
+const UNMOVED = new Matrix4()
 
 /** Puts a model that has arrived into its parent, or before the camera. */
 export function placeExternalModel(
-  model: Object3D,
+  loaded: Object3D,
   record: ObjectRecord,
   parent: Object3D,
   context: DeployContext,
 ) {
+  const model = withOwnTransform(loaded)
   if (context.runtimeContext.disposed) {
     disposeObjectTree(model)
     return model
@@ -30,4 +33,10 @@ export function placeExternalModel(
     parent.add(model)
   }
   return registerObject(model, record, {}, context.runtimeContext)
+}
+
+/** Loaders turn and scale a model's root where its file has other axes or units. The record places a holder around it. */
+function withOwnTransform(model: Object3D) {
+  model.updateMatrix()
+  return model.matrix.equals(UNMOVED) ? model : new Group().add(model)
 }
