@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
-import { assertCanvasCleanupSafe, canvasCleanupDocument, unusedNodeFolders } from './canvas-cleanup.ts'
+import {
+  assertCanvasCleanupSafe,
+  canvasCleanupDocument,
+  isFileUsed,
+  unusedNodeFolders,
+} from './canvas-cleanup.ts'
 
 const encode = (text: string) => new TextEncoder().encode(text)
 
@@ -111,4 +116,24 @@ test('finds the folders that can go; what a kept one links to stays with it', as
     readText: path => texts[path]!,
   })
   expect(folders).toEqual(['assets/a'])
+})
+
+test.each<[string, boolean, unknown, string]>([
+  ['nothing but its own node', false, 'assets/a/new.mp4', '![x](old.mp4)'],
+  ['another node', true, '/api/imagine/workspace/files?path=assets/a/old.mp4', ''],
+  ['a document', true, '', '[the film](../a/old.mp4)'],
+])('tells whether a film is used: by %s', async (_case, expected, data, text) => {
+  const users = {
+    canvases: [{ path: 'c.json', nodes: [{ id: 'a' }, { id: 'b', data: { film: data } }] }],
+    files: [{ path: 'assets/b/content.md', mime: '' }],
+    scope: {
+      ownerMode: 'local',
+      origin: 'http://workspace.invalid',
+      owner: 'u',
+      project: 'p',
+      defaultProject: 'p',
+    },
+    readText: () => text,
+  }
+  expect(await isFileUsed('assets/a/old.mp4', users)).toBe(expected)
 })

@@ -43,6 +43,9 @@ export type CanvasCleanup = {
   activePaths?: readonly unknown[]
 }
 
+/** All that may use the files of a project. */
+export type FileUsers = Pick<CanvasCleanup, 'canvases' | 'files' | 'scope' | 'readText'>
+
 /** Refuses to remove nodes' folders while anything that stays still uses a file in them, or might. */
 export async function assertCanvasCleanupSafe(cleanup: CanvasCleanup) {
   const { directories, removedFiles, canvases } = cleanup
@@ -67,22 +70,50 @@ export async function unusedNodeFolders(cleanup: CanvasCleanup) {
   }
 }
 
-async function findUses(cleanup: CanvasCleanup, found: (directory: string, refusal: Message) => void) {
-  const { directories, removedFiles, canvases, files, scope, readText, activePaths = [] } = cleanup
-  const folders = new Map(directories.map(directory => [directory.toLowerCase(), directory]))
-  const documents = files.filter(
-    ({ path, mime }) => mime !== FOLDER_MIME && isMarkdownFile(path, mime) && !removedFiles.has(path),
-  )
-  const documentAt = new Map(documents.map(({ path }) => [path.toLowerCase(), path]))
-  const unread = new Set<string>()
+/**
+ * Whether any canvas or document uses a file. That the node lives in whose folder it lies is no use of it. Fails where
+ * something can't be read.
+ */
+export async function isFileUsed(file: string, users: FileUsers) {
+  let isUsed = false
+  await visitReferences({ ...users, directories: [], removedFiles: new Set() }, path => {
+    isUsed ||= isWithin(file.toLowerCase(), path.toLowerCase())
+  })
+  return isUsed
+}
 
-  const keep = (path: string, refuse: (directory: string) => Message) => {
+async function findUses(cleanup: CanvasCleanup, found: (directory: string, refusal: Message) => void) {
+  const { directories, removedFiles, canvases } = cleanup
+  const folders = new Map(directories.map(directory => [directory.toLowerCase(), directory]))
+  for (const { path: canvas, nodes } of canvases.filter(({ path }) => !removedFiles.has(path)))
+    for (const { id } of nodes) {
+      const directory = folders.get(nodeFolder(id).toLowerCase())
+      if (directory)
+        found(directory, msg`素材目录 ${directory} 仍被保留画布 ${canvas} 的节点使用，画布与素材均未删除`)
+    }
+  await visitReferences(cleanup, (path, refuse) => {
     const [first, second] = path.toLowerCase().split('/')
     const used =
       second === undefined && first === 'assets'
         ? directories
         : [folders.get(`${first}/${second}`) ?? []].flat()
     for (const directory of used) found(directory, refuse(directory))
+  })
+}
+
+/** Gives each path that something names which stays, and why a folder that holds it can't go. */
+async function visitReferences(
+  { directories, removedFiles, canvases, files, scope, readText, activePaths = [] }: CanvasCleanup,
+  use: (path: string, refuse: (directory: string) => Message) => void,
+) {
+  const documents = files.filter(
+    ({ path, mime }) => mime !== FOLDER_MIME && isMarkdownFile(path, mime) && !removedFiles.has(path),
+  )
+  const documentAt = new Map(documents.map(({ path }) => [path.toLowerCase(), path]))
+  const unread = new Set<string>()
+
+  const keep: typeof use = (path, refuse) => {
+    use(path, refuse)
     const document = documentAt.get(path.toLowerCase())
     if (document !== undefined) unread.add(document)
   }
@@ -92,11 +123,6 @@ async function findUses(cleanup: CanvasCleanup, found: (directory: string, refus
     keep(path, directory => msg`素材目录 ${directory} 仍被活跃任务使用，画布与素材均未删除`)
   }
   for (const { path: canvas, nodes } of canvases.filter(({ path }) => !removedFiles.has(path))) {
-    for (const { id } of nodes)
-      keep(
-        nodeFolder(id),
-        directory => msg`素材目录 ${directory} 仍被保留画布 ${canvas} 的节点使用，画布与素材均未删除`,
-      )
     const references = canvasFileReferences(nodes, scope)
     for (const path of [...references.map(reference => reference.path), ...pathsIn(nodes, scope)])
       keep(path, directory => msg`素材目录 ${directory} 仍被保留画布 ${canvas} 使用，画布与素材均未删除`)

@@ -1,14 +1,15 @@
 import { computed, nextTick, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { isWithin } from '#contracts/workspace/workspace-path'
+import { isFileUsed } from '#creative-core/canvas-cleanup'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { readFileUsers } from '#renderer/canvas/editing/file-users'
 import { exportClipEdit } from '#renderer/canvas/tools/ffmpeg/clip-export'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { describeError, showNodeErrorNotice } from '#renderer/kit'
-import { isFileUsed } from './is-file-used.ts'
 import type { ClipTrack } from './use-clip-track.ts'
 
 export type ClipExport = ReturnType<typeof useClipExport>
@@ -27,6 +28,7 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
   const workspaceFiles = useCanvasService('workspaceFiles')
   const saveCanvas = useCanvasService('persistCanvasTaskBinding')
   const canvasAssetNodes = useCanvasService('canvasAssetNodes')
+  const canvasList = useCanvasService('canvasList')
   const result = computed(() => outputs.video?.value as MediaValue | undefined)
   const latest = shallowRef<ExportRun>()
   const running = computed(() => latest.value?.status === 'running')
@@ -64,8 +66,12 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
     await nextTick()
     await saveCanvas()
     const files = workspaceFiles()
-    const others = (canvas: string) => canvasAssetNodes(canvas).filter(({ id }) => id !== node.id)
-    if (!(await isFileUsed(files, path, others))) await files.discard(path)
+    const open = canvasList.value.map(({ id }) => ({
+      path: id,
+      nodes: canvasAssetNodes(id).filter(other => other.id !== node.id),
+    }))
+    const { entries } = await files.list()
+    if (!(await isFileUsed(path, await readFileUsers(files, entries, open)))) await files.discard(path)
   }
 
   function stop() {

@@ -1,8 +1,8 @@
 import { statusOf } from '#contracts/errors'
-import { mayBeCanvas, nodeFolder } from '#contracts/workspace/project-layout'
+import { nodeFolder } from '#contracts/workspace/project-layout'
 import { isWithin } from '#contracts/workspace/workspace-path'
-import { canvasCleanupDocument, unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
-import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
+import { unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
+import { readFileUsers } from '#renderer/canvas/editing/file-users'
 import type { CanvasRemoval, WorkspaceFileClient, WorkspaceFileEntry } from '#renderer/files'
 
 /**
@@ -30,28 +30,12 @@ async function findOwnFolders(
   entries: readonly WorkspaceFileEntry[],
   open: readonly CleanupCanvas[],
 ) {
-  const stored = await Promise.all(
-    entries
-      .filter(entry => entry.type === 'file' && mayBeCanvas(entry.path))
-      .map(async entry => {
-        const bytes = await (await files.read(entry.path)).arrayBuffer()
-        return canvasCleanupDocument(new Uint8Array(bytes), entry.path) ?? []
-      }),
-  )
-  const canvases = [...stored.flat(), ...open]
+  const { stored, ...users } = await readFileUsers(files, entries, open)
   const folders = new Set(entries.map(entry => entry.path.split('/', 2).join('/')))
-  const own = stored.flat().flatMap(canvas => (isWithin(canvas.path, path) ? canvas.nodes : []))
-  const texts = new Map<string, Promise<string>>()
+  const own = stored.flatMap(canvas => (isWithin(canvas.path, path) ? canvas.nodes : []))
   return unusedNodeFolders({
+    ...users,
     directories: [...new Set(own.map(({ id }) => nodeFolder(id)))].filter(folder => folders.has(folder)),
     removedFiles: new Set(entries.map(entry => entry.path).filter(file => isWithin(file, path))),
-    canvases,
-    files: entries,
-    scope: pageFileScope(),
-    readText(file) {
-      const text = texts.get(file) ?? files.readText(file)
-      texts.set(file, text)
-      return text
-    },
   })
 }
