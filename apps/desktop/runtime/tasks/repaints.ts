@@ -7,7 +7,13 @@ import type { GenerationTaskRecord, TaskReference } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 
 /** A picture of which a part is painted anew, and that part as the order names it. */
-type Repaint = { path: string; revision?: string; region: { mask: string } | { boxes: PaintedBox[] } }
+type Repaint = {
+  path: string
+  revision?: string
+  region: { mask: string } | { boxes: PaintedBox[] }
+  /** What is painted may be clear, which no JPEG holds. */
+  clear?: boolean
+}
 type PaintedBox = [number, number, number, number]
 
 /** A result as the project gets it. */
@@ -25,12 +31,12 @@ export function createRepaints({ files, ensureTools }: Pick<TaskServices, 'files
   async function compose(task: GenerationTaskRecord, { source }: FetchedResult, signal: AbortSignal) {
     const note = await readFile(await noteOf(task), 'utf8').catch(() => '')
     if (!note) return
-    const { path, revision, region } = JSON.parse(note) as Repaint
+    const { path, revision, region, clear } = JSON.parse(note) as Repaint
     const original = await files.locate(path, task.project_id)
     if (!original.diskPath || (revision && original.revision !== revision)) return
 
     const [target, mask] = [`${source}-whole`, `${source}-mask`]
-    const jpeg = original.mime === 'image/jpeg'
+    const jpeg = original.mime === 'image/jpeg' && !clear
     if ('mask' in region) await writeFile(mask, Buffer.from(region.mask, 'base64'))
     try {
       await ensureTools()
@@ -46,7 +52,7 @@ export function createRepaints({ files, ensureTools }: Pick<TaskServices, 'files
 
   return {
     /** Before the order goes out: the answer may come after a restart. */
-    async note(task: TaskReference, { edit, referenceFiles }: JsonRecord) {
+    async note(task: TaskReference, { edit, referenceFiles, background }: JsonRecord) {
       const [file, ...others] = Array.isArray(referenceFiles) ? referenceFiles : []
       if (!isRecord(edit) || !isRecord(file) || others.length) return
       const { path, revision } = file as { path: string; revision?: string }
@@ -55,7 +61,7 @@ export function createRepaints({ files, ensureTools }: Pick<TaskServices, 'files
         entry => recordOf(entry).box as PaintedBox,
       )
       const region = typeof mask === 'string' ? { mask: mask.slice(mask.indexOf(',') + 1) } : { boxes }
-      const repaint: Repaint = { path, revision, region }
+      const repaint: Repaint = { path, revision, region, clear: background === 'transparent' }
       await writeFile(await noteOf(task), JSON.stringify(repaint))
     },
 
