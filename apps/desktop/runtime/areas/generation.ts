@@ -1,5 +1,6 @@
 import { isRecord } from '#contracts/json'
 import { failure } from '#contracts/errors'
+import type { ImageFit } from '#media-core/fitted-image'
 import { outlivePage } from '#runtime-core/outlive-page'
 import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { Area } from '#runtime-core/routes'
@@ -33,8 +34,10 @@ export function createGenerationArea({ tasks, projectHolders }: RuntimeServices)
       routeTable({
         'POST /api/imagine/estimate': estimate('image'),
         'POST /api/imagine/video/estimate': estimate('video'),
-        'POST /api/imagine/reference-url': async call =>
-          tasks.referenceUrl(project(), String((await readRequest(call)).path ?? '')),
+        'POST /api/imagine/reference-url': async call => {
+          const { path, fit } = await readRequest(call)
+          return tasks.referenceUrl(project(), { path: String(path ?? ''), fit: fit as ImageFit | undefined })
+        },
 
         'POST /api/imagine/generate': submit('image'),
         'POST /api/imagine/video': submit('video'),
