@@ -148,8 +148,8 @@ export function useConversationTabs(client: AgentClient) {
     const leaving = tabs.value.find(({ file, admitting }) => !file && admitting)
     if (leaving) moveDraft(leaving.draft, `${NEW_CONVERSATION_NAME}${leaving.key}`)
     if (written) addToDraft(draftOf(client.directory), written)
-    // its input shows what is in the draft when it is made
-    if (written) tabs.value = tabs.value.filter(({ file, admitting }) => file || admitting)
+    // its input shows what is in the draft, and takes the keyboard, when it is made
+    tabs.value = tabs.value.filter(({ file, admitting }) => file || admitting)
     openTab()
   }
 
