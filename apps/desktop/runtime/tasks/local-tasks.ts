@@ -23,6 +23,7 @@ import {
   forgetMissing,
   interruptPreparation,
   interruptSubmission,
+  isAhead,
   isLongMissing,
   isRefusal,
   LOST_MS,
@@ -50,6 +51,8 @@ export type LocalTasks = ReturnType<typeof createLocalTasks>
 const RESUME_MS = 2000
 /** So long a cancel waits for word of an order that may never have arrived. */
 const DOUBT_MS = 2000
+/** The pauses between the tries of an order grow up to this. */
+const LONGEST_DOUBT_MS = 60_000
 
 const cloudPaths = {
   image: {
@@ -142,10 +145,11 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   async function sendAgain(task: GenerationTaskRecord) {
     const kept = orderToRepeat(task, Date.now())
     const doubt = inDoubt.get(task.request_id) ?? (kept && { order: kept, tries: 0, notBefore: 0 })
-    if (!doubt || doubt.notBefore > Date.now() || task.result.cancellationRequested) return task
+    if (!doubt || task.result.cancellationRequested) return task
+    if (isAhead(doubt.notBefore, LONGEST_DOUBT_MS, Date.now())) return task
     const work = accounts.begin('账号已切换', task.account)
     inDoubt.set(task.request_id, doubt)
-    doubt.notBefore = Date.now() + Math.min(60_000, 2000 * 2 ** doubt.tries++)
+    doubt.notBefore = Date.now() + Math.min(LONGEST_DOUBT_MS, 2000 * 2 ** doubt.tries++)
     try {
       return await accept(task, await send(task, doubt.order))
     } catch (error) {

@@ -7,6 +7,7 @@ import { canvasText } from './canvas-text.ts'
 import type { AccountWork } from './account-work.ts'
 import { SingleFlight } from './single-flight.ts'
 import { holdsItsBytes, isUntouched } from './task-media.ts'
+import { isAhead } from './task-changes.ts'
 import type { GenerationTaskRecord, TaskFile } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 import { NEWEST_FIRST } from './task-table.ts'
@@ -112,7 +113,7 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
   /** Never fails: what didn't work is tried again by a later call. */
   async function deliver(requestId: string) {
     const last = pauses.get(requestId)
-    if ((last?.until ?? 0) > Date.now() || accounts.signal.aborted) return
+    if (isAhead(last?.until, LONGEST_PAUSE_MS, Date.now()) || accounts.signal.aborted) return
     await running.run(requestId, async () => {
       const done = await tryToDeliver(requestId).catch(() => false)
       if (done) await remove(requestId)

@@ -109,6 +109,9 @@ test('a job is settled as missing after ten minutes in which the cloud said noth
   const missingFor = (count: number, order: GenerationTaskRecord) =>
     settleMissing({ ...order, result: { ...order.result, missing: { since: 0 } } }, minutes(count))
   expect(noteMissing(sent, minutes(11))).toMatchObject({ missing: { since: minutes(11) } })
+  const early = { ...sent, result: { ...sent.result, missing: { since: minutes(90) } } }
+  expect(noteMissing(early, minutes(90))).toBeUndefined()
+  expect(noteMissing(early, minutes(30))).toMatchObject({ missing: { since: minutes(30) } }) // by a clock set back
   expect(settleMissing(sent, minutes(60))).toBeUndefined()
   expect(missingFor(9, sent)).toBeUndefined()
   expect(missingFor(10, sent)).toMatchObject({ status: 'failed', submissionUncertain: false })

@@ -25,6 +25,9 @@ const UNKNOWN_MS = 10 * 60_000
 export const LOST_MS = 24 * 3_600_000
 const LOST_PAUSE_MS = 60_000
 
+/** The end of a pause is yet to come. One that is further off comes from a clock that was set back since. */
+export const isAhead = (end = 0, longest: number, now: number) => end > now && end - now <= longest
+
 /** What stays of an order, to know it again and to show it. */
 export function summarizeRequest(requestId: string, request: JsonRecord): TaskResult {
   const { model, prompt, referenceHistory } = request
@@ -216,7 +219,8 @@ function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: Task
 export function noteMissing(task: GenerationTaskRecord, now: number): Change {
   const { result } = task
   if (isLost(task)) return { ...result, missing: { ...result.missing!, askAgain: now + LOST_PAUSE_MS } }
-  return isSettled(task) || result.missing ? undefined : { ...result, missing: { since: now } }
+  const isNoted = result.missing && result.missing.since <= now
+  return isSettled(task) || isNoted ? undefined : { ...result, missing: { since: now } }
 }
 
 /** It has said something else, so the job may well be there. */
@@ -228,7 +232,7 @@ export const isLongMissing = ({ result: { missing } }: GenerationTaskRecord, now
 
 /** A job that was lost is asked about now and then. */
 export const waitsForLost = ({ result: { missing } }: GenerationTaskRecord, now: number) =>
-  (missing?.askAgain ?? 0) > now
+  isAhead(missing?.askAgain, LOST_PAUSE_MS, now)
 
 /**
  * The cloud has said for long enough that it doesn't know the job. It has never had one that it didn't confirm; but
@@ -306,11 +310,9 @@ const savingErrors: [codes: string[], text: string][] = [
 
 const LONGEST_PAUSE_MS = 300_000
 
-/** Whether results that couldn't be saved wait a little. A longer wait comes from a clock that was set back since. */
-export function waitsToSave({ result }: GenerationTaskRecord, now: number) {
-  const left = (result.savingRetry?.at ?? 0) - now
-  return left > 0 && left <= LONGEST_PAUSE_MS
-}
+/** Results that couldn't be saved wait a little. */
+export const waitsToSave = ({ result }: GenerationTaskRecord, now: number) =>
+  isAhead(result.savingRetry?.at, LONGEST_PAUSE_MS, now)
 
 /** The results wait at the cloud; the pauses between the tries grow from half a minute to five. */
 export function postponeSaving(
