@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
+import { APP_FILES, OUTPAINT_MASK } from '#contracts/workspace/project-layout'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import type { FileContents } from './file-contents.ts'
@@ -107,12 +108,16 @@ export class FileReader {
     return snapshot
   }
 
+  /** Of what is the user's. */
   async fileCounts() {
     const rows = await this.#index.database.all<{ project_id: string; files: number }>(
       `SELECT project_id, count(*) AS files FROM workspace_files
-       WHERE user_id = ? AND mime <> 'inode/directory' AND lower(path) <> 'settings/providers.json'
+       WHERE user_id = ? AND mime <> 'inode/directory' AND NOT (original_name = ? AND lower(path) GLOB 'assets/*')
+         ${APP_FILES.map(() => 'AND lower(path) NOT GLOB ?').join(' ')}
        GROUP BY project_id`,
       LOCAL_USER,
+      OUTPAINT_MASK,
+      ...APP_FILES,
     )
     return new Map(rows.map(row => [row.project_id, row.files]))
   }

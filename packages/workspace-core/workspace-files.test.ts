@@ -222,9 +222,10 @@ test('a project goes with its folder', async () => {
     refusal(404),
   )
   await create()
-  await project.files.upsert('a', 'text/plain', Buffer.from('x'), 'p1')
+  const own = ['Agent/chat.json', 'assets/stage/journal/x.json', 'assets/stage/asset-index.json']
+  for (const path of ['a', ...own]) await project.files.upsert(path, 'text/plain', Buffer.from('x'), 'p1')
   expect(await project.files.fileCounts()).toEqual(new Map([['p1', 1]]))
-  expect(await project.files.removeProject('p1')).toEqual({ rows: 1, bytes: 1 })
+  expect(await project.files.removeProject('p1')).toEqual({ rows: 4, bytes: 4 })
   expect(existsSync(root)).toBe(false)
   await expect(project.files.removeProject('default')).rejects.toMatchObject(refusal(422))
 })

@@ -2,8 +2,11 @@ import type { PathRevision } from '#renderer/files'
 
 /** What the canvases of the project do for its documents. */
 export type DocumentHost = {
-  /** The nodes of a canvas file that have a text, by name. */
-  listTextNodes(canvasPath: string, signal: AbortSignal): Promise<{ nodeId: string; label: string }[]>
+  /** The nodes of a canvas file that have a text, by name. `file` is where they keep it, if they have one. */
+  listTextNodes(
+    canvasPath: string,
+    signal: AbortSignal,
+  ): Promise<{ nodeId: string; label: string; file?: string }[]>
   readNode(node: NodeAddress): Promise<NodeDocument>
   /** From its file. Refuses when the node holds unsaved text that is none of the `known` ones. */
   reloadNode(

@@ -6,6 +6,7 @@ import type { DocumentHost } from './document-host.ts'
 import type { DocumentScope } from './document-scope.ts'
 import { createDocumentTools } from './document-tools.ts'
 import { createFileCoordination, type FileCoordination } from './file-coordination.ts'
+import { createProjectFiles, type ProjectFiles } from './project-files.ts'
 import { createDocumentTabs, type DocumentTabs } from './tabs/document-tabs.ts'
 import { useStoredLayout } from './tabs/stored-layout.ts'
 import type { ViewerWish } from './viewers/choose-viewer.ts'
@@ -23,7 +24,11 @@ export type DocumentWorkspaceOptions = {
 export type DocumentWorkspace = ReturnType<typeof provideDocumentWorkspace>['operations']
 
 type Shared = Pick<DocumentWorkspaceOptions, 'isActive' | 'refreshTree'> &
-  Pick<FileCoordination, 'fileAction' | 'replaceFile'> & { scope: DocumentScope; tabs: DocumentTabs }
+  Pick<FileCoordination, 'fileAction' | 'replaceFile'> & {
+    scope: DocumentScope
+    project: ProjectFiles
+    tabs: DocumentTabs
+  }
 
 const SHARED: InjectionKey<Shared> = Symbol('documentWorkspace')
 
@@ -40,10 +45,11 @@ export function provideDocumentWorkspace({
 }: DocumentWorkspaceOptions) {
   const closed = new AbortController()
   const scope = { directory, host, files: createScopedWorkspaceFileClient(directory), signal: closed.signal }
-  const tabs = createDocumentTabs(scope, ask, refreshTree)
+  const project = createProjectFiles(scope)
+  const tabs = createDocumentTabs(scope, project, ask, refreshTree)
   const layout = useStoredLayout(scope, tabs)
   const { fileAction, replaceFile, ...coordination } = createFileCoordination(scope, tabs, refreshTree)
-  provide(SHARED, { scope, tabs, isActive, refreshTree, fileAction, replaceFile })
+  provide(SHARED, { scope, project, tabs, isActive, refreshTree, fileAction, replaceFile })
 
   listFileExtensions().catch(showDocumentError)
   // Texts may have been edited elsewhere meanwhile. One that can't be read stays, and its next save tells.

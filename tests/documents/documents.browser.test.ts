@@ -219,7 +219,22 @@ test('the text of a node is edited in both panels, and its tab goes with it', as
   await showPanel('canvas')
   await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once upon'])
 
+  // its file is known as the node, wherever one comes across it
   const call = channel.conversation('board.json')
+  await poll(() => stored('assets/story/content.md')).toBe('Once upon')
+  await showPanel('document')
+  await click('[role=treeitem]') // the tree is there
+  expect(await texts('.file-tree [role=treeitem]')).not.toContain(expect.stringContaining('content'))
+  await app.press('Control', 'Shift', 'F')
+  await app.page.waitForSelector('[role=dialog] input:focus')
+  await app.page.keyboard.type('upon\n')
+  await poll(() => texts('.results header .one-line')).toEqual(['Story', 'board.json'])
+  await click('button.match')
+  await call('openDocument', { path: 'assets/story/content.md' })
+  expect(await texts('.editor-tab')).toEqual(['Story'])
+  await button('富文本')
+  await showPanel('canvas')
+
   await call('nodeTools', { nodeId: 'story', name: 'node:setText', args: { text: 'Twice' } })
   await showPanel('document')
   await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['Twice'])

@@ -1,3 +1,4 @@
+import { isAppFile } from '#contracts/workspace/project-layout'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import type { DocumentScope } from '#renderer/documents/document-scope'
 import { fewAtATime } from '#renderer/documents/few-at-a-time'
@@ -15,7 +16,9 @@ export async function listWorkspaceNodeFiles(
   report: (path: string, error: unknown) => void,
 ) {
   const { entries } = await files.list('', signal)
-  const listed = entries.filter(({ type, path }) => type === 'file' && !isWithin(path, 'assets'))
+  const listed = entries.filter(
+    entry => entry.type === 'file' && !isWithin(entry.path, 'assets') && !isAppFile(entry),
+  )
   const found = await fewAtATime(
     listed.slice(0, MOST_RESULTS),
     async ({ path, name }): Promise<DocumentSelection[]> => {
@@ -23,7 +26,8 @@ export async function listWorkspaceNodeFiles(
         signal.throwIfAborted()
         if (!/\.json$/i.test(path) || !(await readFileHeader(files, path))?.isCanvas)
           return [fileSelection(path, name)]
-        return (await host.listTextNodes(path, signal)).map(node => ({ canvasPath: path, ...node }))
+        const nodes = await host.listTextNodes(path, signal)
+        return nodes.map(({ nodeId, label }) => ({ canvasPath: path, nodeId, label }))
       } catch (error) {
         signal.throwIfAborted()
         report(path, error)

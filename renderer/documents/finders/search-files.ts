@@ -1,7 +1,8 @@
 import { msg, type Message } from '#contracts/i18n/message'
+import { isAppFile } from '#contracts/workspace/project-layout'
 import { findLiteralMatches, type SearchMatch } from '#renderer/documents/literal-matches'
 import { suffixOf } from '#renderer/documents/resources'
-import type { WorkspaceFileClient } from '#renderer/files'
+import type { WorkspaceFileClient, WorkspaceFileEntry } from '#renderer/files'
 
 export type SearchFileResult = {
   path: string
@@ -27,11 +28,12 @@ const MOST = { files: 1000, fileSize: 2 * MIB, text: 20 * MIB, matches: 500 }
 
 /** Searches the stored texts one after another. Says which limit stopped it, if one did. */
 export async function searchFiles(
-  files: Pick<WorkspaceFileClient, 'list' | 'readText'>,
+  files: Pick<WorkspaceFileClient, 'readText'>,
+  entries: readonly WorkspaceFileEntry[],
   { query, caseSensitive, suffixes, signal, onRead, onTooLarge, onFailed }: FileSearch,
 ): Promise<Message | undefined> {
-  const candidates = (await files.list('', signal)).entries
-    .filter(({ type, name }) => type === 'file' && suffixes.has(suffixOf(name)))
+  const candidates = entries
+    .filter(entry => entry.type === 'file' && suffixes.has(suffixOf(entry.name)) && !isAppFile(entry))
     .sort((one, other) => one.path.localeCompare(other.path))
   const left = { ...MOST }
   for (const { path, size } of candidates) {

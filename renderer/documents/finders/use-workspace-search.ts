@@ -1,12 +1,15 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { documentErrorText } from '#renderer/documents/document-error'
 import { literalSpans, replaceMatches } from '#renderer/documents/literal-matches'
+import type { DocumentSelection } from '#renderer/documents/resources'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { listFileExtensions, textFileSuffixes } from '#renderer/documents/viewers/extension-list'
 import { msg, type Message } from '#renderer/i18n'
 import { searchFiles, type SearchFileResult } from './search-files.ts'
 
 type TickedFile = SearchFileResult & {
+  /** The node that keeps its text there. */
+  node?: DocumentSelection
   selected: boolean
   error?: string
   /** Its text since it was replaced. */
@@ -17,7 +20,7 @@ const MOST_FAILURES = 5
 
 /** Finds a text in the project's files, and replaces it in those that the user ticks. */
 export function useWorkspaceSearch() {
-  const { scope, replaceFile } = useDocumentWorkspace()
+  const { scope, project, replaceFile } = useDocumentWorkspace()
   const query = ref('')
   const replacement = ref('')
   const caseSensitive = ref(false)
@@ -56,11 +59,13 @@ export function useWorkspaceSearch() {
     status.value = msg`正在搜索磁盘文件…`
     try {
       await listFileExtensions()
-      const limit = await searchFiles(scope.files, {
+      const { entries } = await scope.files.list('', signal)
+      const nodes = await project.findNodeTexts(entries, signal)
+      const limit = await searchFiles(scope.files, entries, {
         ...{ query: query.value, caseSensitive: caseSensitive.value, suffixes: textFileSuffixes(), signal },
         onRead(found) {
           counted.read++
-          if (found) results.push(shallowReactive({ ...found, selected: true }))
+          if (found) results.push(shallowReactive({ ...found, node: nodes.get(found.path), selected: true }))
         },
         onTooLarge: () => counted.tooLarge++,
         onFailed(path, error) {

@@ -1,11 +1,14 @@
 import { until } from '@vueuse/core'
 import type { AddPanelOptions, DockviewApi } from 'dockview-vue'
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { createQueue } from '#contracts/in-turn'
-import { showDocumentError } from '#renderer/documents/document-error'
+import { nodeOf } from '#contracts/workspace/project-layout'
+import { documentErrorText, showDocumentError } from '#renderer/documents/document-error'
 import { beginWork, type DocumentScope } from '#renderer/documents/document-scope'
 import { openDocumentEditContext, type OpenDocument } from '#renderer/documents/editing/open-document'
+import type { ProjectFiles } from '#renderer/documents/project-files'
 import {
   identityOf,
   resourceOf,
@@ -42,7 +45,12 @@ export const recordOf = ({ id, preview, document }: DocumentTab): TabRecord => (
 })
 
 /** The tabs, and the documents behind them. The dock knows only their ids and titles. */
-export function createDocumentTabs(scope: DocumentScope, ask: ViewerWish['ask'], onGone: () => void) {
+export function createDocumentTabs(
+  scope: DocumentScope,
+  project: ProjectFiles,
+  ask: ViewerWish['ask'],
+  onGone: () => void,
+) {
   const tabs = shallowReactive(new Map<string, DocumentTab>())
   const dock = shallowRef<DockviewApi>()
   const activeId = shallowRef<string>()
@@ -55,8 +63,12 @@ export function createDocumentTabs(scope: DocumentScope, ask: ViewerWish['ask'],
   const all = () => [...tabs.values()]
   const documents = () => [...new Set(all().map(({ document }) => document))]
   const tabsOf = (document: OpenDocument) => all().filter(tab => tab.document === document)
+  /** A node's text also by its file. */
   const showing = (resource: DocumentResource) =>
-    all().filter(({ document }) => identityOf(document.context.resource) === identityOf(resource))
+    all().filter(({ document: { context } }) => {
+      const isItsFile = nodeOf(resource.path) !== undefined && context.sourcePath === resource.path
+      return isItsFile || identityOf(context.resource) === identityOf(resource)
+    })
   const panelOf = ({ id }: DocumentTab) => dock.value?.getPanel(id)
   const inActiveGroup = (tab: DocumentTab) => panelOf(tab)?.group === dock.value?.activeGroup
 
@@ -77,13 +89,14 @@ export function createDocumentTabs(scope: DocumentScope, ask: ViewerWish['ask'],
     return inTurn(() => open(selection, options, () => number !== latestOpen))
   }
 
-  async function open(selection: DocumentSelection, options: OpenOptions, hasSuccessor: () => boolean) {
+  async function open(wanted: DocumentSelection, options: OpenOptions, hasSuccessor: () => boolean) {
     const { step } = beginWork(scope, options.signal)
     const { id, preview = false } = options
     // one that is brought back under its id takes nobody's place, and gives way to nobody
     const replaces = preview && id === undefined
     const isOvertaken = () => replaces && hasSuccessor()
     await step(waitForDock())
+    const selection = await step(project.ownerOf(wanted, scope.signal))
     const resource = resourceOf(selection, scope.directory)
 
     const shown = showing(resource).find(inActiveGroup) ?? showing(resource)[0]
@@ -187,7 +200,12 @@ export function createDocumentTabs(scope: DocumentScope, ask: ViewerWish['ask'],
   /** Waits for all, and then fails as the first one did. */
   async function flushSave(chosen = documents()) {
     const results = await Promise.allSettled(chosen.map(({ context }) => context.flushSave()))
-    for (const result of results) if (result.status === 'rejected') throw result.reason
+    for (const [index, result] of results.entries()) {
+      if (result.status === 'fulfilled') continue
+      const { label } = chosen[index]!.context.resource
+      const reason = documentErrorText(result.reason)
+      throw failure(msg`“${label}”未能保存：${reason}`, statusOf(result.reason), { cause: result.reason })
+    }
   }
 
   const cancelSave = () => documents().forEach(document => document.cancelSave())

@@ -1,4 +1,4 @@
-import { folderOf, isWithin, lastSegment } from '#contracts/workspace/workspace-path'
+import { folderOf, lastSegment } from '#contracts/workspace/workspace-path'
 import { mediaKindOf, type MediaKind } from '#renderer/documents/media-kind'
 import type { DocumentSelection } from '#renderer/documents/resources'
 import type { WorkspaceFileEntry } from '#renderer/files'
@@ -28,10 +28,6 @@ export const shownName = ({ type, name }: FileTreeEntry) =>
 export const kindOf = (entry: FileTreeEntry): MediaKind =>
   entry.type === 'file' ? mediaKindOf(entry) : 'other'
 export const isOpenable = ({ type }: FileTreeEntry) => type === 'file' || type === 'node'
-
-/** Conversations and settings are the app's own. */
-export const isListed = ({ path }: { path: string }) =>
-  !['agent', 'settings'].some(folder => isWithin(path.toLowerCase(), folder))
 
 export function foldersAbove(path: string): string[] {
   const parent = folderOf(path)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { isAppFile } from '#contracts/workspace/project-layout'
 import type { WorkspaceFileEntry } from '#renderer/files'
-import { entryKey, isListed, shownName, treeEntries } from './tree-entries.ts'
+import { entryKey, shownName, treeEntries } from './tree-entries.ts'
 import { treeRows, type TreeView } from './tree-rows.ts'
 
 function rows(paths: string[], wishes: Partial<TreeView> = {}) {
@@ -8,7 +9,7 @@ function rows(paths: string[], wishes: Partial<TreeView> = {}) {
     path => ({ path, name: path.split('/').at(-1), type: 'file' }) as WorkspaceFileEntry,
   )
   const entries = treeEntries(
-    listed.filter(isListed),
+    listed.filter(entry => !isAppFile(entry)),
     new Set(paths.filter(path => path.endsWith('board.json'))),
     'en',
   )

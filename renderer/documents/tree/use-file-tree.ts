@@ -1,13 +1,13 @@
 import { computed, onScopeDispose, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { intlLocale } from '#contracts/i18n/languages'
+import { isAppFile } from '#contracts/workspace/project-layout'
 import { isInternalAssetPath, rebasePath } from '#contracts/workspace/workspace-path'
 import { settingsBackedStorage } from '#renderer/app-settings'
 import { documentErrorText } from '#renderer/documents/document-error'
-import { fewAtATime } from '#renderer/documents/few-at-a-time'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
-import { onNameChange, readFileHeader, type WorkspaceFileEntry } from '#renderer/files'
+import { onNameChange, type WorkspaceFileEntry } from '#renderer/files'
 import { currentMessageLanguage, msg, translateUi } from '#renderer/i18n'
-import { entryKey, foldersAbove, isListed, treeEntries, type FileTreeEntry } from './tree-entries.ts'
+import { entryKey, foldersAbove, treeEntries, type FileTreeEntry } from './tree-entries.ts'
 import { sectionOf, treeRows, type NodeList, type SectionId } from './tree-rows.ts'
 
 export type FileTree = ReturnType<typeof useFileTree>
@@ -16,7 +16,7 @@ const GRID_KEY = 'quorvex:documentTreeGrid'
 
 /** The project's files, and how much of them the user has unfolded. */
 export function useFileTree() {
-  const { scope, isActive } = useDocumentWorkspace()
+  const { scope, project, isActive } = useDocumentWorkspace()
   const { files, host } = scope
   /** Nothing until they have been read. They stay while they are read anew. */
   const listing = shallowRef<{ listed: WorkspaceFileEntry[]; entries: FileTreeEntry[] }>()
@@ -36,7 +36,6 @@ export function useFileTree() {
   )
   const failedThumbnails = reactive(new Set<string>())
   const entries = computed(() => listing.value?.entries ?? [])
-  let tested = new Map<string, { revision: string; isCanvas?: boolean }>()
   let load = new AbortController()
 
   async function refresh() {
@@ -46,10 +45,13 @@ export function useFileTree() {
     loading.value = true
     notice.value = ''
     try {
-      const listed = (await files.list('', signal)).entries.filter(isListed)
-      const canvases = await findCanvases(listed, signal)
+      const listed = (await files.list('', signal)).entries
+      const canvases = await project.findCanvases(listed, signal)
+      const nodeTexts = await project.findNodeTexts(listed, signal, canvases)
       signal.throwIfAborted()
-      listing.value = { listed, entries: treeEntries(listed, canvases, intlLocale(currentMessageLanguage())) }
+      // a node's text is listed under its canvas
+      const shown = listed.filter(entry => !isAppFile(entry) && !nodeTexts.has(entry.path))
+      listing.value = { listed, entries: treeEntries(shown, canvases, intlLocale(currentMessageLanguage())) }
       failedThumbnails.clear()
       for (const path of new Set([...canvases, ...view.nodeLists.keys()]))
         if (canvases.has(path) && view.expanded.has(entryKey('canvas', path))) void loadNodes(path)
@@ -62,22 +64,6 @@ export function useFileTree() {
       )
     }
     loading.value = false
-  }
-
-  /** A file is tested once for each revision. */
-  async function findCanvases(listed: readonly WorkspaceFileEntry[], signal: AbortSignal) {
-    const possible = listed.filter(({ type, path }) => type === 'file' && /\.json$/i.test(path))
-    const tests = await fewAtATime(possible, async ({ path, revision }) => {
-      signal.throwIfAborted()
-      const known = tested.get(path)
-      const test =
-        known?.revision === revision && known.isCanvas !== undefined
-          ? known
-          : await readFileHeader(files, path)
-      return [path, { isCanvas: test?.isCanvas, revision }] as const
-    })
-    tested = new Map(tests)
-    return new Set(tests.flatMap(([path, { isCanvas }]) => (isCanvas ? path : [])))
   }
 
   async function loadNodes(path: string) {

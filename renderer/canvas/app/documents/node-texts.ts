@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 import { hasCanvasMarker } from '#creative-core/canvas-document'
+import { nodeTextPath } from '#renderer/canvas/core/node/node-asset-paths'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 
 const byLabel = new Intl.Collator('zh-CN', { numeric: true })
@@ -28,6 +29,10 @@ export function canvasTextNodes(canvas: unknown) {
     .filter(
       node => isRecord(node) && node.id && typeof node.id === 'string' && nodeTextOutputs(node.data).length,
     )
-    .map(node => ({ nodeId: node.id as string, label: nodeDisplayLabel(node) }))
+    .map(node => ({
+      nodeId: node.id as string,
+      label: nodeDisplayLabel(node),
+      file: nodeTextPath(node.id, Object(node.data).textPath),
+    }))
     .sort((one, other) => byLabel.compare(one.label, other.label))
 }

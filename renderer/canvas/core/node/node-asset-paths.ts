@@ -9,10 +9,6 @@ export function nodeAssetFolder(nodeId: string) {
   return nodeFolder(nodeId)
 }
 
-/** What a remake has cut and copied for its own use: no list offers it, but the results and all clips that were paid for. */
-export const isWorkingFile = (path: string) =>
-  /^assets\/[^/]+\/segment-remake\/[^/]+\/(original\.[^/]+|references\/.+|[^/]+\/input\.mp4)$/i.test(path)
-
 /** The file that a node keeps its text in. A canvas may come from anybody, and name any other file or address. */
 export const nodeTextPath = (nodeId: string, textPath: unknown) =>
   isWorkspacePath(textPath) && nodeOf(textPath) === nodeId ? textPath : undefined

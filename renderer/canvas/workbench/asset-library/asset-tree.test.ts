@@ -48,7 +48,10 @@ test("the tree shows assets only, and nodes' folders by name", () => {
 test('what tools make is called like its node, and what they only work with is in no list', () => {
   const remake = 'assets/hero/segment-remake/run'
   const paths = ['assets/hero/edit-1798360728532.mp4', 'assets/gone/audio.wav', `${remake}/original.mp4`]
-  const files = [...paths, remake, `${remake}/part`, `${remake}/part/input.mp4`].map(path => entry(path))
+  const stage = ['assets/stage/model.json', 'assets/stage/journal/pending', 'assets/stage/journal/1.json']
+  const files = [...paths, ...stage, remake, `${remake}/part`, `${remake}/part/input.mp4`].map(path =>
+    entry(path, { displayName: path.split('/').at(-1) }),
+  )
   const nodeLabel = (id: string) => (id === 'hero' ? 'Sea.film' : undefined)
   const tree = buildAssetTree(files, { hidden: new Set(), nodeLabel })
   expect(filesBelow(tree).map(({ name }) => name)).toEqual(['Sea.film.mp4', '音频 · 时间未知.wav'])

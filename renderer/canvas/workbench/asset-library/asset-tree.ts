@@ -1,9 +1,7 @@
 import { assetDisplayName, isOpaqueAssetName, safeAssetName } from '#contracts/workspace/asset-name'
-import { isSystemPath, nodeOf } from '#contracts/workspace/project-layout'
+import { isAppFile, isSystemPath, nodeOf } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
-import { isWorkingFile } from '#renderer/canvas/core/node/node-asset-paths'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
-import { OUTPAINT_MASK } from '#renderer/canvas/tools/image-tools/outpaint/prepared-outpaint'
 import type { WorkspaceFileEntry } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 
@@ -28,13 +26,12 @@ export type TreeSurroundings = {
   locale?: string
 }
 
-/** The app's own folders are no assets, nor is a file that no node could show; but all that nodes keep is, save masks. */
-export function isListedAsset({ type, path, name, mime, originalName }: WorkspaceFileEntry) {
-  if (isSystemPath(path) || isWorkingFile(path) || originalName === OUTPAINT_MASK) return false
-  if (type === 'directory' && /\/segment-remake(\/|$)/.test(path)) return false // those with something to show come with it
-  return (
-    type === 'directory' || isInternalAssetPath(path) || Boolean(classifyMediaFile({ name, type: mime }).kind)
-  )
+/** The app's own files are no assets, nor is one that no node could show; but all that nodes keep for the user is. */
+export function isListedAsset(entry: WorkspaceFileEntry) {
+  const { type, path, name, mime } = entry
+  if (isSystemPath(path) || isAppFile(entry)) return false
+  if (type === 'directory') return nodeOf(path) === undefined // those in a node's folder come with what they hold
+  return isInternalAssetPath(path) || Boolean(classifyMediaFile({ name, type: mime }).kind)
 }
 
 /** The library's root folder, from a listing of the project. */
@@ -62,7 +59,10 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
   for (const entry of shown.filter(({ type }) => type === 'file')) {
     const { path, updatedAt = '' } = entry
     const kind = assetPreviewKind(entry)
-    const isNamed = Boolean(entry.displayName || entry.originalName)
+    // what nobody has named is listed under its file's name
+    const isNamed = Boolean(
+      entry.originalName || (entry.displayName && entry.displayName !== lastSegment(path)),
+    )
     const isMade = !isNamed && isInternalAssetPath(path) && madeNames.test(lastSegment(path))
     const nameless = isMade || (!isNamed && isOpaqueAssetName(path))
     const word = nameless ? `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}` : ''

@@ -1,4 +1,4 @@
-import { isWorkingFile, nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
+import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 
@@ -8,7 +8,7 @@ export function listOutputs(
   { nodeId, mediaType, current }: { nodeId: string; mediaType: 'image' | 'video'; current?: MediaValue },
 ): MediaValue[] {
   const own = paths
-    .filter(path => path.startsWith(`${nodeAssetFolder(nodeId)}/`) && !isWorkingFile(path))
+    .filter(path => path.startsWith(`${nodeAssetFolder(nodeId)}/`))
     .map(path => ({ url: path, ...classifyMediaFile({ name: path, type: '' }) }))
     .filter(({ kind }) => kind === mediaType)
     .map(({ url, mimeType }) => ({ url, mimeType }))

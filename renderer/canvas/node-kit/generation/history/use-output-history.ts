@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { isAppFile } from '#contracts/workspace/project-layout'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -30,7 +31,7 @@ export function useOutputHistory({ node, nodeTools }: NodeContext, options: Outp
   async function paths(signal?: AbortSignal) {
     const work = beginWork({ nodes: [node], signal })
     const { entries } = await work.step(workspaceFiles().list('', work.signal))
-    return entries.filter(({ type }) => type === 'file').map(({ path }) => path)
+    return entries.filter(entry => entry.type === 'file' && !isAppFile(entry)).map(({ path }) => path)
   }
   const list = async (signal?: AbortSignal) =>
     listOutputs(await paths(signal), { nodeId: node.id, mediaType, current: current() })

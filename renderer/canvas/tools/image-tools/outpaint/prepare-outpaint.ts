@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { OUTPAINT_MASK } from '#contracts/workspace/project-layout'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { firstListed, sizeMultiple } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
@@ -16,7 +17,7 @@ import {
   type OutpaintLayout,
   type OutpaintSettings,
 } from './outpaint-layout.ts'
-import { OUTPAINT_MASK, type PreparedOutpaint } from './prepared-outpaint.ts'
+import type { PreparedOutpaint } from './prepared-outpaint.ts'
 
 export const NO_OUTPAINT_MODEL = '暂无支持蒙版扩图的可用模型'
 const PROMPT = '自然延展画面的环境、光线与纹理，衔接原图边缘，尽可能保留原图内容，不添加无关主体。'

@@ -7,9 +7,6 @@ import {
 import type { RegionConfig } from '#renderer/canvas/tools/image-tools/picture'
 import type { OutpaintLayout } from './outpaint-layout.ts'
 
-/** What a mask is called when it is stored. Only its node reads it. */
-export const OUTPAINT_MASK = 'outpaint-mask.png'
-
 /** Kept by the node that shows the larger picture, as `preparedOutpaint`: all that ordering its new parts takes. */
 export type PreparedOutpaint = {
   version: 1
