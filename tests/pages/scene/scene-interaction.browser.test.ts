@@ -125,6 +125,25 @@ test("a GIF's pictures are ffmpeg's own, and stop with its scene", async () => {
   expect([own.length, result]).toEqual([6, { strange: 0, goesOn: false }])
 })
 
+test.each([
+  ['a label', { objType: 'text', content: 'Sea' }, 1],
+  ['a GIF', { objType: 'plane', material: { textureUrl: '/moving.gif', textureKind: 'gif' } }, 9],
+  ['a film', { objType: 'plane', material: { textureUrl: '/blue.webm', textureKind: 'video' } }, 9],
+])('%s shows what it has to by itself where a scene is drawn on demand', async (_name, record, pictures) => {
+  await show([record], { renderLoop: { scheduleMode: 'demand' } })
+  // not counting those in which nothing was to be seen yet
+  const drawn = page.evaluate(async pictures => {
+    const { render } = window.sample.runtime.renderer.info
+    let first: number | undefined
+    while (first === undefined || render.frame - first < pictures - 1) {
+      await new Promise(requestAnimationFrame)
+      if (render.triangles > 0) first ??= render.frame
+    }
+    return true
+  }, pictures)
+  expect(await drawn).toBe(true)
+})
+
 test('texts in three modes face the camera from wherever it looks; what a font lacks is drawn', async () => {
   const text = (halvixId: string, y: number, fields: object) => ({
     ...{

@@ -56,7 +56,8 @@ export async function createSdfText(
   const outer = billboard
     ? trackDisposable(wrapTextBillboard(text, record, name))
     : applyRecordPlacement(text, record)
-  text.sync()
+  const { view } = completeContext(parent)
+  text.sync(() => view?.invalidate?.())
   addRecordObject(outer, { ...record, objType: 'text', mode: 'sdf' }, parent)
   return text
 }

@@ -4,6 +4,7 @@ import { trackDisposable } from '#renderer/scene-engine/assets/disposables'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { finite } from '#renderer/scene-engine/basics/values'
 import { CanvasTexture } from 'three'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { TextureOptions } from './record-textures.ts'
 import { applyUiTextureSampling } from './sampling.ts'
 import { applyTextureRepeat } from './texture-kinds.ts'
@@ -23,7 +24,12 @@ export function createGifTexture(material: JsonRecord, url: string, options: Tex
     stop.abort()
     disposeTexture()
   }
-  play(canvas, texture, material, normalizeAssetUrl(url), stop.signal).catch(
+  const { view } = completeContext(options.runtimeScope)
+  const show = () => {
+    texture.needsUpdate = true
+    view?.invalidate?.()
+  }
+  play(canvas, texture, show, material, normalizeAssetUrl(url), stop.signal).catch(
     error => stop.signal.aborted || sceneLogger.error('[textureKind:gif] decode/load failed:', url, error),
   )
   return texture
@@ -32,6 +38,7 @@ export function createGifTexture(material: JsonRecord, url: string, options: Tex
 async function play(
   canvas: HTMLCanvasElement,
   texture: CanvasTexture,
+  show: () => void,
   material: JsonRecord,
   url: string,
   signal: AbortSignal,
@@ -56,7 +63,7 @@ async function play(
     }
     context.clearRect(0, 0, canvas.width, canvas.height)
     context.drawImage(image, 0, 0)
-    texture.needsUpdate = true
+    show()
     const duration = frameDuration((image.duration ?? 0) / 1000, material)
     image.close()
     if (material.gifAutoplay === false || frameCount < 2) return

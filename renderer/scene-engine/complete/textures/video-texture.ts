@@ -2,6 +2,7 @@ import type { JsonRecord } from '#contracts/json'
 import { trackDisposable } from '#renderer/scene-engine/assets/disposables'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { VideoTexture } from 'three'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { TextureOptions } from './record-textures.ts'
 import { applyTextureSampling } from './sampling.ts'
 import { applyTextureRepeat } from './texture-kinds.ts'
@@ -19,6 +20,7 @@ export function createVideoTexture(material: JsonRecord, url: string, options: T
   applyTextureRepeat(texture, material, options)
   applyTextureSampling(texture, 'imageMap', material, { runtimeScope: options.runtimeScope })
   texture.userData.halvixResolvedUrl = url
+  const { view } = completeContext(options.runtimeScope)
   const disposeTexture = texture.dispose.bind(texture)
   let disposed = false
   texture.dispose = () => {
@@ -28,6 +30,13 @@ export function createVideoTexture(material: JsonRecord, url: string, options: T
     video.load()
     disposeTexture()
   }
+  // after the texture's own, so that the frame is drawn with its new picture
+  const showFrame = () => {
+    if (disposed) return
+    view?.invalidate?.()
+    video.requestVideoFrameCallback(showFrame)
+  }
+  video.requestVideoFrameCallback(showFrame)
   if (material.videoAutoplay !== false)
     video
       .play()
