@@ -356,6 +356,27 @@ test('after a press on what stands beside the nodes, keys are for the canvas', a
   await expect.poll(look).toHaveLength(4)
 })
 
+test('a key over the asset library or an open menu deletes no node; undo works from any button', async () => {
+  await show('over-library.json', three)
+  await control(page, '素材库').click()
+  await press('Control', 'KeyA')
+  await page.locator('.asset-library').click()
+  await press('Backspace')
+  await control(page, '创建').click()
+  await page.waitForSelector('[role=menu] :focus')
+  await press('Delete')
+  await press('Escape')
+  expect(await look()).toHaveLength(4)
+  await control(page, '素材库').click()
+  await press('Backspace')
+  await expect.poll(look).toEqual([0])
+  await control(page, '素材库').click()
+  await control(page, '创建').click()
+  await press('Escape')
+  await press('Control', 'KeyZ')
+  await expect.poll(look).toHaveLength(4)
+})
+
 test('the keyboard goes from node to node, into one that is selected, and to the tools of the canvas after the last', async () => {
   await show('stops.json', { nodes: [text('a', 0, 0), text('far', 9000, 4000), text('c', 500, 0)] })
   const focused = () =>

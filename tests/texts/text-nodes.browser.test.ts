@@ -199,6 +199,28 @@ test('undo takes back a stretch of typing before it takes anything else', async 
   await press('Redo')
   await expect.poll(() => fileOf('g')).toBe('oops')
   expect(await nodes()).toHaveLength(2)
+
+  // so it is with what was written before the new text had a file
+  const begin = await desk.page.evaluateHandle(() => {
+    const send = window.fetch
+    const begun = Promise.withResolvers<void>()
+    window.fetch = async (address, init) => {
+      if (init?.method && init.method !== 'GET') await begun.promise
+      return send(address, init)
+    }
+    return () => (begun.resolve(), void (window.fetch = send))
+  })
+  const written = () => desk.page.$$eval('.text-body', all => all.at(-1)!.textContent.trim())
+  await press('Add node')
+  await desk.page.locator('[role=menu] ::-p-text(Text)').click()
+  await desk.page.waitForSelector('.text-body:focus')
+  await desk.page.keyboard.type('early')
+  await focus('fox')
+  await begin.evaluate(end => end())
+  await expect.poll(written).toBe('early')
+  await press('Undo')
+  await expect.poll(written).not.toBe('early')
+  expect(await nodes()).toHaveLength(3)
 })
 
 test('a model writes from references, and what it has written stays when it stops, until it is undone; presets feed other nodes', async () => {

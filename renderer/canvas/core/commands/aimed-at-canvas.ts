@@ -3,7 +3,7 @@ import { shortcutKey } from '#renderer/shortcuts'
 
 export const TEXT_ENTRY =
   'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
-const PANEL = '[role=dialog], #agentPanel'
+const PANEL = '[role=dialog], [role=menu], #agentPanel'
 const CONTROL = 'button, a[href], [role=button]'
 
 /**

@@ -19,8 +19,8 @@ export type CanvasCommand = {
   alone?: true
   /** What it is called while it is at work. A translation key. */
   busyLabel?: string
-  /** Its keys also count while a button on the canvas has the focus. */
-  fromButtons?: true
+  /** Its keys also count while a button on the canvas has the focus: before a panel hears them, or if none wants them. */
+  fromButtons?: 'first' | 'last'
   /** Told when it fails without words of its own. A translation key. */
   failed?: string
 }

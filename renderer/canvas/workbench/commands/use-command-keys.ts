@@ -13,6 +13,9 @@ const SYSTEM_COPY = 'Ctrl+KeyC / Meta+KeyC'
 const SYSTEM_PASTE = 'Ctrl+KeyV / Meta+KeyV'
 const SYSTEM_DELETE = 'Delete'
 
+/** It has things of its own that a key may be meant to delete. */
+const LIBRARY = '.canvas-sidebar:has(.asset-library)'
+
 /** Runs commands by the user's own shortcuts, while nothing else has a claim on the keys. */
 export function useCommandKeys(
   canvas: OpenCanvas,
@@ -27,14 +30,20 @@ export function useCommandKeys(
   }
   useEventListener(window, 'keydown', onKeydown)
   // panels keep their keys to themselves, but these count there too
-  useEventListener(window, 'keydown', event => commandFor(event)?.fromButtons && onKeydown(event), {
-    capture: true,
-  })
+  useEventListener(
+    window,
+    'keydown',
+    event => commandFor(event)?.fromButtons === 'first' && onKeydown(event),
+    {
+      capture: true,
+    },
+  )
 
   function onKeydown(event: KeyboardEvent) {
     if (!active.value || event.isComposing) return
     const command = commandFor(event)
-    if (!isAimedAtCanvas(event, element.value, command?.fromButtons)) return
+    if (!isAimedAtCanvas(event, element.value, !!command?.fromButtons)) return
+    if (command?.id === 'delete' && (event.target as Element).closest(LIBRARY)) return
     const pastes = matchesShortcut(event, SYSTEM_PASTE)
     const copies = matchesShortcut(event, SYSTEM_COPY) && findCommand('copy')!.applies!(canvas)
     if (!command && matchesShortcut(event, SYSTEM_SELECT_ALL)) {

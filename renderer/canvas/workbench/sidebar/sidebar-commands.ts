@@ -5,7 +5,7 @@ export const sidebarCommands: CanvasCommand[] = [
   {
     id: 'search',
     label: '画布节点搜索',
-    fromButtons: true,
+    fromButtons: 'first',
     run({ settings, graph }) {
       settings.sidePanel = 'nodes'
       browserState(graph).wantsSearch.value = true
