@@ -16,6 +16,7 @@ import type {
   VideoRequest,
 } from './generation-requests.ts'
 import { prepareImageOrder } from './image-order.ts'
+import { fitOf } from './image-references.ts'
 import { createJobRunner, patiently, type Ask, type Collect } from './run-job.ts'
 import { saveGenerationOutput } from './save-result.ts'
 import { generateText, type NodeTextRequest } from './text/generate-text.ts'
@@ -89,8 +90,15 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
 
   const { order, resume } = createJobRunner(ask, { image: collectImages, video: collectVideo })
 
-  const addressOf = (signal?: AbortSignal) => async (path: string) =>
-    String((await post('/api/imagine/reference-url', { path }, signal)).url ?? '')
+  async function videoOrder(request: VideoRequest, signal?: AbortSignal) {
+    const { providerId, modelId } = request
+    const models = await loadMediaModels()
+    const model = models.find(entry => entry.providerId === providerId && entry.modelId === modelId)
+    return prepareVideoOrder(request, async (path, kind) => {
+      const fit = kind === 'image' ? fitOf(model?.referenceInputs?.image) : undefined
+      return String((await post('/api/imagine/reference-url', { path, fit }, signal)).url ?? '')
+    })
+  }
 
   /** What only an order has, beside what its estimate has too. */
   const orderDetails = ({ expectedQuote, referenceHistory, outputDirectory, directory }: OrderedRequest) => ({
@@ -131,7 +139,7 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
 
     estimateVideo: (request, signal) =>
       priced(async () => {
-        const body = await prepareVideoOrder(request, addressOf(signal))
+        const body = await videoOrder(request, signal)
         return post(
           '/api/imagine/video/estimate',
           { freshQuote: request.freshQuote || undefined, ...body },
@@ -140,7 +148,7 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
       }),
     async generateVideo(request, signal) {
       files()
-      const body = await prepareVideoOrder(request, addressOf(signal))
+      const body = await videoOrder(request, signal)
       return order('video', { ...orderDetails(request), ...body }, request, signal)
     },
     resumeVideo: (requestId, request, signal) => resume('video', requestId, request, signal),

@@ -53,7 +53,10 @@ export async function prepareImageReferences(
  * What the main process makes a copy by, where the file itself is too large for the model or of another type. A region is
  * drawn on exact pixels, which a PNG keeps.
  */
-function fitOf(input: ReferenceInput | undefined, exact: Pick<ImageReference, 'size'> & { png?: true }) {
+export function fitOf(
+  input: ReferenceInput | undefined,
+  exact?: Pick<ImageReference, 'size'> & { png?: true },
+) {
   const { mimes, maxBytes, exclusiveMaxBytes, maxEdge, maxPixels } = input ?? {}
   const most = maxBytes && exclusiveMaxBytes ? maxBytes - 1 : maxBytes
   const fit = { ...exact, mimes, maxBytes: most, maxEdge, maxPixels }

@@ -1,19 +1,25 @@
 import type { MediaReference, VideoRequest } from './generation-requests.ts'
 
+type Kind = 'image' | 'other'
+
 /** What an order and its estimate have in common. `addressOf` gives a project file an address for the service. */
-export async function prepareVideoOrder(request: VideoRequest, addressOf: (path: string) => Promise<string>) {
-  const resolve = async (path: string) => (/^https?:/i.test(path) ? path : addressOf(path))
+export async function prepareVideoOrder(
+  request: VideoRequest,
+  addressOf: (path: string, kind: Kind) => Promise<string>,
+) {
+  const resolve = async (path: string, kind: Kind = 'image') =>
+    /^https?:/i.test(path) ? path : addressOf(path, kind)
   const one = async (reference?: MediaReference) => reference && resolve(reference.path)
-  const list = async (references: MediaReference[] = []) =>
-    references.length ? Promise.all(references.map(({ path }) => resolve(path))) : undefined
+  const list = async (references: MediaReference[] = [], kind?: Kind) =>
+    references.length ? Promise.all(references.map(({ path }) => resolve(path, kind))) : undefined
 
   const { mode, keyframes = [], referenceVoices, voice } = request
   const [firstFrame, lastFrame, images, videos, audios, frames] = await Promise.all([
     one(request.firstFrame),
     one(request.lastFrame),
     list(request.images),
-    list(request.videos),
-    list(request.audios),
+    list(request.videos, 'other'),
+    list(request.audios, 'other'),
     Promise.all(
       keyframes.map(async ({ image, timestamp_s }) => ({
         image: { url: await resolve(image.url) },

@@ -94,16 +94,19 @@ function assertFits(model: ImageModel, input: ImageInput, sources: number) {
   if (refusal) throw failure(refusal[1], 422)
 }
 
+type PictureLimits = { referenceInputs: { image?: ReferenceInput } }
+
 /** As its record tells the page. */
-async function assertTakes({ referenceInputs }: ImageModel, { file, mime }: Reference) {
-  const { mimes, maxBytes, ...limits } = referenceInputs.image as ReferenceInput
+export async function assertTakes({ referenceInputs }: PictureLimits, { file, mime }: Reference) {
+  if (!referenceInputs.image) return
+  const { mimes = [mime], maxBytes = Infinity, ...limits } = referenceInputs.image
   const { width, height } = await measure(file)
   const measures = { Edge: [width, height], Pixels: [width * height], Ratio: [width / height] }
   const fits = Object.entries(measures).every(([name, values]) => {
     const [least = 0, most = Infinity] = [`min${name}`, `max${name}`].map(limit => limits[limit as 'minEdge'])
     return values.every(value => value >= least && value <= most)
   })
-  if (!fits || !mimes!.includes(mime) || (await stat(file)).size > maxBytes!)
+  if (!fits || !mimes.includes(mime) || (await stat(file)).size > maxBytes)
     throw failure('当前素材或参数不符合模型要求', 422)
 }
 

@@ -3,6 +3,7 @@ import type { ClipPlan, Scene } from '#tools/local-cloud/media/clip'
 import { commandsIn } from '#tools/local-cloud/frame/commands'
 import { measure, type Measure } from '#tools/local-cloud/media/ffmpeg'
 import { videoModels, type VideoModel } from '#tools/local-cloud/models/video-models'
+import { assertTakes } from './image-order.ts'
 import { captionOf, commonFields, even, findModel, type Order, parseRatio } from './order.ts'
 import type { Reference, References } from './references.ts'
 import { assertFits, durationsOf } from './video-rules.ts'
@@ -42,6 +43,7 @@ export async function orderVideo(input: VideoInput, references: References): Pro
     const reference = known(place)
     return reference ? { ...reference, at } : []
   })
+  for (const still of stills) await assertTakes(model, still)
   const first = lengths[0] ?? (stills[0] ? await measure(stills[0].file) : undefined)
 
   const inherited = model.parameterRules.inheritByMode?.[input.mode] ?? []
