@@ -349,7 +349,7 @@ test('a repainted picture has its own size again, and the cloud still knows its 
     .toEqual([])
 })
 
-test('a photograph that lies on its side is sent upright', async () => {
+test('a photograph that lies on its side is sent upright, and no larger than a model takes it', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvex-photograph-'))
   onTestFinished(() => rm(folder, { recursive: true }))
   const lying = await readFile(makeMedia(join(folder, 'lying.jpg'), 'testsrc=s=64x48', ['-frames:v', '1']))
@@ -359,10 +359,14 @@ test('a photograph that lies on its side is sent upright', async () => {
   const headers = { origin: runtime.address, 'content-type': 'image/jpeg' }
   await runtime.request(fileUrl('照片.jpg'), { method: 'PUT', headers, body })
 
-  const { url } = (await runtime.ask('POST', '/api/imagine/reference-url', { path: '照片.jpg' })).body
-  const upright = join(folder, 'upright.jpg')
-  await writeFile(upright, await (await fetch(url)).bytes())
-  expect(probeVideo(upright)).toMatchObject({ width: 48, height: 64 })
+  async function sent(fit?: object) {
+    const reply = await runtime.ask('POST', '/api/imagine/reference-url', { path: '照片.jpg', fit })
+    const copy = join(folder, 'copy.jpg')
+    await writeFile(copy, await (await fetch(reply.body.url)).bytes())
+    return probeVideo(copy)
+  }
+  expect(await sent()).toMatchObject({ width: 48, height: 64 })
+  expect(await sent({ maxEdge: 32 })).toMatchObject({ width: 24, height: 32 })
 })
 
 test('the history of a project can be paged and filtered, and a folder leads to its task', async () => {
