@@ -382,6 +382,12 @@ test('a light and a camera are set on their stages, and one press makes one node
 
   await desk.focus('scene')
   await desk.press('Camera angle')
+  await page.waitForSelector('.stage-handle')
+  await page.keyboard.press('Escape')
+  await gone('.stage-handle')
+  const focused = () => document.activeElement?.closest<HTMLElement>('.vue-flow__node')?.dataset.id
+  expect(await page.evaluate(focused)).toBe('scene')
+  await desk.press('Camera angle')
   await (await page.waitForSelector('.stage-handle'))!.focus()
   for (const key of ['ArrowLeft', 'ArrowUp', 'PageUp'] as const) await page.keyboard.press(key)
   await page.$eval('.image-stage canvas', canvas =>

@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { inject, nextTick, provide, watch, type InjectionKey, type Ref } from 'vue'
+import { inject, provide, watch, type InjectionKey, type Ref } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
 import type { Box } from '#renderer/canvas/core/graph/box'
 import { isChosen, useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
@@ -131,18 +131,20 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
     tools.pressed = { nodeId, button }
   }
 
-  function onKey({ key, isComposing, target }: KeyboardEvent) {
-    if (key !== 'Escape' || isComposing || isModalOpen() || !active()) return
-    if ((target as Element).closest?.(OWN_ESCAPE)) return
+  function onKey(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || event.isComposing || !active()) return
     const [nodeId] = tools.open.values()
-    closeTools(graph)
     if (nodeId) void returnFocus(nodeId)
+    if (isModalOpen() || (event.target as Element).closest?.(OWN_ESCAPE)) return
+    closeTools(graph)
+    if (nodeId && !tools.open.size) event.preventDefault() // one Escape, one step back
   }
 
-  /** What had it may have gone with its tool, and the next key would mean nothing. */
+  /** What had it may go with its tool, and the next key would mean nothing. */
   async function returnFocus(nodeId: string) {
-    await nextTick()
-    if (document.activeElement === document.body) nodeElement(graph, nodeId)?.focus({ preventScroll: true })
+    await new Promise(requestAnimationFrame)
+    if (document.activeElement === document.body && !tools.open.size)
+      nodeElement(graph, nodeId)?.focus({ preventScroll: true })
   }
 
   useEventListener(document, 'pointerdown', onPress, { capture: true })

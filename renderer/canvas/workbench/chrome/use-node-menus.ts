@@ -56,9 +56,14 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
   }
 
   useEventListener(window, 'keydown', event => {
-    const { key, shiftKey, target } = event
+    const { key, shiftKey, target, defaultPrevented } = event
     if (!active.value) return
-    if (key === 'Escape' && (target as Element).closest('.vue-flow__node, .node-entry__main')) leave()
+    if (
+      key === 'Escape' &&
+      !defaultPrevented &&
+      (target as Element).closest('.vue-flow__node, .node-entry__main')
+    )
+      leave()
     if (!isAimedAtCanvas(event, graph.vueFlowRef.value)) return
     const [node] = graph.getSelectedNodes.value
     if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) {
