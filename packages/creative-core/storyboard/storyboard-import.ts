@@ -5,7 +5,7 @@ import { storyboardColumnLimit, storyboardShotLimit } from './storyboard-documen
 import { storyboardError } from './storyboard-errors.ts'
 import { normalizeStoryboardShot, validateStoryboardShots } from './storyboard-shots.ts'
 import { parseStoryboardColumns, secondsIn, type StoryboardTable } from './storyboard-table.ts'
-import { parseCsvRows, splitMarkdownTableRow } from './table-rows.ts'
+import { parseCsvRows, splitMarkdownTableRow, type Comma } from './table-rows.ts'
 
 /** "shots": tables or a list, never CSV and never a screenplay. */
 export const importFormats = ['auto', 'csv', 'shots', 'screenplay'] as const
@@ -24,13 +24,24 @@ export function importStoryboardText(
   const asScreenplay = () => ({ screenplay: documentText(text), shots: [], columns: [] })
   if (format === 'screenplay') return asScreenplay()
   const [header = ''] = text.split('\n', 1)
-  const comma = (['\t', ','] as const).find(sign => header.includes(sign))
-  const readRows = () => parseStoryboardColumns(parseCsvRows(text, comma), { durationSeconds })
+  const readRows = (comma: Comma) => {
+    const rows = parseCsvRows(text, comma)
+    // prose has commas too, and may begin with a word that heads a column
+    const isTable = format === 'csv' || 2 * rows.filter(cells => cells.length > 1).length > rows.length
+    return isTable ? parseStoryboardColumns(rows, { durationSeconds }) : undefined
+  }
+  /** By the first of the signs that makes a table of it. */
+  function readTable() {
+    for (const comma of ['\t', ';', ','] as const) {
+      const table = header.includes(comma) && readRows(comma)
+      if (table) return table
+    }
+  }
   const lines = documentText(text).split('\n')
   const table =
     format === 'csv'
-      ? readRows()
-      : (format === 'auto' && comma && unlessBroken(readRows)) || readMarkdownTables(lines, durationSeconds)
+      ? (readTable() ?? readRows(','))
+      : (format === 'auto' && unlessBroken(readTable)) || readMarkdownTables(lines, durationSeconds)
   if (table && !table.shots.length && !table.columns.length) throw storyboardError('import')
   if (table) return { ...table, screenplay: '' }
   if (format === 'csv') throw storyboardError('import')
@@ -60,7 +71,7 @@ function readCells(text: string) {
     .filter(cells => cells.length)
     .map(([first = '', ...others]) => {
       const cells = others.length && /^#?\d+[.、)）]?$/.test(first) ? others : [first, ...others]
-      const length = cells.findIndex(cell => /^(\d+:\d\d|[\d.]+ ?(s|sec|秒))$/i.test(cell))
+      const length = cells.findLastIndex(cell => /^(\d+:\d\d|[\d.]+ ?(s|sec|秒)?)$/i.test(cell))
       return {
         description: cells.filter((_, index) => index !== length || cells.length === 1).join(' · '),
         ...(length >= 0 && { durationSeconds: secondsIn(cells[length]!) }),
@@ -97,19 +108,25 @@ function readMarkdownTables(lines: readonly string[], durationSeconds: number) {
   return { shots, columns }
 }
 
-const SCENE = /^[\s#*_]*(INT\.|EXT\.|INT\/EXT\.|内景|外景|第.{1,8}[集场])/i
+/** Also with the scene's number before it, and as "客厅 日 内". */
+const SCENE =
+  /^[\s#*_]*(\d+[a-z]?\s+)?((INT|EXT|INT\/EXT|I\/E)[. ]|(INTERIOR|EXTERIOR)\.|内景|外景|第.{1,8}[集场])|\s[日夜晨昏][\s/]*[内外]\s*$/i
 const SPEECH = /^\s*[\p{L}\p{N}]{1,16}[:：][^:：]+$/u
+/** Before a colon, these say how a shot is framed, and nobody speaks. */
+const FRAMING =
+  /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|镜头\d*)\s*[:：]/i
 
 /** Scenes decide; speech only where there is little else. */
 function isScreenplay(lines: readonly string[]) {
   const written = lines.filter(line => line.trim())
   return (
     written.some(line => SCENE.test(line)) ||
-    2 * written.filter(line => SPEECH.test(line)).length > written.length
+    2 * written.filter(line => SPEECH.test(line) && !FRAMING.test(line)).length > written.length
   )
 }
 
-const MARKER = /^\s*(?:[-*+]\s|\d+[.、)）]|第\s*\d+\s*[镜幕场][:：、]?|(?:分镜|镜头|shot)\s*\d+[:：、.]?)/i
+const MARKER =
+  /^\s*(?:[-*+–•·●▪◦]\s|\d+[.、)）]|第\s*\d+\s*[镜幕场][:：、]?|(?:分镜|镜头|shot)\s*\d+(?:[a-z]\b)?[:：、.]?)/i
 
 /** A description for each item of a list; else for each paragraph, or for each line where there is only one. */
 function splitStoryboardList(lines: readonly string[]) {

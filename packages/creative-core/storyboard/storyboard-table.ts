@@ -107,8 +107,12 @@ export function secondsIn(cell: string) {
   return seconds > 0 ? seconds : undefined
 }
 
-const secondsOf = (text: string) =>
-  (/(\d+:)*(\d*\.?\d+)/.exec(text)?.[0] ?? '').split(':').reduce((sum, part) => 60 * sum + Number(part), 0)
+/** "1 min 30" and "1,5" are read as well; a fourth part counts frames. */
+function secondsOf(text: string) {
+  const plain = text.replace(/(\d+) ?(?:min(?:utes?)?\b|分钟?)\s*/i, '$1:0').replace(/(\d),(\d)/, '$1.$2')
+  const parts = (/(\d+:)*(\d*\.?\d+)/.exec(plain)?.[0] ?? '').split(':')
+  return parts.slice(0, 3).reduce((sum, part) => 60 * sum + Number(part), 0)
+}
 
 const parseCustomColumnHeader = (cell: string) =>
   cell.startsWith(CUSTOM) ? parsed(() => decodeURIComponent(cell.slice(CUSTOM.length)), isColumn) : undefined

@@ -219,6 +219,19 @@ describe('import', () => {
         { durationSeconds: 9, description: 'It leaves' },
       ],
     ],
+    ['1\tA fox\t4', 'auto', [{ durationSeconds: 4, description: 'A fox' }]],
+    [
+      'Shot;Description;Seconds\n1;A fox, slowly;4,5\n2;It leaves;1 min 30 s\n3;Snow;00:00:04:12',
+      'auto',
+      [
+        { durationSeconds: 4.5, description: 'A fox, slowly' },
+        { durationSeconds: 90 },
+        { durationSeconds: 4 },
+      ],
+    ],
+    ['Script, draft 2\n\nA fox', 'auto', [{ description: 'Script, draft 2' }, { description: 'A fox' }]],
+    ['Wide: a fox\n特写：雪', 'auto', [{ description: 'Wide: a fox' }, { description: '特写：雪' }]],
+    ['• A fox\n• Snow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
       '<p style="text-align: justify;">A <u>boat</u> comes &amp; goes</p>\n\n<table style="min-width: 50px;"><tbody><tr><th colspan="1"><p>Description</p></th></tr><tr><td><p>one</p><p>two</p></td></tr></tbody></table>',
       'auto',
@@ -228,7 +241,15 @@ describe('import', () => {
     expect(importStoryboardText(text, 9, format)).toMatchObject({ shots, screenplay: '' })
   })
 
-  test.each(['INT. HOUSE\n- a door', '安：你好', '第一集', '# Only'])('takes %j for a screenplay', text => {
+  test.each([
+    ...[
+      'INT. HOUSE\n- a door',
+      '12A  EXT. SEA - DAY  12A\n\nA boat',
+      'INTERIOR. CAR\nrain',
+      'I/E. CAR - DAY',
+    ],
+    ...['安：你好', '第一集', '1. 港口 日 外\n船来了。', '# Only'],
+  ])('takes %j for a screenplay', text => {
     expect(importStoryboardText(text, 5)).toEqual({ screenplay: text, shots: [], columns: [] })
   })
 

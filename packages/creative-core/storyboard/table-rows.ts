@@ -1,11 +1,14 @@
 import { storyboardError } from './storyboard-errors.ts'
 
-/** A quote opens a field only at its very start; cells aren't trimmed. Spreadsheets copy their cells with tabs between. */
-export function parseCsvRows(text: string, comma: ',' | '\t' = ',') {
+/** What stands between cells. */
+export type Comma = ',' | ';' | '\t'
+
+/** A quote opens a field only at its very start; cells aren't trimmed. Spreadsheets copy their cells with tabs between, and write files with semicolons where the comma is decimal. */
+export function parseCsvRows(text: string, comma: Comma = ',') {
   const rows: string[][] = []
   let row: string[] = []
   let at = 0
-  const separator = comma === ',' ? /[,\n]|$/g : /[\t\n]|$/g
+  const separator = new RegExp(`[${comma}\\n]|$`, 'g')
   while (at < text.length || row.length) {
     let quoted = ''
     if (text[at] === '"') {
