@@ -3,11 +3,10 @@ import type { GenerationFailure } from '#renderer/generation'
 import { changeJob, noJob, problemOf, stageOf, type Job, type JobNews } from './job.ts'
 
 const told = (phase: Job['phase'], percent?: number): JobNews => ({ type: 'told', phase, percent })
-const failed = (details: object, requestId?: string, accepted = true): JobNews => ({
+const failed = (details: object, requestId?: string): JobNews => ({
   type: 'failed',
   failure: Object.assign(new Error('坏了'), details) as GenerationFailure,
   requestId,
-  accepted,
 })
 const abort = { name: 'AbortError' }
 const after = (news: JobNews[], job = noJob) =>
@@ -21,19 +20,15 @@ test.each<[string, JobNews[], ReturnType<typeof stageOf>, [text: string, billing
   ['has ended at the service, which the node is yet to hear', [told('running'), told('failed')], 'running'],
   ['is done', [told('running'), { type: 'succeeded' }], 'succeeded'],
   ['is done, and was seen', [{ type: 'succeeded' }, { type: 'seen' }], 'idle'],
-  ['is refused', [failed({ status: 402 }, undefined, false)], 'failed', ['坏了', '本次未扣积分。']],
+  ['is refused', [failed({ status: 402 })], 'failed', ['坏了', '本次未扣积分。']],
+  ['has failed in the first answer', [failed({ requestId: 'id' })], 'failed', ['坏了', '']],
   ['fails', [told('running'), failed({}), told('running')], 'failed', ['坏了', '']],
-  [
-    'is stopped before it was sent',
-    [failed(abort, undefined, false)],
-    'cancelled',
-    ['生成已取消', '本次未扣积分。'],
-  ],
-  ['is cancelled', [failed({ ...abort, generationCancelled: true }, 'id', false)], 'cancelled', ['坏了', '']],
-  ['may have been sent', [failed({ status: 500 }, 'id', false)], 'pending', [waits, '']],
+  ['is stopped before it was sent', [failed(abort)], 'cancelled', ['生成已取消', '本次未扣积分。']],
+  ['is cancelled', [failed({ ...abort, generationCancelled: true }, 'id')], 'cancelled', ['坏了', '']],
+  ['may have been sent', [failed({ status: 500 }, 'id')], 'pending', [waits, '']],
   ['may still run after a stop', [failed({ ...abort, generationPending: true })], 'pending', ['坏了', '']],
 ])('a job that %s', (_case, news, stage, problem) => {
-  const job = after([{ type: 'started' }, ...news], { ...noJob, seen: true })
+  const job = after([{ type: 'started', isNew: true }, ...news], { ...noJob, seen: true })
   expect(stageOf(job)).toBe(stage)
   const { text, billing } = problemOf(job) ?? {}
   expect([text, billing]).toEqual(problem ?? [undefined, undefined])

@@ -20,18 +20,19 @@ export type Job = {
   failure?: GenerationFailure
   /** By the user, who is free to order anew. */
   cancelled?: boolean
-  /** It surely never reached the service. */
+  /** The service has never had it. */
   free?: boolean
   /** The user has seen how it ended. */
   seen?: boolean
 }
 
 export type JobNews =
-  | { type: 'started' }
+  /** `isNew`: it is about to be ordered. */
+  | { type: 'started'; isNew?: boolean }
   | { type: 'told'; phase: GenerationStatus; percent?: number | null; message?: string }
   | { type: 'succeeded' }
   /** `requestId` is that of a job which the node still waits for. */
-  | { type: 'failed'; failure: GenerationFailure; requestId?: string; accepted: boolean }
+  | { type: 'failed'; failure: GenerationFailure; requestId?: string }
   | { type: 'seen' }
 
 export const noJob: Job = { outcome: 'idle', phase: 'submitting', percent: null, message: '', startedAt: 0 }
@@ -42,19 +43,20 @@ export const hasEnded = (phase: GenerationStatus) => ['failed', 'cancelled', 'ex
 export function changeJob(job: Job, news: JobNews, now: number): Job {
   switch (news.type) {
     case 'started':
-      return { ...noJob, outcome: 'running', startedAt: now }
+      return { ...noJob, outcome: 'running', startedAt: now, free: news.isNew }
     case 'told': {
       const { phase, percent, message = '' } = news
       if (hasEnded(phase)) return job // the failure that follows tells more
+      const next = { ...job, phase, message, free: job.free && phase === 'submitting' }
       // what waits again is the next one of several
-      if (isWaiting(phase)) return { ...job, phase, percent: null, message, madeSince: undefined }
+      if (isWaiting(phase)) return { ...next, percent: null, madeSince: undefined }
       const most = percent == null ? job.percent : Math.max(percent, job.percent ?? 0)
-      return { ...job, phase, percent: most, message, madeSince: job.madeSince ?? now }
+      return { ...next, percent: most, madeSince: job.madeSince ?? now }
     }
     case 'succeeded':
       return { ...job, outcome: 'succeeded' }
     case 'failed': {
-      const { failure, requestId, accepted } = news
+      const { failure, requestId } = news
       const { name, generationPending, generationCancelled } = failure
       const isPending = !generationCancelled && Boolean(generationPending || requestId)
       return {
@@ -62,8 +64,8 @@ export function changeJob(job: Job, news: JobNews, now: number): Job {
         outcome: isPending ? 'pending' : 'failed',
         failure,
         cancelled: name === 'AbortError' && !isPending,
-        // whoever has answered a cancel had the job, and tells the cost
-        free: !accepted && !isPending && !generationCancelled,
+        // a service that has cancelled or ended a job had it, and tells the cost
+        free: job.free && !isPending && !generationCancelled && !failure.requestId,
       }
     }
     case 'seen':

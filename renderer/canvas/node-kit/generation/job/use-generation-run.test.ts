@@ -43,12 +43,7 @@ test('a job that is cancelled while it is submitted tells its cost once', async 
     name: 'AbortError',
     generationCancelled: true,
   })
-  await expect(
-    run.run(
-      () => Promise.reject(charged),
-      () => false,
-    ),
-  ).rejects.toBe(charged)
+  await expect(run.run(() => Promise.reject(charged), { isNew: true })).rejects.toBe(charged)
   expect(run.problem.value).toEqual({ text: charged.message, billing: '' })
 })
 

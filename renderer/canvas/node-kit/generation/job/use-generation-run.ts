@@ -75,17 +75,17 @@ export function useGenerationRun(
     outcome: computed(() => job.value.outcome),
     cancelled: computed(() => Boolean(job.value.cancelled)),
     problem: computed(() => (job.value.seen ? undefined : problemOf(job.value))),
-    /** Gives what the work gives, and fails as it does. A job that the service never accepted has cost nothing. */
-    async run<Result>(work: () => Promise<Result>, isAccepted = () => true) {
+    /** Gives what the work gives, and fails as it does. With `isNew` it orders a job. */
+    async run<Result>(work: () => Promise<Result>, { isNew = false } = {}) {
       if (generating.value) throw failure('节点正在生成，请等待完成', 409)
-      hear({ type: 'started' })
+      hear({ type: 'started', isNew })
       try {
         const result = await work()
         hear({ type: 'succeeded' })
         return result
       } catch (error) {
-        const news = { failure: error as GenerationFailure, requestId: extraStatus?.().requestId }
-        hear({ type: 'failed', ...news, accepted: isAccepted() })
+        const { requestId } = extraStatus?.() ?? {}
+        hear({ type: 'failed', failure: error as GenerationFailure, requestId })
         throw error
       }
     },

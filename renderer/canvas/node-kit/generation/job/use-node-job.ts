@@ -123,20 +123,25 @@ export function useNodeJob(
       await binding.apply(id, await doors.resume(id, followed(), signal))
       applied?.()
     }
-    /** The main process notes every job before it goes out: this one never did. The folder may have another. */
-    async function takeOther(unknown: unknown) {
-      const other = await doors.find(folder(), signal)
-      if (other === requestId || boundId() !== requestId) throw unknown
-      if (other) return binding.bind(other, { adopted: true }).then(() => take(other))
-      binding.clear(requestId)
-      throw onlyBound ? failure(GONE, 410) : unknown
-    }
-    const work = () => {
+    async function takeAny() {
       run.hear({ type: 'told', phase: 'confirming' })
-      return take(requestId).catch(error => (isUnknown(error) ? takeOther(error) : Promise.reject(error)))
+      try {
+        await take(requestId)
+      } catch (error) {
+        if (!isUnknown(error)) throw error
+        // the main process notes every job before it goes out: this one never did. The folder may have another
+        const other = await doors.find(folder(), signal)
+        if (other === requestId || boundId() !== requestId) throw error
+        if (!other) {
+          binding.clear(requestId)
+          throw onlyBound ? failure(GONE, 410) : error
+        }
+        await binding.bind(other, { adopted: true })
+        await take(other)
+      }
     }
     // the node shows what went wrong; of a job that was never ordered there's nothing to tell
-    await run.run(work).catch(error => isUnknown(error) && !pending.value && run.dismiss())
+    await run.run(takeAny).catch(error => isUnknown(error) && !pending.value && run.dismiss())
   }
 
   /** Orders a new job, and gives its id once the node is bound to it. What becomes of it then, the node shows. */
@@ -164,9 +169,8 @@ export function useNodeJob(
       }
       applied?.()
     }
-    const isAccepted = () => run.job.value.phase !== 'submitting'
-    run.run(generate, isAccepted).catch(error => {
-      if (requestId && !isAccepted()) refused?.()
+    run.run(generate, { isNew: true }).catch(error => {
+      if (requestId && run.job.value.free) refused?.()
       bound.reject(error)
     })
     return bound.promise
