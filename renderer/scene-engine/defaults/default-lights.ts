@@ -20,6 +20,9 @@ export function resolveSceneLights(
   return { lights: buildDefaultLightSet(extent), injected: true, reason }
 }
 
+/** The library counts light in other units than those in which the set was composed. */
+const BRIGHTNESS = Math.PI
+
 export function buildDefaultLightSet(extent: SceneExtent | null): JsonRecord[] {
   const scale = extent ? Math.max(extent.maxDim / 140, 0.54) : 1
   const range = extent ? Math.max(extent.maxDim * 40, 520) : 500
@@ -27,17 +30,24 @@ export function buildDefaultLightSet(extent: SceneExtent | null): JsonRecord[] {
     {
       type: 'directional',
       color: '#ffffff',
-      intensity: 0.41,
+      intensity: 0.41 * BRIGHTNESS,
       position: { x: -64 * scale, y: 10.6 * scale, z: 35 * scale },
       shadow: true,
       shadowCameraNear: extent ? Math.max(0.08, extent.maxDim / 18000) : 0.09,
       shadowCameraFar: range * 2.35,
     },
-    { type: 'ambient', color: '#cccccc', intensity: 0.58, position: { x: 0, y: 0, z: 0 }, shadow: false },
+    {
+      type: 'ambient',
+      color: '#cccccc',
+      intensity: 0.58 * BRIGHTNESS,
+      position: { x: 0, y: 0, z: 0 },
+      shadow: false,
+    },
     {
       type: 'point',
       color: '#cccccc',
-      intensity: 0.54,
+      intensity: 0.54 * BRIGHTNESS,
+      decay: 0, // it reaches everything alike
       position: { x: 0, y: 35 * scale, z: 0 },
       shadow: true,
       shadowCameraNear: 0.095,

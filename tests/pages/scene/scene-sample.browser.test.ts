@@ -228,6 +228,7 @@ test.each([
       slab(1, { position: { y: -0.5 } }),
       slab(1, { position: { y: 0, z: -449 } }),
       slab(1, { position: { y: 1 }, visible: false }),
+      slab(0.2, { position: { y: 2.7 }, name: 'ceiling' }),
       {
         refName: 'me',
         position: { x: 'attachTo' in camera ? 0 : 50, z: 5 },

@@ -3,7 +3,7 @@ import { attempt } from '#renderer/scene-engine/basics/pending'
 import { clamp, finite, recordOf, trimmed } from '#renderer/scene-engine/basics/values'
 import type { ControlsBuilder, SceneControls } from '#renderer/scene-engine/runtime/controls'
 import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
-import { Vector3, type Camera, type Object3D } from 'three'
+import { Vector3, type Camera, type Object3D, type Scene } from 'three'
 import { floorHeightUnder } from './floor.ts'
 import { createMouseLook, DEFAULT_LOOK_SENSITIVITY } from './mouse-look.ts'
 import { takeNumbers } from './settings.ts'
@@ -22,6 +22,9 @@ export type FirstPersonControlsHandle = ReturnType<typeof createFirstPersonContr
 export const DEFAULT_EYE_HEIGHT = 1.6
 const DEFAULT_KEYS = { forward: 'KeyW', back: 'KeyS', left: 'KeyA', right: 'KeyD' }
 const MAX_STEP_SECONDS = 0.1
+const HIGHEST_STAIR = 0.6
+/** How far above the eye a floor is looked for where none is below it: a scene may begin with the walker in the ground. */
+const DEEPEST_START = 2
 const UP = new Vector3(0, 1, 0)
 
 /** Walking by keys, looking with the locked pointer. */
@@ -35,6 +38,8 @@ export function createFirstPersonControls(
   const held = new Set<string>()
   let collisions: CollisionProvider | null | undefined
   let previousUpdate: number | undefined
+  /** The floor, and how high the walker was put on it. */
+  let footing: { floor: number; height: number } | undefined
 
   const controls = {
     halvixControlsKind: 'firstPerson',
@@ -103,10 +108,24 @@ export function createFirstPersonControls(
       else movementRoot.position.add(moveDelta)
     }
     collisions?.resolve?.(step)
-    if (collisions?.applyMovement || section.floorSnap === false || !extras.scene) return
-    const floor = floorHeightUnder(movementRoot, extras.scene, camera)
+    if (extras.scene && section.floorSnap !== false && !collisions?.applyMovement) stand(extras.scene)
+  }
+
+  /** On what is underfoot, or a stair higher, so that neither a ceiling nor a wall is taken for the floor. */
+  function stand(scene: Scene) {
+    const { movementRoot, eyeHeight } = controls
     // a rig carries the camera at eye height itself
-    if (floor !== undefined) movementRoot.position.y = movementRoot === camera ? floor + eyeHeight : floor
+    const [toRoot, toEye] = movementRoot === camera ? [eyeHeight, 0] : [0, eyeHeight]
+    const { position } = movementRoot
+    const floorBelow = (height: number) => floorHeightUnder(movementRoot, height, scene, camera)
+    const eye = position.y + toEye
+    const floor =
+      footing?.height === position.y
+        ? floorBelow(footing.floor + HIGHEST_STAIR)
+        : (floorBelow(eye) ?? floorBelow(eye + DEEPEST_START)) // it has just come here
+    if (floor === undefined) return
+    position.y = floor + toRoot
+    footing = { floor, height: position.y }
   }
 
   function heading() {
