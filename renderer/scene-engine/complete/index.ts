@@ -243,7 +243,8 @@ export { exportSceneNativeJson, parseNativeJsonAndAdd, wrapNativeSceneJson } fro
 export { createSceneRuntime } from '#renderer/scene-engine/runtime/scene-runtime'
 
 // a running scene
-export { deployJsonObject, deployJsonObjectAsync, redeployObjectFromRecord } from './deploy/deploy-object.ts'
+export { deployJsonObject, deployJsonObjectAsync } from './deploy/deploy-object.ts'
+export { redeployObjectFromRecord } from './deploy/rebuild-object.ts'
 export { computeSceneFitBounds } from './framing/fit-bounds.ts'
 export { fitCameraToBox } from './framing/fit-camera.ts'
 export { updateSceneMotion } from '#renderer/scene-engine/runtime/frame-steps'

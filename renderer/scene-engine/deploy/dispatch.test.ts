@@ -12,6 +12,7 @@ import {
 } from '#renderer/scene-engine/complete/index'
 import type { Mesh, Object3D } from 'three'
 import { expect, test } from 'vitest'
+import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { addRecordBuilders } from './record-builders.ts'
 
 const build = (record: Record<string, unknown>, parent: Object3D) => createBoxObject(record, parent)
@@ -49,7 +50,7 @@ test('an unknown kind becomes the default model where the scene asks for it', as
     sceneConfig: { enableDefaultModel: true },
     objectList: [{ objType: 'gizmo', halvixId: 'g' }],
   })
-  expect(redeployObjectFromRecord(scene, 'g')?.position.y).toBe(0.5)
+  expect((await redeployObjectFromRecord(scene, 'g'))?.position.y).toBe(0.5)
   expect(warnings).toEqual([
     expect.stringContaining(
       'sourceObjType=gizmo; rendered as default object via enableDefaultModel (built-in red',
@@ -78,7 +79,7 @@ test('a rebuild keeps the kind, the children and what was written back', async (
   const before = getObjectByHalvixId('p', scene)!
   before.position.x = 4
   reconcileTransformToDescriptor(before)
-  redeployObjectFromRecord(scene, 'g')
+  await redeployObjectFromRecord(scene, 'g')
   const after = getObjectByHalvixId('p', scene) as Mesh
   expect([outline(scene), after === before, after.geometry.type, after.position.x]).toEqual([
     'g(p)',
@@ -119,10 +120,16 @@ test("a host's domain and deployer build their records, domains last", async () 
   })
   expect(outline(scene)).toBe('crane belt old')
   expect(runtimeContext.domainIndex.getHalvixIdsByDomain('plant.belt')).toEqual(['belt', 'old'])
+  const belt = getObjectByHalvixId('belt', scene)!
+  expect(await redeployObjectFromRecord(scene, 'belt')).not.toBe(belt)
+  attachedRecordOf(getObjectByHalvixId('belt', scene)!)!.handler = 'constructor'
+  expect(await redeployObjectFromRecord(scene, 'belt')).toBeNull()
+  expect(outline(scene)).toBe('crane old belt')
   expect(warnings).toEqual([
     expect.stringContaining('[domain:plant] namespace-only descriptor'),
     expect.stringContaining('unsupported handler'),
     expect.stringContaining('such as plant.<subDomain>'),
+    expect.stringContaining('unsupported handler'),
   ])
 })
 

@@ -16,7 +16,7 @@ import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
 import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import { textureSolid } from '#renderer/scene-engine/complete/textures/textured-objects'
-import { showPicture } from '#renderer/scene-engine/complete/shapes/named-pictures'
+import { showRecordTexture } from '#renderer/scene-engine/complete/textures/record-textures'
 import { Euler, Group, InstancedMesh, Matrix4, Mesh, Quaternion, Vector3, type Object3D } from 'three'
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js'
 import { combineSolid } from './csg.ts'
@@ -95,7 +95,7 @@ export function buildMergedBox(record: ObjectRecord, scope: Scope) {
   })
   const materials = looks.map(look => {
     const material = buildPartMaterial(recordOf(look))
-    showPicture(recordOf(look), [material], { context })
+    showRecordTexture(recordOf(look), [material], { runtimeScope: context })
     return material
   })
   const mesh = new Mesh(mergeGeometries(parts, true), materials)

@@ -1,18 +1,13 @@
 // One record at a time, into a scene that is already there.
-import { isRecord, type JsonRecord } from '#contracts/json'
+import type { JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { isPending } from '#renderer/scene-engine/basics/pending'
-import { isFilledList, trimmed } from '#renderer/scene-engine/basics/values'
-import { createGroupObject } from '#renderer/scene-engine/builders/groups'
-import { createBoxObject } from '#renderer/scene-engine/builders/solids'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import { kindOf } from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { normalizeSubSceneRecord, type SubScenePolicy } from '#renderer/scene-engine/document/sub-scenes'
-import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { bindRuntimeContext, isObject3D, isScene } from '#renderer/scene-engine/scope/context-binding'
 import { getObjectByHalvixId } from '#renderer/scene-engine/scope/live-objects'
-import { disposeObjectTree } from '#renderer/scene-engine/scope/object-trees'
 import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import { Group, type Object3D, type Scene } from 'three'
@@ -72,42 +67,6 @@ export function buildDetachedObject(record: ObjectRecord, scope?: Scope) {
   return firstAddedTo(holder, () =>
     deployObjectRecord(holder, record, { runtimeContext }),
   )?.removeFromParent()
-}
-
-/** Replaces a record's live object, children included, by one built afresh. */
-export function redeployObjectFromRecord(scene: Scene, recordOrId: ObjectRecord | string) {
-  const old = getObjectByHalvixId(trimmed(recordOrId) || idOf(recordOrId), scene)
-  const record = isRecord(recordOrId) ? recordOrId : old && attachedRecordOf(old)
-  if (!record) return null
-  const holder = old?.parent
-  if (holder) disposeObjectTree(old)
-  // what held nothing but the old object has left with it
-  const parent = holder && isWithin(scene, holder) ? holder : scene
-  return firstAddedTo(parent, () => buildAgain(scene, parent, record)) ?? null
-}
-
-/** Adds a record's object once more. Pending where it arrives later. */
-export function buildAgain(
-  scene: Scene,
-  parent: Object3D,
-  record: ObjectRecord,
-  context?: Partial<DeployContext>,
-) {
-  if (kindOf(record) === 'default') return createBoxObject(record, parent)
-  if (isFilledList(record.boxModelList) || isFilledList(record.subGroup))
-    return createGroupObject(record, parent)
-  const runtimeContext = completeContext(scene)
-  const sceneJsonRoot = runtimeContext.compat.get()?.sceneJsonRoot
-  return deployObjectRecord(parent, record, {
-    ...{ ...runtimeContext.view, runtimeContext, scene, sceneJsonRoot },
-    ...context,
-  })
-}
-
-function isWithin(scene: Scene, object: Object3D) {
-  let isFound = object === scene
-  object.traverseAncestors(ancestor => (isFound ||= ancestor === scene))
-  return isFound
 }
 
 function firstAddedTo(parent: Object3D, build: () => unknown) {

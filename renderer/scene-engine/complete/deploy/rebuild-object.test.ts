@@ -5,7 +5,7 @@ import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { addRecordBuilders } from '#renderer/scene-engine/deploy/record-builders'
-import { rebuildObject } from './rebuild-object.ts'
+import { redeployObjectFromRecord } from './rebuild-object.ts'
 
 addRecordBuilders({
   late: async (record, parent) => {
@@ -25,7 +25,7 @@ test.each([
   await Promise.all(
     delays.map(delay => {
       record.name = String(delay)
-      return rebuildObject(scene, record)
+      return redeployObjectFromRecord(scene, record)
     }),
   )
   expect(outline(scene)).toBe('a')

@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { isPending, runSteps, type Steps } from '#renderer/scene-engine/basics/pending'
 import { isPlainRecord, ownField, safeEntries, trimmed } from '#renderer/scene-engine/basics/values'
-import { rebuildObject } from '#renderer/scene-engine/complete/deploy/rebuild-object'
+import { redeployObjectFromRecord } from '#renderer/scene-engine/complete/deploy/rebuild-object'
 import { idOf } from '#renderer/scene-engine/document/identities'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { attachedRecordOf, attachRecordToObject } from '#renderer/scene-engine/scope/attached-record'
@@ -132,7 +132,7 @@ function* apply(
     const { pending } = applyRecordToObject(object3D, descriptor, { awaitTextures })
     if (awaitTextures) yield pending
     if (!needsRedeploy || !scene || autoRedeploy !== true) return done(target, needsRedeploy)
-    const rebuilt = yield rebuildObject(scene, descriptor)
+    const rebuilt = yield redeployObjectFromRecord(scene, descriptor)
     if (isObject3D(rebuilt)) return done(target, true, rebuilt)
   } catch (error) {
     restore()

@@ -6,7 +6,8 @@ import { readColor } from '#renderer/scene-engine/builders/colors'
 import { addRecordObject, applyRecordPlacement } from '#renderer/scene-engine/builders/placement'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
-import { namedPictureOf, showPicture } from '#renderer/scene-engine/complete/shapes/named-pictures'
+import { namedPictureOf } from '#renderer/scene-engine/complete/shapes/named-pictures'
+import { showRecordTexture } from '#renderer/scene-engine/complete/textures/record-textures'
 import {
   AdditiveBlending,
   BufferAttribute,
@@ -46,8 +47,8 @@ export function createPointsObject(record: ObjectRecord, parent: Object3D) {
 
   const context = completeContext(parent)
   context.pointsMotion.setupPointsMotion(points, record)
-  showPicture(namedPictureOf(recordOf(record.material)), [material], {
-    context,
+  showRecordTexture(namedPictureOf(recordOf(record.material)), [material], {
+    runtimeScope: context,
     complaint: '[createPoints] texture load failed:',
     looks: { transparent: true, depthWrite: false },
   })

@@ -5,9 +5,9 @@ import { readPosition, readScale } from '#renderer/scene-engine/basics/vectors'
 import { readColor } from '#renderer/scene-engine/builders/colors'
 import { addRecordObject, applyRecordVisibility } from '#renderer/scene-engine/builders/placement'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
-import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import { Sprite, SpriteMaterial, type Object3D } from 'three'
-import { namedPictureOf, showPicture } from './named-pictures.ts'
+import { showRecordTexture } from '#renderer/scene-engine/complete/textures/record-textures'
+import { namedPictureOf } from './named-pictures.ts'
 
 const DEFAULT_SIZE = 20
 
@@ -28,8 +28,8 @@ export function createSprite(record: ObjectRecord, parent: Object3D) {
   placeSprite(sprite, record)
   applyRecordVisibility(sprite, record)
   addRecordObject(sprite, record, parent)
-  showPicture(namedPictureOf(fields, record), [material], {
-    context: completeContext(parent),
+  showRecordTexture(namedPictureOf(fields, record), [material], {
+    runtimeScope: parent,
     complaint: '[createSprite] texture load failed:',
     looks: { transparent: true },
   })

@@ -7,7 +7,7 @@ import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { trimmed } from '#renderer/scene-engine/basics/values'
 import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
-import { ImageLoader, Texture, type LoadingManager } from 'three'
+import { ImageLoader, Texture, type LoadingManager, type Material } from 'three'
 import { createGifTexture } from './gif-texture.ts'
 import { applyTextureSampling } from './sampling.ts'
 import { applyTextureRepeat, textureKindOf, type RepeatOptions } from './texture-kinds.ts'
@@ -53,6 +53,23 @@ export function createRecordTexture(material: JsonRecord | null | undefined, opt
 
 /** Settles once the picture has arrived; films and GIFs have nothing to wait for. */
 export const whenTextureLoads = async (texture: Texture) => arrivals.get(texture)
+
+/** Until its picture has arrived, and if it never does, the materials have only their colour. */
+export function showRecordTexture(
+  fields: JsonRecord | undefined,
+  materials: Material[],
+  /** `looks` change along with the picture. */
+  { looks, ...options }: TextureOptions & { looks?: object },
+) {
+  const context = completeContext(options.runtimeScope)
+  const map = createRecordTexture(fields, options)
+  if (!map) return
+  const show = () => {
+    if (context.disposed) return map.dispose()
+    for (const material of materials) Object.assign(material, { map, needsUpdate: true }, looks)
+  }
+  whenTextureLoads(map).then(show, () => map.dispose())
+}
 
 async function shareImage(canonical: Texture, clone: Texture) {
   await arrivals.get(canonical)

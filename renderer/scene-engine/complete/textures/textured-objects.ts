@@ -10,40 +10,35 @@ import type { RecordBuilder } from '#renderer/scene-engine/deploy/deploy-context
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { materialsOf } from '#renderer/scene-engine/scope/object-trees'
 import type { RuntimeContext } from '#renderer/scene-engine/scope/runtime-context'
-import { Mesh, type Material, type Object3D, type Texture } from 'three'
-import { createRecordTexture, whenTextureLoads } from './record-textures.ts'
+import { Mesh, type Object3D } from 'three'
+import { createRecordTexture, showRecordTexture, whenTextureLoads } from './record-textures.ts'
 
 export const textureSolid: SolidStep = (mesh, record, context) => {
   const materials = materialsOf(mesh)
   if (primitiveKindOf(record) !== 'box') {
     const material = [record.material, ...listOf(record.materials)].find(isRecord)
     const wrapRepeat = material?.textureRepeat != null
-    return showRecordTexture(
-      createRecordTexture(material, { runtimeScope: context, wrapRepeat }),
-      materials,
-      context,
-    )
+    return showRecordTexture(material, materials, { runtimeScope: context, wrapRepeat })
   }
   const faces = faceRecordsOf(record)
   // one material stands for six faces that are alike: any of them, or the box's own, may name the picture
   const [only, ...others] = materials
   if (only && others.length === 0) {
     const named = [...faces, record.material].find(face => hasRecordTexture(face, context))
-    return showRecordTexture(createRecordTexture(recordOf(named), { runtimeScope: context }), [only], context)
+    return showRecordTexture(recordOf(named), [only], { runtimeScope: context })
   }
   for (const [index, material] of materials.entries())
-    showRecordTexture(createRecordTexture(faces[index], { runtimeScope: context }), [material], context)
+    showRecordTexture(faces[index], [material], { runtimeScope: context })
 }
 
 export function textureNativeObject(object: Object3D, record: ObjectRecord, context: RuntimeContext) {
   if (!(object instanceof Mesh) || !getRecordTextureUrl(record.material, context)) return
   const material = recordOf(record.material)
-  const texture = createRecordTexture(material, {
+  showRecordTexture(material, materialsOf(object), {
     runtimeScope: context,
     wrapRepeat: material.textureRepeat != null,
     complaint: '[nativeObjectBuilder] texture load failed:',
   })
-  showRecordTexture(texture, materialsOf(object), context)
 }
 
 /** A plane with a picture is built when the picture has arrived, and not at all if it never does. */
@@ -58,17 +53,5 @@ export const createTexturedPlane: RecordBuilder = (record, parent, { runtimeCont
       return plane
     },
     () => texture.dispose(),
-  )
-}
-
-/** Until its picture has arrived, an object shows in its own colour. */
-export function showRecordTexture(map: Texture | null, materials: Material[], context: RuntimeContext) {
-  if (!map) return
-  whenTextureLoads(map).then(
-    () => {
-      if (context.disposed) return map.dispose()
-      for (const material of materials) Object.assign(material, { map, needsUpdate: true })
-    },
-    () => map.dispose(),
   )
 }
