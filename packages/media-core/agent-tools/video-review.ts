@@ -1,7 +1,7 @@
 import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import { AS_JPEG, colourTags, filmColours } from '#contracts/media/film-colours'
+import { AS_JPEG, readColours } from '#contracts/media/film-colours'
 import { mapAsync } from '#contracts/sequential'
 import { untilAborted } from '#contracts/until-aborted'
 import { ffmpegPath, ffprobePath, runTool } from '#media-core/run-tool'
@@ -100,7 +100,7 @@ async function probe(film: string, signal?: AbortSignal) {
   if (width * height > 8192 * 8192 || Math.max(width, height) > 16_384)
     throw failure('视频尺寸过大，请选择较小尺寸的参考视频')
   const hasAudio = streams.some(({ codec_type }) => codec_type === 'audio')
-  const colours = colourTags(filmColours(video))
+  const colours = readColours(video)
   return { stream, colours, duration, width, height, fps: frameRate(video.avg_frame_rate), hasAudio }
 }
 

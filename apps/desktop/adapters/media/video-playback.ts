@@ -114,7 +114,7 @@ async function convert(
   const temporary = `${path}.tmp-${crypto.randomUUID()}.mp4`
   const args = [
     ...['-v', 'error', '-threads', '2', ...localMediaInputOptions('video'), '-i', source],
-    ...['-vf', `${await colourFilter(source, signal)},${sizes[quality]}`],
+    ...['-vf', `${await colourFilter(source, signal, { keepHdr: true })},${sizes[quality]}`],
     ...['-map', '0:v:0', '-map', '0:a:0?', ...encodings[quality], '-pix_fmt', 'yuv420p', '-c:a', 'aac'],
     ...['-movflags', '+faststart', '-y', temporary],
   ]

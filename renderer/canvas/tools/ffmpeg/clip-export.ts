@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { colourTags, coloursFor, convertedTo, filmColours } from '#contracts/media/film-colours'
+import { colourTags, coloursFor, convertedTo, readColours } from '#contracts/media/film-colours'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import type { TimeRange } from './audio-operation.ts'
@@ -64,7 +64,7 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, frame: Size,
     ? ''
     : ':force_original_aspect_ratio=decrease:force_divisible_by=2'
   const pictureFilters = [
-    `fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,${colourTags(filmColours(picture))}`,
+    `fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,${readColours(picture)}`,
     `scale=iw*sar:ih,scale=${width}:${height}${bars}:${convertedTo(coloursFor(height))}`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
   ]

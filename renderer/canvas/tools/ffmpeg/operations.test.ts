@@ -51,15 +51,18 @@ const clips: Record<string, ClipRecipe> = {
 }
 const asHd = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
 /** Clips of the same red, each stored in its own way. */
-const reds: Record<string, [side: number, matrix: string, format: string, tags?: string[]]> = {
-  'hd.mp4': [720, 'bt709', 'yuv420p'],
-  'sd.mp4': [480, 'smpte170m', 'yuv420p'],
-  'tagged.mp4': [480, 'bt709', 'yuv420p', asHd],
-  'full.mp4': [720, 'bt709:out_range=pc', 'yuvj420p'],
-}
+const asHdr = ['-colorspace', 'bt2020nc', '-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67']
+const reds: Record<string, [side: number, matrix: string, format: string, tags?: string[], stored?: string]> =
+  {
+    'hd.mp4': [720, 'bt709', 'yuv420p'],
+    'sd.mp4': [480, 'smpte170m', 'yuv420p'],
+    'tagged.mp4': [480, 'bt709', 'yuv420p', asHd],
+    'full.mp4': [720, 'bt709:out_range=pc', 'yuvj420p'],
+    'phone.mp4': [720, 'bt2020', 'yuv420p10le', asHdr, '0x97412b'],
+  }
 const makeRed = (name: string) => {
-  const [side, matrix, format, tags] = reds[name]!
-  const picture = `color=0xd02121:s=${side}x${side}:d=1,scale=out_color_matrix=${matrix},format=${format}`
+  const [side, matrix, format, tags, stored = '0xd02121'] = reds[name]!
+  const picture = `color=${stored}:s=${side}x${side}:d=1,scale=out_color_matrix=${matrix},format=${format}`
   return makeMedia(at(name), picture, tags)
 }
 /** The colour in the middle of a film's frame, as its tags have it. */
@@ -107,7 +110,7 @@ beforeAll(async () => {
     expect(reply.status, await reply.text()).toBe(200)
   }
   ffmpeg = await createBrowserFfmpeg(directory())
-}, 60_000)
+})
 afterAll(async () => {
   vi.unstubAllGlobals()
   await runtime?.stop()
@@ -300,7 +303,7 @@ test('films keep their colours when they are joined, changed, or captured', asyn
   await exportClipEdit(ffmpeg, track, '1:1', '720p', joined)
   const film = await onDisk(joined)
   expect(probeVideo(film)).toMatchObject(tags)
-  expect([0.5, 1.5, 2.5, 3.5].map(time => colourAt(film, time))).toEqual([red, red, red, red])
+  expect(track.map((_, second) => colourAt(film, second + 0.5))).toEqual(track.map(() => red))
 
   const crop = { x: 0, y: 0, width: 200, height: 200 }
   for (const operation of [{ action: 'crop', crop } as const, { action: 'speed', speed: 2 } as const]) {
@@ -309,7 +312,7 @@ test('films keep their colours when they are joined, changed, or captured', asyn
     expect(colourAt(changed)).toEqual(red)
   }
   const captured = fresh('frame.png')
-  await grabVideoFrame(ffmpeg, 'hd.mp4', captured, 'first', 0)
+  await grabVideoFrame(ffmpeg, 'phone.mp4', captured, 'first', 0)
   expect(colourAt(await onDisk(captured))).toEqual(red)
 })
 

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { colourTags, filmColours } from '#contracts/media/film-colours'
+import { readColours } from '#contracts/media/film-colours'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { FfmpegCommand, FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import { justBefore, shownFrameTime } from './grab-frame.ts'
@@ -217,5 +217,5 @@ function retiming({ probe, picture, duration }: Source, { speed = NaN }: VideoOp
 /** As many frames in each second, in the colours that the film has. */
 const evenFrames = (picture: ProbeStream) => [
   `fps=${frameRate(picture).text}:start_time=0`,
-  colourTags(filmColours(picture)),
+  readColours(picture),
 ]

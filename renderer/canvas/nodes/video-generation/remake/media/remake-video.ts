@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { colourTags, filmColours } from '#contracts/media/film-colours'
+import { filmColours, readColours } from '#contracts/media/film-colours'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import {
   audioStreams,
@@ -97,5 +97,5 @@ export function remakeAudioLayout({
  * Frames `first` up to `last` of what is at that rate, counted from the file's beginning: a picture that comes late or
  * ends too soon holds its first or last frame.
  */
-export const framesFilter = (rate: string, first: number, last: number, { colours, geometry }: RemakeVideo) =>
-  `${colourTags(colours)},crop=${geometry.width}:${geometry.height}:0:0,fps=${rate}:start_time=0,tpad=stop_mode=clone:stop=-1,trim=start_frame=${first}:end_frame=${last},setpts=PTS-STARTPTS`
+export const framesFilter = (rate: string, first: number, last: number, { picture, geometry }: RemakeVideo) =>
+  `crop=${geometry.width}:${geometry.height}:0:0,fps=${rate}:start_time=0,tpad=stop_mode=clone:stop=-1,trim=start_frame=${first}:end_frame=${last},setpts=PTS-STARTPTS,${readColours(picture)}`
