@@ -3,6 +3,7 @@ import { loadSettings } from '#renderer/app-settings'
 import { followSystemScheme } from '#renderer/appearance'
 import { currentMessageLanguage, followLanguage, loadMessageCatalog, loadShellCatalog } from '#renderer/i18n'
 import { loadCloudTextModels } from '#renderer/models'
+import { loadPageMemory } from '#renderer/page'
 import { installWorkspaceRequestHeaders } from '#renderer/requests'
 import { markBrokenImages } from './broken-images.ts'
 import { followControlTheme } from './control-theme.ts'
@@ -27,5 +28,6 @@ export function startPage(page: Page) {
   const app = createApp(PageRoot, { page })
   // the first paint is in the user's language already
   const language = currentMessageLanguage()
-  void Promise.all([loadMessageCatalog(language), loadShellCatalog(language)]).then(() => app.mount('#root'))
+  const texts = [loadMessageCatalog(language), loadShellCatalog(language)]
+  void Promise.all([...texts, loadPageMemory()]).then(() => app.mount('#root'))
 }

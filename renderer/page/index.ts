@@ -2,7 +2,7 @@
 
 export { mcpConnectionRevision } from './mcp-connection-revision.ts'
 export { nextTurn } from './next-turn.ts'
-export { forget, recall, recallList, remember, rememberList } from './page-memory.ts'
+export { forget, loadPageMemory, recall, recallList, remember, rememberList } from './page-memory.ts'
 export { onPageSave, savePage } from './page-saves.ts'
 export { reloadWindow } from './reload-window.ts'
 export { tellPage } from './tell-page.ts'

@@ -1,6 +1,10 @@
 import { listOf, parseJson } from '#contracts/json'
+import { onPageSave } from './page-saves.ts'
 
-/** What is nice to find again, such as where a view stood. Without a storage, or with a full one, work goes on. */
+// What is nice to find again, such as where a view stood or what was being written. The page's own storage answers at
+// once, but the browser writes it late, and keeps one for each port: the main process has a copy.
+
+/** Without a storage, or with a full one, work goes on. */
 export function recall(key: string) {
   try {
     return localStorage.getItem(key)
@@ -15,6 +19,7 @@ export function remember(key: string, value: string) {
   } catch {
     // the next start begins without it
   }
+  copySoon(key, value)
 }
 
 export function forget(key: string) {
@@ -23,6 +28,7 @@ export function forget(key: string) {
   } catch {
     // without a storage there is nothing to forget
   }
+  copySoon(key, FORGOTTEN)
 }
 
 /** Whatever else is found there reads as an empty list. */
@@ -31,4 +37,60 @@ export const recallList = (key: string) => listOf(parseJson(recall(key) ?? ''))
 export function rememberList<Item>(key: string, list: Item[]) {
   remember(key, JSON.stringify(list))
   return list
+}
+
+const ADDRESS = '/api/imagine/page-memory'
+/** When the last copy was made: both sides have it, and the newer one counts. */
+const COPIED_AT = 'quorvex.page-memory'
+const FORGOTTEN = ''
+/** As much as a crash may take. */
+const COPY_AFTER_MS = 2000
+const headers = { 'content-type': 'application/json', 'x-quorvex-workspace': '1' }
+
+let changes: Record<string, string> = {}
+let timer: ReturnType<typeof setTimeout> | undefined
+let follows = false
+
+/** Brings back what this storage has lost or never had. From then on, changes are copied. */
+export async function loadPageMemory() {
+  try {
+    const reply = await fetch(ADDRESS, { cache: 'no-store', headers, signal: AbortSignal.timeout(3000) })
+    const { values } = (await reply.json()) as { values: Record<string, string> }
+    follows = true
+    const isNewer = Number(values[COPIED_AT]) > Number(recall(COPIED_AT))
+    for (const [key, value] of Object.entries(values)) {
+      const own = recall(key) ?? FORGOTTEN
+      if (own === value) continue
+      if (!isNewer) copySoon(key, own)
+      else if (value === FORGOTTEN) localStorage.removeItem(key)
+      else localStorage.setItem(key, value)
+    }
+  } catch {
+    // the page goes on with what it has
+  }
+  follows = true
+  onPageSave(copyNow)
+}
+
+function copySoon(key: string, value: string) {
+  if (!follows) return
+  changes[key] = value
+  timer ??= setTimeout(copyNow, COPY_AFTER_MS)
+}
+
+async function copyNow() {
+  clearTimeout(timer)
+  timer = undefined
+  if (!Object.keys(changes).length) return
+  const copiedAt = String(Math.max(Date.now(), Number(recall(COPIED_AT)) + 1)) // also when the clock was set back
+  const values = { ...changes, [COPIED_AT]: copiedAt }
+  changes = {}
+  try {
+    localStorage.setItem(COPIED_AT, copiedAt)
+    const body = JSON.stringify({ values })
+    const reply = await fetch(ADDRESS, { method: 'PUT', headers, body, signal: AbortSignal.timeout(10_000) })
+    if (!reply.ok) throw reply
+  } catch {
+    changes = { ...values, ...changes } // goes with the next
+  }
 }

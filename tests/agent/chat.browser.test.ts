@@ -19,7 +19,10 @@ beforeAll(async () => {
   chat = chatHands(page)
   page.on('request', request => void requested.push(request.url()))
   await hands.signIn()
-  await page.evaluate(() => localStorage.clear()) // of the visitor who hadn't signed in
+  await page.evaluate(() => {
+    localStorage.clear() // of the visitor who hadn't signed in
+    localStorage['quorvex.page-memory'] = Date.now() // or the main process's copy brings it back
+  })
   await hands.open()
 })
 afterAll(() => hands?.desk[Symbol.asyncDispose]())

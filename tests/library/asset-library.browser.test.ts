@@ -16,7 +16,10 @@ beforeAll(async () => {
   app = await openMediaDesk('?canvas&lang=en')
   hands = libraryHands(app.page)
   await app.signIn()
-  await app.page.evaluate(() => localStorage.clear()) // of the canvas that was open before
+  await app.page.evaluate(() => {
+    localStorage.clear() // of the canvas that was open before
+    localStorage['quorvex.page-memory'] = Date.now() // or the main process's copy brings it back
+  })
   await app.open()
   makeMedia(app.at('a.png'), 'testsrc2=s=320x240', ['-frames:v', '1'])
   for (const copy of ['b.png', 'hero.png']) copyFileSync(app.at('a.png'), app.at(copy))

@@ -108,6 +108,36 @@ test('a look that the full disk refused is there at the next start, and is store
   expect(await scheme(next.page)).toBe('light')
 })
 
+test('where a view stood outlives the storage of the page, as after a crash or under another port', async () => {
+  const app = await desk.start({ settings: { page: '/?canvas' } })
+  const ready = () => app.page.waitForSelector('[data-canvas-ready]')
+  const zoom = () =>
+    app.page.$eval(
+      '.canvas .vue-flow__transformationpane',
+      pane => new DOMMatrix(getComputedStyle(pane).transform).a,
+    )
+  const copied = () =>
+    app.page.evaluate(async () => JSON.stringify(await (await fetch('/api/imagine/page-memory')).json()))
+  await ready()
+  expect(await zoom()).toBe(1)
+  await app.page.keyboard.down('Control')
+  await app.page.keyboard.press('Minus')
+  await app.page.keyboard.up('Control')
+  await expect.poll(zoom).toBeLessThan(0.9)
+  const left = await zoom()
+  await expect.poll(copied, { timeout: 5000 }).toContain(String(left).slice(0, 6))
+  await Promise.all([
+    app.page.waitForNavigation(),
+    app.page.evaluate(() => {
+      localStorage.clear()
+      location.reload()
+    }),
+  ])
+  await ready()
+  await expect.poll(zoom).toBeCloseTo(left)
+  expect(await app.quit()).toBe(0)
+})
+
 test('a setting changed in one window shows in the other, and is written once', async () => {
   const app = await start()
   await openSettings(app.page, 'Settings')
