@@ -58,6 +58,7 @@ async function openPage(project = 'default', viewId = crypto.randomUUID()) {
       return calls()[index]!
     },
     answer: ({ callId }: McpCallMessage, result: unknown = {}) => post('result', { callId, result }),
+    drop: () => left.abort(),
     async leave() {
       left.abort()
       await expect.poll(async () => (await agent.call('getAppState')).connections).toEqual([])
@@ -237,6 +238,53 @@ test('an agent stays in the project that was open last, and no change lands in a
   await again.answer(await again.call(1))
   await change
   await again.leave()
+})
+
+test('agents of one program are told apart, and a call knows no more than its agent did when it was made', async () => {
+  const page = await openPage()
+  const other = await connect()
+  const tell = async (call: McpCallMessage, outcome: object) =>
+    page.post('result', { callId: call.callId, ...outcome })
+  for (const [index, [reader, canvasId]] of [
+    [agent, 'a.json'] as const,
+    [other, 'b.json'] as const,
+  ].entries()) {
+    const read = reader.call('getCanvas')
+    await tell(await page.call(index), { result: {}, canvasId })
+    await read
+  }
+  const changes = [agent.call('fitCanvas'), agent.call('undoCanvas')]
+  const refused = expect(changes[0]).rejects.toThrow('moved')
+  expect(await page.call(2)).toMatchObject({ name: 'fitCanvas', expectedCanvasId: 'a.json' })
+  await tell(await page.call(2), { error: 'moved', canvasId: 'b.json' })
+  await refused
+  expect(await page.call(3)).toMatchObject({ name: 'undoCanvas', expectedCanvasId: 'a.json' })
+  await tell(await page.call(3), { result: 1, canvasId: 'c.json' })
+  await changes[1]
+
+  const { id } = await agent.call('createProject', { name: 'Next' })
+  const moved = await openPage(id, page.viewId) // and hasn't left the one before yet
+  await agent.call('workspaceFiles', { action: 'list' })
+
+  const params = { name: 'workspaceFiles', arguments: { action: 'mkdir', path: 'early' } }
+  const fromBeforeTheStart = async () =>
+    (
+      await fetch(endpoint, {
+        method: 'POST',
+        headers: {
+          authorization: `Bearer ${token}`,
+          accept: 'application/json, text/event-stream',
+          'accept-language': 'zh-CN',
+          'content-type': 'application/json',
+          'mcp-session-id': 'early',
+        },
+        body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
+      })
+    ).text()
+  expect(await fromBeforeTheStart()).toContain('用户现在打开的是“Next”')
+  expect(await fromBeforeTheStart()).not.toContain('isError')
+  page.drop()
+  await moved.leave()
 })
 
 test('the bridge relays both protocols, and says when the app isn’t running', async () => {

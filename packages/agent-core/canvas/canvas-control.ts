@@ -1,8 +1,8 @@
 import type { ServerResponse } from 'node:http'
 import type { PageConnection, PageIdentity, PageOutcome, Wire } from '#agent-core/page-line/page-connection'
-import { createPageLine, type PageLine } from '#agent-core/page-line/page-line'
+import { createPageLine, PAGE_GONE, type PageLine } from '#agent-core/page-line/page-line'
 import { isCanvasPageState } from '#contracts/agent/canvas-messages'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { untilAborted } from '#contracts/until-aborted'
 
@@ -66,7 +66,7 @@ export function createAgentCanvasControl(line: PageLine = createPageLine()) {
     disconnect(key)
     const { documentId = '', connectionId = crypto.randomUUID(), viewId = connectionId } = scope
     const page: PageIdentity = { ...scope, key, connectionId, viewId, documentId }
-    const connection = line.connect(page, response, LINES, uncertainOutcome)
+    const connection = line.connect(page, response, LINES)
     for (const call of waiting)
       if (call.key === key && call.generation === page.generation) {
         waiting.delete(call)
@@ -111,7 +111,11 @@ export function createAgentCanvasControl(line: PageLine = createPageLine()) {
         () => {},
       )
     }
-    const outcome = await untilAborted(answer.promise, signal).finally(() => waiting.delete(waitingCall))
+    const outcome = await untilAborted(answer.promise, signal)
+      .catch(reason => {
+        throw messageOf(reason) === PAGE_GONE ? uncertainOutcome() : reason
+      })
+      .finally(() => waiting.delete(waitingCall))
     if (isError(outcome)) throw failure(String(outcome.error).slice(0, MOST_ERROR_CHARACTERS))
     const canvasId = typeof outcome.canvasId === 'string' ? outcome.canvasId : undefined
     return { result: outcome.result ?? null, canvasId } satisfies CanvasCallAnswer
@@ -124,9 +128,9 @@ export function createAgentCanvasControl(line: PageLine = createPageLine()) {
     speaker(key, body, generation).finish(callId, body)
   }
 
-  function disconnect(key: string, reason: unknown = uncertainOutcome(), generation?: number) {
+  function disconnect(key: string, generation?: number) {
     const connection = pageOf(key)
-    if (connection && isOfGeneration(connection, generation)) line.drop(connection, reason)
+    if (connection && isOfGeneration(connection, generation)) line.drop(connection)
   }
 
   return {

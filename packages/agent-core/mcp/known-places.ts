@@ -7,21 +7,52 @@ export type CallPlace = {
   canvasId?: string | null
   /** The canvas that the agent believes to be in front. */
   knownCanvas?: string | null
-  /** The agent believes that another project is open. */
+  /** The agent doesn't know that this project is open. */
   isUnknown: boolean
 }
 
+/** What an agent knew when it made a call. `isStranger`: it was connected before the app started. */
+type Belief = { project?: string; canvasId?: string | null; isStranger?: boolean }
+
 /** What each agent was last told of project and canvas. The user may have opened others since, and no change is to land there unseen. */
 export function createKnownPlaces() {
-  const known = new LRUCache<string, Pick<CallPlace, 'project' | 'canvasId'>>({ max: 200 })
+  const beliefs = new LRUCache<string, Belief>({ max: 200 })
+
+  function beliefOf(agent: string) {
+    const belief = beliefs.get(agent) ?? { isStranger: true }
+    beliefs.set(agent, belief)
+    return belief
+  }
+
   return {
-    enter(agent: string, project: string): CallPlace {
-      const last = known.get(agent)
-      const isSame = last?.project === project
-      return { project, knownCanvas: isSame ? last.canvasId : undefined, isUnknown: !!last && !isSame }
+    /** It connects, and expects nothing yet. */
+    greet: (agent: string) => void beliefs.set(agent, {}),
+    beliefOf,
+
+    enter({ project: known, canvasId, isStranger }: Belief, project: string): CallPlace {
+      const isSame = known === project
+      return {
+        project,
+        knownCanvas: isSame ? canvasId : undefined,
+        isUnknown: !isSame && (isStranger || known !== undefined),
+      }
     },
-    leave(agent: string, { project, knownCanvas, canvasId = knownCanvas }: CallPlace) {
-      known.set(agent, { project, canvasId })
+
+    /**
+     * Where an agent's own work leads, its calls that wait already follow. What an answer says besides counts for those
+     * that it makes with that answer in hand.
+     */
+    leave(agent: string, belief: Belief, place: CallPlace, hasWorked: boolean) {
+      const latest = beliefOf(agent)
+      if (hasWorked) for (const each of [belief, latest]) learn(each, place)
+      else beliefs.set(agent, learn({ ...latest }, place))
     },
   }
 }
+
+const learn = (belief: Belief, { project, canvasId }: CallPlace) =>
+  Object.assign(belief, {
+    project,
+    canvasId: canvasId ?? (belief.project === project ? belief.canvasId : undefined),
+    isStranger: false,
+  })

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { failure, type StatusError } from '#contracts/errors'
+import { isRecord } from '#contracts/json'
 import { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import { readJsonRequest } from '#runtime-core/request-body'
 import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
@@ -55,7 +56,11 @@ export function createMcpApi(options: McpOptions) {
       )
       const { answer } = await protocol
       await assertAuthorized()
-      const identity = [request.headers.authorization, request.headers['user-agent']].join('\n')
+      const { authorization, 'user-agent': program, 'mcp-session-id': given } = request.headers
+      // two agents of one program differ by it; no session is kept
+      const fresh = isInitialize(body) && crypto.randomUUID()
+      if (fresh) response.setHeader('mcp-session-id', fresh)
+      const identity = [authorization, program, fresh || given].join('\n')
       await answer(request, response, body, {
         access,
         explicitProject,
@@ -104,6 +109,9 @@ export function createMcpApi(options: McpOptions) {
     },
   }
 }
+
+const isInitialize = (body: unknown) =>
+  [body].flat().some(message => isRecord(message) && message.method === 'initialize')
 
 async function readBody(request: IncomingMessage, signal: AbortSignal) {
   if (request.method !== 'POST') return undefined

@@ -35,7 +35,7 @@ export function createOwnTools({
 }: McpParts): Record<string, OwnTool> {
   return {
     async listProjects() {
-      const open = pages.all().map(({ page }) => page.project)
+      const open = pages.current().map(({ page }) => page.project)
       return {
         projects: (await options.listProjects()).map(project => ({
           ...project,
@@ -67,7 +67,7 @@ export function createOwnTools({
     async getAppState(_, { place, isBound }) {
       const { project } = place
       const canvasFiles = await options.canvasFiles(project, 50)
-      const connections = (isBound ? pages.inProject(project) : pages.all())
+      const connections = (isBound ? pages.inProject(project) : pages.current())
         .map(pages.describe)
         .map(page => ({ ...page, tools: page.canvasId ? CANVAS_TOOLS.map(({ name }) => name) : [] }))
       if (connections[0]?.projectId === project) place.canvasId = connections[0].canvasId

@@ -86,6 +86,9 @@ export function createMcpPages(line: PageLine, currentOwner: () => string) {
   return {
     /** In the order in which they came. */
     all,
+    /** The same without those that a page still has in the project that it has left. */
+    current: () =>
+      all().filter((one, _, list) => one === list.findLast(({ page }) => page.viewId === one.page.viewId)),
     inProject,
     isReady,
     drop: (connection: PageConnection, reason: string) => line.drop(connection, failure(reason, 409)),
@@ -100,7 +103,7 @@ export function createMcpPages(line: PageLine, currentOwner: () => string) {
         throw failure('控制连接已存在，请使用新的连接标识', 409)
       if (inProject(page.project).some(other => other.page.viewId === page.viewId))
         throw failure('页面控制连接已存在，请等待原连接关闭', 409)
-      line.connect(page, response, EVENTS, () => failure('画布连接已断开', 409)).send({ type: 'ready' })
+      line.connect(page, response, EVENTS).send({ type: 'ready' })
     },
 
     /** Has the page carry out a tool on what the user sees. Afterwards the place names the canvas on which that was. */

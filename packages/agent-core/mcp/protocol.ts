@@ -47,13 +47,18 @@ export async function openMcpProtocol(
   return {
     close: () => handler.close(),
     answer(request: IncomingMessage, response: ServerResponse, body: unknown, caller: McpCaller) {
-      for (const { method, params } of [body].flat().filter(isRecord))
+      for (const { method, params } of [body].flat().filter(isRecord)) {
+        if (GREETINGS.includes(method)) calls.greet(caller)
         if (method === 'notifications/cancelled' && isRecord(params)) calls.cancel(caller, params.requestId)
+      }
       const auth = { clientId: 'local', token: '', scopes: [], extra: { caller } }
       return respond(Object.assign(request, { auth }), response, body)
     },
   }
 }
+
+/** What a client of the one protocol or the other begins with. */
+const GREETINGS: unknown[] = ['initialize', 'server/discover']
 
 /** Clients give up after a minute in which they hear nothing, unless they have asked for progress. */
 const PROGRESS_MS = 10_000

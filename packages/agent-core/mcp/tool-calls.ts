@@ -16,7 +16,7 @@ export type McpCaller = {
   access: McpRequestAccess
   /** The project that its address is bound to, or "". */
   explicitProject: string
-  /** Tells agents apart, as far as that can be done without sessions. */
+  /** Tells agents apart. */
   identity: string
   signal: AbortSignal
   assertAuthorized(): Promise<void>
@@ -32,10 +32,12 @@ export function createToolCalls(parts: McpParts) {
   const cancellable = new Map<AbortController, string>()
   const places = createKnownPlaces()
   const keyOf = ({ identity }: McpCaller, id: unknown) => JSON.stringify([identity, id])
+  // at another address an agent knows another project
+  const agentOf = (caller: McpCaller) => keyOf(caller, caller.explicitProject)
 
   async function projectOf(name: string, { explicitProject }: McpCaller) {
     if (explicitProject) return explicitProject
-    const open = pages.all().map(({ page }) => page.project)
+    const open = pages.current().map(({ page }) => page.project)
     const choices = catalogue.needsPage(name) ? open.length : new Set(open).size
     if (choices > 1 && !ANYWHERE.includes(name)) throw severalPages()
     return open[0] ?? options.lastProject()
@@ -74,25 +76,28 @@ export function createToolCalls(parts: McpParts) {
   }
 
   return {
+    greet: (caller: McpCaller) => places.greet(agentOf(caller)),
+
     /** Never fails: whatever goes wrong is the tool's result. Its last part names project and canvas. */
     async call(call: ToolCall, caller: McpCaller) {
       const cancelled = new AbortController()
       cancellable.set(cancelled, keyOf(caller, call.id))
       const signal = AbortSignal.any([cancelled.signal, caller.signal, call.signal])
-      // at another address an agent knows another project
-      const agent = keyOf(caller, caller.explicitProject)
-      const visit: { place?: CallPlace } = {}
+      const agent = agentOf(caller)
+      const belief = places.beliefOf(agent)
+      const lane = laneOf(catalogue.definitionOf(call.name), call.args)
+      const visit: { place?: CallPlace; hasWorked?: boolean } = {}
       try {
-        const lane = laneOf(catalogue.definitionOf(call.name), call.args)
         const result = await inLane(lane, signal, async () => {
-          visit.place = places.enter(agent, await projectOf(call.name, caller))
+          visit.place = places.enter(belief, await projectOf(call.name, caller))
           return execute({ ...call, signal }, caller, visit.place)
         })
+        visit.hasWorked = lane !== 'read'
         return { content: [...toolOutput(result).content, ...named(visit.place)] }
       } catch (error) {
         return { isError: true, content: [textPart(toolFailureText(error)), ...named(visit.place)] }
       } finally {
-        if (visit.place) places.leave(agent, visit.place)
+        if (visit.place) places.leave(agent, belief, visit.place, !!visit.hasWorked)
         cancellable.delete(cancelled)
       }
     },

@@ -1,10 +1,14 @@
 import type { ServerResponse } from 'node:http'
 import type { CanvasFileView, CanvasPageState } from '#contracts/agent/canvas-messages'
 import { toolWorkspaceStatePaths } from '#contracts/agent/canvas-messages'
+import { failure } from '#contracts/errors'
 import { createLostPages, type PageView, viewOfLost } from './lost-pages.ts'
 import { PageConnection, type PageIdentity, type Wire } from './page-connection.ts'
 
 export type PageLine = ReturnType<typeof createPageLine>
+
+/** What the calls of a page fail with that has gone by itself. */
+export const PAGE_GONE = '画布连接已断开'
 
 /**
  * The main process's end of the line to the open pages, for whoever has them do something: who is connected, what each
@@ -15,7 +19,7 @@ export function createPageLine({ opened }: { opened?: (project: string) => unkno
   const lost = createLostPages()
   const retiredDocuments = new Set<string>()
 
-  function drop(connection: PageConnection, reason: unknown) {
+  function drop(connection: PageConnection, reason: unknown = failure(PAGE_GONE, 409)) {
     if (!connections.delete(connection)) return
     if (!connection.retired) lost.keep(connection)
     connection.close(reason)
@@ -26,11 +30,10 @@ export function createPageLine({ opened }: { opened?: (project: string) => unkno
     all: () => [...connections],
     drop,
 
-    /** `lostReason` is what its calls fail with when it goes away. */
-    connect(page: PageIdentity, response: ServerResponse, wire: Wire, lostReason: () => unknown) {
+    connect(page: PageIdentity, response: ServerResponse, wire: Wire) {
       const connection = new PageConnection(page, response, wire)
       connections.add(connection)
-      response.once('close', () => drop(connection, lostReason()))
+      response.once('close', () => drop(connection))
       void opened?.(page.project)
       return connection
     },

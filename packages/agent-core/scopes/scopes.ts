@@ -91,7 +91,7 @@ export function createScopes(options: DurableAgentOptions, currentGeneration: ()
   function retire(runtime: ScopeRuntime, stopWork: boolean) {
     if (open.get(runtime.key) !== runtime) return retirements.get(runtime) ?? Promise.resolve()
     open.delete(runtime.key)
-    canvasControl.disconnect(runtime.key, undefined, runtime.generation)
+    canvasControl.disconnect(runtime.key, runtime.generation)
     const retirement = (async () => {
       const failures = stopWork ? await failuresOf([stopAllWork(runtime)]) : []
       throwFailures([...failures, ...(await failuresOf([closeScope(runtime)]))], NOT_CLOSED)
