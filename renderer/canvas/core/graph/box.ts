@@ -2,3 +2,8 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 
 export type Size = { width: number; height: number }
 export type Box = CanvasPoint & Size
+
+/** Boxes without a size overlap nothing. */
+export const boxesOverlap = (one: Box, other: Box) =>
+  Math.min(one.x + one.width, other.x + other.width) > Math.max(one.x, other.x) &&
+  Math.min(one.y + one.height, other.y + other.height) > Math.max(one.y, other.y)

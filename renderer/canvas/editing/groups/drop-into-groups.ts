@@ -1,6 +1,6 @@
 import { canvasTree } from '#creative-core/canvas-groups'
 import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import type { Box } from '#renderer/canvas/core/graph/box'
+import { boxesOverlap } from '#renderer/canvas/core/graph/box'
 import { canvasBoxes, fitGroups, isGroup, isMeasured } from '#renderer/canvas/core/groups/group-frames'
 import { moveInto } from './group-nodes.ts'
 
@@ -40,8 +40,3 @@ export function dropIntoGroups(graph: CanvasGraph, dragged: readonly GraphNode[]
   fitGroups(nodes, touched)
   if (regrouped) setGraphNodes(graph, canvasTree(nodes).withMembers(nodes))
 }
-
-/** Boxes without a size overlap nothing. */
-const boxesOverlap = (one: Box, other: Box) =>
-  Math.min(one.x + one.width, other.x + other.width) > Math.max(one.x, other.x) &&
-  Math.min(one.y + one.height, other.y + other.height) > Math.max(one.y, other.y)

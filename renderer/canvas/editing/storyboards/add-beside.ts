@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
-import type { Box, Size } from '#renderer/canvas/core/graph/box'
+import { boxesOverlap, type Box, type Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
@@ -16,13 +16,18 @@ const boxOf = (node: GraphNode) =>
 const LONGEST_COLUMN = 4000
 
 /**
- * Gives free places to the right of a node, one after another; `shift` moves a place further out. With a `step`, a
- * further column begins at that distance wherever one is full.
+ * Gives free places to the right of a node, one after another: the `wanted` one if it is free; `shift` moves the others
+ * further out. With a `step`, a further column begins at that distance wherever one is full.
  */
 export function findPlacementsBeside(graph: CanvasGraph, anchor: GraphNode) {
   const taken: Box[] = graph.nodes.value.filter(({ parentNode }) => !parentNode).map(boxOf)
   const source = boxOf(anchor)
-  return (size: Size, shift = 0, step = 0) => {
+  type Wishes = { shift?: number; step?: number; wanted?: CanvasPoint | false }
+  return (size: Size, { shift = 0, step = 0, wanted }: Wishes = {}) => {
+    if (wanted && !taken.some(box => boxesOverlap(box, { ...wanted, ...size }))) {
+      taken.push({ ...wanted, ...size })
+      return wanted
+    }
     const inColumn = (index: number) =>
       placeBeside(source, size, taken, { gap: 90 + shift + index * step, clearance: 36, step: 60 })
     const isFull = ({ y }: CanvasPoint) => y + size.height > source.y + LONGEST_COLUMN

@@ -168,13 +168,16 @@ function outputLabel(board: StoryboardDocument, kind: OutputKind, { shots }: Sto
   return translateUi(kind === 'image' ? msg`分镜 ${numbers} · 分镜图` : msg`分镜 ${numbers} · 视频`)
 }
 
-/** New nodes stand in columns beside the board; each video beside its first frame. */
+/** New nodes stand in columns beside the board; each video beside its first frame, which has kept the place free. */
 function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
   const { ratio, [`${kind}Model` as const]: model } = board.settings
   const type = outputNodeTypes[kind]
   const frame = imageFrameSize(knownMediaSize({ ratio }) ?? { width: 16, height: 9 })
   const size = { width: Math.max(460, Math.ceil(frame.width)), height: 420 }
   const across = size.width + 120
+  const { slot } = boardOutputs(graph, owner.id, board)
+  const inPairs = board.settings.route === 'keyframe'
+  const pair = { ...size, width: across + size.width }
   let place: ReturnType<typeof findPlacementsBeside> | undefined
 
   return ({ key }: StoryboardClip, label: string) => {
@@ -187,15 +190,12 @@ function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
       ...(kind === 'video' && { videoCount: 1 }),
     }
     place ??= findPlacementsBeside(graph, owner)
-    return {
-      id: crypto.randomUUID() as string,
-      type,
-      position: place(
-        size,
-        kind === 'video' ? across : 0,
-        board.settings.route === 'keyframe' ? 2 * across : across,
-      ),
-      data,
-    }
+    const frame = kind === 'video' && inPairs ? slot(key, 'image') : undefined
+    const position = place(kind === 'image' && inPairs ? pair : size, {
+      shift: kind === 'video' ? across : 0,
+      step: inPairs ? 2 * across : across,
+      wanted: frame && !frame.parentNode && { x: frame.position.x + across, y: frame.position.y },
+    })
+    return { id: crypto.randomUUID() as string, type, position, data }
   }
 }
