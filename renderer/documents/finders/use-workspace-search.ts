@@ -60,8 +60,11 @@ export function useWorkspaceSearch() {
     try {
       await listFileExtensions()
       const { entries } = await scope.files.list('', signal)
-      const nodes = await project.findNodeTexts(entries, signal)
-      const limit = await searchFiles(scope.files, entries, {
+      const canvases = await project.findCanvases(entries, signal)
+      const nodes = await project.findNodeTexts(entries, signal, canvases)
+      // a canvas's file is no text: its matches would hide those of texts, and can't be replaced
+      const texts = entries.filter(({ path }) => !canvases.has(path))
+      const limit = await searchFiles(scope.files, texts, {
         ...{ query: query.value, caseSensitive: caseSensitive.value, suffixes: textFileSuffixes(), signal },
         onRead(found) {
           counted.read++
