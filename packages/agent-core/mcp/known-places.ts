@@ -25,8 +25,8 @@ export function createKnownPlaces() {
   }
 
   return {
-    /** It connects, and expects nothing yet. */
-    greet: (agent: string) => void beliefs.set(agent, {}),
+    /** It connects. An agent that can't be told from it keeps what it knows. */
+    greet: (agent: string) => void (beliefOf(agent).isStranger = false),
     beliefOf,
 
     enter({ project: known, canvasId, isStranger }: Belief, project: string): CallPlace {
