@@ -124,8 +124,9 @@ test('where a view stood outlives the storage of the page, as after a crash or u
   await app.page.keyboard.press('Minus')
   await app.page.keyboard.up('Control')
   await expect.poll(zoom).toBeLessThan(0.9)
+  // the view glides: what is copied is where it came to rest
+  await expect.poll(async () => (await copied()).includes(String(await zoom()).slice(0, 6))).toBe(true)
   const left = await zoom()
-  await expect.poll(copied, { timeout: 5000 }).toContain(String(left).slice(0, 6))
   await Promise.all([
     app.page.waitForNavigation(),
     app.page.evaluate(() => {
