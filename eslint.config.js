@@ -99,10 +99,10 @@ function roomRefusals({ name, pure, may }, folder) {
  * those before it.
  */
 const pageAreas = [
-  'page',
   'i18n',
   'scope',
   'requests',
+  'page',
   'appearance',
   'shortcuts',
   'app-settings',

@@ -1,24 +1,19 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { appSettingsApi } from '#contracts/api/settings'
+import type { JsonRecord } from '#contracts/json'
+import { ask } from '#renderer/requests'
 
-const ADDRESS = '/api/imagine/app-settings'
-const headers = { 'content-type': 'application/json', 'x-quorvex-workspace': '1' }
+const patience = (ms: number) => ({ anyAccount: true, signal: AbortSignal.timeout(ms) })
 
 /** The main process's copy of the settings: null when it has none, nothing when it couldn't be read. */
-export async function fetchAppSettings(): Promise<JsonRecord | null | undefined> {
-  try {
-    const reply = await fetch(ADDRESS, { cache: 'no-store', headers, signal: AbortSignal.timeout(5000) })
-    const body: unknown = await reply.json()
-    if (!reply.ok || !isRecord(body) || body.ok !== true) return undefined
-    return isRecord(body.settings) ? body.settings : null
-  } catch {
-    return undefined // the page has a copy of its own
-  }
-}
+export const fetchAppSettings = () =>
+  ask(appSettingsApi.read, {}, patience(5000)).then(
+    ({ settings }) => settings,
+    () => undefined, // the page has a copy of its own
+  )
 
 /** Whether the main process has them now, or never will: only a full disk and a lost request are worth another try. */
-export async function saveAppSettings(settings: JsonRecord) {
-  const body = JSON.stringify({ settings })
-  const signal = AbortSignal.timeout(10_000)
-  const reply = await fetch(ADDRESS, { method: 'PUT', headers, body, signal }).catch(() => undefined)
-  return reply !== undefined && reply.status < 500
-}
+export const saveAppSettings = (settings: JsonRecord) =>
+  ask(appSettingsApi.save, { settings }, patience(10_000)).then(
+    () => true,
+    error => error.status < 500,
+  )

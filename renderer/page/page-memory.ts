@@ -1,4 +1,6 @@
+import { pageMemoryApi } from '#contracts/api/settings'
 import { listOf, parseJson } from '#contracts/json'
+import { ask } from '#renderer/requests'
 import { onPageSave } from './page-saves.ts'
 
 // What is nice to find again, such as where a view stood or what was being written. The page's own storage answers at
@@ -39,13 +41,13 @@ export function rememberList<Item>(key: string, list: Item[]) {
   return list
 }
 
-const ADDRESS = '/api/imagine/page-memory'
 /** When the last copy was made: both sides have it, and the newer one counts. */
 const COPIED_AT = 'quorvex.page-memory'
 const FORGOTTEN = ''
 /** As much as a crash may take. */
 const COPY_AFTER_MS = 2000
-const headers = { 'content-type': 'application/json', 'x-quorvex-workspace': '1' }
+
+const patience = (ms: number) => ({ anyAccount: true, signal: AbortSignal.timeout(ms) })
 
 let changes: Record<string, string> = {}
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -54,8 +56,7 @@ let follows = false
 /** Brings back what this storage has lost or never had. From then on, changes are copied. */
 export async function loadPageMemory() {
   try {
-    const reply = await fetch(ADDRESS, { cache: 'no-store', headers, signal: AbortSignal.timeout(3000) })
-    const { values } = (await reply.json()) as { values: Record<string, string> }
+    const { values } = await ask(pageMemoryApi.read, {}, patience(3000))
     follows = true
     const isNewer = Number(values[COPIED_AT]) > Number(recall(COPIED_AT))
     for (const [key, value] of Object.entries(values)) {
@@ -87,9 +88,7 @@ async function copyNow() {
   changes = {}
   try {
     localStorage.setItem(COPIED_AT, copiedAt)
-    const body = JSON.stringify({ values })
-    const reply = await fetch(ADDRESS, { method: 'PUT', headers, body, signal: AbortSignal.timeout(10_000) })
-    if (!reply.ok) throw reply
+    await ask(pageMemoryApi.save, { values }, patience(10_000))
   } catch {
     changes = { ...values, ...changes } // goes with the next
   }

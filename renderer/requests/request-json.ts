@@ -19,7 +19,8 @@ export type JsonRequest = RequestInit & {
  */
 export async function requestJson(address: string, request: JsonRequest = {}): Promise<JsonRecord> {
   const { anyAccount, work, failed = status => msg`请求失败（${status}）`, ...init } = request
-  const send = { cache: 'no-store', ...init } as const
+  const headers = { 'content-type': 'application/json', ...workspaceRequestHeaders(), ...init.headers }
+  const send = { cache: 'no-store', ...init, headers } as const
   const { ok, status, body } = await (anyAccount ? readJson(address, send) : readInScope(address, send, work))
   if (ok && body.ok !== false) return body
   const { error, message, errorExplanation, activeRequestId } = body
@@ -36,7 +37,6 @@ async function readInScope(address: string, { signal, ...init }: RequestInit, wo
       signal: AbortSignal.any([scopeSignal(), ...(signal ? [signal] : [])]),
       headers: {
         ...workspaceOwnerHeaders(work.scope.owner),
-        ...workspaceRequestHeaders(),
         ...(init.headers as object),
       },
     }),

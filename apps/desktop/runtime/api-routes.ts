@@ -10,19 +10,25 @@ type Answers<Api> = {
     : never
 }
 
-/** Rows for `routeTable`, from one of the tables in `contracts/api`. */
-export function apiRoutes<Api extends Record<string, Endpoint>>(api: Api, answers: Answers<Api>) {
+/** Rows for `routeTable`, from one of the tables in `contracts/api`. No body may be longer than `maxBytes`. */
+export function apiRoutes<Api extends Record<string, Endpoint>>(
+  api: Api,
+  answers: Answers<Api>,
+  maxBytes?: number,
+) {
   const routes = Object.entries(api).map(([name, { method, path, read }]) => {
     const answer = answers[name as keyof Api] as (input: object, call: RouteCall) => unknown
-    const route: Route = async call => answer(read ? read(await givenIn(call)) : {}, call)
+    const route: Route = async call => answer(read ? read(await givenIn(call, maxBytes)) : {}, call)
     return [`${method} ${path}`, route]
   })
   return Object.fromEntries(routes) as Record<`${Endpoint['method']} /${string}`, Route>
 }
 
 /** As `apiRoutes`, where only the page's own code may change anything. These answers say `ok` besides. */
-export function pageRoutes<Api extends Record<string, Endpoint>>(api: Api, answers: Answers<Api>) {
-  const routes = Object.entries(apiRoutes(api, answers)).map(([key, answer]) => {
+export function pageRoutes<Api extends Record<string, Endpoint>>(
+  ...[api, answers, maxBytes]: Parameters<typeof apiRoutes<Api>>
+) {
+  const routes = Object.entries(apiRoutes(api, answers, maxBytes)).map(([key, answer]) => {
     const route: Route = async call => {
       if (call.request.method !== 'GET') assertWorkspaceRequest(call.request, call.helpers)
       return { ok: true, ...((await answer(call)) as object | undefined) }
@@ -44,8 +50,10 @@ export const passedOn = <Api extends Record<string, Endpoint>>(
     ]),
   ) as ReturnType<typeof apiRoutes>
 
-async function givenIn({ request, url, params, helpers }: RouteCall) {
+async function givenIn({ request, url, params, helpers }: RouteCall, maxBytes?: number) {
   const given =
-    request.method === 'GET' ? Object.fromEntries(url.searchParams) : await helpers.readJson(request)
+    request.method === 'GET'
+      ? Object.fromEntries(url.searchParams)
+      : await helpers.readJson(request, maxBytes)
   return { ...recordOf(given), ...params }
 }

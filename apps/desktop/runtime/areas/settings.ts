@@ -1,6 +1,7 @@
+import { appSettingsApi, pageMemoryApi } from '#contracts/api/settings'
 import { recordOf } from '#contracts/json'
 import type { Area } from '#runtime-core/routes'
-import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { pageRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -13,35 +14,36 @@ const MEMORY_BYTES = 16 * 1024 * 1024
 
 /** Keeps the page's settings, and what it remembers besides, so that both outlive the page's own storage. */
 export function createSettingsArea({ store }: RuntimeServices): Area {
-  return {
-    handle: routeTable({
-      'GET /api/imagine/app-settings': async () => {
+  const settingsRoutes = pageRoutes(
+    appSettingsApi,
+    {
+      async read() {
         const row = await store.get<{ value: string }>('SELECT value FROM desktop_meta WHERE key = ?', KEY)
-        return { ok: true, settings: row ? JSON.parse(row.value) : null }
+        return { settings: row ? JSON.parse(row.value) : null }
       },
-      'PUT /api/imagine/app-settings': async ({ request, helpers }) => {
-        assertWorkspaceRequest(request, helpers)
-        const { settings = null } = (await helpers.readJson(request, SETTINGS_BYTES)) as {
-          settings?: unknown
-        }
+      async save({ settings = null }) {
         await store.run('INSERT OR REPLACE INTO desktop_meta VALUES (?, ?)', KEY, JSON.stringify(settings))
-        return { ok: true }
       },
-      'GET /api/imagine/page-memory': async () => {
+    },
+    SETTINGS_BYTES,
+  )
+  const memoryRoutes = pageRoutes(
+    pageMemoryApi,
+    {
+      async read() {
         const rows = await store.all<{ key: string; value: string }>(
           `SELECT substr(key, ${MEMORY.length + 1}) AS key, value FROM desktop_meta WHERE key > '${MEMORY}' AND key < 'memory;'`,
         )
         return { values: Object.fromEntries(rows.map(({ key, value }) => [key, value])) }
       },
-      'PUT /api/imagine/page-memory': async ({ request, helpers }) => {
-        assertWorkspaceRequest(request, helpers)
-        const { values } = (await helpers.readJson(request, MEMORY_BYTES)) as { values?: unknown }
+      async save({ values }) {
         await store.run(
           `INSERT OR REPLACE INTO desktop_meta SELECT '${MEMORY}' || key, value FROM json_each(?) WHERE type = 'text'`,
           JSON.stringify(recordOf(values)),
         )
-        return { ok: true }
       },
-    }),
-  }
+    },
+    MEMORY_BYTES,
+  )
+  return { handle: routeTable({ ...settingsRoutes, ...memoryRoutes }) }
 }
