@@ -11,7 +11,7 @@ import type { JsonRecord } from '#contracts/json'
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- a test reads just what it expects
 type Answer = any
 
-const scope = { project: 'default', owner: 'local', generation: 1 }
+const scope = { project: 'default', owner: 'local', accountVersion: 1 }
 
 /**
  * Takes the agent's place: from its next load on, the window's control requests come to a channel of the caller's own,
@@ -59,7 +59,7 @@ export async function takeCanvasChannel(page: Page) {
           args,
           metadata: { canvasId, file },
           signal,
-          generation: 1,
+          accountVersion: 1,
         })
         canvasId = answer.canvasId
         return answer.result

@@ -12,7 +12,7 @@ function openChannel() {
   const control = createAgentCanvasControl(line)
   onTestFinished(control.close)
 
-  function connect(viewId = 'view', generation = 1) {
+  function connect(viewId = 'view', accountVersion = 1) {
     const lines: CanvasCallMessage[] = []
     const response = Object.assign(new EventEmitter(), {
       writeHead() {},
@@ -24,7 +24,7 @@ function openChannel() {
     const scope = {
       project: 'p',
       owner: 'o',
-      generation,
+      accountVersion,
       documentId: `page of ${viewId}`,
       ...ids,
     }
@@ -41,7 +41,7 @@ function openChannel() {
   }
 
   const call = (name: string, more?: Partial<CanvasCall>) =>
-    control.call('key', { name, args: {}, generation: 1, signal: new AbortController().signal, ...more })
+    control.call('key', { name, args: {}, accountVersion: 1, signal: new AbortController().signal, ...more })
   return { line, connect, call, views: () => line.fileViews('p', 'o') }
 }
 

@@ -9,8 +9,8 @@ import { untilAborted } from '#contracts/until-aborted'
 /** Whose page a connection is. */
 export type CanvasConnectionScope = {
   project: string
-  /** The account session's `authRevision` when the page connected. */
-  generation: number
+  /** How often the account had changed when the page connected. */
+  accountVersion: number
   owner: string
   connectionId?: string
   viewId?: string
@@ -24,7 +24,7 @@ export type CanvasCall = {
   metadata?: { canvasId?: string | null; file?: string }
   signal: AbortSignal
   progress?: (progress: { publicSummary: string }) => unknown
-  generation: number
+  accountVersion: number
 }
 
 /** `canvasId` is the canvas that the call ended on: the conversation follows it. */
@@ -33,7 +33,7 @@ export type CanvasCallAnswer = { result: unknown; canvasId?: string }
 /** A call that no page could take yet. */
 type WaitingCall = {
   key: string
-  generation: number
+  accountVersion: number
   send(connection: PageConnection): void
   fail(reason: unknown): void
 }
@@ -68,42 +68,42 @@ export function createAgentCanvasControl(line: PageLine = createPageLine()) {
     const page: PageIdentity = { ...scope, key, connectionId, viewId, documentId }
     const connection = line.connect(page, response, LINES)
     for (const call of waiting)
-      if (call.key === key && call.generation === page.generation) {
+      if (call.key === key && call.accountVersion === page.accountVersion) {
         waiting.delete(call)
         call.send(connection)
       }
   }
 
   /** The connection on which a page speaks, unless another has taken its place. */
-  function speaker(key: string, { connectionId, viewId }: JsonRecord, generation?: number) {
+  function speaker(key: string, { connectionId, viewId }: JsonRecord, accountVersion?: number) {
     const connection = pageOf(key)
     const isCurrent =
       connection &&
       connection.page.connectionId === connectionId &&
       connection.page.viewId === viewId &&
       !line.isRetired(connection) &&
-      isOfGeneration(connection, generation)
+      isOfAccount(connection, accountVersion)
     if (isCurrent) return connection
     throw failure('画布连接已更新，请重新连接', 409)
   }
 
-  function updateState(key: string, body: JsonRecord, generation?: number) {
+  function updateState(key: string, body: JsonRecord, accountVersion?: number) {
     const { revision, state } = body
-    const connection = speaker(key, body, generation)
+    const connection = speaker(key, body, accountVersion)
     if (!Number.isSafeInteger(revision) || Number(revision) < 1 || !isCanvasPageState(state))
       throw failure('画布状态格式无效')
     line.report(connection, Number(revision), state)
   }
 
-  async function call(key: string, { name, args, metadata, signal, progress, generation }: CanvasCall) {
+  async function call(key: string, { name, args, metadata, signal, progress, accountVersion }: CanvasCall) {
     signal.throwIfAborted()
     const answer = Promise.withResolvers<PageOutcome>()
     const asked = { name, args, canvasId: metadata?.canvasId ?? undefined, file: metadata?.file }
     const send = (connection: PageConnection) => answer.resolve(connection.call(asked, signal).answer)
-    const waitingCall: WaitingCall = { key, generation, send, fail: answer.reject }
+    const waitingCall: WaitingCall = { key, accountVersion, send, fail: answer.reject }
 
     const connection = pageOf(key)
-    if (connection?.page.generation === generation) send(connection)
+    if (connection?.page.accountVersion === accountVersion) send(connection)
     else {
       waiting.add(waitingCall)
       // the call waits all the same when that can't be shown
@@ -121,16 +121,16 @@ export function createAgentCanvasControl(line: PageLine = createPageLine()) {
     return { result: outcome.result ?? null, canvasId } satisfies CanvasCallAnswer
   }
 
-  function result(key: string, body: JsonRecord, generation?: number) {
-    if (body.state !== undefined) updateState(key, body, generation)
+  function result(key: string, body: JsonRecord, accountVersion?: number) {
+    if (body.state !== undefined) updateState(key, body, accountVersion)
     const callId = String(body.callId)
     if (!pageOf(key)?.has(callId)) throw failure('画布调用不存在或已结束', 404)
-    speaker(key, body, generation).finish(callId, body)
+    speaker(key, body, accountVersion).finish(callId, body)
   }
 
-  function disconnect(key: string, generation?: number) {
+  function disconnect(key: string, accountVersion?: number) {
     const connection = pageOf(key)
-    if (connection && isOfGeneration(connection, generation)) line.drop(connection)
+    if (connection && isOfAccount(connection, accountVersion)) line.drop(connection)
   }
 
   return {
@@ -149,6 +149,6 @@ export function createAgentCanvasControl(line: PageLine = createPageLine()) {
 }
 
 const isError = ({ error }: PageOutcome) => error !== undefined && error !== null
-const isOfGeneration = ({ page }: PageConnection, generation = page.generation) =>
-  generation === page.generation
+const isOfAccount = ({ page }: PageConnection, accountVersion = page.accountVersion) =>
+  accountVersion === page.accountVersion
 const uncertainOutcome = () => failure('画布连接已断开；已下发操作的结果待确认，请先读取画布状态', 409)

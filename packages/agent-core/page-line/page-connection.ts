@@ -15,8 +15,8 @@ export type PageIdentity = {
   documentId: string
   /** The account and project for which the chat's agent finds it. A page without takes only outside agents' calls. */
   key?: string
-  /** The account session's `authRevision` when the page connected. */
-  generation?: number
+  /** How often the account had changed when the page connected. */
+  accountVersion?: number
 }
 
 /** How messages are written into the stream that a page holds open. */

@@ -16,8 +16,8 @@ const CONTROL_POSTS: Record<string, 'updateState' | 'result'> = {
 /** The conversations of a signed-in user, and the line to the canvas page on which their tools work. */
 export function createDurableAgentApi(options: DurableAgentOptions) {
   const { identity, canvasControl, workspaceOwner } = options
-  let generation = 0
-  const scopes = createScopes(options, () => generation)
+  let accountVersion = 0
+  const scopes = createScopes(options, () => accountVersion)
 
   /** Says whether it has answered. */
   async function handle(call: AgentCall) {
@@ -70,7 +70,7 @@ export function createDurableAgentApi(options: DurableAgentOptions) {
     if (route !== CONTROL_EVENTS) {
       const posted = await body()
       await assertHeld()
-      canvasControl[CONTROL_POSTS[route]!](key, posted, name.generation)
+      canvasControl[CONTROL_POSTS[route]!](key, posted, name.accountVersion)
       return { ok: true }
     }
 
@@ -80,7 +80,7 @@ export function createDurableAgentApi(options: DurableAgentOptions) {
     if ([connectionId, viewId, documentId].some(id => id.length > 64)) throw failure('画布连接标识无效')
     const connection = {
       project,
-      generation: name.generation,
+      accountVersion: name.accountVersion,
       owner,
       connectionId,
       viewId,
@@ -98,7 +98,7 @@ export function createDurableAgentApi(options: DurableAgentOptions) {
   return {
     handle,
     accountChanged() {
-      generation++
+      accountVersion++
       return scopes.accountChanged()
     },
     prepareProjectRemoval: scopes.prepareProjectRemoval,

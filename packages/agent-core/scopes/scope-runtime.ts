@@ -5,8 +5,8 @@ import type { ConversationIndex } from './conversation-index.ts'
 import type { DurableAgentOptions } from './durable-options.ts'
 import type { ScopeModels } from './scope-models.ts'
 
-/** One user, account and project. `generation` counts the changes of account before it was opened. */
-export type ScopeName = { key: string; account: string; project: string; generation: number }
+/** One user, account and project. `accountVersion` counts the changes of account before it was opened. */
+export type ScopeName = { key: string; account: string; project: string; accountVersion: number }
 
 /** The open conversations of one scope. */
 export type ScopeRuntime = ScopeName & {

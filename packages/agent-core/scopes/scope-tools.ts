@@ -13,7 +13,7 @@ export async function toolCatalog({ canvasTools, createTools }: DurableAgentOpti
 /** Carries out a call, on the canvas page or here. What is allowed is asked anew each time. */
 export async function executeTool(
   options: DurableAgentOptions,
-  { key, generation, host }: ScopeName & { host: DurableAgentRuntime },
+  { key, accountVersion, host }: ScopeName & { host: DurableAgentRuntime },
   call: { name: string; args: JsonRecord },
   { api, context, metadata }: ToolCallPlace,
 ) {
@@ -23,7 +23,7 @@ export async function executeTool(
   const progress = (details: { publicSummary: string }) => api.details(details, context).catch(() => {})
 
   const onCanvas: CanvasOperation = async (name, args) => {
-    const asked = { name, args, metadata, generation, signal, progress }
+    const asked = { name, args, metadata, accountVersion, signal, progress }
     const { result, canvasId } = await options.canvasControl.call(key, asked)
     if (canvasId && canvasId !== metadata.canvasId) await host.configure(conversationId, { canvasId })
     return result

@@ -17,7 +17,7 @@ export type Scopes = ReturnType<typeof createScopes>
 const NOT_CLOSED = 'Agent 运行时关闭未完成'
 
 /** The open stores, one for each account and project, and their end with the account, the project or the app. */
-export function createScopes(options: DurableAgentOptions, currentGeneration: () => number) {
+export function createScopes(options: DurableAgentOptions, currentVersion: () => number) {
   const { directory, identity, canvasControl } = options
   const open = new Map<string, ScopeRuntime>()
   const openings = new Map<ScopeName, Promise<ScopeRuntime>>()
@@ -27,8 +27,8 @@ export function createScopes(options: DurableAgentOptions, currentGeneration: ()
   const closingProjects = new Set<string>()
   let exiting = false
 
-  const isStale = ({ account, generation }: ScopeName) =>
-    account !== identity() || generation !== currentGeneration()
+  const isStale = ({ account, accountVersion }: ScopeName) =>
+    account !== identity() || accountVersion !== currentVersion()
   const where = <Value>(map: Map<ScopeName, Value>, test: (name: ScopeName) => boolean) =>
     [...map].flatMap(([name, value]) => (test(name) ? [value] : []))
 
@@ -36,7 +36,7 @@ export function createScopes(options: DurableAgentOptions, currentGeneration: ()
   function nameNow(): ScopeName {
     const [account, project] = [identity(), projectNow()]
     const key = hash('sha256', JSON.stringify([LOCAL_USER, account, project]))
-    return { key, account, project, generation: currentGeneration() }
+    return { key, account, project, accountVersion: currentVersion() }
   }
 
   function assertCurrent(name: ScopeName) {
@@ -91,7 +91,7 @@ export function createScopes(options: DurableAgentOptions, currentGeneration: ()
   function retire(runtime: ScopeRuntime, stopWork: boolean) {
     if (open.get(runtime.key) !== runtime) return retirements.get(runtime) ?? Promise.resolve()
     open.delete(runtime.key)
-    canvasControl.disconnect(runtime.key, runtime.generation)
+    canvasControl.disconnect(runtime.key, runtime.accountVersion)
     const retirement = (async () => {
       const failures = stopWork ? await failuresOf([stopAllWork(runtime)]) : []
       throwFailures([...failures, ...(await failuresOf([closeScope(runtime)]))], NOT_CLOSED)
