@@ -52,7 +52,7 @@ export type AgentModelOptions = {
   runtimeProviderId?: string
   /** Runs before every request and fails to stop it. */
   beforeRequest?: (signal?: AbortSignal) => unknown
-  /** The same at the last moment, once the request is ready to leave. */
+  /** Runs once the request is ready to leave, and can still stop it. */
   beforeDispatch?: (signal?: AbortSignal) => unknown
 }
 

@@ -59,7 +59,7 @@ export async function assertCanvasCleanupSafe(cleanup: CanvasCleanup) {
   })
 }
 
-/** Those of the nodes' folders that nothing uses but what goes with them. */
+/** The folders of removed nodes that nothing uses but what goes with them. */
 export async function unusedNodeFolders(cleanup: CanvasCleanup) {
   for (let { directories } = cleanup; ;) {
     const used = new Set<string>()

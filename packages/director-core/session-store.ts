@@ -85,7 +85,7 @@ export function createDirectorSessionStore(database: SqliteDatabase, hub?: Direc
       return announce('closed', await query(sql, now(), now(), LOCAL_USER, projectId, id))
     },
 
-    /** Those of one node, without a word to listeners. */
+    /** Expires one node's sessions, without a word to listeners. */
     async expire(projectId: string, nodeId: string, before: string) {
       await query(
         `${EXPIRE} AND ${OWNED} AND node_id = ?`,

@@ -14,7 +14,7 @@ export function readImageOrientation(bytes: Uint8Array) {
   }
 }
 
-/** The same for a file, whose first part is enough. */
+/** The orientation of a picture file, whose first part is enough. */
 export async function imageOrientation(path: string) {
   await using file = await open(path)
   const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)

@@ -17,7 +17,7 @@ export function writeFileAtomic(path: string, content: string | Uint8Array, opti
   )
 }
 
-/** The same for a copy, which costs nothing where the file system can clone. */
+/** Copies a file as `writeFileAtomic` writes one. It costs nothing where the file system can clone. */
 export function copyFileAtomic(source: string, destination: string, options: AtomicFileOptions = {}) {
   return replaceFile(
     destination,

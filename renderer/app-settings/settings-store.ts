@@ -158,7 +158,7 @@ function sendSoon(delay = QUIET_MS) {
   timer = setTimeout(sendNow, delay)
 }
 
-/** Also runs before the window closes, so that the last change is there at the next start. */
+/** Writes what has changed; also runs before the window closes, so that the last change is there at the next start. */
 function sendNow() {
   if (timer !== undefined) {
     clearTimeout(timer)

@@ -10,7 +10,7 @@ export type CharacterAction = { action: 'rename'; name: string } | { action: 'de
 
 const CHANGED = 'quor-character-library-changed'
 
-/** Those of all the user's projects. */
+/** The characters of all the user's projects. */
 export async function fetchWorkspaceCharacters(signal?: AbortSignal) {
   return readCharacters((await ask(charactersApi.list, {}, { signal })).items)
 }

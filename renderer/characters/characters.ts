@@ -23,7 +23,7 @@ export const characterKey = ({ projectId, id }: Character) => `${projectId}:${id
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
-/** Those that can be told apart and named, the latest change first. */
+/** The characters that can be told apart and named, the latest change first. */
 export function readCharacters(items: unknown[]): Character[] {
   const characters = items.filter(isRecord).flatMap(item => {
     const [id, name, projectId] = [text(item.id), text(item.name), text(item.projectId)]

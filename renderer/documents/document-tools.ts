@@ -150,7 +150,7 @@ const handleOf = ({ context, extension }: OpenDocument) =>
 
 const ids = new WeakMap<OpenDocument, { handle: string | null; id: string }>()
 
-/** The same for as long as one open document shows one output. */
+/** An id that stays for as long as one open document shows one output. */
 function documentIdOf(document: OpenDocument) {
   const handle = handleOf(document)
   if (ids.get(document)?.handle !== handle) ids.set(document, { handle, id: crypto.randomUUID() })

@@ -11,7 +11,7 @@ export type WorkspaceFileClient = {
   /** The whole project; the folder is for callers' use with other clients. */
   list(folder?: string, signal?: AbortSignal): Promise<WorkspaceFileList>
   stat(path: string, signal?: AbortSignal): Promise<WorkspaceFileStat>
-  /** Also takes outside addresses, such as `blob:` and `https:`. */
+  /** Reads a file's bytes; also takes outside addresses, such as `blob:` and `https:`. */
   read(path: string, signal?: AbortSignal): Promise<Blob>
   /** With a limit, only that many bytes are read. */
   readText(path: string, byteLimit?: number, signal?: AbortSignal): Promise<string>

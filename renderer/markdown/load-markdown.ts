@@ -10,5 +10,5 @@ export const loadMarkdownView = () =>
     throw error
   }))
 
-/** The same and the rich editor, which is large. It comes with the first text that is edited. */
+/** The view and the rich editor, which is large. It comes with the first text that is edited. */
 export const loadMarkdownEditor = () => import('./markdown-editor.ts')

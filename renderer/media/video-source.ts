@@ -65,7 +65,7 @@ function show(video: HTMLVideoElement, source?: string) {
   else attachedTo.delete(video)
 }
 
-/** The same in a template, in place of `:src`. */
+/** Shows a film in a template, in place of `:src`. */
 export const vVideoSource: ObjectDirective<HTMLVideoElement, string | undefined> = {
   mounted: (video, { value }) => show(video, value),
   updated: (video, { value, oldValue }) => void (value !== oldValue && show(video, value)),

@@ -90,7 +90,7 @@ export const selectedTextModel = computed(() => {
   return typeof textModel === 'string' ? textModel : ''
 })
 
-/** Also remembers the choice as the provider's last one. */
+/** Chooses a model, and remembers it as the provider's last one. */
 export function selectTextModel(value: string) {
   const settings = canvasSettings.value
   const [providerId] = readChoice(value) ?? []

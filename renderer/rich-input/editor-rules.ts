@@ -46,5 +46,5 @@ export function changeDocument({ doc, schema, tr }: EditorState, model: PromptMo
   return tr.replace(start, end.a + overlap, next.slice(start, end.b + overlap))
 }
 
-/** The same for two documents that differ at most in what their chips say. */
+/** Two documents have the same outline if they differ at most in what their chips say. */
 const outline = (document: Node) => document.textBetween(0, document.content.size, '\n', '\ufffc')

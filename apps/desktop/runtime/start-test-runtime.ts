@@ -52,7 +52,7 @@ export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> =
     directory: folder,
     webRoot,
     request,
-    /** The same for what asks and answers in JSON. */
+    /** A request that asks and answers in JSON. */
     async ask(method: string, path: string, body?: unknown) {
       const reply = await request(path, {
         method,

@@ -138,7 +138,7 @@ export type ShellWindow = {
   toggleMaximized(): void
   toggleFullscreen(): void
   restore(): void
-  /** Neither maximised nor minimised. */
+  /** Where the window is when it is neither maximised nor minimised. */
   normalBounds(): Promise<WindowBounds>
   setBackground(color: string): void
   setTitle(title: string): void

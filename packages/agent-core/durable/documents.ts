@@ -128,7 +128,7 @@ export const KEPT_TEXT_LENGTH = 4000
 /** A copy that a document takes: it refuses `undefined`, and its drafts end with their commit. */
 export const plain = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value))
 
-/** Those of the fields that are set. */
+/** The named fields, without those that are unset. */
 export function pickSet<Source extends object, Key extends keyof Source>(
   source: Source,
   keys: readonly Key[],

@@ -7,7 +7,7 @@ import type { JsonRecord } from '#contracts/json'
 import type { LiveAgentTurn } from './live-turn.ts'
 
 export type FileTurnServices = TurnServices & {
-  /** Both by `conversationKey`. */
+  /** Locks and live turns go by `conversationKey`. */
   lock: Queues
   liveTurns: Map<string, LiveAgentTurn>
   createTools: CreateTools

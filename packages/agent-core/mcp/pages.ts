@@ -86,7 +86,7 @@ export function createMcpPages(line: PageLine, currentOwner: () => string) {
   return {
     /** In the order in which they came. */
     all,
-    /** The same without those that a page still has in the project that it has left. */
+    /** The connections without those that a page still has in the project that it has left. */
     current: () =>
       all().filter((one, _, list) => one === list.findLast(({ page }) => page.viewId === one.page.viewId)),
     inProject,

@@ -53,7 +53,7 @@ export function createToolCatalogue(source: McpToolSource) {
       const tool = [...own, ...source.stores].find(known => known.name === name)
       return !!tool && !tool.readOnly && !tool.crossesProjects && laneOf(tool, args) === 'write'
     },
-    /** Those of the device have no traits, so their names will do. */
+    /** Tools of the device have no traits, so their names will do. */
     definitionOf: (name: string) => [...own, ...source.stores].find(tool => tool.name === name) ?? { name },
     list: async (isBound: boolean) => [...own, ...(await hostTools(isBound))],
 

@@ -40,7 +40,7 @@ export class PageConnection {
   revision = 0
   /** Its page document is gone, and holds no files. */
   retired = false
-  /** Those whose end the page hasn't told yet, also when nobody waits for them any more. */
+  /** Calls whose end the page hasn't told yet, also when nobody waits for them any more. */
   readonly #calls = new Map<string, PromiseWithResolvers<PageOutcome>>()
   readonly #lost = new AbortController()
   readonly #response: ServerResponse

@@ -102,7 +102,7 @@ export const REPORT_TOOL: AgentToolDefinition = {
   replay: 'safe',
 }
 
-/** The same for a child that is kept in one file. */
+/** What a child that is kept in one file reports with. */
 export const FILE_REPORT_TOOL: AgentToolDefinition = {
   name: 'report',
   description:

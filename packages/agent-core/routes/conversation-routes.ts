@@ -171,7 +171,7 @@ function about(work: ConversationWork): DurableRoute {
   }
 }
 
-/** The same, one at a time for each conversation. */
+/** Work on a conversation, one at a time for each. */
 function locked(work: ConversationWork) {
   return about((call, entry, body) => call.runtime.lock(entry.metadata.file, () => work(call, entry, body)))
 }

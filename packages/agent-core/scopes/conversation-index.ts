@@ -17,7 +17,7 @@ export async function openConversationIndex(host: DurableAgentRuntime, sessionDi
   const byFile = new Map<string, IndexEntry>()
   const byId = new Map<ConversationId, IndexEntry>()
   const children = new Map<ConversationId, IndexEntry[]>()
-  /** Those whose session file hasn't been looked for yet. */
+  /** Conversations whose session file hasn't been looked for yet. */
   const unchecked = new Set<IndexEntry>()
 
   /** A conversation never changes its file or its parent. */

@@ -24,7 +24,7 @@ export type DurableAgentOptions = {
   legacy: ConversationFiles
 
   createTools: CreateTools
-  /** Those that need a canvas, the line to the page that shows it, and how one of them is carried out over that. */
+  /** The tools that need a canvas, the line to the page that shows it, and how a tool is carried out over that. */
   canvasTools: readonly AgentToolDefinition[]
   canvasControl: AgentCanvasControl
   runCanvasTool(

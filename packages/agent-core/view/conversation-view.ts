@@ -38,7 +38,7 @@ export async function conversationView(
   }
 }
 
-/** Those that an imported file listed keep their places, also once they have been imported themselves. */
+/** Sub-agents that an imported file listed keep their places, also once they have been imported themselves. */
 export async function listSubAgents({ host, index }: ConversationStore, id: ConversationId) {
   const { file: parentFile, legacySubAgents = [] } = await host.metadata(id)
   const listed = new Map<string, SubAgentSummary>(legacySubAgents.map(child => [child.file, child]))

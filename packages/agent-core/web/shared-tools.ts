@@ -9,5 +9,5 @@ export const createSharedTools = (web: WebTools): ExecutableAgentTool[] =>
     execute: (args = {}, { signal } = {}) => run({ web, signal }, args),
   }))
 
-/** The same for catalogues that only advertise. */
+/** The web tools for catalogues, which only advertise them. */
 export const sharedToolMetadata: AgentToolDefinition[] = WEB_TOOLS.map(({ run: _run, ...tool }) => tool)

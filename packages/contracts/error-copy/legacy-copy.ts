@@ -81,7 +81,7 @@ const LEGACY_COPY: Readonly<Record<string, string>> = {
   '本次已扣 {0} 积分；如需核对请联系Quorvex团队。': '本次已扣 {0} 积分。',
 }
 
-/** The same by the keys under which catalogs have them. */
+/** The old texts by the keys under which catalogs have them. */
 const LEGACY_MESSAGES = Object.entries(LEGACY_COPY).map(([text, current]) => ({
   key: canonicalCustomerKey(text),
   current,

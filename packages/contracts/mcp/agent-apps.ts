@@ -157,7 +157,7 @@ export const MCP_WRITABLE_CLIENTS = Object.keys(apps) as AgentAppId[]
 export const isAgentApp = (id: unknown): id is AgentAppId => Object.hasOwn(apps, String(id))
 export const containerOf = (app: AgentApp) => app.container ?? ['mcpServers']
 
-/** Those that the page offers, and that can pair. */
+/** The apps that the page offers, and that can pair. */
 export const canvasPluginClientIds: AgentAppId[] = [
   'claude-code',
   'codex',
@@ -167,5 +167,5 @@ export const canvasPluginClientIds: AgentAppId[] = [
   'portable',
 ]
 
-/** Those that take a plug-in package. */
+/** The apps that take a plug-in package. */
 export const packageClientIds = ['codex', 'claude-code', 'deepseek-harness'] as const

@@ -13,7 +13,7 @@ export type FilmColours = { matrix: string; primaries: string; transfer: string 
 const hd: FilmColours = { matrix: 'bt709', primaries: 'bt709', transfer: 'bt709' }
 const sd: FilmColours = { matrix: 'smpte170m', primaries: 'smpte170m', transfer: 'smpte170m' }
 
-/** Those in which a film comes out of `readColours`, and in which another is made of it. */
+/** The colours in which a film comes out of `readColours`, and in which another is made of it. */
 export const filmColours = (picture: ProbedColours) => (linearLight(picture) ? hd : storedColours(picture))
 
 /** The film's own tags; what they leave open is taken as browsers take it, which go by the stored height. */
@@ -29,7 +29,7 @@ function storedColours(picture: ProbedColours): FilmColours {
   }
 }
 
-/** Those of a new film. */
+/** The colours of a new film. */
 export const coloursFor = (height: number) => filmColours({ height })
 
 /**

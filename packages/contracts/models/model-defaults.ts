@@ -41,7 +41,7 @@ export function textVideoOptions(model: VideoModel, duration?: number) {
   }
 }
 
-/** The same as `imageDefaults`, for a video from a text. */
+/** What a video from a text is ordered with, unless the user says more; as `imageDefaults` for pictures. */
 export function videoDefaults(model: VideoModel, wish: { duration?: number } = {}) {
   const { durations, ratios } = textVideoOptions(model)
   const duration =

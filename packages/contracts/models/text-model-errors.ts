@@ -8,7 +8,7 @@ export const TEXT_MODEL_FAILURES = {
   account: '模型账号验证未通过，请检查设置或重新登录。',
   endpoint: '当前模型配置无法连接，请检查文本模型设置。',
   other: '模型请求未完成，已收到的内容保留，可以继续。',
-  /** The same before its first word: nothing has arrived that could be kept. */
+  /** The request ended before its first word: nothing has arrived that could be kept. */
   silent: '模型服务暂时不可用，请稍后重试',
 } as const
 

@@ -18,7 +18,7 @@ export function isProtectedWorkspacePath(value: unknown) {
   return protectedPaths.includes(lowerText(value))
 }
 
-/** Also true for the folders around a protected file. */
+/** Whether a path is a protected file or a folder around one. */
 export function isProtectedWorkspaceTree(value: unknown) {
   const path = lowerText(value)
   return path !== '' && protectedPaths.some(entry => isWithin(entry, path) || isWithin(path, entry))

@@ -23,7 +23,7 @@ export function groupShotsIntoClips(shots: readonly StoryboardShot[], route: Sto
   return clips
 }
 
-/** Those of one kind that hold any of the shots; all where none are named. */
+/** The clips of one kind that hold any of the shots; all where none are named. */
 export function storyboardClips(board: StoryboardDocument, kind: OutputKind, shotIds?: readonly string[]) {
   const wanted = new Set(shotsOf(board, shotIds))
   const clips = groupShotsIntoClips(board.shots, kind === 'image' ? 'keyframe' : board.settings.route)

@@ -108,7 +108,7 @@ function readMarkdownTables(lines: readonly string[], durationSeconds: number) {
   return { shots, columns }
 }
 
-/** Also with the scene's number before it, and as "客厅 日 内". */
+/** A scene's heading, also with its number before it, and as "客厅 日 内". */
 const SCENE =
   /^[\s#*_]*(\d+[a-z]?\s+)?((INT|EXT|INT\/EXT|I\/E)[. ]|(INTERIOR|EXTERIOR)\.|内景|外景|第.{1,8}[集场])|\s[日夜晨昏][\s/]*[内外]\s*$/i
 const SPEECH = /^\s*[\p{L}\p{N}]{1,16}[:：][^:：]+$/u

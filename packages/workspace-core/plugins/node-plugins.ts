@@ -34,7 +34,7 @@ export function createNodePlugins(files: WorkspaceFiles, trusted: TrustedScripts
       ].map(entry => ({ ...entry, url: nodeScriptUrl(entry.name) }))
     },
 
-    /** Also of one that is switched off: its nodes are still drawn. */
+    /** A node's script, also of a plug-in that is switched off: its nodes are still drawn. */
     async script(asked: unknown) {
       const name = assertPluginName('node', asked)
       if (isBuiltInNode(name)) throw failure('内置节点随工作台发布，没有独立脚本', 404)

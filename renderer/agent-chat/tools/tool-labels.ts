@@ -76,7 +76,7 @@ export const toolLabels = new Map(
   }),
 )
 
-/** The same for the functions of nodes, without their `node:`. */
+/** What the functions of nodes are called, without their `node:`. */
 export const nodeFunctionLabels = new Map(
   Object.entries({
     setText: '写入文本',

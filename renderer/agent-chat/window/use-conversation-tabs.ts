@@ -212,7 +212,7 @@ export function useConversationTabs(client: AgentClient) {
 
   return {
     activeTab,
-    /** Those whose conversations exist: the one in front, and those that a message is just going into. */
+    /** Tabs whose conversations are at hand: the one in front, and those that a message is just going into. */
     live: computed(() => tabs.value.filter(isLive)),
     attention: computed(() => Boolean(activeTab.value?.attention) || waiting.value.length > 0),
     working: computed(() => Boolean(activeTab.value?.running) || isAtWork()),

@@ -149,7 +149,7 @@ export function useDirectorState(surroundings: DirectorSurroundings) {
 
     /** The load that is running, or has run. It never fails. */
     loaded: () => loading,
-    /** The same, but after a failure it tries again. */
+    /** The load; after a failure it begins anew. */
     reload: () => (store.modelError.value ? (loading = store.loadModel()) : loading),
 
     /** Settles once no write is under way. */

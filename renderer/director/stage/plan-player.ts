@@ -19,7 +19,7 @@ import type { DirectorStage } from './stage-types.ts'
 export type PlanAnimationPlayer = {
   /** Poses objects and joints. What it shows depends on the time alone. */
   setTime(time: number): void
-  /** The same, and the stage's camera after them. */
+  /** Poses objects and joints, and the stage's camera after them. */
   setTimeAndCamera(time: number): void
 }
 

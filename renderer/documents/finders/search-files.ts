@@ -8,7 +8,7 @@ export type SearchFileResult = {
   path: string
   /** As it was searched: only this text is replaced. */
   text: string
-  /** Those that are shown, of so many. */
+  /** The matches that are shown, of so many. */
   matches: SearchMatch[]
   count: number
 }

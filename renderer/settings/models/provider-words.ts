@@ -15,5 +15,5 @@ export const modelCount = (count: number) =>
 
 export const hostOf = (address: string) => URL.parse(address)?.host || address
 
-/** Those that say something, side by side. */
+/** The words that say something, side by side. */
 export const dotted = (...words: unknown[]) => words.filter(Boolean).join(' · ')

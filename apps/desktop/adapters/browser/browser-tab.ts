@@ -79,7 +79,7 @@ export class BrowserTab {
     if (pressed) await this.page.mouse.reset().catch(() => {})
   }
 
-  /** The same, and input that still waits is stale from now on. */
+  /** Releases all keys and buttons, and input that still waits is stale from now on. */
   takeOver() {
     this.inputVersion++
     return this.release()

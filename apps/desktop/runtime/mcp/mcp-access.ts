@@ -61,7 +61,7 @@ export function createMcpAccess(store: SqliteDatabase, cloud: CloudGateway, keys
   return {
     status: async () => statusOf(await accessOf(signedInAccount())),
     setEnabled: (enabled: boolean) => change({ enabled }),
-    /** Also revokes what agents got through OAuth. */
+    /** Gives a new token, and revokes what agents got through OAuth. */
     renewToken: () => change({ token: newToken() }),
     onWithdrawn: (listener: () => void) => void withdrawn.add(listener),
 

@@ -76,7 +76,7 @@ export function setGraphNodes(graph: CanvasGraph, nodes: readonly GraphNode[]) {
   if (!sameItems(shown, graph.nodes.value)) graph.nodes.value = shown
 }
 
-/** The same for edges. */
+/** Shows exactly these edges, as `setGraphNodes` does for nodes. */
 export function setGraphEdges(graph: CanvasGraph, edges: readonly GraphEdge[]) {
   const added = edges.filter(({ id }) => !graph.findEdge(id))
   if (added.length) graph.addEdges(added)

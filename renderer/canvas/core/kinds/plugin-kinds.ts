@@ -10,7 +10,7 @@ export type PluginBody = Component & { icon?: Component; handles?: unknown }
 const noKinds = () => ({
   /** The list of plug-ins is being read: a type that isn't known may yet be one. */
   reading: false,
-  /** Those that are switched on, sorted by type. */
+  /** The kinds that are switched on, sorted by type. */
   listed: [] as readonly { type: string; label: string }[],
   /** The rest goes by type. A body stays when its plug-in leaves the list, so that its nodes are still drawn. */
   bodies: shallowReactive(new Map<string, PluginBody>()),

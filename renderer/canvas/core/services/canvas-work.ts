@@ -37,7 +37,7 @@ export function useCanvasWork(): (options?: CanvasWorkOptions) => CanvasWork {
   return options => beginCanvasWork(graph, [component.signal, canvasSignal()], options)
 }
 
-/** The same for code that belongs to no component. */
+/** Begins work for code that belongs to no component. */
 export function beginCanvasWork(
   graph: CanvasGraph,
   signals: readonly (AbortSignal | undefined)[],

@@ -22,7 +22,7 @@ export type NodeActionRegistry<Action extends string = string> = {
   dispose: () => void
 }
 
-/** The same for the tools of the palette. */
+/** What nodes can do by the tools of the palette. */
 export type CanvasToolActionRegistry = NodeActionRegistry & {
   /** Empty until `refresh`. */
   models: Readonly<Ref<readonly MediaModel[]>>
@@ -36,7 +36,7 @@ export type CanvasToolActionRegistry = NodeActionRegistry & {
 
 export type VideoAction = 'capture' | 'extractAudio' | 'separate' | 'trim'
 
-/** The same for the menu of a video, which can do all four or none. */
+/** What videos can do by their menu: all four or nothing. */
 export type VideoActionRegistry = Omit<NodeActionRegistry<VideoAction>, 'available'> & {
   available: (node: GraphNode) => boolean
 }

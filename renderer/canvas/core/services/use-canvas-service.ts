@@ -17,6 +17,6 @@ export function useCanvasService<Key extends keyof CanvasServices>(key: Key) {
   return service
 }
 
-/** The same for a service that not every canvas has. */
+/** A service that not every canvas has. */
 export const findCanvasService = <Key extends keyof CanvasServices>(key: Key) =>
   inject<CanvasServices[Key] | undefined>(key, undefined)

@@ -13,7 +13,7 @@ export function pastedMediaFiles({ clipboardData }: ClipboardEvent) {
 
 const isMedia = (file: File) => /^(image|video|audio)$/.test(classifyMediaFile(file).kind ?? '')
 
-/** The same from the system's clipboard, where no paste event brings them. */
+/** Media of the system's clipboard, where no paste event brings them. */
 export async function readClipboardMediaFiles(): Promise<File[]> {
   if (window.quorDesktop) {
     const media = await window.quorDesktop.readClipboardMedia()

@@ -40,7 +40,7 @@ type IntakeRequests = {
   'quor-canvas-add-asset': { path: string }
   /** The user picks files that become inputs of a node. */
   'quor-canvas-add-reference': { nodeId: string; accept?: ReferenceType[] }
-  /** The same without wires; the caller does something else with the new nodes. */
+  /** The user picks files that become nodes beside this one, without wires. */
   'quor-canvas-import-beside': {
     nodeId: string
     accept: ReferenceType[]

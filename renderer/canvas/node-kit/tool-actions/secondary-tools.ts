@@ -31,7 +31,7 @@ export type SecondaryToolGroup = {
 const groupKey: InjectionKey<SecondaryToolGroup> = Symbol('node-secondary-tools')
 
 const toolsOf = perCanvas('secondaryTools', () => ({
-  /** Those that are open, each with its node. */
+  /** The open tools, each with its node. */
   open: new Map<SecondaryTool, string>(),
   /** The button of a node's toolbar that was pressed last. */
   pressed: undefined as { nodeId: string; button: HTMLElement } | undefined,
@@ -154,7 +154,7 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
   watch(active, now => now || closeTools(graph, undefined, 'canvas'))
 }
 
-/** Those of one node, or of all. */
+/** Closes the tools of one node, or of all. */
 function closeTools(graph: CanvasGraph, nodeId?: string, reason?: ClosingReason) {
   for (const [tool, owner] of [...toolsOf(graph).open]) if (owner === (nodeId ?? owner)) tool.close(reason)
 }

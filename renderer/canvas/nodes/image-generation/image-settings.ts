@@ -24,7 +24,7 @@ export type ImageGenerationData = NodeData &
     /** The text of `promptModel`. */
     prompt: string
     promptModel: PromptModel
-    /** The same for the redraw of a region. */
+    /** The text of `inpaintPromptModel`, for the redraw of a region. */
     inpaintPrompt: string
     inpaintPromptModel: PromptModel
     /** Its key; empty until the models are known. */

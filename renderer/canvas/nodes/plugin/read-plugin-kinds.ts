@@ -7,7 +7,7 @@ import { onWorkspaceScopeReset } from '#renderer/scope'
 import { loadPluginKind, reloadRemoteNode } from './load-plugin-kind.ts'
 import { fetchNodePluginList } from './plugin-loader.ts'
 
-/** Those that were installed since the list was last read: their scripts have changed. */
+/** Plug-ins that were installed since the list was last read: their scripts have changed. */
 const installed = new Set<string>()
 /** Only the newest read counts. */
 let version = 0

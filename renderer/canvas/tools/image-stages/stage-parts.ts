@@ -19,7 +19,7 @@ export function screenPlace(point: Point, camera: Camera): ScreenPlace {
   }
 }
 
-/** Those labels that no handle lies on. */
+/** The labels that no handle lies on. */
 export const uncovered = (labels: readonly StageLabel[], handles: readonly ScreenPlace[]) =>
   labels.filter(({ place }) =>
     handles.every(handle => {

@@ -4,7 +4,7 @@ import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/mode
 export const imageModels = (models: readonly MediaModel[]) =>
   models.filter((model): model is ImageModel => model.type === 'image')
 
-/** Those that can start from a picture. */
+/** The image models that can start from a picture. */
 export const referenceModels = (models: readonly MediaModel[]) =>
   imageModels(models).filter(({ maxReferences = 0 }) => maxReferences > 0)
 

@@ -121,7 +121,7 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
     /** The open one's view tells of itself. */
     note: (news: Partial<OpenTool>) => void (tool.value && Object.assign(tool.value, news)),
     close: () => close(),
-    /** Also one that is at work. */
+    /** Closes the tool, also while it is at work. */
     dismiss,
 
     working,
@@ -138,7 +138,7 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
       }
     },
     attempt,
-    /** The same as a tool's last step: it closes, and the node that has been made is shown. */
+    /** Attempts a tool's last step: then the tool closes, and the node that has been made is shown. */
     async finish(failed: string, task: (work: CanvasWork) => Promise<{ nodeId: string }>) {
       const made = busy.value ? undefined : await attempt(failed, task)
       if (!made) return

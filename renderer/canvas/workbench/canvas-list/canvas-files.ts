@@ -33,7 +33,7 @@ const canvasEntry = (path: string): CanvasListEntry => ({
   name: lastSegment(path).slice(0, -'.json'.length),
 })
 
-/** Also one whose content the disk has lost, so that the user hears of it and can delete it. */
+/** A canvas whose content the disk has lost counts as well, so that the user hears of it and can delete it. */
 export async function isCanvasFile(files: WorkspaceFileClient, path: string) {
   const header = await readFileHeader(files, path)
   return !header || header.isCanvas || header.isEmpty

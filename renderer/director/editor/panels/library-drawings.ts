@@ -12,7 +12,7 @@ export const propDrawings: Record<string, string> = {
   platform: 'M18 19h28l11 10v7H7v-7zM7 29h50',
 }
 
-/** The same for the sets, by their ids. */
+/** The outlines of the sets, by their ids. */
 export const setDrawings: Record<string, string> = {
   studio: 'M12 8h40v24H12zM20 32l-8 9v3h40v-3l-8-9M12 41h40',
   interview: 'M6 8h52v20M6 8v20M12 22v22M12 35h8v9M52 22v22M52 35h-8v9M24 31h16M27 31v13M37 31v13',

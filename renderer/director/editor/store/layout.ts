@@ -25,7 +25,7 @@ export function useLayout(host: EditorHost, state: EditorState) {
     leftPage: ref<LeftPage>(),
     rightOpen: host.aiMode === 'scene',
     rightTab: ref<'properties' | 'assistant'>('properties'),
-    /** Both stay when another mannequin is selected. */
+    /** Tab and joint stay when another mannequin is selected. */
     objectTab: ref<'properties' | 'pose'>('properties'),
     joint: ref<MannequinJoint>('head'),
     compositionGuide: false,

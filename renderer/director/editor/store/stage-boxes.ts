@@ -21,7 +21,7 @@ export function selectionBox({ stage, bodies }: LiveStage, objects: SceneObject[
   return parts.reduce((box, part) => box.union(boxOf(part)), new Box3())
 }
 
-/** The same with room for the gizmo and for labels; of the whole scene for the empty id. */
+/** The box that the view frames, with room for gizmo and labels; the whole scene for the empty id. */
 export function framingBox(live: LiveStage, objects: SceneObject[], id: string, labelled: boolean) {
   if (live.bodies.has(id)) return selectionBox(live, objects, id)
   const whole = new Box3()

@@ -28,7 +28,7 @@ export const MARK_COLOR = '#ff4545'
 export function createMarks(mode: MarkMode, size: Size) {
   const history = shallowRef<readonly ImageMarkStroke[]>([])
   const position = shallowRef(0)
-  /** Those that are to be seen. */
+  /** The strokes that are to be seen. */
   const strokes = computed(() => {
     const applied = history.value.slice(0, position.value)
     return applied.slice(applied.findLastIndex(({ tool }) => tool === 'clear') + 1)

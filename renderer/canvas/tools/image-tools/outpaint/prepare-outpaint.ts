@@ -68,7 +68,7 @@ export async function prepareOutpaint(
   })
 }
 
-/** Both are clear where the model is to paint; where the source lies, the mask is black. */
+/** Picture and mask are clear where the model is to paint; where the source lies, the mask is black. */
 async function buildOutpaintFiles(source: ImageBitmap, layout: OutpaintLayout, work: CanvasWork) {
   async function draw(name: string, isMask: boolean) {
     const surface = createSurface(layout)
