@@ -14,7 +14,7 @@ export function findConversation({ index }: ScopeRuntime, file: string) {
   return entry
 }
 
-/** The conversation, made from the project's file where the store doesn't have it yet. `parent` is whose child it must be. */
+/** The conversation, imported from the project's file if the store doesn't have it. `parent` is whose child it must be. */
 export async function findOrImportConversation(runtime: ScopeRuntime, file: string, parent?: IndexEntry) {
   const entry =
     findConversation(runtime, file) ??

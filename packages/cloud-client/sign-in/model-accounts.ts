@@ -49,7 +49,7 @@ export class ModelAccounts {
     return account
   }
 
-  /** The account of a reference key, with a token that will last for a request. All who find it too old share one refresh. */
+  /** The account of a reference key, with a token that lasts for a request. All who find it too old share one refresh. */
   async referencedAccount(key: string, signal?: AbortSignal) {
     signal?.throwIfAborted()
     const account = await this.find(key)

@@ -37,7 +37,10 @@ const edgesByTarget = perCanvas('targetEdges', ({ edges }) =>
   computed(() => Map.groupBy(edges.value, edge => edge.target)),
 )
 
-/** What arrives at a port, read from any nodes, such as copies that aren't on the canvas yet, and the edges that end at this one. */
+/**
+ * What arrives at a port, read from any nodes, such as copies that aren't on the canvas yet, and the edges that end
+ * at this one.
+ */
 export function targetInputValues(
   nodeId: string,
   portId: string,

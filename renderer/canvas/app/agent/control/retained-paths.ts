@@ -20,7 +20,7 @@ export function collectNodeAssetPaths(nodes: readonly FileUser[], scope?: Refere
 const ofNode = new WeakMap<object, string[]>()
 const ofCanvas = new WeakMap<CanvasLook, string[]>()
 
-/** The files that an open canvas and its undo hold. Asked at every call of an agent, it reads only nodes that have changed. */
+/** The files that an open canvas and its undo hold. Asked at every call, it reads only nodes that have changed. */
 export function retainedPathsOf(look: CanvasLook, retainedNodes: () => readonly FileUser[]) {
   const pathsOf = (key: object, node: FileUser) =>
     remembered(ofNode, key, () => collectNodeAssetPaths([node], pageFileScope()))
