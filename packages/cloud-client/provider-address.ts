@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import type { TextProvider } from '#contracts/models/text-models'
 
-/** They hand out a cloud machine's own credentials. */
+/** Hosts that hand out a cloud machine's own credentials. */
 const METADATA_HOSTS = ['169.254.169.254', 'metadata.google.internal']
 
 /** The base address of a provider's API, as typed but for blanks and slashes at its end. */

@@ -4,7 +4,7 @@ import { htmlTargets } from './html-targets.ts'
 /** An address, decoded, and where its source text stands. */
 export type MarkdownPlace = { url: string; start: number; end: number; html: boolean }
 
-/** Its time grows with the text alone, whatever a stranger wrote: what is nested deeper than this counts as text. */
+/** What is nested deeper than this counts as text, so that no stranger's text takes more time than its length needs. */
 const markdown = new MarkdownIt('commonmark', { maxNesting: 100 })
 markdown.normalizeLink = url => url // they are compared with paths, never opened
 markdown.validateLink = () => true

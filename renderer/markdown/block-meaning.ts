@@ -3,7 +3,7 @@ import type { JSONContent } from '@tiptap/core'
 type Mark = NonNullable<JSONContent['marks']>[number]
 
 const WITHOUT_MARKDOWN = new Set(['underline', 'highlight', 'superscript', 'subscript'])
-/** They say how something is spelled or opened, not what it is. */
+/** Attributes that say how something is spelled or opened, not what it is. */
 const INCIDENTAL = new Set(['soft', 'target', 'rel', 'class'])
 
 /** Whether markdown has no way to say all of a node. */

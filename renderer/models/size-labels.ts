@@ -13,7 +13,7 @@ export type SizedModel = Partial<
 
 const COMMON_RATIOS = '1:1 2:3 3:2 3:4 4:3 4:5 5:4 9:16 16:9 1:2 2:1 9:21 21:9'.split(' ')
 const TIERS = [1, 1.5, 2, 3, 4, 6, 8, 12, 16]
-/** Their makers name sizes by the longer side. */
+/** Models whose makers name sizes by the longer side. */
 const LONG_EDGE_MODELS = ['gpt-image-2', 'gpt-image-2.5-flare', 'gpt-image-2.5-sunburst']
 
 /** Such as "16:9 · 2K". */

@@ -25,7 +25,7 @@ export function createKnownPlaces() {
   }
 
   return {
-    /** It connects. An agent that can't be told from it keeps what it knows. */
+    /** An agent connects. One that can't be told from it keeps what it knows. */
     greet: (agent: string) => void (beliefOf(agent).isStranger = false),
     beliefOf,
 

@@ -21,7 +21,7 @@ export type McpOptions = OAuthOptions & {
   assertProjectAccess(project: string): Promise<{ name: string }>
   /** The first canvases of a project, by path. */
   canvasFiles(project: string, most: number): Promise<string[]>
-  /** They load with the first agent. */
+  /** The tools load with the first agent. */
   tools(): Promise<McpToolSource>
 }
 

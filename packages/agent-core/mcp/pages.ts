@@ -136,7 +136,7 @@ export function createMcpPages(line: PageLine, currentOwner: () => string) {
   }
 }
 
-/** They name their canvas, or make one. */
+/** Tools that name their canvas, or make one. */
 const FREE_OF_CANVAS = ['switchCanvas', 'addCanvas', 'switchProject']
 
 const interruption = (reason: string, isSent: boolean) =>

@@ -110,7 +110,7 @@ export function createToolCalls(parts: McpParts) {
   }
 }
 
-/** They answer whichever pages are open. */
+/** Tools that answer whichever pages are open. */
 const ANYWHERE = ['getAppState', 'getToolCatalog', 'listProjects']
 
 const textPart = (text: string) => ({ type: 'text' as const, text })

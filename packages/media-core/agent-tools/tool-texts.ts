@@ -127,7 +127,7 @@ export const INSPECT_REFERENCE_TOOL: AgentToolDefinition = {
   },
 }
 
-/** That it takes just one of the two is tested when it runs: vendors refuse `oneOf` at a schema's top. */
+/** That the tool takes just one of its two sources is tested when it runs: vendors refuse `oneOf` at a schema's top. */
 export const workspaceImageToolDefinition: AgentToolDefinition = {
   name: 'inspectImage',
   ...READS,

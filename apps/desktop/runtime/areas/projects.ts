@@ -27,7 +27,7 @@ export function createProjectsArea({
     await Promise.all(prepared.map(removal => removal.finish()))
   }
 
-  /** They go to the system's trash first; a change meanwhile keeps the project. */
+  /** A project's files go to the system's trash first; a change meanwhile keeps the project. */
   async function removeFiles(id: string, name: string) {
     const { entries, filesRevision } = await files.listSnapshot(id)
     if (entries.length) await systemTrash.put(name, id, entries)

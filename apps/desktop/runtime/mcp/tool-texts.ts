@@ -19,7 +19,7 @@ const tool = (
     additionalProperties: false,
   },
 })
-/** They answer from the stores, at once. */
+/** Tools that answer from the stores, at once. */
 const reading = (...parts: Parameters<typeof tool>): AgentToolDefinition => ({
   ...tool(...parts),
   ...READS,

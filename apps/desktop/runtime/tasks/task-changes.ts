@@ -223,7 +223,7 @@ export function noteMissing(task: GenerationTaskRecord, now: number): Change {
   return isSettled(task) || isNoted ? undefined : { ...result, missing: { since: now } }
 }
 
-/** It has said something else, so the job may well be there. */
+/** The cloud has said something else than "unknown", so the job may well be there. */
 export const forgetMissing = (task: GenerationTaskRecord): Change =>
   task.result.missing && !isLost(task) ? { ...task.result, missing: undefined } : undefined
 

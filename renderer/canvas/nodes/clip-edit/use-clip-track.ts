@@ -26,7 +26,7 @@ export type Clip = {
   trim: TimeRange | undefined
 }
 
-/** Its item says so. */
+/** What a clip that can't be read counts as; its item says so. */
 const UNREADABLE = { duration: 0, width: 0, height: 0 }
 
 export const trimmedLength = ({ trim }: Clip) => trim && trim.end - trim.start
@@ -95,7 +95,7 @@ export function useClipTrack(context: NodeContext) {
     total: computed(() => clips.value.reduce((sum, clip) => sum + (trimmedLength(clip) ?? 0), 0)),
     ratio,
     resolution,
-    /** That the film will have. */
+    /** The size that the film will have. */
     filmSize: computed(() => {
       if (!ready.value) return
       const sizes = clips.value.map(({ file }) => measures.get(file.url)!)

@@ -13,7 +13,7 @@ const SYSTEM_COPY = 'Ctrl+KeyC / Meta+KeyC'
 const SYSTEM_PASTE = 'Ctrl+KeyV / Meta+KeyV'
 const SYSTEM_DELETE = 'Delete'
 
-/** It has things of its own that a key may be meant to delete. */
+/** The library has things of its own that a key may be meant to delete. */
 const LIBRARY = '.canvas-sidebar:has(.asset-library)'
 
 /** Runs commands by the user's own shortcuts, while nothing else has a claim on the keys. */

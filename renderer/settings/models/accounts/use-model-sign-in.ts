@@ -128,7 +128,7 @@ export function useModelSignIn(onSignedIn?: (account: PublicModelAccount, signal
     }
   }
 
-  /** Then the list shows what has come of it. */
+  /** After the work, the list shows what has come of it. */
   const thenLoad =
     <Given extends object>(change: Endpoint<Given>) =>
     async (provider: OAuthProviderId, given: Given) => {
