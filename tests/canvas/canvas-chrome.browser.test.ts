@@ -410,3 +410,19 @@ test('a new text takes the keys at once, and none of them is a shortcut', async 
     .poll(() => page.$eval('.selected .text-body', body => (body as HTMLElement).innerText.trim()))
     .toBe('h: hello there')
 })
+
+test('larger text widens no node, and its tools stay clear of the larger bars', async () => {
+  await show('large.json', { nodes: [text('a', -100, 0), text('b', 300, 0)] })
+  const widths = () =>
+    page.$$eval('.vue-flow__node', nodes => nodes.map(node => (node as HTMLElement).offsetWidth))
+  const edge = (bar: string, side: 'left' | 'right') =>
+    page.$eval(bar, (bar, side) => bar.getBoundingClientRect()[side], side)
+  await page.locator('[data-id=a] .content-card').click()
+  await page.waitForSelector('.node-panel')
+  await page.evaluate(() => (document.documentElement.style.fontSize = '125%'))
+  await expect.poll(() => edge('.canvas-rail', 'right')).toBeGreaterThan(100)
+  expect(await widths()).toEqual([350, 350])
+  const apart = async () => (await edge('.node-panel', 'left')) - (await edge('.canvas-rail', 'right'))
+  await expect.poll(apart).toBeGreaterThan(0)
+  await page.evaluate(() => (document.documentElement.style.fontSize = ''))
+})

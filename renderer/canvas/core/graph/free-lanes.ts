@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { shallowRef, watch } from 'vue'
+import { canvasBars, followCanvasBars } from './canvas-bars.ts'
 import type { CanvasGraph } from './canvas-graph.ts'
 import { perCanvas } from './per-canvas.ts'
 
@@ -7,8 +8,6 @@ import { perCanvas } from './per-canvas.ts'
 export type Lane = { left: number; width: number }
 
 const MARGIN = 12
-/** What the rail takes at the edge where reading begins, with the space around it. */
-export const RAIL = 92
 
 export const LAYOUT_EVENT = 'quor-canvas-layout'
 
@@ -20,14 +19,18 @@ export const announceLayout = () =>
 export const freeLane = perCanvas('freeLane', () => shallowRef<Lane>())
 
 export function followFreeLane(graph: CanvasGraph) {
-  const measure = () =>
-    (freeLane(graph).value = graph.vueFlowRef.value ? freeHorizontalLanes(graph.vueFlowRef.value) : undefined)
+  const measureBars = followCanvasBars(graph)
+  function measure() {
+    const view = graph.vueFlowRef.value
+    freeLane(graph).value = view ? freeHorizontalLanes(view) : undefined
+    measureBars()
+  }
   useEventListener(window, LAYOUT_EVENT, measure)
   watch(() => graph.dimensions.value.width, announceLayout, { immediate: true })
 }
 
-/** Of the canvas list at the top with a title under it, and of the controls at the bottom. */
-const BARS = { top: 64 + 30, bottom: 64 }
+/** Of a node's title, under the list of canvases. */
+const TITLE = 30
 
 /** Makes every "fit to view" of this graph leave out what floats over it. */
 export function fitIntoFreeLane(graph: CanvasGraph) {
@@ -40,8 +43,9 @@ export function fitIntoFreeLane(graph: CanvasGraph) {
     const air = (length: number) => (length * padding) / (1 + padding) / 2
     const left = lane.left + air(lane.width)
     const right = width - lane.left - lane.width + air(lane.width)
-    const top = Math.max(BARS.top, air(height))
-    const bottom = Math.max(BARS.bottom, air(height))
+    const { canvases, controls } = canvasBars(graph).value
+    const top = Math.max(canvases.height + TITLE, air(height))
+    const bottom = Math.max(controls.height, air(height))
     const sides = { left: `${left}px`, right: `${right}px`, top: `${top}px`, bottom: `${bottom}px` } as const
     return fitView({ ...options, padding: sides })
   }

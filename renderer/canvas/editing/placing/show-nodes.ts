@@ -2,18 +2,14 @@ import { nextTick } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
 import { boundingBox } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
-import { freeHorizontalLanes, RAIL } from '#renderer/canvas/core/graph/free-lanes'
+import { canvasBars } from '#renderer/canvas/core/graph/canvas-bars'
+import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
 
-/**
- * What stays free above and below nodes, in pixels: for the canvas's own bars, the toolbar above what is selected, and
- * the titles, which stay as large from afar. A single node's toolbar may open only later, once there is something to
- * work on.
- */
-const BARS = 64
-const ABOVE = BARS + 44 + 36
-const BELOW = 80
+/** What stays free above nodes for their titles, which stay as large from afar, and for some air; in pixels. */
+const TITLE = 36
+const AIR = 16
 
 export type ShowOptions = {
   /** Moves the view no more than it takes to see all; else they come into its middle, as large as they fit. */
@@ -40,7 +36,7 @@ export function showNodes(graph: CanvasGraph, nodeIds: readonly string[], option
   return bringIntoView(graph, nodeIds, options)
 }
 
-/** The same, without selecting them. */
+/** Moves the view until the nodes can be seen, without selecting them. */
 export async function bringIntoView(
   graph: CanvasGraph,
   nodeIds: readonly string[],
@@ -57,13 +53,17 @@ export async function bringIntoView(
   })
   const panel = graph.vueFlowRef.value!.querySelector('.node-panel')?.getBoundingClientRect().height ?? 0
   const view = graph.dimensions.value
-  const lane = freeHorizontalLanes(graph.vueFlowRef.value!, RAIL)
-  const above = frame ? BARS : ABOVE
+  const { rail, canvases, controls } = canvasBars(graph).value
+  const lane = freeHorizontalLanes(graph.vueFlowRef.value!, rail)
+  // A single node's toolbar may open only later, once there is something to work on. It's as high as the other bars.
+  const toolbar = canvases.height - 20
+  const above = canvases.height + (frame ? 0 : toolbar + TITLE)
+  const below = controls.height + AIR + Math.max(panel, panelHeight)
   const room = {
     x: lane.left,
     width: Math.max(100, lane.width),
     y: above,
-    height: Math.max(view.height / 5, view.height - above - BELOW - Math.max(panel, panelHeight)),
+    height: Math.max(view.height / 5, view.height - above - below),
   }
   const viewport = graph.viewport.value
   const minZoom = keepZoom ? viewport.zoom : graph.minZoom.value

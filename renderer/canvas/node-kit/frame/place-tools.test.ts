@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { USUAL_BARS } from '#renderer/canvas/core/graph/canvas-bars'
 import { placeNodeTools, toolRoom } from './place-tools.ts'
 
 test.each([
@@ -17,7 +18,7 @@ test.each([
     zoom: 1,
     view: { width, height: 800 },
     rtl: false,
-    canvases,
+    bars: { ...USUAL_BARS, canvases: { width: canvases, height: 64 } },
     toolbar: { width: 200, height: 40 },
     panel: { width: 660, height: 200 },
   }
@@ -30,7 +31,7 @@ test('a panel that fits neither below nor above covers the card, and not the too
   const panel = { width: 660, height: 270 }
   const card = { x: 700, y: 190, width: 110, height: 60 }
   const view = { width: 1400, height: 500 }
-  const places = placeNodeTools({ card, zoom: 0.2, view, rtl: false, canvases: 400, toolbar, panel })
+  const places = placeNodeTools({ card, zoom: 0.2, view, rtl: false, bars: USUAL_BARS, toolbar, panel })
   expect(places.panel.top).toBeGreaterThanOrEqual(places.toolbar.top + toolbar.height)
 })
 
@@ -40,7 +41,7 @@ test.each([
   ['the same in a language that is read from the right', true, { left: 388, width: 500 }, [388, 420]],
   ['over what leaves too little room', false, { left: 600, width: 288 }, [92, 796]],
 ])('a wide toolbar stands %s', (_name, rtl, lane, place) => {
-  const scene = { card: { x: 300, y: 200, width: 350, height: 200 }, zoom: 1, canvases: 400, rtl, lane }
+  const scene = { card: { x: 300, y: 200, width: 350, height: 200 }, zoom: 1, bars: USUAL_BARS, rtl, lane }
   const view = { width: 900, height: 600 }
   const { width } = toolRoom({ ...scene, view })
   const { toolbar } = placeNodeTools({ ...scene, view, toolbar: { width, height: 40 } })

@@ -1,7 +1,8 @@
 import { shallowReactive } from 'vue'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { freeLane, RAIL, type Lane } from '#renderer/canvas/core/graph/free-lanes'
+import { canvasBars, type CanvasBars } from '#renderer/canvas/core/graph/canvas-bars'
+import { freeLane, type Lane } from '#renderer/canvas/core/graph/free-lanes'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 
 /** The chosen node on the screen, and what opens around it, in pixels of the view. */
@@ -12,8 +13,7 @@ export type ToolScene = {
   rtl: boolean
   /** Where nothing floats over the canvas. */
   lane?: Lane
-  /** How far the list of canvases reaches along the view's upper edge: with every canvas a little further. */
-  canvases: number
+  bars: CanvasBars
   toolbar?: Size
   panel?: Size & PanelWishes
 }
@@ -30,9 +30,6 @@ const MARGIN = 12
 const GAP = 16
 /** In less, nothing can be worked with. */
 const LEAST_WIDTH = 320
-/** What the list of canvases and the controls take at the edges, with the margin around them. */
-const CANVASES = 64
-const CONTROLS = { width: 440, height: 64 }
 
 /** In so narrow a view the toolbar stands at its top and the panel at its bottom, wherever the node is. */
 export const isNarrow = (view: Size) => view.width <= 700
@@ -40,12 +37,16 @@ export const isNarrow = (view: Size) => view.width <= 700
 /** How large toolbar and panel may be, the panel beside the toolbar. */
 export const toolRoom = ({ toolbar = CLOSED, ...scene }: ToolScene): Size => ({
   width: toolLane(scene).width,
-  height: scene.view.height - CANVASES - CONTROLS.height - (toolbar.height && toolbar.height + GAP / 2),
+  height:
+    scene.view.height -
+    scene.bars.canvases.height -
+    scene.bars.controls.height -
+    (toolbar.height && toolbar.height + GAP / 2),
 })
 
 /** From side to side, beside the rail and whatever else floats over the canvas, unless that leaves too little. */
-function toolLane({ view, rtl, lane }: ToolScene): Lane {
-  const rail = isNarrow(view) ? MARGIN : RAIL
+function toolLane({ view, rtl, lane, bars }: ToolScene): Lane {
+  const rail = isNarrow(view) ? MARGIN : bars.rail
   const whole = { left: rtl ? MARGIN : rail, width: view.width - rail - MARGIN }
   const left = Math.max(whole.left, lane?.left ?? 0)
   const right = Math.min(whole.left + whole.width, lane ? lane.left + lane.width : Infinity)
@@ -57,11 +58,7 @@ export const openTools = perCanvas('openNodeTools', () =>
   shallowReactive<Pick<ToolScene, 'toolbar' | 'panel'>>({}),
 )
 
-export function toolScene(
-  graph: CanvasGraph,
-  { computedPosition: at, dimensions }: GraphNode,
-  canvases: number,
-): ToolScene {
+export function toolScene(graph: CanvasGraph, { computedPosition: at, dimensions }: GraphNode): ToolScene {
   const { x, y, zoom } = graph.viewport.value
   const [width, height] = [dimensions.width * zoom, dimensions.height * zoom]
   const card = { x: x + at.x * zoom, y: y + at.y * zoom, width, height }
@@ -71,7 +68,7 @@ export function toolScene(
     view: graph.dimensions.value,
     rtl: document.dir === 'rtl',
     lane: freeLane(graph).value,
-    canvases,
+    bars: canvasBars(graph).value,
     ...openTools(graph),
   }
 }
@@ -81,27 +78,29 @@ export function toolScene(
  * side. The panel may lie on up to half of the card, and on more only where nothing else is left.
  */
 export function placeNodeTools(scene: ToolScene) {
-  const { card, zoom, view, canvases, toolbar = CLOSED, panel = CLOSED } = scene
+  const { card, zoom, view, toolbar = CLOSED, panel = CLOSED } = scene
+  const { canvases, controls } = scene.bars
   const [bar, sheet] = [centred(scene, toolbar), centred(scene, panel)]
-  const controls = sheet.fromStart < CONTROLS.width ? CONTROLS.height : MARGIN
-  const lowest = Math.max(CANVASES, view.height - panel.height - controls)
+  const underPanel = sheet.fromStart < controls.width ? controls.height : MARGIN
+  const lowest = Math.max(canvases.height, view.height - panel.height - underPanel)
   const at = (toolbarTop: number, panelTop: number) => ({
     toolbar: { left: bar.left, top: toolbarTop },
     panel: { left: sheet.left, top: panelTop },
   })
-  if (isNarrow(view)) return at(CANVASES, lowest)
+  if (isNarrow(view)) return at(canvases.height, lowest)
 
-  const highest = bar.fromStart < canvases ? CANVASES : MARGIN
+  const highest = bar.fromStart < canvases.width ? canvases.height : MARGIN
   const above = card.y - titleHeight(zoom) - toolbar.height
   const under = card.y + card.height + (panel.offset ?? 0) * zoom + GAP / 2
   const both = toolbar.height + (panel.height && GAP + panel.height)
   const next = Math.max(highest, under)
-  if (highest + toolbar.height > card.y && next + both <= view.height - CONTROLS.height)
+  if (highest + toolbar.height > card.y && next + both <= view.height - controls.height)
     return at(next, next + toolbar.height + GAP / 2)
 
   const below = Math.min(under + GAP / 2, lowest)
   const aboveBoth = above - GAP - panel.height
-  if (below < card.y + card.height / 2 && aboveBoth >= CANVASES && !panel.whole) return at(above, aboveBoth)
+  if (below < card.y + card.height / 2 && aboveBoth >= canvases.height && !panel.whole)
+    return at(above, aboveBoth)
   return at(Math.max(highest, Math.min(above, below - GAP / 2 - toolbar.height)), below)
 }
 

@@ -4,9 +4,6 @@ import { useCanvasGraph, useGraphNodeId } from '#renderer/canvas/core/graph/canv
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { openTools, placeNodeTools, toolRoom, toolScene, type PanelWishes } from './place-tools.ts'
 
-/** On both sides of the list of canvases. */
-const AROUND_CANVASES = 24
-
 /** The style of a node's toolbar or panel, which keeps its size on the screen at every zoom and stays in the view. */
 export function useToolPlace(
   tool: 'toolbar' | 'panel',
@@ -15,10 +12,7 @@ export function useToolPlace(
 ) {
   const graph = useCanvasGraph()
   const node = graph.findNode(useGraphNodeId())!
-  const sizeOf = (measured: MaybeComputedElementRef) =>
-    useElementSize(measured, undefined, { box: 'border-box' })
-  const { width, height } = sizeOf(element)
-  const canvases = sizeOf(() => document.querySelector<HTMLElement>('.canvas-strip'))
+  const { width, height } = useElementSize(element, undefined, { box: 'border-box' })
   const size = computed(() => ({ width: width.value, height: height.value, ...wishes() }))
   const open = openTools(graph)
   watchEffect(() => (open[tool] = size.value))
@@ -26,7 +20,7 @@ export function useToolPlace(
 
   return computed(() => {
     if (inDocumentView(graph, node)) return { position: 'relative' as const, maxWidth: '90vw' }
-    const scene = toolScene(graph, node, canvases.width.value + AROUND_CANVASES)
+    const scene = toolScene(graph, node)
     const { card, zoom } = scene
     const room = toolRoom(scene)
     const { left, top } = placeNodeTools({ ...scene, [tool]: size.value })[tool]

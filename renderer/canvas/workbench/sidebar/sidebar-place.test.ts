@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { fitSidebar, readSidebarPlace, resizeSidebar } from './sidebar-place.ts'
 
-const room = { width: 1280, height: 800, bottom: 64 }
+const room = { width: 1280, height: 800, start: 92, top: 64, bottom: 64 }
 
 test('what was stored is kept within reason', () => {
   expect(readSidebarPlace(null)).toEqual({
@@ -25,7 +25,7 @@ test('what was stored is kept within reason', () => {
 test('it stays clear of the rail, the canvas list and the controls, also in a small window', () => {
   const place = { x: 16, y: 9999, width: 320, height: 640 }
   expect(fitSidebar(place, room)).toEqual({ x: 92, y: 96, width: 320, height: 640 })
-  expect(fitSidebar(place, { width: 300, height: 400, bottom: 64 })).toEqual({
+  expect(fitSidebar(place, { ...room, width: 300, height: 400 })).toEqual({
     x: 92,
     y: 64,
     width: 240,

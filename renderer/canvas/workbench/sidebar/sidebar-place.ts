@@ -1,17 +1,16 @@
 import { parseJson, recordOf } from '#contracts/json'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
-import { RAIL } from '#renderer/canvas/core/graph/free-lanes'
 
 /** How the user has the sidebar of a canvas. `x` counts from the side where reading begins. */
 export type SidebarPlace = Box & { docked: boolean; tab: 'canvas' | 'assets'; view: 'list' | 'grid' }
 
-/** The canvas, and how much of its lower edge the controls take. */
-export type Room = Size & { bottom: number }
+/** The canvas, and how much of its edges rail, canvas list and controls take. */
+export type Room = Size & { start: number; top: number; bottom: number }
 
 const LEAST = { width: 240, height: 320 }
 const WIDEST = 480
-/** What the rail and the canvas list take at the other edges. */
-const EDGE = { start: RAIL, end: 16, top: 64 }
+/** Beside it, where nothing else stands. */
+const END = 16
 
 const within = (least: number, most: number, value: number) => Math.max(least, Math.min(most, value))
 
@@ -33,19 +32,19 @@ export function readSidebarPlace(text: string | null): SidebarPlace {
 
 /** Where the sidebar stands now. A smaller window doesn't change what the user chose for a larger one. */
 export function fitSidebar(place: Box, room: Room): Box {
-  const width = Math.min(place.width, Math.max(LEAST.width, room.width - EDGE.start - EDGE.end))
-  const height = Math.min(place.height, Math.max(240, room.height - EDGE.top - room.bottom))
+  const width = Math.min(place.width, Math.max(LEAST.width, room.width - room.start - END))
+  const height = Math.min(place.height, Math.max(240, room.height - room.top - room.bottom))
   return {
     width,
     height,
-    x: Math.max(EDGE.start, Math.min(place.x, room.width - width - EDGE.end)),
-    y: Math.max(EDGE.top, Math.min(place.y, room.height - height - room.bottom)),
+    x: Math.max(room.start, Math.min(place.x, room.width - width - END)),
+    y: Math.max(room.top, Math.min(place.y, room.height - height - room.bottom)),
   }
 }
 
 /** The size that the user drags it to; it stays in the room. */
 export function resizeSidebar(from: Box, by: { x: number; y: number }, room: Room): Size {
-  const free = { width: room.width - from.x - EDGE.end, height: room.height - from.y - room.bottom }
+  const free = { width: room.width - from.x - END, height: room.height - from.y - room.bottom }
   return {
     width: within(LEAST.width, Math.min(WIDEST, free.width), from.width + by.x),
     height: within(Math.min(LEAST.height, free.height), free.height, from.height + by.y),
