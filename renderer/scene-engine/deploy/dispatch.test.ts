@@ -13,6 +13,7 @@ import {
 import type { Mesh, Object3D } from 'three'
 import { expect, test } from 'vitest'
 import { attachedRecordOf } from '#renderer/scene-engine/scope/attached-record'
+import { buildDetachedObject } from '#renderer/scene-engine/complete/deploy/deploy-object'
 import { addRecordBuilders } from './record-builders.ts'
 
 const build = (record: Record<string, unknown>, parent: Object3D) => createBoxObject(record, parent)
@@ -70,6 +71,12 @@ test('what arrives later is built once, into its parent; a box stands in only fo
   expect(() => deployJsonObject(scene, {})).toThrow(
     expect.objectContaining({ code: 'E_OBJECT_RECORD_INVALID' }),
   )
+})
+
+test('an object can be built for no scene; what arrives later can’t', () => {
+  const group = buildDetachedObject({ objType: 'group', halvixId: 'g', subScene: [box('a')] })!
+  expect([group.parent, outline(group)]).toEqual([null, 'a'])
+  expect(buildDetachedObject({ objType: 'externalModel', modelPath: '/a.glb' })).toBeUndefined()
 })
 
 test('a rebuild keeps the kind, the children and what was written back', async () => {

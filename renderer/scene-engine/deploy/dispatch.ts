@@ -4,7 +4,12 @@ import { isFilledList, recordsOf } from '#renderer/scene-engine/basics/values'
 import { createGroupObject } from '#renderer/scene-engine/builders/groups'
 import { createBoxObject } from '#renderer/scene-engine/builders/solids'
 import { idOf } from '#renderer/scene-engine/document/identities'
-import { isNativeRecord, isRuntimeRecord, kindOf } from '#renderer/scene-engine/document/record-kinds'
+import {
+  isModelRecord,
+  isNativeRecord,
+  isRuntimeRecord,
+  kindOf,
+} from '#renderer/scene-engine/document/record-kinds'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { interceptGroupChild } from '#renderer/scene-engine/domains/deployers'
 import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
@@ -85,7 +90,7 @@ function deployGroup(parent: Object3D, record: ObjectRecord, context: DeployCont
 
 function deployGroupChildren(group: Object3D, record: ObjectRecord, context: DeployContext) {
   return allAtOnce(recordsOf(record.subScene), child => {
-    if (isFilledList(child.subScene))
+    if (isFilledList(child.subScene) && !isModelRecord(child))
       return inLifecycle(child, context, () => deployGroup(group, child, context))
     return interceptGroupChild(group, child, context) || deployChildOrBox(group, child, context)
   })

@@ -14,6 +14,7 @@ import { readPosition, readRotation, readScale } from '#renderer/scene-engine/ba
 import { resolveLegacyDomainHandler } from '#renderer/scene-engine/domains/domain-registry'
 import {
   isMarkedNative,
+  isModelRecord,
   isNativeRecord,
   kindOf,
   modelFileTypeOf,
@@ -38,7 +39,7 @@ const SHAPE_KINDS = ['shapePlane', 'bufferMesh', 'irregularPlane', 'shapeExtrude
 const KIND_RULES: KindRule[] = [
   { objType: 'native' },
   { objType: 'domain', sign: record => record.domain },
-  { objType: 'group', sign: record => isFilledList(record.subScene) },
+  { objType: 'group', sign: record => isFilledList(record.subScene) && !isModelRecord(record) },
   {
     objType: 'infoPanel',
     names: ['infopanel', 'panel'],

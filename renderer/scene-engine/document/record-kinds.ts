@@ -33,6 +33,10 @@ export const kindOf = (record: unknown) => (isRecord(record) ? kindKey(record.ob
 
 export const isRuntimeRecord = (record: unknown) => RUNTIME_RECORD_TYPES.has(kindOf(record))
 
+/** Such a record keeps what its file holds. Any other that has children may become a group. */
+export const isModelRecord = (record: ObjectRecord) =>
+  Boolean(record.modelPath) && ['', 'externalmodel', 'skinned'].includes(kindOf(record))
+
 /** The solid that the first of these names stands for: "sphere" and "SphereGeometry" are one. */
 export const solidNamedBy = (...names: unknown[]) =>
   names.map(name => SOLID_NAMES.get(kindKey(name))).find(Boolean)

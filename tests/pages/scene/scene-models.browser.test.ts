@@ -164,7 +164,10 @@ test('a model in a group follows its graph, and one in the hand follows the walk
       { from: 'up', to: 'high', when: { event: 'clipFinished' } },
     ],
   }
-  const lift = { objType: 'externalModel', halvixId: 'lift', modelPath: '/cube.glb', animationGraph }
+  const lift = {
+    ...{ objType: 'externalModel', halvixId: 'lift', modelPath: '/cube.glb', animationGraph },
+    subScene: [{ objType: 'box', halvixId: 'load' }],
+  }
   const hand = { attachTo: ' Camera ', viewModelMaxSize: 0.2, position: { x: 0.3, z: -1 } }
   await show({
     sceneConfig: { camera: { position: { z: 9 } }, controls: { type: 'firstPerson' } },
@@ -183,12 +186,15 @@ test('a model in a group follows its graph, and one in the hand follows the walk
       return {
         graph: machines.getAnimationStateMachine('lift')?.state,
         isInGroup: shaft === engine.getObjectByHalvixId('shaft', runtime.scene),
+        carries: engine.getObjectByHalvixId('load', runtime.scene)?.parent?.userData.objJson.halvixId,
         torch: [x, y, z].map(axis => Math.round(axis * 100) / 100),
         walked: runtime.camera.position.z < 8,
       }
     })
   await scene.page.keyboard.down('w')
-  await expect.poll(state).toEqual({ graph: 'high', isInGroup: true, torch: [0.3, 0, -1], walked: true })
+  await expect
+    .poll(state)
+    .toEqual({ graph: 'high', isInGroup: true, carries: 'lift', torch: [0.3, 0, -1], walked: true })
   const torches = await scene.page.evaluate(async ({ engine, runtime } = window.sample) => {
     const torches = () => runtime.scene.children.filter(({ name }) => name === 'torch_pivot').length
     const rebuilding = { scene: runtime.scene, autoRedeploy: true }
