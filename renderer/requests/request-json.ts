@@ -9,7 +9,7 @@ export type JsonRequest = RequestInit & {
   work?: ReturnType<typeof workInScope>
   /** What to say of a failure for which the server has no words. */
   failed?: (status: number) => Message
-  /** It is about the account itself, so it goes on while that changes, and names none. */
+  /** It doesn't belong to the page's account of the moment: it goes on while that changes, and names none. */
   anyAccount?: boolean
 }
 

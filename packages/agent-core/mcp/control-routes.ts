@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { PageConnection } from '#agent-core/page-line/page-connection'
 import type { PageLine } from '#agent-core/page-line/page-line'
 import type { CanvasPageState } from '#contracts/agent/canvas-messages'
+import { mcpPagesApi } from '#contracts/api/mcp'
 import { failure, type StatusError } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
@@ -59,7 +60,7 @@ export function createControlRoutes(
   }
 
   const routes: Record<string, (call: ControlCall) => Promise<object | void>> = {
-    async 'GET /api/mcp/status'({ projectId }) {
+    async [`GET ${mcpPagesApi.status.path}`]({ projectId }) {
       await options.assertProjectAccess(projectId)
       const enabled = await options.isEnabled()
       return { enabled, connections: enabled ? pages.inProject(projectId).map(pages.describe) : [] }
@@ -101,7 +102,7 @@ export function createControlRoutes(
       connection.finish(callId, body)
     },
 
-    async 'POST /api/mcp/control/settled'({ request, helpers }) {
+    async [`POST ${mcpPagesApi.settled.path}`]({ request, helpers }) {
       assertWorkspaceRequest(request, helpers)
       const { owner, projectId, viewId, callId } = (await helpers.readJson(request, 4096)) as JsonRecord
       if (!isId(viewId) || !isId(callId) || !isId(projectId, 256)) throw failure('操作完成标识无效')

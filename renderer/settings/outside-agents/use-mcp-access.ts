@@ -1,13 +1,12 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, ref, watch } from 'vue'
+import { mcpAccessApi, mcpPagesApi } from '#contracts/api/mcp'
 import { failure } from '#contracts/errors'
-import { msg } from '#contracts/i18n/message'
-import { isRecord } from '#contracts/json'
 import { MCP_SETTINGS_CHANGED, parseMcpStatus, type McpStatus } from '#contracts/mcp/mcp-status'
-import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { mcpSettings, updateMcpSettings } from '#renderer/app-settings'
 import { isCancellation } from '#renderer/kit'
 import { mcpConnectionRevision } from '#renderer/page'
+import { ask } from '#renderer/requests'
 import { workInScope } from '#renderer/scope'
 
 export type McpAccess = ReturnType<typeof useMcpAccess>
@@ -23,7 +22,7 @@ export function useMcpAccess() {
   const busy = ref<keyof typeof FAILED>()
   const isChanging = computed(() => !!busy.value && busy.value !== 'loading')
   const error = ref('')
-  const { step } = workInScope()
+  const work = workInScope()
   let running = new AbortController()
   let isGone = false
   onScopeDispose(() => {
@@ -31,33 +30,21 @@ export function useMcpAccess() {
     running.abort()
   })
 
-  async function mcpRequest(path: string, init: RequestInit) {
-    const headers = { ...workspaceRequestHeaders(), 'content-type': 'application/json' }
-    const reply = await step(fetch(path, { ...init, headers, cache: 'no-store' }))
-    const body: unknown = await step(reply.json().catch(() => undefined))
-    if (!reply.ok)
-      throw failure(
-        (isRecord(body) && String(body.error ?? '')) || msg`请求失败（${reply.status}）`,
-        reply.status,
-      )
-    if (!isRecord(body) || body.ok !== true) throw invalidReply()
-    return body
-  }
-
-  async function requestStatus(init: RequestInit) {
-    const parsed = parseMcpStatus(await mcpRequest('/api/imagine/mcp', init))
+  /** As `ask` answers it, if it holds together. */
+  async function checked(answer: Promise<McpStatus>) {
+    const parsed = parseMcpStatus(await answer)
     if (!parsed?.desktop) throw invalidReply()
     return parsed
   }
 
-  async function run(kind: keyof typeof FAILED, work: (signal: AbortSignal) => Promise<McpStatus>) {
+  async function run(kind: keyof typeof FAILED, request: (signal: AbortSignal) => Promise<McpStatus>) {
     if (isGone || isChanging.value) return false
     running.abort()
     const { signal } = (running = new AbortController())
     busy.value = kind
     error.value = ''
     try {
-      const next = await work(signal)
+      const next = await request(signal)
       signal.throwIfAborted()
       status.value = next
       if (next.enabled !== mcpSettings.value.enabled) void updateMcpSettings({ enabled: next.enabled })
@@ -73,10 +60,10 @@ export function useMcpAccess() {
   const refreshMcpStatus = () =>
     run('loading', async signal => {
       const [{ enabled, connections }, next] = await Promise.all([
-        mcpRequest('/api/mcp/status', { signal }),
-        requestStatus({ signal }),
+        ask(mcpPagesApi.status, {}, { signal, work }),
+        checked(ask(mcpAccessApi.read, {}, { signal, work })),
       ])
-      if (enabled !== next.enabled || !Array.isArray(connections)) throw changedMeanwhile()
+      if (enabled !== next.enabled) throw changedMeanwhile()
       connectedPages.value = connections.length
       return next
     })
@@ -87,7 +74,7 @@ export function useMcpAccess() {
 
   const setCanvasAccess = (enabled: boolean) =>
     change('toggling', async signal => {
-      const next = await requestStatus({ method: 'PUT', body: JSON.stringify({ enabled }), signal })
+      const next = await checked(ask(mcpAccessApi.setEnabled, { enabled }, { signal, work }))
       if (next.enabled !== enabled) throw changedMeanwhile()
       return next
     })
@@ -104,7 +91,8 @@ export function useMcpAccess() {
     error,
     refreshMcpStatus,
     setCanvasAccess,
-    generateMcpToken: () => change('generating', signal => requestStatus({ method: 'POST', signal })),
+    generateMcpToken: () =>
+      change('generating', signal => checked(ask(mcpAccessApi.renewToken, {}, { signal, work }))),
     isGone: () => isGone,
 
     /** Switches access on if need be, and answers the token; nothing when that failed. */

@@ -1,9 +1,9 @@
 import { createMcpApi } from '#agent-core/mcp/mcp-api'
+import { mcpAccessApi } from '#contracts/api/mcp'
 import { failure, type StatusError } from '#contracts/errors'
-import type { JsonRecord } from '#contracts/json'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import type { Area } from '#runtime-core/routes'
-import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { pageRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 import { workspaceOwner } from '#runtime/workspace-owner'
@@ -42,19 +42,16 @@ export function createMcpArea(services: RuntimeServices): Area {
   services.projectHolders.add(mcp)
   access.onWithdrawn(mcp.disconnectUser)
 
-  const settings = routeTable({
-    'GET /api/imagine/mcp': () => access.status(),
-    'POST /api/imagine/mcp': ({ request, helpers }) => {
-      assertWorkspaceRequest(request, helpers)
-      return access.renewToken()
-    },
-    'PUT /api/imagine/mcp': async ({ request, helpers }) => {
-      assertWorkspaceRequest(request, helpers)
-      const { enabled } = (await helpers.readJson(request)) as JsonRecord
-      if (typeof enabled !== 'boolean') throw failure('请求格式无效', 400)
-      return access.setEnabled(enabled)
-    },
-  })
+  const settings = routeTable(
+    pageRoutes(mcpAccessApi, {
+      read: access.status,
+      renewToken: access.renewToken,
+      setEnabled({ enabled }) {
+        if (typeof enabled !== 'boolean') throw failure('请求格式无效', 400)
+        return access.setEnabled(enabled)
+      },
+    }),
+  )
 
   return {
     ...mcp,

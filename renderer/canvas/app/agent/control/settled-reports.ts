@@ -1,6 +1,7 @@
+import { mcpPagesApi } from '#contracts/api/mcp'
 import type { McpSettledReport } from '#contracts/mcp/control-messages'
-import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { getWorkspaceScope, workspaceOwnerHeaders } from '#renderer/scope'
+import { ask } from '#renderer/requests'
+import { getWorkspaceScope } from '#renderer/scope'
 
 /** They outlive the canvas that made them: until it has one, the main process keeps the project busy. */
 const pending = new Set<McpSettledReport>()
@@ -16,13 +17,12 @@ export async function flushSettledReports() {
   isFlushing = true
   for (const report of pending) {
     if (report.owner !== getWorkspaceScope().owner) continue
-    const reply = await fetch('/api/mcp/control/settled', {
-      method: 'POST',
-      headers: { ...workspaceOwnerHeaders(report.owner), ...workspaceRequestHeaders() },
-      body: JSON.stringify(report),
-      signal: AbortSignal.timeout(10_000),
-    }).catch(() => undefined) // the next connection tries again
-    if (reply?.ok || reply?.status === 404) pending.delete(report)
+    const options = { anyAccount: true, signal: AbortSignal.timeout(10_000) }
+    const arrived = await ask(mcpPagesApi.settled, report, options).then(
+      () => true,
+      error => error.status === 404, // else the next connection tries again
+    )
+    if (arrived) pending.delete(report)
   }
   isFlushing = false
 }
