@@ -2,6 +2,7 @@ import { effectScope, onScopeDispose, shallowRef, watch, type EffectScope, type 
 import { failure } from '#contracts/errors'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+import { useViewMoves } from '#renderer/canvas/core/graph/use-view-moves'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { createTextDocument, type TextNodeDocument } from './text-document.ts'
@@ -33,11 +34,15 @@ export async function readTexts(graph: CanvasGraph, nodes: readonly GraphNode[])
   }
 }
 
-/** In a canvas's view: each text node has a document for as long as it is there. They are read once it is open. */
+/**
+ * In a canvas's view: each text node has a document for as long as it is there. They are read once it is open, while
+ * the view rests: each text that arrives would cost a frame of a pan its ease.
+ */
 export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isOpen: () => boolean) {
   const open = new Map<GraphNode, { document: TextNodeDocument; scope: EffectScope }>()
   /** Kept after a node has gone: undo on the canvas may bring it back. */
   const replaced = new Map<string, Ref<readonly string[]>>()
+  const viewMoves = useViewMoves(graph)
   const unread = { inSight: new Set<GraphNode>(), others: new Set<GraphNode>() }
   let reading = 0
   let resting: ReturnType<typeof setTimeout> | undefined
@@ -71,7 +76,7 @@ export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isO
   }
 
   function readNext() {
-    while (reading < AT_A_TIME && isOpen()) {
+    while (reading < AT_A_TIME && isOpen() && !viewMoves.value) {
       const node =
         unread.inSight.values().next().value ??
         unread.others.values().find(({ data }) => data.textPath || resting === undefined)
@@ -117,6 +122,7 @@ export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isO
     },
     { immediate: true },
   )
+  watch(viewMoves, readNext)
   onScopeDispose(() => {
     clearTimeout(resting)
     ;[...open.keys()].forEach(close)
