@@ -14,7 +14,8 @@ export const editorDom = (markdown: string) =>
   inEditorForm(sanitizedDom(render(protectPreNewlines(markdown, PRE_NEWLINE))))
 
 /** Pasted HTML is no markdown: its indented lines aren't code. */
-export const pastedToEditorHtml = (html: string) => inEditorForm(sanitizedDom(fitPastedHtml(html))).innerHTML
+export const pastedToEditorHtml = (html: string) =>
+  inEditorForm(sanitizedDom(fitPastedHtml(html, markdownToEditorHtml))).innerHTML
 
 const atom: ShowSource = (source, place) => {
   const tag = place === 'block' ? 'div' : 'span'

@@ -11,6 +11,17 @@ const FRONT_MATTER =
 const FOOTNOTE = /^\[\^[^\]\s]+\]:.*(?:\n(?!\[\^|#|\s*\n|\s*$).+|\n\n+(?: {4}|\t).+)*/
 const FOOTNOTE_MARK = /^\[\^[^\]\s]+\]/
 
+const SVG = 'http://www.w3.org/2000/svg'
+const isElement = (name: string) =>
+  !(document.createElement(name) instanceof HTMLUnknownElement) ||
+  document.createElementNS(SVG, name).constructor !== SVGElement
+
+/** Writers put words such as <beat> into angle brackets, and prompts have tags of their own. As HTML, they would vanish. */
+const unlessWord = (source: string) => {
+  const [, name] = /^<\/?([a-z][\w:-]*)/i.exec(source) ?? []
+  return name && !isElement(name) ? undefined : (false as const)
+}
+
 /**
  * Renders markdown to HTML that is yet to be sanitised. A single line break stays one: screenplays and lists are
  * written that way. It has a parser of its own, as each rule that is added to the global one stays there for good.
@@ -30,6 +41,7 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
       gfm: true,
       breaks: true,
       extensions: [kept('footnote', 'block', FOOTNOTE), kept('footnoteMark', 'inline', FOOTNOTE_MARK)],
+      tokenizer: { html: unlessWord, tag: unlessWord },
       renderer: {
         code({ text, lang }) {
           const language = lang ? ` class="language-${escapeHtml(lang.split(/\s/)[0]!)}"` : ''

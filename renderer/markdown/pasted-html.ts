@@ -1,8 +1,10 @@
+import { fitPlainText } from './pasted-text.ts'
+
 /**
  * Other programs' HTML, yet to be sanitised, in terms that markdown has. Word processors tell bold and italic by styles,
  * which don't stay, and wrap a whole text in a bold that is none.
  */
-export function fitPastedHtml(html: string) {
+export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => string) {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   function mark(element: HTMLElement, tag: string) {
     const marked = body.ownerDocument.createElement(tag)
@@ -20,6 +22,9 @@ export function fitPastedHtml(html: string) {
   }
   body.querySelectorAll('table').forEach(fitTable)
   fitLists(body)
+  // browsers show text files that way, and pages their screenplays: nothing says that it is code
+  for (const pre of body.querySelectorAll('pre:not(:has(code, [class]))'))
+    pre.outerHTML = readMarkdown(fitPlainText(pre.textContent))
   return body.innerHTML
 }
 
@@ -28,20 +33,27 @@ function fitLists(body: HTMLElement) {
   /** From the outermost to that of the last item. */
   let lists: HTMLElement[] = []
   for (const paragraph of body.querySelectorAll<HTMLElement>('p')) {
-    const [, level] = /mso-list:[^;]*\blevel(\d)/.exec(paragraph.getAttribute('style') ?? '') ?? []
-    const [text, sign, number] = /^\s*(?:([·•▪◦‣§])|(\w{1,3}[.)]))\s+/.exec(paragraph.textContent) ?? []
-    if (!text || (!sign && !level)) continue
+    const [, level = '1'] = /mso-list:[^;]*\blevel(\d)/.exec(paragraph.getAttribute('style') ?? '') ?? []
+    const sign =
+      paragraph.querySelector('[style*="mso-list:Ignore" i]')?.textContent ??
+      /^\s*[·•▪◦‣§]\s+/.exec(paragraph.textContent)?.[0] ??
+      ''
+    const [, number] = /^\s*\(?(\w{1,4})[.)、]\s*$/.exec(sign) ?? []
+    // markdown has no numbers such as 1.2, which stay in the text
+    if (!number && !/^\s*[^\s\p{N}]\s*$/u.test(sign)) continue
     if (paragraph.previousElementSibling !== lists[0]) lists = []
-    const depth = Math.min(Number(level ?? 1), lists.length + 1)
-    lists.length = Math.min(lists.length, depth)
+    const tag = number ? 'ol' : 'ul'
+    const depth = Math.min(Number(level), lists.length + 1)
+    lists.length = Math.min(lists.length, lists[depth - 1]?.localName === tag ? depth : depth - 1)
     if (lists.length < depth) {
-      const list = body.ownerDocument.createElement(number ? 'ol' : 'ul')
+      const list = body.ownerDocument.createElement(tag)
+      if (Number(number) > 1) list.setAttribute('start', number!)
       const outer = lists.at(-1)?.lastElementChild
       if (outer) outer.append(list)
       else paragraph.before(list)
       lists.push(list)
     }
-    dropStart(paragraph, text.length)
+    dropStart(paragraph, sign)
     const item = body.ownerDocument.createElement('li')
     item.append(...paragraph.childNodes)
     lists.at(-1)!.append(item)
@@ -49,14 +61,14 @@ function fitLists(body: HTMLElement) {
   }
 }
 
-function dropStart(element: Node, length: number) {
-  let left = length
-  for (const node of [...element.childNodes]) {
-    const own = Math.min(left, node.textContent!.length)
-    if (node.nodeType === Node.TEXT_NODE) node.textContent = node.textContent!.slice(own)
-    else if (own) dropStart(node, own)
+function dropStart(element: HTMLElement, start: string) {
+  const texts = element.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  let left = element.textContent.indexOf(start) + start.length
+  while (left && texts.nextNode()) {
+    const text = texts.currentNode as Text
+    const own = Math.min(left, text.length)
+    text.deleteData(0, own)
     left -= own
-    if (!left) return
   }
 }
 

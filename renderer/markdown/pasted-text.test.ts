@@ -5,6 +5,7 @@ test.each([
   ['INT. DEN\r\n\r\n          MARA\r\n     Not tonight.', 'INT. DEN\n\nMARA\nNot tonight.'],
   ['·        First prop\n•\tSecond\n    o', '- First prop\n- Second\n    o'],
   ['    1. one\n        - two\n\n       more\n    MARA\n      Hi', '1. one\n    - two\n\n   more\nMARA\nHi'],
+  ['MARA\nNo.\n-----\nJON\n---', 'MARA\nNo.\n\n-----\nJON\n\n---'],
   ['```\n    code\n```\n    words', '```\n    code\n```\nwords'],
 ])('reads %j', (text, markdown) => {
   expect(fitPlainText(text)).toBe(markdown)

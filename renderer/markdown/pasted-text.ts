@@ -10,13 +10,19 @@ export function fitPlainText(text: string) {
   let inFence = false
   /** Where the items of the present list begin. */
   let edge: number | undefined
+  /** Of the present paragraph. */
+  let linesAbove = 0
   return text
     .replace(/\r\n?/g, '\n')
     .split('\n')
     .map(line => {
       const words = line.trimStart().replace(/^[·•▪◦‣]\s+/, '- ')
       if (/^(```|~~~)/.test(words)) inFence = !inFence
+      const above = linesAbove
+      linesAbove = words ? above + 1 : 0
       if (inFence || !words) return line
+      // right below a line it makes a heading of it, but below several it parts them from what follows
+      if (above > 1 && /^(-{3,}|={3,})\s*$/.test(words)) return `\n${words}`
       const indent = /^\s*/.exec(line)![0].replaceAll('\t', '    ').length
       const depth = Math.max(0, indent - (edge ?? indent))
       if (ITEM.test(words)) edge ??= indent

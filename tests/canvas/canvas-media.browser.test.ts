@@ -138,9 +138,10 @@ test('the clipboard brings pictures and texts', async () => {
   )
   await keys('Control', 'KeyV')
   await pollNodes().toHaveProperty(['image.png'], '2.0 stored')
-  await page.evaluate(() => window.quorDesktop!.writeClipboardText('A thought'))
+  await page.evaluate(() => window.quorDesktop!.writeClipboardText('     A thought'))
   await keys('Control', 'KeyV')
   await pollNodes().toHaveProperty(['Pasted text.txt'], 'A thought')
+  expect(await page.$('.text-body pre')).toBeNull() // what is indented isn't code
 })
 
 test('files of the project come as copies, and picked references are wired to their node', async () => {

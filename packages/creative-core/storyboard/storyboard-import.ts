@@ -47,7 +47,7 @@ export function importStoryboardText(
   if (format === 'csv') throw storyboardError('import')
   if (format === 'auto' && isScreenplay(lines)) return asScreenplay()
 
-  const found = readCells(text) ?? splitStoryboardList(lines).map(description => ({ description }))
+  const found = readCells(text, lines) ?? splitStoryboardList(lines).map(description => ({ description }))
   if (found.length > storyboardShotLimit) throw storyboardError('shotLimit')
   // a board without shots would be no success
   if (!found.length && format === 'auto' && text.trim()) return asScreenplay()
@@ -63,10 +63,14 @@ function unlessBroken<Result>(read: () => Result) {
   }
 }
 
-/** Cells that were copied without their headings: each row is a shot, less its number, and has a length if one is told. */
-function readCells(text: string) {
-  if (!text.trim() || !text.split('\n').every(line => !line.trim() || line.includes('\t'))) return
-  return unlessBroken(() => parseCsvRows(text, '\t'))
+/** Cells whose headings are missing or unknown: each row is a shot, less its number, and has a length if one is told. */
+function readCells(text: string, lines: readonly string[]) {
+  const written = lines.filter(line => line.trim())
+  if (!written.length) return
+  const rows = written.every(line => line.includes('\t'))
+    ? unlessBroken(() => parseCsvRows(text, '\t'))
+    : readUnknownTables(written)
+  return rows
     ?.map(cells => cells.map(cell => cell.trim()).filter(Boolean))
     .filter(cells => cells.length)
     .map(([first = '', ...others]) => {
@@ -79,6 +83,15 @@ function readCells(text: string) {
     })
 }
 
+/** The rows of tables that make up most of a text. */
+function readUnknownTables(written: readonly string[]) {
+  const rows = written.filter(line => line.trimStart().startsWith('|')).map(splitMarkdownTableRow)
+  if (2 * rows.length > written.length) return rows.filter((row, at) => !isRule(row) && !isRule(rows[at + 1]))
+}
+
+const isRule = (cells: readonly string[] = []) =>
+  cells.length > 0 && cells.every(cell => /^:?-{2,}:?$/.test(cell))
+
 const HEADING = /^#{1,6}\s+((?:(场次?\s*\d|scene\b)|片段\s*\d|segment\b).*)/i
 
 /** Shots lie in the scene and the segment of the headings above their table. */
@@ -86,12 +99,10 @@ function readMarkdownTables(lines: readonly string[], durationSeconds: number) {
   const tables: StoryboardTable[] = []
   const usual = { durationSeconds, scene: '', segment: '' }
   const isRow = (index: number) => lines[index]?.includes('|') ?? false
-  const isRule = (index: number) =>
-    isRow(index) && splitMarkdownTableRow(lines[index]!).every(cell => /^:?-{2,}:?$/.test(cell))
   for (let at = 0; at < lines.length; at++) {
     const [, title, scene] = HEADING.exec(lines[at]!.trim()) ?? []
     if (title) Object.assign(usual, scene ? { scene: title, segment: '' } : { segment: title })
-    else if (isRow(at) && isRule(at + 1)) {
+    else if (isRow(at) && isRow(at + 1) && isRule(splitMarkdownTableRow(lines[at + 1]!))) {
       const rows = [lines[at++]!]
       while (isRow(at + 1)) rows.push(lines[++at]!)
       const table = parseStoryboardColumns(rows.map(splitMarkdownTableRow), usual)

@@ -191,6 +191,14 @@ describe('import', () => {
       ],
     ],
     [
+      'Mine:\n\n| Shot | s |\n|---|--:|\n| 1 | boat<br>comes | 4 |\n| 2 | sea | 1:10 |',
+      'auto',
+      [
+        { description: 'boat\ncomes', durationSeconds: 4 },
+        { description: 'sea', durationSeconds: 70 },
+      ],
+    ],
+    [
       'Intro\n1. **Opening**\n2. Chase\non foot\n# End',
       'auto',
       [{ description: 'Opening' }, { description: 'Chase on foot' }],

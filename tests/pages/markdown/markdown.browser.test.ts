@@ -22,8 +22,9 @@ test.each([
   'one  \ntwo',
   'R&D, 3 < 4, snake_case, 2 * 3 and [a note]',
   '\\*not bold\\*',
-  'A List<T> <!-- why --> with <kbd>Ctrl</kbd> and <span style="color:red">red</span>',
+  'A <beat>, <Mara whispers>, and a List<T> <!-- why --> with <kbd>Ctrl</kbd> and <span style="color:red">red</span>',
   '<!-- a comment\n\nof two parts -->',
+  '<rules>\n\nBe *short*.\n\n</rules>',
   '<details>\n<summary>More</summary>\n\nInside\n\n</details>',
   '<video src="a.mp4" controls></video>',
   '<div><pre>a\n\nb</pre></div>',
@@ -101,13 +102,16 @@ test('typing writes plain text, and pastes are read as what they are', async () 
     '| Shot     | s   |\n| -------- | --- |\n| A<br>fox | 2   |',
   )
   await page.evaluate(() => window.edit('').focus())
-  const items = ['·', 'o', '§'].map(
-    (sign, index) =>
-      `<p class=MsoListParagraph style='mso-list:l0 level${1 + (index % 2)} lfo1'><span style='mso-list:Ignore'>${sign}<span>&nbsp;&nbsp; </span></span>Prop <b>${index}</b></p>`,
+  const items = ['1 ·', '2 o', '1 ·', '1 3.', '1 1.2'].map(
+    item =>
+      `<p class=MsoListParagraph style='mso-list:l0 level${item[0]} lfo1'><!--[if !supportLists]--><span><span style='mso-list:Ignore'>${item.slice(2)}<span>&nbsp;&nbsp; </span></span></span><!--[endif]-->A <b>prop</b></p>`,
   )
-  expect(await paste('text/html', items[0]! + items[2]! + '<p>End</p>')).toBe(
-    '- Prop **0**\n- Prop **2**\n\nEnd',
+  expect(await paste('text/html', items.join('\n'))).toBe(
+    '- A **prop**\n  - A **prop**\n- A **prop**\n\n3. A **prop**\n\n1.2\u00a0\u00a0 A **prop**',
   )
+  await page.evaluate(() => window.edit('').focus())
+  const fromBrowser = '<pre style="white-space: pre-wrap">INT. DEN\n\n          MARA\n     No.\n\n- one</pre>'
+  expect(await paste('text/html', fromBrowser)).toBe('INT. DEN\n\nMARA\nNo.\n\n- one')
   await page.evaluate(() => window.edit('').focus())
   expect(await paste('text/plain', 'INT. DEN\n\n          MARA\n     Not tonight.')).toBe(
     'INT. DEN\n\nMARA\nNot tonight.',

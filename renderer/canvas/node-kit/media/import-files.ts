@@ -12,6 +12,7 @@ import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { showErrorToast } from '#renderer/kit'
+import { fitPlainText } from '#renderer/markdown'
 import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from './media-kinds.ts'
 import { pictureSize } from './picture-size.ts'
 import { beginUploadProgress } from './upload-entries.ts'
@@ -40,7 +41,7 @@ export async function importFilesAsNodes(canvas: OpenCanvas, files: readonly Fil
   if (ids.length) void showNodes(graph, ids, { gently: true })
 }
 
-/** The same for pictures, clips and sounds that a node is to use: they come to its left, each in a free place. */
+/** Imports pictures, clips and sounds that a node is to use: they come to its left, each in a free place. */
 export function importReferenceFiles(
   canvas: OpenCanvas,
   files: readonly File[],
@@ -77,7 +78,7 @@ async function importEach(canvas: OpenCanvas, files: readonly File[], place: Pla
       const picked = { ...check(file), pixels: await sizes[index] }
       const type = nodeTypeOf(picked.kind)
       const data: NodeData = { label: file.name, handles: findNodeKind(type)?.ports }
-      if (picked.kind === 'text') data.textSnapshot = await file.text()
+      if (picked.kind === 'text') data.textSnapshot = asMarkdown(await file.text(), picked.mimeType)
       if (picked.pixels) data.mediaPixels = picked.pixels
       if (signal.aborted) break
       const position = place(picked)
@@ -92,6 +93,10 @@ async function importEach(canvas: OpenCanvas, files: readonly File[], place: Pla
   }
   return made
 }
+
+/** Texts are markdown there. */
+export const asMarkdown = (text: string, mimeType: string) =>
+  mimeType === 'text/plain' ? fitPlainText(text) : text
 
 export const nodeTypeOf = (kind: MediaKind) => `remote-${kind}Node`
 

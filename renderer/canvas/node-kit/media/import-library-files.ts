@@ -8,7 +8,7 @@ import { placeInRows } from '#renderer/canvas/editing/placing/free-place'
 import { occupiedBoxes } from '#renderer/canvas/editing/placing/place-beside'
 import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
 import type { WorkspaceFileClient } from '#renderer/files'
-import { nodeTypeOf, plannedSize } from './import-files.ts'
+import { asMarkdown, nodeTypeOf, plannedSize } from './import-files.ts'
 import { storedMediaPixels } from './media-size.ts'
 import { retainedPath, statCanvasAsset, type CanvasAsset } from './library-files.ts'
 
@@ -59,12 +59,12 @@ async function planNode(files: WorkspaceFileClient, path: string, signal: AbortS
 
 async function textData(
   files: WorkspaceFileClient,
-  { path, name, revision }: CanvasAsset,
+  { path, name, revision, mimeType }: CanvasAsset,
   signal: AbortSignal,
 ) {
   const { text, revision: read } = await files.readTextSnapshot(path, signal)
   if (read !== revision) throw failure('素材读取期间已更新，请重新导入', 409)
-  return { label: name, textSnapshot: text, textSnapshotPath: path } satisfies NodeData
+  return { label: name, textSnapshot: asMarkdown(text, mimeType), textSnapshotPath: path } satisfies NodeData
 }
 
 function mediaData({ kind, name, mimeType }: CanvasAsset, url: string): NodeData {

@@ -1,3 +1,5 @@
+import { fitPlainText } from '#renderer/markdown'
+
 /** The letter that a key types where there's no field to take it yet; empty for any other key. The key is used up. */
 export function typedAhead(event: KeyboardEvent) {
   const { key, ctrlKey, metaKey, altKey } = event
@@ -5,4 +7,11 @@ export function typedAhead(event: KeyboardEvent) {
   event.preventDefault()
   event.stopPropagation()
   return key
+}
+
+/** The text of a paste that comes before the editor does. */
+export function pastedAhead(event: ClipboardEvent) {
+  event.preventDefault()
+  event.stopPropagation()
+  return fitPlainText(event.clipboardData?.getData('text/plain') ?? '')
 }
