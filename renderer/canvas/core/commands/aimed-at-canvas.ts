@@ -3,12 +3,14 @@ import { shortcutKey } from '#renderer/shortcuts'
 
 export const TEXT_ENTRY =
   'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
+/** Fields that undo nothing themselves. */
+const DIAL = '[role=slider], input:is([type=range], [type=checkbox], [type=radio])'
 const PANEL = '[role=dialog], [role=menu], #agentPanel'
 const CONTROL = 'button, a[href], [role=button]'
 
 /**
  * Whether a key or clipboard event is for the canvas itself, and not for a text field or a button on it. With
- * `fromButtons`, those on buttons are as well.
+ * `fromButtons`, those on buttons and sliders are as well.
  */
 export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
   const { target, defaultPrevented } = event
@@ -17,8 +19,16 @@ export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromBu
   // without a focus, it is for the body, or for whatever is left around a selection that has gone
   const around = target.contains(canvas) || target === document.body || leftBehind
   if (!around && !canvas?.contains(target)) return false
-  const others = fromButtons || leftBehind ? `${TEXT_ENTRY}, ${PANEL}` : `${TEXT_ENTRY}, ${PANEL}, ${CONTROL}`
-  return isForEmptyNote(event) || !target.closest(others)
+  const others = fromButtons || leftBehind ? PANEL : `${PANEL}, ${CONTROL}`
+  const field = target.closest(TEXT_ENTRY)
+  const isForField = field && !(fromButtons && field.matches(DIAL))
+  return isForEmptyNote(event) || !(isForField || target.closest(others))
+}
+
+/** For the keys of panels and players, which are their own. Undo and the like are for the canvas from their buttons and sliders, too. */
+export function keepKeys(event: KeyboardEvent) {
+  const isForCanvas = (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${DIAL}`)
+  if (!isForCanvas) event.stopPropagation()
 }
 
 /** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */
