@@ -23,7 +23,10 @@ export function useJobRemoval(
   const deleting = ref(false)
   nodeEvent.on('leave', () => {
     if (pending.value && (keepsJobs || !run.generating.value)) throw failure(UNFINISHED, 409)
-    if (run.generating.value) return ['submitting', 'queued'].includes(run.job.value.phase) ? 'free' : 'paid'
+    if (!run.generating.value) return
+    const { phase } = run.job.value
+    // an order that has gone out may have been taken, and begun, before there is word of it
+    return phase === 'queued' || (phase === 'submitting' && !pending.value) ? 'free' : 'paid'
   })
   nodeEvent.on('delete', async () => {
     deleting.value = true

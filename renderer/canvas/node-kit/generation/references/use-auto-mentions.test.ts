@@ -12,15 +12,19 @@ import { useNodeReferences } from './use-node-references.ts'
 
 const outputs = { text: { dataType: 'STRING', value: 'a fox' } }
 
-test('what a prompt says of a new wire goes and comes with it, unless the user has written on', async () => {
-  const nodes = [textNode('a', 0, { outputs }), textNode('b', 0, { outputs }), textNode('c')]
-  using canvas = openTestGraph(nodes, graph => {
+function openPrompt(nodes: object[], edges: object[] = []) {
+  return openTestGraph(nodes, graph => {
+    graph.setEdges(edges as never)
     const node = graph.findNode('c')!
     const nodeEvent = nodeEventsOf(graph, 'c')
     const context = { node, nodeEvent, nodeTools: { register() {} } } as unknown as NodeContext
-    useAutoMentions(context, useNodeReferences(context), true)
+    useAutoMentions(context, useNodeReferences(context), !edges.length)
     return { data: node.data, history: useCanvasHistory(graph, useCanvasRecords(graph), () => 'canvas') }
   })
+}
+
+test('what a prompt says of a new wire goes and comes with it, unless the user has written on', async () => {
+  using canvas = openPrompt([textNode('a', 0, { outputs }), textNode('b', 0, { outputs }), textNode('c')])
   const { graph, history, data } = canvas
   for (const source of ['a', 'b']) {
     const ends = { source, sourceHandle: 'text', target: 'c', targetHandle: 'in' }
@@ -36,6 +40,13 @@ test('what a prompt says of a new wire goes and comes with it, unless the user h
   await history.redo()
   await history.redo()
   expect(data.prompt).toBe(both)
+
+  const stored = JSON.parse(JSON.stringify([graph.nodes.value, graph.edges.value]))
+  using reopened = openPrompt(stored[0], stored[1])
+  await nextTick()
+  reopened.graph.removeEdges(stored[1][0].id)
+  await nextTick()
+  expect(reopened.data.prompt).toBe('{{ref 1}} ')
 
   const [first, second] = data.promptModel as PromptModel
   data.promptModel = [[...first!, { type: 'Write', text: 'in the snow' }], second!]

@@ -4,9 +4,9 @@ import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { NodeReferences } from './use-node-references.ts'
 
 /**
- * The prompt speaks of what is connected by hand once all is settled: it may do so by then. What was written so goes
- * with its wire, unless the user has written on, and comes back with it. The answer connects for the prompt's own menu,
- * which puts the tag where the caret is.
+ * The prompt speaks of what is connected by hand once all is settled: it may do so by then. A line that says nothing
+ * else goes with its wire, and comes back with it. The answer connects for the prompt's own menu, which puts the tag
+ * where the caret is.
  */
 export function useAutoMentions(
   { node, nodeEvent }: NodeContext,
@@ -15,8 +15,8 @@ export function useAutoMentions(
 ) {
   const keys = () => references.references.value.map(encodeReferenceKey)
   const connected = shallowRef(isNew ? keys() : [])
-  /** What the prompt speaks of by itself, and the line that this had while its wire is gone. */
-  const written = new Map<string, number | undefined>()
+  /** Where the lines were that have gone with their wires. */
+  const places = new Map<string, number>()
 
   nodeEvent.on('connect', ({ source, sourceHandle }) => {
     connected.value = [...connected.value, encodeReferenceKey({ source, sourceHandle: sourceHandle! })]
@@ -25,18 +25,18 @@ export function useAutoMentions(
     if (!fresh.length) return
     connected.value = []
     if (node.data.autoLink === false) return
-    for (const key of fresh) if (references.mention(key)) written.set(key, undefined)
+    fresh.forEach(key => references.mention(key))
   }
   watch(connected, refer, { immediate: true, flush: 'post' })
 
-  function follow(wired: string[]) {
-    for (const [key, line] of written) {
-      const isWired = wired.includes(key)
-      if (isWired === (line === undefined)) continue
-      if (isWired) references.mention(key, line)
-      const place = isWired ? undefined : references.unmention(key)
-      if (place === -1) written.delete(key)
-      else written.set(key, place)
+  function follow(wired: string[], before: string[]) {
+    for (const key of before.filter(key => !wired.includes(key))) {
+      const place = references.unmention(key)
+      if (place >= 0) places.set(key, place)
+    }
+    for (const key of wired.filter(key => places.has(key))) {
+      references.mention(key, places.get(key))
+      places.delete(key)
     }
   }
   watch(keys, follow, { flush: 'post' })
