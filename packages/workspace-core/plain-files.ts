@@ -30,11 +30,13 @@ export async function storePlainFiles({ database, contents }: FileStore) {
   async function storeBatch(batch: readonly PlainRow[]) {
     await using staging = await contents.blobs.staging()
     const found: PlainFile[] = []
+    const unread = new Set<PlainRow>()
     await inParallel(batch, async row => {
       try {
         const file = await contents.folders.file(row, row.path)
         if (await statusOf(file)) found.push({ row, file, content: await staging.move(file) })
       } catch (error) {
+        unread.add(row)
         console.warn('[workspace] Stays under its own name until the next start:', row.path, messageOf(error))
       }
     })
@@ -47,7 +49,7 @@ export async function storePlainFiles({ database, contents }: FileStore) {
       }
     })
 
-    const known = batch.filter(row => row.blob)
+    const known = batch.filter(row => row.blob && !unread.has(row))
     await inParallel(found, async ({ row, file }) => {
       if (!row.blob) return
       await rm(file, { force: true })
