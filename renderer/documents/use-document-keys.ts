@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { isModalOpen } from '#renderer/kit'
+import { commandKey } from '#renderer/shortcuts'
 import { showDocumentError } from './document-error.ts'
 import type { DocumentTabs } from './tabs/document-tabs.ts'
 import { activateNeighbour } from './tabs/tab-commands.ts'
@@ -28,13 +29,13 @@ export function useDocumentKeys(
   }
 
   function handleDocumentShortcut(event: KeyboardEvent) {
-    const { target, key, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event
+    const { target, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event
     if (!(ctrlKey || metaKey) || altKey || isComposing || !isActive() || !tabs.dock.value || isModalOpen())
       return
     const isElsewhere = (element: Element) =>
       element.closest(TAKES_KEYS) || !element.closest('.document-workspace')
     if (target instanceof Element && target !== document.body && isElsewhere(target)) return
-    const run = keys[key.toLowerCase()]?.[Number(shiftKey)]
+    const run = keys[commandKey(event)]?.[Number(shiftKey)]
     if (!run) return
     event.preventDefault()
     run()

@@ -4,6 +4,7 @@ export {
   canvasShortcutCatalog,
   type CanvasShortcutId,
   type CanvasShortcuts,
+  commandKey,
   defaultCanvasShortcuts,
   effectiveShortcuts,
   formatShortcut,

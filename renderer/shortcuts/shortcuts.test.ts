@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
+  commandKey,
   effectiveShortcuts,
   formatShortcut,
   matchesHeldShortcut,
@@ -62,6 +63,33 @@ test.each([
   expect(shortcutKey({ key, code })).toBe(expected),
 )
 
+test.each([
+  ['a Russian А, in the place of F', 'а', 'KeyF', 'f'],
+  ['a capital', 'S', 'KeyS', 's'],
+  ['a key with a name', 'PageDown', 'Numpad3', 'pagedown'],
+])('a fixed command finds %s', (_name, key, code, expected) =>
+  expect(commandKey({ key, code })).toBe(expected),
+)
+
 test('shortcuts are shown as people know them', () => {
   expect(formatShortcut('Ctrl+Shift+Equal / Alt+NumpadAdd')).toBe('Ctrl + Shift + + / Alt + 小键盘 +')
+})
+
+test.each([
+  [
+    'German',
+    { KeyZ: 'y', Semicolon: 'ö', Backslash: '#', Minus: 'ß', Slash: '-', Equal: '´', BracketRight: '+' },
+    'Z Ö # − +',
+  ],
+  ['Turkish', { Equal: '-', Minus: '*', Backslash: ',', Semicolon: 'ş' }, 'Z Ş \\ − +'],
+  ['Russian', { KeyZ: 'я', Semicolon: 'ж', Backslash: '\\', Minus: '-', Equal: '=' }, 'Z ; \\ − +'],
+])('a %s keyboard calls its keys by what they type', async (_name, layout, expected) => {
+  vi.stubGlobal('navigator', {
+    platform: '',
+    keyboard: { getLayoutMap: async () => new Map(Object.entries(layout)) },
+  })
+  vi.resetModules()
+  const fresh = await import('./shortcuts.ts')
+  const keys = ['KeyZ', 'Semicolon', 'Backslash', 'Minus', 'Equal']
+  expect(keys.map(fresh.formatShortcut).join(' ')).toBe(expected)
 })

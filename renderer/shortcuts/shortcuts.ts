@@ -189,6 +189,10 @@ export function shortcutKey({ key, code }: PressedKey) {
   return code.startsWith('Numpad') ? code : (signs[key] ?? code)
 }
 
+/** The key's name in commands that can't be chosen, such as Ctrl+F: a small letter, or what the key calls itself. */
+export const commandKey = (event: PressedKey) =>
+  /^Key([A-Z])$/.exec(shortcutKey(event))?.[1]!.toLowerCase() ?? event.key.toLowerCase()
+
 export function shortcutFromEvent(event: ModifierFlags & PressedKey) {
   const modifierKey = ['Control', 'Alt', 'Shift', 'Meta'].includes(event.key)
   return [...pressedModifiers(event), ...(modifierKey ? [] : [shortcutKey(event)])].join('+')
@@ -214,7 +218,7 @@ export const formatShortcut = (text: string) =>
     .join(' / ')
 
 const formatKey = (part: string) =>
-  ownLetter(part) ?? translateUi(keyTexts[part] ?? part.replace(/^(Key|Digit)/, ''))
+  ownSign(part) ?? translateUi(keyTexts[part] ?? part.replace(/^(Key|Digit)/, ''))
 
 /** What the keys of this keyboard type, by their position; nothing before the browser has told. */
 const layout = shallowRef<ReadonlyMap<string, string>>()
@@ -225,10 +229,12 @@ keyboard?.getLayoutMap().then(
   () => {}, // keys are called as on an American keyboard then
 )
 
-/** The letter, such as Ö, that a keyboard has in the place of a sign that it lacks. */
-function ownLetter(key: string) {
-  const letter = layout.value?.get(key)
-  const sign = Object.keys(signs).find(typed => signs[typed] === key)
-  if (!sign || !letter || !/^\p{Script=Latin}$/u.test(letter)) return undefined
-  return [...layout.value!.values()].includes(sign) ? undefined : letter.toUpperCase()
+/** What a keyboard has in the place of a sign that it lacks, such as Ö or #. */
+function ownSign(key: string) {
+  const own = layout.value?.get(key)
+  const isTyped = (sign: string) => [...layout.value!.values()].includes(sign)
+  const names = Object.keys(signs).filter(sign => signs[sign] === key)
+  if (!own || own in signs || !names.length || names.some(isTyped)) return undefined
+  // keyboards of other scripts have the American signs as well
+  return /^(\p{Script=Latin}|\P{L})$/u.test(own) ? own.toUpperCase() : undefined
 }

@@ -1,3 +1,4 @@
+import { commandKey } from '#renderer/shortcuts'
 import type { EditorStore } from './editor-store.ts'
 
 const TYPING = 'input, textarea, select, [contenteditable=true], [role=slider], [role=combobox]'
@@ -11,7 +12,7 @@ type Key = {
 }
 
 const withCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey
-const is = ({ key }: KeyboardEvent, ...names: string[]) => names.includes(key.toLowerCase())
+const is = (event: KeyboardEvent, ...names: string[]) => names.includes(commandKey(event))
 const onStage =
   (...names: string[]): Key['applies'] =>
   (event, { state }) =>
