@@ -1,6 +1,6 @@
 import { setTimeout as rest } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
-import { median, openBrowser, openPage, serveBareGraph, serveCanvas } from './canvas-pages.ts'
+import { loaded, median, openBrowser, openPage, serveBareGraph, serveCanvas } from './canvas-pages.ts'
 import type { Comparison } from './comparison.ts'
 
 const FRAMES = 120
@@ -45,6 +45,38 @@ async function compareWithBare(count: number, wanted: readonly Gesture[]) {
   })
 }
 
+/** How long a canvas that is there waits for its texts, against their requests alone. */
+export async function compareCanvasTexts(): Promise<Comparison> {
+  await using browser = await openBrowser()
+  await using served = await serveCanvas(browser, 400)
+  const rounds: { ours: number; bare: number }[] = []
+  while (rounds.length < ROUNDS) {
+    await using page = await openPage(browser, served.address, 400)
+    await loaded(page)
+    rounds.push(
+      await page.evaluate(async () => {
+        const [ready] = performance.getEntriesByName('ready')
+        const texts = window.loads.filter(({ name }) => name.includes('content.md'))
+        const ours = Math.max(...texts.map(({ responseEnd }) => responseEnd)) - ready!.startTime
+        const start = performance.now()
+        const left = texts.values()
+        const readAll = async () => {
+          for (const { name } of left) await (await fetch(name, { cache: 'reload' })).text()
+        }
+        await Promise.all([readAll(), readAll(), readAll()]) // as many at a time as the canvas
+        return { ours, bare: performance.now() - start }
+      }),
+    )
+  }
+  return {
+    name: 'Canvas of 400 nodes, until its texts have come',
+    unit: 'ms',
+    ours: median(rounds.map(({ ours }) => ours)),
+    bare: median(rounds.map(({ bare }) => bare)),
+    goal: 'at most 3',
+  }
+}
+
 /** Frames of the canvas in front while two others stay open behind it, against the same canvas alone. */
 export async function compareOpenCanvases(): Promise<Comparison> {
   const count = 400
@@ -74,6 +106,7 @@ export async function compareOpenCanvases(): Promise<Comparison> {
 /** The 95th percentile of the frames during each gesture, in microseconds. */
 export async function measure(page: Page, wanted: readonly Gesture[]) {
   await page.bringToFront()
+  await loaded(page)
   await rest(1000)
   return page.evaluate(
     async (count, wanted) => {

@@ -86,11 +86,23 @@ export async function serveBareGraph(count: number) {
   }
 }
 
+declare global {
+  interface Window {
+    /** The project's files that the page has read. */
+    loads: PerformanceResourceTiming[]
+  }
+}
+
 /** Opens a canvas, and waits until all of it, `count` nodes and one more, is there and has its size. */
 export async function openPage(browser: Browser, address: string, count: number): Promise<Page> {
   const page = await browser.newPage()
   await page.evaluateOnNewDocument(() => {
     localStorage.clear() // the view stays where the file has it
+    const loads: PerformanceResourceTiming[] = (window.loads = [])
+    new PerformanceObserver(list => {
+      for (const entry of list.getEntries() as PerformanceResourceTiming[])
+        if (entry.name.includes('path=')) loads.push(entry)
+    }).observe({ type: 'resource' })
     new MutationObserver(() => performance.mark('ready')).observe(document, {
       subtree: true,
       attributeFilter: ['data-canvas-ready'],
@@ -108,5 +120,12 @@ export async function openPage(browser: Browser, address: string, count: number)
   )
   return page
 }
+
+/** Waits until texts and pictures have come: none in the last second. */
+export const loaded = (page: Page) =>
+  page.waitForFunction(
+    () => performance.now() - Math.max(0, ...window.loads.map(({ responseEnd }) => responseEnd)) > 1000,
+    { timeout: 120_000 },
+  )
 
 export const median = (values: number[]) => values.toSorted((one, other) => one - other)[values.length >> 1]!

@@ -1,6 +1,6 @@
 import { compareAgentCalls, compareGuardedWrite } from './agent-calls.ts'
 import { compareChat } from './agent-chat.ts'
-import { compareCanvasFrames, compareOpenCanvases } from './canvas-frames.ts'
+import { compareCanvasFrames, compareCanvasTexts, compareOpenCanvases } from './canvas-frames.ts'
 import { compareCanvasSaving } from './canvas-saving.ts'
 import { compareConversations } from './conversations.ts'
 import { compareDeviceGrep, compareDeviceSnapshot, compareDeviceTransfer } from './device.ts'
@@ -47,6 +47,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareClipJoin,
   compareRemakeMerge,
   compareCanvasFrames,
+  compareCanvasTexts,
   compareOpenCanvases,
   compareCanvasSaving,
   comparePluginNodes,
