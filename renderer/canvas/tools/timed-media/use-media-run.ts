@@ -73,6 +73,7 @@ export function useMediaRun({ node, nodeEvent }: NodeContext, words: MediaRunWor
   const workspaceFiles = useCanvasService('workspaceFiles')
   const current = shallowRef<{ stop: AbortController; ended: Promise<unknown> }>()
   const cancelling = shallowRef(false)
+  nodeEvent.on('leave', () => (current.value ? 'free' : undefined))
   nodeEvent.on('save', reason => {
     if (reason === 'close' && current.value) throw failure('节点正在处理任务，请等它完成或先取消。', 409)
   })

@@ -124,7 +124,6 @@ export function useVideoEdits(context: NodeContext, { video, disabled, extendRea
     await run.cancelAndWait()
   }
   watch([() => video()?.url, disabled], cancelAndWait)
-  context.nodeEvent.on('leave', () => (run.running.value ? 'free' : undefined))
   context.nodeEvent.on('delete', cancelAndWait)
   context.nodeEvent.on('save', reason => {
     if (reason === 'reload' && run.running.value) throw failure('视频处理中，请完成或取消后再刷新节点', 409)
