@@ -282,6 +282,7 @@ test('a long document opens as its source, which is searched as well', async () 
   const selected = () =>
     app.page.$eval(`${VIEW} textarea`, area => area.value.slice(area.selectionStart, area.selectionEnd))
   await poll(selected).toBe('Needle')
+  expect(await app.page.$eval(`${VIEW} .found-mark mark`, mark => mark.textContent)).toBe('Needle')
 })
 
 test('a viewer borrows a node from the canvas, and gives it back', async () => {
