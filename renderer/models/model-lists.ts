@@ -1,44 +1,20 @@
 import { watch } from 'vue'
+import { mediaModelsApi, serviceApi } from '#contracts/api/service'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import type { MediaModel } from '#contracts/models/media-models'
 import { customerModelGroupLabel, customerModelName } from '#contracts/models/model-display'
-import type { ProviderProtocol, TextModelInput, ThinkingLevel } from '#contracts/models/text-models'
 import { canvasSettings } from '#renderer/app-settings'
 import { translateUi } from '#renderer/i18n'
 import { tellPage } from '#renderer/page'
-import { requestJson, createSharedRead, type ReadOptions } from '#renderer/requests'
+import { ask, createSharedRead, type ReadOptions } from '#renderer/requests'
 import { setTypicalTimings } from './typical-timing.ts'
-
-/** What the page reads of the service's configuration. */
-export type ModelConfig = {
-  textModels?: CloudTextModel[]
-  defaultTextModel?: string
-  /** False when the service's own text models are switched off. */
-  textEnabled?: boolean
-}
-
-type CloudTextModel = {
-  id: string
-  label?: string
-  note?: string
-  configured?: boolean
-  paused?: boolean
-  protocol?: ProviderProtocol
-  input?: TextModelInput[]
-  contextWindow?: number
-  maxOutputTokens?: number
-  reasoning?: boolean
-  reasoningEffort?: ThinkingLevel
-  reasoningEfforts?: ThinkingLevel[]
-}
 
 const FRESH_MS = 30_000
 const failed = (status: number) => msg`模型列表读取失败（${status}）`
 
 const mediaModels = createSharedRead(readMediaModels, FRESH_MS)
 export const modelConfig = createSharedRead(
-  force => requestJson(`/api/imagine/config${force ? '?fresh=1' : ''}`, { failed }) as Promise<ModelConfig>,
+  force => ask(serviceApi.config, force ? { fresh: true } : {}, { failed }),
   FRESH_MS,
 )
 
@@ -57,9 +33,9 @@ watch(() => JSON.stringify(canvasSettings.value.customProviders), clearModelCach
 
 async function readMediaModels() {
   const before = mediaModels.current.value
-  const { code, message, data } = await requestJson('/api/ai/media/models', { failed })
-  if (code !== 200 || !Array.isArray(data)) throw failure(String(message || '模型列表格式无效'), 502)
-  const models = (data as MediaModel[]).map(model => ({
+  const { code, message, data } = await ask(mediaModelsApi.list, {}, { failed })
+  if (code !== 200 || !data) throw failure(message || '模型列表格式无效', 502)
+  const models = data.map(model => ({
     ...model,
     label: customerModelName(model.modelId),
     note: customerModelGroupLabel(model.note, ''),

@@ -1,4 +1,5 @@
 import { computed } from 'vue'
+import type { ServiceConfig } from '#contracts/api/service'
 import { isRecord } from '#contracts/json'
 import { customerModelGroupLabel } from '#contracts/models/model-display'
 import { OFFICIAL_PROVIDER_ID, type ThinkingLevel } from '#contracts/models/text-models'
@@ -6,7 +7,7 @@ import { resolveTextThinking, textThinkingLevels } from '#contracts/models/text-
 import { canvasSettings } from '#renderer/app-settings'
 import { translateUi } from '#renderer/i18n'
 import { getWorkspaceScope } from '#renderer/scope'
-import { modelConfig, type ModelConfig } from './model-lists.ts'
+import { modelConfig } from './model-lists.ts'
 import { loadProviders, providerList } from './text-providers.ts'
 
 /** A text model that the user can choose. */
@@ -35,7 +36,7 @@ export async function loadCloudTextModels(force = false) {
 }
 
 /** The service's own models that can be used now, the default one first. */
-export function usableCloudModels({ textModels, textEnabled, defaultTextModel }: ModelConfig = {}) {
+export function usableCloudModels({ textModels, textEnabled, defaultTextModel }: ServiceConfig = {}) {
   if (textEnabled === false || !Array.isArray(textModels)) return []
   const usable = textModels.filter(({ configured, paused }) => configured !== false && paused !== true)
   const isDefault = ({ id }: { id: string }) => id === defaultTextModel

@@ -1,29 +1,22 @@
+import { fillPath, withQuery } from '#contracts/api/address'
 import type { Endpoint } from '#contracts/api/endpoint'
 import { requestJson, type JsonRequest } from './request-json.ts'
 
-type AskOptions = Pick<JsonRequest, 'signal' | 'work' | 'failed' | 'anyAccount'>
+type AskOptions = Pick<JsonRequest, 'signal' | 'work' | 'failed' | 'anyAccount' | 'headers'> & {
+  /** The one that the request is about, where that may be another than the page's. */
+  project?: string
+}
 type Asked<Input> = object extends Input
   ? [input?: Input, options?: AskOptions]
   : [input: Input, options?: AskOptions]
 
 /** Makes one of the requests in `contracts/api`. */
 export async function ask<Input extends object, Output>(
-  { method, path }: Endpoint<Input, Output>,
-  ...[input, options]: Asked<Input>
+  { method, path: pattern }: Endpoint<Input, Output>,
+  ...[input, { project, ...options } = {}]: Asked<Input>
 ) {
-  const left = Object.entries(input ?? {}).filter(([, value]) => value !== undefined)
-  const values = new Map<string, unknown>(left)
-  const address = path.replaceAll(/:(\w+)/g, (_, name) => {
-    const value = values.get(name)
-    values.delete(name)
-    return encodeURIComponent(String(value))
-  })
-  if (method === 'GET') {
-    const query = new URLSearchParams(
-      [...values].map(([name, value]) => [name, value === true ? '1' : String(value)]),
-    )
-    return (await requestJson(query.size ? `${address}?${query}` : address, options)) as Output
-  }
-  const body = input && JSON.stringify(Object.fromEntries(values))
-  return (await requestJson(address, { ...options, method, body })) as Output
+  const { path, rest } = fillPath(pattern, input)
+  if (method === 'GET') return (await requestJson(withQuery(path, { ...rest, project }), options)) as Output
+  const body = input && JSON.stringify(rest)
+  return (await requestJson(withQuery(path, { project }), { ...options, method, body })) as Output
 }

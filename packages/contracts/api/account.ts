@@ -45,6 +45,19 @@ export const cloudAccountApi = {
   }>(),
 }
 
+const address = { email: text }
+const code = { ...address, code: text }
+
+/** The window's own ways in and out. */
+export const signInApi = {
+  /** Sends a code to the address; `cooldown` says how many seconds to wait before the next. */
+  sendCode: post('/api/imagine/email/request-code', address).gives<{ cooldown?: number }>(),
+  withCode: post('/api/imagine/email/verify-code', code).gives(),
+  withPassword: post('/api/desktop/login', { ...address, password: text }).gives(),
+  withNewPassword: post('/api/imagine/password/reset', { ...code, password: text }).gives(),
+  signOut: post('/api/desktop/logout').gives(),
+}
+
 /** These change who is signed in, or how. */
 export const accountChangesApi = {
   rename: post('/api/imagine/profile', { name: text }).gives(),

@@ -1,3 +1,5 @@
+import { signInApi } from '#contracts/api/account'
+import type { Endpoint } from '#contracts/api/endpoint'
 import type { ShellKey } from '#renderer/i18n'
 
 export type SignInMode = 'code' | 'password' | 'reset'
@@ -13,12 +15,10 @@ export function faultOfSignIn({ mode, email, code, password }: SignInEntry): She
   return mode === 'reset' ? 'desktop.validation.newPassword' : 'desktop.validation.password'
 }
 
-/** Where each way to sign in goes, and with what. */
-export function signInRequest({ mode, email, code, password }: SignInEntry) {
+/** What each way to sign in asks, and with what. */
+export function signInRequest({ mode, email, code, password }: SignInEntry): [Endpoint, object] {
   const to = { email: email.trim() }
-  return {
-    code: { path: '/api/imagine/email/verify-code', body: { ...to, code } },
-    password: { path: '/api/desktop/login', body: { ...to, password } },
-    reset: { path: '/api/imagine/password/reset', body: { ...to, code, password } },
-  }[mode]
+  if (mode === 'code') return [signInApi.withCode, { ...to, code }]
+  if (mode === 'password') return [signInApi.withPassword, { ...to, password }]
+  return [signInApi.withNewPassword, { ...to, code, password }]
 }

@@ -1,6 +1,7 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, nextTick, ref, shallowRef } from 'vue'
 import { accountApi, type CloudUser } from '#contracts/api/account'
+import type { Endpoint } from '#contracts/api/endpoint'
 import type { QuorDesktop } from '#contracts/desktop/bridge'
 import { t, type ShellKey } from '#renderer/i18n'
 import { tellPage } from '#renderer/page'
@@ -48,13 +49,14 @@ export function useAccountStatus(bridge: QuorDesktop) {
   }
 
   /** Signs in or out; answers whether it is done. */
-  async function act(path: string, body: object, prepare?: () => Promise<void>) {
+  async function act(request: Endpoint, input: object, prepare?: () => Promise<void>) {
     busy.value = true
     error.value = ''
     try {
       await prepare?.()
       const { session } = await ask(accountApi.session, {}, { anyAccount: true })
-      await post(path, body, session.csrf)
+      const headers = { 'x-csrf-token': session.csrf ?? '' }
+      await ask(request, input, { anyAccount: true, headers })
       const done = await refresh('desktop.account.statusFailed')
       if (done) tellPage('quor-desktop-session')
       return done
@@ -82,15 +84,4 @@ export function useAccountStatus(bridge: QuorDesktop) {
     key: computed(() => account.value?.id ?? account.value?.workspaceKey ?? 'local'),
     showsPage: computed(() => read.value && !changing.value),
   }
-}
-
-export async function post(path: string, body: object, csrf = '') {
-  const reply = await fetch(path, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json', 'x-csrf-token': csrf },
-    body: JSON.stringify(body),
-  })
-  const answer = (await reply.json().catch(() => ({}))) as { error?: string; cooldown?: number }
-  if (!reply.ok) throw new Error(answer.error)
-  return answer
 }

@@ -1,7 +1,8 @@
 import { useIntervalFn } from '@vueuse/core'
 import { computed, ref } from 'vue'
+import { signInApi } from '#contracts/api/account'
 import { t } from '#renderer/i18n'
-import { post } from './use-account-status.ts'
+import { ask } from '#renderer/requests'
 
 /** Sends sign-in codes, and makes the user wait before the next one. */
 export function useEmailCode() {
@@ -13,7 +14,7 @@ export function useEmailCode() {
   async function send(email: string) {
     sending.value = true
     try {
-      const reply = await post('/api/imagine/email/request-code', { email })
+      const reply = await ask(signInApi.sendCode, { email }, { anyAccount: true })
       sent.value = true
       cooldown.value = Number(reply.cooldown) || 60
       resume()

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { currentAnnouncement, dismiss, readDismissed, type Announcement } from './announcements.ts'
+import type { Announcement } from '#contracts/api/service'
+import { currentAnnouncement, dismiss, readDismissed } from './announcements.ts'
 
 const item = (id: string, more: Partial<Announcement> = {}): Announcement => ({
   id,

@@ -1,14 +1,5 @@
+import type { Announcement } from '#contracts/api/service'
 import { recallList, rememberList } from '#renderer/page'
-
-export type Announcement = {
-  id: string
-  version: string | number
-  level?: string
-  dismissible?: boolean
-  title: string
-  body: string
-  link?: { url: string; label?: string }
-}
 
 const KEY = 'quor-dismissed-announcements'
 const KEPT = 50

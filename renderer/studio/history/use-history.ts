@@ -1,8 +1,9 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, reactive, ref, watch } from 'vue'
+import { historyApi, type HistoryQuery } from '#contracts/api/history'
 import { msg } from '#renderer/i18n'
 import { createProgressTracker, type ProgressTracker } from '#renderer/models'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { onWorkspaceScopeReset } from '#renderer/scope'
 import { thisMonth } from '#renderer/studio/credits/use-ledger'
 import { useReading } from '#renderer/studio/page/use-reading'
@@ -36,24 +37,22 @@ export function useHistory(session: Session) {
   const now = ref(Date.now())
   const trackers = new Map<string, ProgressTracker>()
 
-  const query = computed(() => {
+  const query = computed<HistoryQuery>(() => {
     const { from, to } = thisMonth()
     const { kind, model, page } = filter
-    return new URLSearchParams({
-      ...{ limit: String(PER_PAGE), page: String(page), view: 'list', summaryFrom: from, summaryTo: to },
+    return {
+      ...{ limit: PER_PAGE, page, view: 'list', summaryFrom: from, summaryTo: to },
       ...(model && { model }),
       ...(kind !== 'all' && { kind }),
-    }).toString()
+    }
   })
+  const question = computed(() => JSON.stringify(query.value))
 
   const reading = useReading(async signal => {
-    const asked = query.value
-    const reply = await requestJson(`/api/imagine/history?${asked}`, {
-      signal,
-      failed: () => msg`历史记录读取失败`,
-    })
-    const { items = [], page = filter.page, total = 0, limit = PER_PAGE, summary } = reply
-    const found = { items, page, total, limit, runs: (summary as { runs?: number } | null)?.runs } as Page
+    const asked = question.value
+    const failed = () => msg`历史记录读取失败`
+    const { items, page, total, limit, summary } = await ask(historyApi.list, query.value, { signal, failed })
+    const found: Page = { items, page, total, limit, runs: summary?.runs }
     seen.delete(asked)
     seen.set(asked, found)
     if (seen.size > MOST_PAGES) seen.delete(seen.keys().next().value!)
@@ -61,7 +60,7 @@ export function useHistory(session: Session) {
   })
 
   watch(
-    [query, () => session.project, () => session.user?.points, () => session.signedIn],
+    [question, () => session.project, () => session.user?.points, () => session.signedIn],
     ([asked, project], [askedBefore, projectBefore]) => {
       if (project !== projectBefore) trackers.clear()
       if (asked !== askedBefore || project !== projectBefore) reading.value = seen.get(asked)

@@ -1,18 +1,18 @@
 import { computed, h, shallowRef } from 'vue'
+import { serviceApi, type ServiceConfig } from '#contracts/api/service'
 import { translateUi } from '#renderer/i18n'
 import { ModelLogoMark } from '#renderer/kit'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import type { HistoryKind } from './use-history.ts'
 import { modelText } from './use-generation-texts.ts'
 
-type ListedModel = { id: string; label?: string }
+type ListedModel = NonNullable<ServiceConfig['models']>[number]
 
 /** The models that a list of generations can be narrowed to. */
 export function useModelFilter(filter: { kind: HistoryKind; model: string }) {
   const lists = shallowRef<Record<'image' | 'video', ListedModel[]>>({ image: [], video: [] })
-  requestJson('/api/imagine/config').then(
-    ({ models = [], videoModels = [] }) =>
-      (lists.value = { image: models as ListedModel[], video: videoModels as ListedModel[] }),
+  ask(serviceApi.config).then(
+    ({ models = [], videoModels = [] }) => (lists.value = { image: models, video: videoModels }),
     () => undefined, // the chosen one is there in any case
   )
 

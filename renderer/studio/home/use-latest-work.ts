@@ -1,12 +1,13 @@
 import { ref, shallowRef, watch } from 'vue'
+import { historyApi } from '#contracts/api/history'
 import type { GenerationJob } from '#contracts/generation/generation-records'
 import { historyPrompt } from '#contracts/generation/reference-history'
 import { characterImageUrl, fetchWorkspaceCharacters, type Character } from '#renderer/characters'
 import { msg, translateMessage } from '#renderer/i18n'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import type { Session } from '#renderer/studio/session/use-session'
 
-const LATEST_RESULTS = '/api/imagine/history?limit=14&page=1&view=list'
+const LATEST_RESULTS = { limit: 14, page: 1, view: 'list' } as const
 
 type LatestResult = { id: string; picture: string; prompt: string; isVideo: boolean }
 
@@ -23,11 +24,10 @@ export function useLatestWork(session: Session) {
       results.value = []
       const [library, history] = await Promise.all([
         fetchWorkspaceCharacters().catch(() => []),
-        session.signedIn ? requestJson(LATEST_RESULTS).catch(() => undefined) : undefined,
+        session.signedIn ? ask(historyApi.list, LATEST_RESULTS).catch(() => undefined) : undefined,
       ])
       characters.value = library
-      const jobs: GenerationJob[] = Array.isArray(history?.items) ? history.items : []
-      results.value = jobs.flatMap(latestResult)
+      results.value = history?.items.flatMap(latestResult) ?? []
     },
     { immediate: true },
   )

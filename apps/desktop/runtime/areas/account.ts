@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
-import { accountApi, accountChangesApi, cloudAccountApi } from '#contracts/api/account'
+import { accountApi, accountChangesApi, cloudAccountApi, signInApi } from '#contracts/api/account'
 import { feedbackApi } from '#contracts/api/feedback'
+import { serviceApi } from '#contracts/api/service'
 import { failure, statusOf } from '#contracts/errors'
 import { bodyStream } from '#runtime-core/body-stream'
 import { isTransientModelFailure } from '#runtime-core/model-transport'
@@ -55,17 +56,18 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
         ...passedOn(cloudAccountApi, forward),
         ...passedOn(feedbackApi, forward),
 
-        'POST /api/desktop/login': signIn('login'),
-        'POST /api/desktop/logout': signOut,
-        'GET /api/imagine/email/config': forwardPublic,
-        'POST /api/imagine/email/request-code': forwardPublic,
-        'POST /api/imagine/email/verify-code': signIn('loginWithEmailCode'),
-        'POST /api/imagine/password/reset': signIn('resetPassword'),
-        'GET /api/imagine/config': async call => ({
-          ...((await forwardPublic(call)) as object),
-          session: cloud.session,
+        ...passedOn(signInApi, {
+          sendCode: forwardPublic,
+          withCode: signIn('loginWithEmailCode'),
+          withPassword: signIn('login'),
+          withNewPassword: signIn('resetPassword'),
+          signOut,
         }),
-        'GET /api/imagine/announcements': forwardPublic,
+        ...passedOn(serviceApi, {
+          config: async call => ({ ...((await forwardPublic(call)) as object), session: cloud.session }),
+          announcements: forwardPublic,
+        }),
+        'GET /api/imagine/email/config': forwardPublic,
         'GET /api/imagine/error-explanation': forward,
         'GET /api/imagine/feedback/:id/attachments/:file': call => forwardFile(cloud, call),
       }),

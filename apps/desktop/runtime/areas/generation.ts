@@ -1,9 +1,11 @@
+import { historyApi } from '#contracts/api/history'
 import { isRecord } from '#contracts/json'
 import { failure } from '#contracts/errors'
 import type { ImageFit } from '#media-core/fitted-image'
 import { outlivePage } from '#runtime-core/outlive-page'
 import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
 import type { Area } from '#runtime-core/routes'
+import { apiRoutes } from '#runtime/api-routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 import type { TaskKind } from '#runtime/tasks/task-record'
@@ -47,8 +49,7 @@ export function createGenerationArea({ tasks, projectHolders }: RuntimeServices)
         'GET /api/imagine/video/:id': status,
         'POST /api/imagine/generation/:id/cancel': call => tasks.cancel(reference(call)),
         'POST /api/imagine/generation/:id/restore': call => tasks.restore(reference(call)),
-        'GET /api/imagine/history': ({ url }) =>
-          tasks.history(project(), Object.fromEntries(url.searchParams)),
+        ...apiRoutes(historyApi, { list: query => tasks.history(project(), query) }),
       }),
     ),
     accountChanged: () => tasks.accountChanged(),

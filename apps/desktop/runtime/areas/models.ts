@@ -3,6 +3,7 @@ import { promptWithReferences } from '#cloud-client/model-prompts'
 import { assertOwnTextModelRegistry } from '#cloud-client/own-model-check'
 import { describeForReader, descriptionLocale } from '#cloud-client/text-streams/reader-language'
 import { createTextStreams } from '#cloud-client/text-streams/text-streams'
+import { mediaModelsApi } from '#contracts/api/service'
 import { textApi, textProvidersApi } from '#contracts/api/text-models'
 import { failure, statusOf, type StatusError } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
@@ -100,7 +101,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
         }),
       ),
 
-      'GET /api/ai/media/models': withCode(async call => {
+      [`GET ${mediaModelsApi.list.path}`]: withCode(async call => {
         const { request, response, helpers } = call
         const locale = descriptionLocale(request)
         // the texts in the list follow the reader's language, and so does its tag
@@ -108,7 +109,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
         const known = request.headers['if-none-match'] ?? ''
         const cloudTag = known.endsWith(ending) ? known.slice(0, -ending.length) + '"' : ''
         const list = await whileSignedIn(call, signal =>
-          cloud.jsonIfChanged('/api/ai/media/models', cloudTag, { signal }),
+          cloud.jsonIfChanged(mediaModelsApi.list.path, cloudTag, { signal }),
         )
         if (!list) return void response.writeHead(304, { etag: known, 'cache-control': 'no-store' }).end()
         const { data, ...envelope } = list.value as { data: MediaModel[] }

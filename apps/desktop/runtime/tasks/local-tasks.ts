@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { HistoryQuery } from '#contracts/api/history'
 import { failure } from '#contracts/errors'
 import type { GenerationJob } from '#contracts/generation/generation-records'
 import { validRequestId } from '#contracts/generation/generation-rules'
@@ -39,7 +40,7 @@ import {
   waitsForLost,
   waitsToSave,
 } from './task-changes.ts'
-import { readTaskHistory, type TaskHistoryQuery } from './task-history.ts'
+import { readTaskHistory } from './task-history.ts'
 import type { GenerationTaskRecord, TaskKind, TaskReference } from './task-record.ts'
 import { isFinal, isInDoubt, isLost, isSettled } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
@@ -342,7 +343,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     /** An address under which the cloud's models find a project file. */
     referenceUrl: references.stage,
 
-    async history(project: string, query: TaskHistoryQuery = {}) {
+    async history(project: string, query: HistoryQuery = {}) {
       await store.project(project)
       const { account, keep } = accounts.begin('账号已切换，请重新读取历史记录')
       const scope = { project, account }

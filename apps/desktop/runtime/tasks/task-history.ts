@@ -1,18 +1,7 @@
+import type { HistoryQuery } from '#contracts/api/history'
 import { failure } from '#contracts/errors'
 import type { SqliteDatabase, SqlValue } from '#runtime-core/sqlite-database'
 import { NEWEST_FIRST, type TaskTable } from './task-table.ts'
-
-/** Times are ISO texts. `summaryFrom` and `summaryTo` ask how many tasks lie between them. */
-export type TaskHistoryQuery = {
-  page?: number | string
-  limit?: number | string
-  model?: string
-  kind?: string
-  from?: string
-  to?: string
-  summaryFrom?: string
-  summaryTo?: string
-}
 
 type Filter = [sql: string, value: SqlValue | undefined]
 
@@ -20,7 +9,7 @@ type Filter = [sql: string, value: SqlValue | undefined]
 export async function readTaskHistory(
   { database, tasks }: { database: SqliteDatabase; tasks: TaskTable },
   { project, account }: { project: string; account: string },
-  query: TaskHistoryQuery,
+  query: HistoryQuery,
 ) {
   const page = wholeNumber(query.page ?? 1, 100_000)
   const limit = wholeNumber(query.limit ?? 20, 100)
