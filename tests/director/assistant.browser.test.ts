@@ -117,7 +117,7 @@ test('every set and every body on every seat passes, and no run answers for a co
   objectList.push(...offsetObjects(buildPropTemplate('table'), inTable.position), inTable)
   await app.beginStage('seats', document, 'seats')
   const { checks, summary } = await call('inspectScene', { timestamps: [0] })
-  expect(JSON.stringify(summary).length).toBeLessThan(200_000)
+  expect(JSON.stringify(summary).length).toBeLessThan(130_000)
   expect(checks.issues.filter(({ severity }: { severity: string }) => severity === 'error')).toMatchObject([
     { code: 'penetration', objectIds: [expect.anything(), 'in table'] },
   ])

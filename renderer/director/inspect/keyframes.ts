@@ -32,21 +32,30 @@ export type InspectionReport = Awaited<ReturnType<typeof renderInspectionKeyfram
 const LIMITATION =
   '这是当前场景在指定时间的实际渲染；需与参考画面比较，不代表已验证动作一致。screenLabel 对应图中编号，screenBounds 为画面左上角原点的归一化范围。inFrame 仅为包围盒入画比例；visibility 用同一镜头的物体编号与深度遮罩计算回看分辨率下的遮挡像素比例，明确标注抗锯齿边缘和透明材质的覆盖限制。joints 使用真实关节世界坐标，contacts 分开报告关节枢轴距离和手脚子树实际三角面之间的表面距离，以 5 毫米公差标记接触，并报告穿插。intersections 使用三角面 BVH 和封闭体内外校验，并标明开放曲面等覆盖限制；detectedDepth 是检测到的侵入深度下界。'
 
-/** A model pays for every digit, and those beyond a thousandth of a millimetre are only how computers count. */
-const withoutNoise = (sample: InspectionSample): InspectionSample =>
-  JSON.parse(JSON.stringify(sample), (key, value: unknown) =>
-    typeof value === 'number' && key !== 'time' ? roundTo(value, 6) : value,
-  )
+/** How things were measured: the first to bear such a note speaks for all others. */
+const NOTES = ['limitation', 'method', 'contactCoverage']
+
+/** A model pays for each word and digit; those beyond a thousandth of a millimetre are only how computers count. */
+function withoutNoise(sample: InspectionSample): InspectionSample {
+  const said = new Set<unknown>()
+  return JSON.parse(JSON.stringify(sample), (key, value: unknown) => {
+    if (typeof value === 'number' && key !== 'time') return roundTo(value, 6)
+    if (!NOTES.includes(key)) return value
+    return said.has(value) ? undefined : (said.add(value), value)
+  })
+}
 
 /** In full, 190 objects are 300 KB for a model to read. */
-const MOST_IN_FULL = 40
+const MOST_IN_FULL = 24
 
-/** People and what is nearest to the camera in full, and of the rest what and where it is, and whether it is seen. */
-function inFewerWords(sample: InspectionSample): InspectionSample {
+/** In full whoever is asked for, people and what is near; of the rest what and where it is, and if it is seen. */
+function inFewerWords(sample: InspectionSample, asked: string[] = []): InspectionSample {
   const { position: eye } = sample.camera
-  const rank = ({ type, position }: SampleEntry) =>
-    type === 'mannequin' ? -1 : position ? distance(position, eye) : Infinity
-  const inFull = new Set(sample.objects.toSorted((a, b) => rank(a) - rank(b)).slice(0, MOST_IN_FULL))
+  const far = ({ position }: SampleEntry) => (position ? distance(position, eye) : Infinity)
+  const rank = ({ objectId, type }: SampleEntry) =>
+    asked.includes(objectId) ? 0 : type === 'mannequin' ? 1 : 2
+  const ranked = sample.objects.toSorted((a, b) => rank(a) - rank(b) || far(a) - far(b))
+  const inFull = new Set(ranked.slice(0, MOST_IN_FULL))
   const objects = sample.objects.map(entry => {
     if (inFull.has(entry)) return entry
     const { objectId, name, type, available, position, visible, inFrame, pixelVisible, screenLabel } = entry
@@ -91,7 +100,7 @@ export async function renderInspectionKeyframes(
       duration,
       objects: scene.objectList.length,
       times,
-      samples: samples.map(sample => withoutNoise(inFewerWords(sample))),
+      samples: samples.map(sample => withoutNoise(inFewerWords(sample, requirements?.subjectObjectIds))),
       view,
       annotated: annotate,
       limitation: LIMITATION,
