@@ -7,6 +7,7 @@ import { vector } from '#director-document/math/vectors'
 import type { Translate } from '#director-document/records'
 import { asRotation, defaultDirectorScene, type SceneObject } from '#director-document/schema/scene'
 import { editAssembly, groupIntoAssembly, groupObjects, listAssemblies } from './assemblies.ts'
+import { lightingAfter } from './lights.ts'
 import { addMannequins, newMannequinRecord } from './mannequins.ts'
 import { addObjects, duplicateObject, objectEditOf, updateObject } from './objects.ts'
 
@@ -93,4 +94,13 @@ test('poses lower a body by its own length, and give it back', () => {
   const seated = applyPosePreset({ ...newMannequinRecord('a'), bodyType: 'child' }, 'sit')
   expect(seated.position.y).toBeCloseTo(-0.2838)
   expect(applyPosePreset({ ...seated, posePresetHeight: undefined }, 'stand').position.y).toBeCloseTo(0)
+})
+
+test('the chosen lighting goes and comes with the lights that it stands for', () => {
+  const [ambient, sun] = [{ type: 'ambient' as const }, { type: 'directional' as const }]
+  const chosen = { sunEnabled: true, globalEnabled: true, color: '#fff5e8' }
+  const dark = lightingAfter(chosen, [ambient, sun], [ambient])
+  expect(dark).toEqual({ ...chosen, sunEnabled: false })
+  expect(lightingAfter(dark, [ambient], [ambient, sun])).toEqual(chosen)
+  expect(lightingAfter(dark, [ambient, sun, sun], [ambient, sun])).toEqual(dark)
 })

@@ -1,6 +1,9 @@
 import { failure } from '#contracts/errors'
 import { vector } from '#director-document/math/vectors'
 import { MOST_LIGHTS, type DirectorScene, type SceneLight } from '#director-document/schema/scene'
+import type { StageLighting } from '#director-document/schema/stage'
+
+type Lights = Pick<SceneLight, 'type'>[]
 
 export type StageLightEdit = Partial<Omit<SceneLight, 'type'>>
 
@@ -23,6 +26,24 @@ export const updateLight = (scene: DirectorScene, index: number, edit: StageLigh
 export function removeLight(scene: DirectorScene, index: number) {
   lightAt(scene, index)
   return withLights(scene, scene.sceneConfig.lights.toSpliced(index, 1))
+}
+
+/** Once chosen, the stage's lighting shows in place of the sun and of ambient light: it comes and goes with them. */
+export function lightingAfter(
+  lighting: Partial<StageLighting>,
+  before: Lights,
+  after: Lights,
+): Partial<StageLighting> {
+  const has = (lights: Lights) => ({
+    sunEnabled: lights.some(({ type }) => type === 'directional'),
+    globalEnabled: lights.some(({ type }) => type === 'ambient' || type === 'hemisphere'),
+  })
+  const [had, now] = [has(before), has(after)]
+  return {
+    ...lighting,
+    ...(had.sunEnabled !== now.sunEnabled && { sunEnabled: now.sunEnabled }),
+    ...(had.globalEnabled !== now.globalEnabled && { globalEnabled: now.globalEnabled }),
+  }
 }
 
 function lightAt(scene: DirectorScene, index: number) {

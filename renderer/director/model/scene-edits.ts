@@ -2,6 +2,7 @@ import { boundsOfSolids, withFirstView } from '#director-document/camera/first-v
 import { editAssembly } from '#director-document/edits/assemblies'
 import {
   addLight,
+  lightingAfter,
   removeLight,
   updateLight,
   type NewLightType,
@@ -16,7 +17,7 @@ import {
   updateObject,
   type ObjectEdit,
 } from '#director-document/edits/objects'
-import type { DirectorScene, SceneObject } from '#director-document/schema/scene'
+import type { DirectorScene, SceneLight, SceneObject } from '#director-document/schema/scene'
 import type { HistoryDirection, Mutator } from '#renderer/director/document/document-types'
 import { translateUi } from '#renderer/i18n'
 import type { DirectorState } from './director-state.ts'
@@ -31,6 +32,14 @@ export const inScene =
 export function sceneEdits(state: DirectorState) {
   const { store, selectedObjectId, commitDirectorEdit } = state
   const edit = (change: SceneChange) => commitDirectorEdit(inScene(change))
+
+  function editLights(change: SceneChange, after: Pick<SceneLight, 'type'>[]) {
+    const [{ lighting }, { lights }] = [store.stage.value, store.scene.value.sceneConfig]
+    return commitDirectorEdit(
+      inScene(change),
+      lighting && { stage: { lighting: lightingAfter(lighting, lights, after) } },
+    )
+  }
 
   async function editAndSelect(change: (scene: DirectorScene) => { scene: DirectorScene; id: string }) {
     let id = ''
@@ -49,9 +58,14 @@ export function sceneEdits(state: DirectorState) {
     removeObject: (id: string) => edit(scene => removeObjectOrAssembly(scene, id)),
     ungroupAsset: (assetId: string) =>
       edit(scene => editAssembly(scene, { assetId, action: 'ungroup' }, translateUi).scene),
-    addLight: (type: NewLightType) => edit(scene => addLight(scene, type)),
+    addLight: (type: NewLightType) =>
+      editLights(scene => addLight(scene, type), [...store.scene.value.sceneConfig.lights, { type }]),
     updateLight: (index: number, fields: StageLightEdit) => edit(scene => updateLight(scene, index, fields)),
-    removeLight: (index: number) => edit(scene => removeLight(scene, index)),
+    removeLight: (index: number) =>
+      editLights(
+        scene => removeLight(scene, index),
+        store.scene.value.sceneConfig.lights.toSpliced(index, 1),
+      ),
 
     /** Leaves the busy flag alone, so that the next drag can begin at once. */
     async updateObject(id: string, values: ObjectEdit) {
