@@ -167,6 +167,24 @@ test('a job is not undone: nothing is stopped, and the step stays', async () => 
   expect(graph.nodes.value).toEqual([])
 })
 
+test('an offer to take back one step takes back no other', async () => {
+  using canvas = openHistory(textNode('a'), textNode('b', 400))
+  const { graph, history } = canvas
+  const shown = () => graph.nodes.value.map(({ id }) => id).sort()
+  await history.batch(() => graph.removeNodes('a'))
+  const step = history.lastStep()
+  await history.undo()
+  await history.batch(() => graph.removeNodes('b'))
+  expect(step.isLast()).toBe(false)
+  await step.undo()
+  expect(shown()).toEqual(['a'])
+
+  const newer = history.lastStep()
+  expect(newer.isLast()).toBe(true)
+  await newer.undo()
+  expect([shown(), newer.isLast()]).toEqual([['a', 'b'], false])
+})
+
 test('100 steps are kept, and another canvas starts without any', async () => {
   using canvas = openHistory(textNode('a'))
   const { graph, history, key } = canvas

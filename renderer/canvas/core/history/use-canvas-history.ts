@@ -37,6 +37,8 @@ export type CanvasHistory = ReturnType<typeof useCanvasHistory>
 export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key: () => string) {
   const steps = shallowRef<HistoryStep[]>([])
   const present = ref(-1)
+  /** How many steps were ever made. */
+  const made = ref(0)
   const restoring = ref(false)
   /** Batches and drags under way; what happens meanwhile joins their step. */
   const open = ref(0)
@@ -46,7 +48,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
 
   const kept = { nodes: new Map<string, GraphNode>(), edges: new Map<string, GraphEdge>() }
   let recording: ReturnType<typeof setTimeout> | undefined
-  let generation = 0
+  /** Grows when the steps are forgotten: what began before has nothing to record any more. */
+  let version = 0
   let dragging = false
 
   function look(): HistoryStep {
@@ -79,6 +82,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   function add(step: HistoryStep) {
     steps.value = [...steps.value.slice(0, present.value + 1), step].slice(-MOST_STEPS)
     present.value = steps.value.length - 1
+    made.value++
     forget(kept.nodes, 'nodes')
     forget(kept.edges, 'edges')
   }
@@ -89,14 +93,34 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     for (const id of map.keys()) if (!known.has(id)) map.delete(id)
   }
 
+  async function undo() {
+    commit()
+    if (canUndo.value) await restore(present.value - 1)
+  }
+
+  /** The step that was just made, for whoever offers to take back that one, and none that follows it. */
+  function lastStep() {
+    commit()
+    const [place, count] = [present.value, made.value]
+    const isLast = () => present.value === place && made.value === count
+    return {
+      /** Reactive. */
+      isLast,
+      async undo() {
+        commit()
+        if (isLast()) await undo()
+      },
+    }
+  }
+
   /** Starts a stretch that becomes one step; the answer ends it. */
   function hold() {
     commit()
     open.value++
-    const started = generation
+    const started = version
     return async () => {
       await nextTick()
-      if (generation !== started) return
+      if (version !== started) return
       open.value--
       commit()
     }
@@ -116,7 +140,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   async function restore(target: number) {
     const step = steps.value[target]
     if (!step || !idle.value) return
-    const started = generation
+    const started = version
     const before = look()
     const ids = new Set(step.nodes.map(({ id }) => id))
     const leaving = graph.nodes.value.filter(({ id }) => !ids.has(id))
@@ -127,18 +151,18 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
         leaving.map(({ id }) => id),
         { ending: 'none' },
       )
-      if (generation !== started) return
+      if (version !== started) return
       const replaced = leaving.some(node => graph.findNode(node.id) !== node)
       if (replaced || !sameStep(look(), before)) throw failure('画布已发生变化，请重新撤销或重做', 409)
       withSyncedPrompts(graph, () => show(step, before))
       if (target < present.value) steps.value[present.value]!.aside?.undo()
       else step.aside?.redo()
       await nextTick()
-      if (generation !== started) return
+      if (version !== started) return
       steps.value = steps.value.with(target, { ...look(), aside: step.aside })
       present.value = target
     } finally {
-      if (generation === started) {
+      if (version === started) {
         restoring.value = false
         commit()
       }
@@ -167,7 +191,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
 
   /** Forgets all steps: the canvas as it is now can't be undone. */
   function adoptRemote() {
-    generation++
+    version++
     clearTimeout(recording)
     recording = undefined
     steps.value = []
@@ -200,7 +224,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
 
   watch(key, adoptRemote, { flush: 'sync', immediate: true })
   onScopeDispose(() => {
-    generation++
+    version++
     clearTimeout(recording)
   })
 
@@ -226,10 +250,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     record,
     recordAside,
     commit,
-    async undo() {
-      commit()
-      if (canUndo.value) await restore(present.value - 1)
-    },
+    undo,
+    lastStep,
     async redo() {
       commit()
       if (canRedo.value) await restore(present.value + 1)

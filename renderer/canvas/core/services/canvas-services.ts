@@ -30,6 +30,7 @@ type EditingServices = {
   batchCanvasHistory: CanvasHistory['batch']
   /** Makes an undo step of a change that the canvas's own records don't show. */
   recordAside: CanvasHistory['recordAside']
+  lastCanvasStep: CanvasHistory['lastStep']
   canvasCanAddNode: (type: string) => boolean
   canvasNodeExists: (id: string) => boolean
   /** Aborts when the canvas is loaded anew, switched or closed. Take it when the work begins. */

@@ -1,5 +1,5 @@
 import { ElButton, ElMessage } from 'element-plus'
-import { h, nextTick } from 'vue'
+import { h, nextTick, watch } from 'vue'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
@@ -18,20 +18,24 @@ export function useDirectorNode({ node, nodeEvent }: NodeContext) {
   const files = useCanvasService('workspaceFiles')
   const graph = useCanvasGraph()
   const removal = useNodeRemoval(graph, node)
-  const canvas = useCanvasService('canvas')
+  const lastStep = useCanvasService('lastCanvasStep')
+  const inFront = useCanvasService('canvasInFront')
   const previewReady = usePreviewReady(node)
   const { addSibling, ...targets } = useNodesBeside(node)
 
+  /** For as long as nothing else has been done, and its canvas is the one in front. */
   function offerUndo() {
-    const undo = () => {
-      notice.close()
-      void canvas()
-        ?.call({ name: 'undoCanvas', args: {} })
-        .catch(error => showErrorToast(error, '恢复画布失败'))
-    }
-    const button = h(ElButton, { link: true, type: 'primary', onClick: undo }, () => translateUi('撤销'))
+    const { isLast, undo } = lastStep()
+    const onClick = () => void undo().catch(error => showErrorToast(error, '恢复画布失败'))
+    const style = { textDecoration: 'underline' }
+    const button = h(ElButton, { link: true, type: 'primary', style, onClick }, () => translateUi('撤销'))
     const text = translateUi(msg`已删除：${String(node.data.label ?? '')}`)
-    const notice = ElMessage({ message: h('span', [text, ' ', button]), type: 'success', duration: 6000 })
+    const message = h('span', [text, ' ', button])
+    const notice = ElMessage({ message, type: 'success', duration: 6000, onClose: () => stop() })
+    const stop = watch(
+      () => isLast() && inFront.value,
+      holds => holds || notice.close(),
+    )
   }
 
   const director = useDirector({
