@@ -45,7 +45,7 @@ async function openMeasured(picture: Picture, work: CanvasWork, id: string) {
 }
 
 const measured = { start: openMeasured, failed: '图片处理失败' }
-const turn = { ...measured, view: lazy(() => import('./geometry/turn-dialog.vue')) }
+const turn = { ...measured, view: lazy(() => import('./geometry/turn-panel.vue')) }
 const intent = { view: lazy(() => import('./intents/intent-panel.vue')) }
 const panorama = { view: lazy(() => import('./panorama/panorama-dialog.vue')) }
 const marks: PictureAction = {
