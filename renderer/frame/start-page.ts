@@ -8,6 +8,7 @@ import { installWorkspaceRequestHeaders } from '#renderer/requests'
 import { markBrokenImages } from './broken-images.ts'
 import { followControlTheme } from './control-theme.ts'
 import { installHoverTips } from './hover-tips.ts'
+import { installYieldingMessages } from './yielding-messages.ts'
 import { keepSelectAllToFields } from './select-all.ts'
 import { followTextDirection } from './text-direction.ts'
 import PageRoot, { type Page } from './page-root.vue'
@@ -17,6 +18,7 @@ export type { Page }
 export function startPage(page: Page) {
   installWorkspaceRequestHeaders()
   installHoverTips()
+  installYieldingMessages()
   markBrokenImages()
   keepSelectAllToFields()
   followSystemScheme()

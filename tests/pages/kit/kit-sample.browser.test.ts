@@ -105,3 +105,24 @@ test('a title becomes a tip with its shortcut as a key, and stays the name of a 
   await press('Shift')
   expect(await page.$('.hover-tip:not([hidden])')).toBeNull()
 })
+
+test('a passing message lets the pointer through to what it covers', async () => {
+  await focus('Message')
+  await press('Enter')
+  const message = await page.waitForSelector('.el-message')
+  const place = () => message!.boundingBox()
+  let last = await place()
+  await expect.poll(async () => last?.y === (last = await place())?.y).toBe(true)
+  const [x, y] = [last!.x + last!.width / 2, last!.y + last!.height / 2]
+  await page.evaluate(
+    (left, top) => {
+      const covered = document.body.appendChild(document.createElement('button'))
+      Object.assign(covered.style, { position: 'fixed', left: `${left}px`, top: `${top}px`, padding: '9px' })
+      covered.onclick = () => (covered.textContent = 'pressed')
+    },
+    x - 5,
+    y - 5,
+  )
+  await page.mouse.click(x, y)
+  expect(await page.$eval('body > button', button => button.textContent)).toBe('pressed')
+})

@@ -6,7 +6,10 @@ import { clampButton, dockedButton, type ButtonPlace, type ButtonRoom } from './
 
 const LEAST_MOVE = 4
 
-/** The agent's button stands beside the canvas's controls, until the user puts it elsewhere. */
+/**
+ * The agent's button stands beside the canvas's controls, and over the documents beside their title, where it covers
+ * nothing of them; until the user puts it elsewhere.
+ */
 export function useAgentButton({ directory, page, controls }: ChatHost, onClick: () => void) {
   const stored = useLocalStorage<ButtonPlace | null>(`quorvex.agent-button.${directory}`, null, {
     serializer: StorageSerializers.object,
@@ -19,7 +22,8 @@ export function useAgentButton({ directory, page, controls }: ChatHost, onClick:
 
   function layOut() {
     const whole = page().getBoundingClientRect()
-    bar.value = controls()
+    bar.value =
+      controls() ?? page().querySelector<HTMLElement>('.document-panel:not([inert]) h1') ?? undefined
     const box = bar.value?.getBoundingClientRect()
     room.value = {
       page: whole,
