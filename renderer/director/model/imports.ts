@@ -3,9 +3,9 @@ import { failure } from '#contracts/errors'
 import { withFirstView } from '#director-document/camera/first-view'
 import { LARGEST_EXTERNAL_ASSET } from '#director-document/contract/asset-indexes'
 import { addObjects } from '#director-document/edits/objects'
-import { byAxis, clamp } from '#director-document/math/vectors'
-import { isGlbPath, type SceneObject } from '#director-document/schema/scene'
-import { boxOf, isFinite, placeBeside } from '#renderer/director/stage/boxes'
+import { byAxis, clamp, vector } from '#director-document/math/vectors'
+import { asScale, isGlbPath, type SceneObject } from '#director-document/schema/scene'
+import { boxOf, isFinite, metresPerUnit, placeBeside } from '#renderer/director/stage/boxes'
 import { GLB_TYPE, parseGlb } from '#renderer/director/stage/glb'
 import { withOffscreenStage } from '#renderer/director/stage/offscreen'
 import { translateUi } from '#renderer/i18n'
@@ -46,6 +46,8 @@ export function imports({
     const model = await parseGlb(await file.arrayBuffer())
     const box = new Box3().setFromObject(model, true)
     if (!box.isEmpty() && !isFinite(box)) throw failure('无法读取这个 GLB 模型，请检查文件', 422)
+    const factor = metresPerUnit(box)
+    for (const corner of [box.min, box.max]) corner.multiplyScalar(factor)
     const offset = placeBeside(box, await boxesOnStage())
     const object: SceneObject = {
       halvixId: crypto.randomUUID(),
@@ -54,6 +56,7 @@ export function imports({
       assetMime: file.type || GLB_TYPE,
       geometry: {},
       position: byAxis(axis => clamp(box.isEmpty() ? 0 : offset[axis], -10000, 10000)),
+      scale: asScale(vector(factor, factor, factor)),
       material: { type: 'standard', color: '#b8b8be', roughness: 0.75 },
     }
     addObjects(store.scene.value, [object]) // is there room?

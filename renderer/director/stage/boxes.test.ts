@@ -1,6 +1,6 @@
 import { Box3, BufferAttribute, BufferGeometry, Mesh, Vector3 } from 'three'
 import { expect, test } from 'vitest'
-import { boxOf, placeBeside } from './boxes.ts'
+import { boxOf, metresPerUnit, placeBeside } from './boxes.ts'
 
 const cube = (x: number, y = 0) => new Box3(new Vector3(x, y, -0.5), new Vector3(x + 1, y + 1, 0.5))
 
@@ -18,4 +18,9 @@ test.for<[string, Box3, Box3[], number[]]>([
   placeBeside(box, taken)
     .toArray()
     .forEach((value, axis) => expect(value).toBeCloseTo(offset[axis]!))
+})
+
+test('a model that is larger than the floor was drawn in millimetres', () => {
+  const long = (x: number) => new Box3(new Vector3(), new Vector3(x, 1, 1))
+  expect([new Box3(), long(150), long(743)].map(metresPerUnit)).toEqual([1, 1, 0.001])
 })

@@ -10,6 +10,13 @@ export const centreOf = (object: Object3D) => boxOf(object).getCenter(new Vector
 
 export const isFinite = ({ min, max }: Box3) => [...min, ...max].every(Number.isFinite)
 
+/** As wide as the floor, in metres. */
+const LARGEST_MODEL = 200
+
+/** Of a model's box. What is larger than the floor was drawn in millimetres, and would hide all else. */
+export const metresPerUnit = (box: Box3) =>
+  Math.max(...box.getSize(new Vector3())) > LARGEST_MODEL ? 0.001 : 1
+
 /** In metres. */
 const GAP = 0.3
 
