@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
 import { probeAudio, soundThrough } from './audio-probe.ts'
 import { lineReader } from './line-reader.ts'
-import type { MediaFile, MediaRequest } from './media-files.ts'
+import type { MediaFile, MediaRequest, Waveform } from './media-files.ts'
 import { MediaJobs } from './media-jobs.ts'
 import { ffmpegPath, runTool } from './run-tool.ts'
 
@@ -10,14 +10,14 @@ const MOST_WAITING = 32
 const MOST_KEPT = 256
 const PEAKS = 128
 
-/** Gives the levels that the page draws for a sound. */
+/** Gives the levels that the page draws for a sound, and its length. */
 export function createAudioWaveforms({ ensureTools }: { ensureTools(): Promise<void> }) {
   const jobs = new MediaJobs(1, { timeoutMs: 120_000 })
   /** The least recently used first. */
-  const kept = new Map<string, number[]>()
-  const keep = (key: string, peaks: number[]) => {
+  const kept = new Map<string, Waveform>()
+  const keep = (key: string, waveform: Waveform) => {
     kept.delete(key)
-    kept.set(key, peaks)
+    kept.set(key, waveform)
     if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!)
   }
   return {
@@ -30,27 +30,26 @@ export function createAudioWaveforms({ ensureTools }: { ensureTools(): Promise<v
       if (known) {
         await request.check?.()
         keep(key, known)
-        return { peaks: known }
+        return known
       }
       if (!jobs.has(key) && jobs.size >= MOST_WAITING) throw failure('音频波形正在排队，请稍后重试', 503)
-      const peaks = await jobs.run(
+      return jobs.run(
         key,
         async signal => {
           await untilAborted(ensureTools(), signal)
-          const found = await findPeaks(diskPath, signal)
+          const found = await findWaveform(diskPath, signal)
           keep(key, found)
           return found
         },
         request,
       )
-      return { peaks }
     },
     stop: () => jobs.stop(),
   }
 }
 
 /** ffmpeg measures the sound piece by piece; no sample comes into this process. */
-async function findPeaks(path: string, signal: AbortSignal) {
+async function findWaveform(path: string, signal: AbortSignal): Promise<Waveform> {
   const stream = await probeAudio(path, signal)
   if (!stream || !(stream.sampleRate > 0)) throw new Error('无法读取音频波形的时长和采样率')
   const { duration, sampleRate } = stream
@@ -84,5 +83,5 @@ async function findPeaks(path: string, signal: AbortSignal) {
   read(lines.rest())
   if (!found) throw new Error('音频波形回执为空')
   const highest = Math.max(...peaks) || 1
-  return peaks.map(peak => peak / highest)
+  return { peaks: peaks.map(peak => peak / highest), duration }
 }

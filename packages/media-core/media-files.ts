@@ -23,6 +23,9 @@ export type MediaCopy = { diskPath: string; mime: string; size: number; revision
 export type SilenceAnalysis = SilenceSplit &
   SilenceOptions & { duration: number; method: 'peak_dbfs'; peakDb: number | null }
 
+/** 128 levels from 0 to 1, and the length in seconds. */
+export type Waveform = { peaks: number[]; duration: number }
+
 /** What is derived from project files for the page. */
 export type MediaFiles = {
   /** A JPEG whose longest side is at most `size`; of a video, its first frame. */
@@ -32,8 +35,7 @@ export type MediaFiles = {
     file: MediaFile,
     request: MediaRequest & { quality?: 'standard' | 'source' },
   ): Promise<MediaCopy | undefined>
-  /** 128 levels from 0 to 1. */
-  waveform(file: MediaFile, request: MediaRequest): Promise<{ peaks: number[] }>
+  waveform(file: MediaFile, request: MediaRequest): Promise<Waveform>
   silence(
     file: MediaFile,
     request: MediaRequest & { options?: Partial<SilenceOptions> },

@@ -90,3 +90,25 @@ test('a recording is split at its silences, and all four formats play', async ()
   await expect(app.call(id, 'processAudio', beyond)).rejects.toThrow('每个片段须满足')
   expect(await app.assets()).toEqual(assets)
 })
+
+test('a sound shows its length by itself, and gets a player when it is played', async () => {
+  const { page } = app
+  await app.begin('players', 'text')
+  await app.drop(700, 200, 'beeps.aiff')
+  const { id, in: inNode } = await app.node('beeps.aiff')
+  await app.open('default', 'players.json')
+  await app.says('00:00 / 00:03')
+  const loaded = () => page.$eval(`${inNode} audio`, ({ readyState }) => readyState > 0)
+  const status = { paused: true, currentTime: 0, duration: 3.5 }
+  expect([await app.call(id, 'controlPlayback', { action: 'status' }), await loaded()]).toEqual([
+    expect.objectContaining(status),
+    false,
+  ])
+
+  await page.locator(`${inNode} [aria-label="音频播放进度"]`).fill('2')
+  await app.says('00:02 / 00:03')
+  await app.click('播放音频')
+  await app.says('00:03 / 00:03')
+  const start = await page.$eval(`${inNode} audio`, ({ played }) => played.start(0))
+  expect(start).toBeCloseTo(2, 1)
+})

@@ -5,21 +5,23 @@ import { analysisAddress } from './analysis-address.ts'
 const PEAKS = 128
 const BARS = 48
 
-/** How loud a sound is along its length, from 0 to 1. The server knows it of project files; others are decoded here. */
-export async function loadWaveform(src: string, signal: AbortSignal): Promise<number[]> {
+/** How loud a sound is along its length, from 0 to 1, and how many seconds that is: 0 where only a player can tell. */
+export type Waveform = { peaks: number[]; duration: number }
+
+/** The server knows it of project files; others are decoded here. */
+export async function loadWaveform(src: string, signal: AbortSignal): Promise<Waveform> {
   const address = analysisAddress(src, { waveform: 1 })
   if (address) {
-    const { peaks } = await requestJson(address, { signal })
+    const { peaks, duration } = await requestJson(address, { signal })
     const isPeak = (peak: unknown) => typeof peak === 'number' && peak >= 0 && peak <= 1
     if (!Array.isArray(peaks) || peaks.length !== PEAKS || !peaks.every(isPeak)) throw failure('无法读取音频')
-    return peaks
+    return { peaks, duration: Number(duration) || 0 }
   }
   const reply = await fetch(src, { signal })
   if (!reply.ok) throw failure('无法读取音频')
   const sound = await new OfflineAudioContext(1, 1, 48000).decodeAudioData(await reply.arrayBuffer())
-  return waveformBars(
-    Array.from({ length: sound.numberOfChannels }, (_, index) => sound.getChannelData(index)),
-  )
+  const channels = Array.from({ length: sound.numberOfChannels }, (_, index) => sound.getChannelData(index))
+  return { peaks: waveformBars(channels), duration: sound.duration }
 }
 
 /** The loudest sample of each stretch, where the loudest of all is 1. */

@@ -7,6 +7,7 @@ export function registerPlaybackControlTool(
   element: () => HTMLMediaElement | null,
   load?: (signal: AbortSignal) => Promise<unknown>,
   fullscreenTarget: () => Element | null = element,
+  length = () => element()?.duration,
 ) {
   function player() {
     const media = element()
@@ -15,10 +16,10 @@ export function registerPlaybackControlTool(
   }
 
   function status() {
-    const { paused, currentTime, duration, volume, muted, playbackRate, readyState } = player()
+    const { paused, currentTime, volume, muted, playbackRate, readyState } = player()
     const fullscreen = document.fullscreenElement === fullscreenTarget()
-    const known = Number.isFinite(duration) ? duration : null
-    return { paused, currentTime, duration: known, volume, muted, playbackRate, readyState, fullscreen }
+    const duration = Number.isFinite(length()) ? length() : null
+    return { paused, currentTime, duration, volume, muted, playbackRate, readyState, fullscreen }
   }
 
   useNodeTools().register({
