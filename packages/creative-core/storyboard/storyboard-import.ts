@@ -1,7 +1,7 @@
 // i18n-ignore-file: these are words that files have
 import type { StatusError } from '#contracts/errors'
 import { documentText } from '#creative-core/document-text'
-import { storyboardColumnLimit, storyboardShotLimit } from './storyboard-document.ts'
+import { LONGEST_SHOT_SECONDS, storyboardColumnLimit, storyboardShotLimit } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { normalizeStoryboardShot, validateStoryboardShots } from './storyboard-shots.ts'
 import { parseStoryboardColumns, secondsIn, type StoryboardTable } from './storyboard-table.ts'
@@ -47,7 +47,7 @@ export function importStoryboardText(
   if (format === 'csv') throw storyboardError('import')
   if (format === 'auto' && isScreenplay(lines)) return asScreenplay()
 
-  const found = readCells(text, lines) ?? splitStoryboardList(lines).map(description => ({ description }))
+  const found = readCells(text, lines) ?? splitStoryboardList(lines).map(timedShot)
   if (found.length > storyboardShotLimit) throw storyboardError('shotLimit')
   // a board without shots would be no success
   if (!found.length && format === 'auto' && text.trim()) return asScreenplay()
@@ -122,7 +122,8 @@ function readMarkdownTables(lines: readonly string[], durationSeconds: number) {
 /** A scene's heading, also with its number before it, and as "客厅 日 内". */
 const SCENE =
   /^[\s#*_]*(\d+[a-z]?\s+)?((INT|EXT|INT\/EXT|I\/E)[. ]|(INTERIOR|EXTERIOR)\.|内景|外景|第.{1,8}[集场])|\s[日夜晨昏][\s/]*[内外]\s*$/i
-const SPEECH = /^\s*[\p{L}\p{N}]{1,16}[:：][^:：]+$/u
+/** Times such as 0:05 aren't people. */
+const SPEECH = /^\s*(?!\d+[s秒]?[:：])[\p{L}\p{N}]{1,16}[:：][^:：]+$/u
 /** Before a colon, these say how a shot is framed, and nobody speaks. */
 const FRAMING =
   /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|镜头\d*)\s*[:：]/i
@@ -152,6 +153,20 @@ function splitStoryboardList(lines: readonly string[]) {
     if (!line.trimStart().startsWith('#')) items.at(-1)?.push(cleanLine(line))
   }
   return items.map(item => item.filter(Boolean).join(' ')).filter(Boolean)
+}
+
+const RANGE =
+  /^[([（【]?\s*(\d+:[\d.:]+\s*[-–—~至]\s*\d+:[\d.:]+|[\d.]+\s*[s秒]?\s*[-–—~至]\s*[\d.]+\s*(?:s|secs?|seconds|秒)(?![a-z]))\s*[)\]）】]?\s*[:：,，]?\s*/i
+
+/** "0:04–0:09 A fox" and "0-3s: Snow" tell how long a shot is. */
+function timedShot(text: string) {
+  const [start = '', range = ''] = RANGE.exec(text) ?? []
+  const description = text.slice(start.length)
+  const durationSeconds = secondsIn(range.replace(/[^\d.:–—~至-]/g, '')) ?? Infinity
+  // what is longer was a time of the day
+  return description && durationSeconds <= LONGEST_SHOT_SECONDS
+    ? { description, durationSeconds }
+    : { description: text }
 }
 
 const cleanLine = (line: string) =>

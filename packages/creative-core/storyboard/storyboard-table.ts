@@ -38,7 +38,7 @@ export function exportStoryboardTable({ shots, columns }: StoryboardTable, forma
 }
 
 const aliases: Record<TableField, string> = {
-  durationSeconds: '时长,秒数,镜头时长,持续时间,duration,seconds',
+  durationSeconds: '时长,秒数,镜头时长,持续时间,duration,seconds,length',
   scene: '场,场次',
   segment: '片段,段落',
   description: '画面,画面描述,画面内容,场景描述,内容,视觉,画面与动作,visual,action',
@@ -54,7 +54,12 @@ const aliases: Record<TableField, string> = {
   assets: '资产,素材,资产ID,资产标记,出场资产,引用,asset ids',
   references: '镜头参考',
 }
-const normalizeHeaderKey = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+const UNIT = /[(（]\s*(s|secs?|seconds|m+:ss|秒)\s*[)）]/
+const normalizeHeaderKey = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(UNIT, '')
+    .replace(/[^\p{L}\p{N}]/gu, '')
 const storyboardHeaderAliases = new Map(
   Object.entries(aliases).flatMap(([field, names]) =>
     [field, ...names.split(',')].map(name => [normalizeHeaderKey(name), field as TableField]),

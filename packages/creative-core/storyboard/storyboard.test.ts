@@ -239,6 +239,18 @@ describe('import', () => {
     ],
     ['Script, draft 2\n\nA fox', 'auto', [{ description: 'Script, draft 2' }, { description: 'A fox' }]],
     ['Wide: a fox\n特写：雪', 'auto', [{ description: 'Wide: a fox' }, { description: '特写：雪' }]],
+    [
+      '0:04–0:09 A fox\n[0-3.5 sec]: Snow\n5-6 men\n9:00-21:00 Rain',
+      'auto',
+      [
+        { durationSeconds: 5, description: 'A fox' },
+        { durationSeconds: 3.5, description: 'Snow' },
+        { durationSeconds: 9, description: '5-6 men' },
+        { durationSeconds: 9, description: '9:00-21:00 Rain' },
+      ],
+    ],
+    ['00:00 A fox\n00:05 Snow', 'auto', [{ description: '00:00 A fox' }, { description: '00:05 Snow' }]],
+    ['| Visual | Length (s) |\n|--|--|\n| A fox | 1:30 |', 'auto', [{ durationSeconds: 90 }]],
     ['• A fox\n• Snow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
       '<p style="text-align: justify;">A <u>boat</u> comes &amp; goes</p>\n\n<table style="min-width: 50px;"><tbody><tr><th colspan="1"><p>Description</p></th></tr><tr><td><p>one</p><p>two</p></td></tr></tbody></table>',
