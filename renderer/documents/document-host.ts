@@ -2,10 +2,14 @@ import type { PathRevision } from '#renderer/files'
 
 /** What the canvases of the project do for its documents. */
 export type DocumentHost = {
-  /** The nodes of a canvas file that have a text, by name. `file` is where they keep it, if they have one. */
+  /**
+   * The nodes of a canvas file that have a text, by name. `file` is where they keep it, if they have one. With the
+   * file's revision, it isn't read again for as long as that stays.
+   */
   listTextNodes(
     canvasPath: string,
     signal: AbortSignal,
+    revision?: string,
   ): Promise<{ nodeId: string; label: string; file?: string }[]>
   readNode(node: NodeAddress): Promise<NodeDocument>
   /** From its file. Refuses when the node holds unsaved text that is none of the `known` ones. */

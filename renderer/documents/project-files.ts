@@ -40,8 +40,10 @@ export function createProjectFiles({ files, host }: Pick<DocumentScope, 'files' 
   ) {
     const nodes = new Map<string, DocumentSelection>()
     if (!entries.some(({ path }) => mayBeNodeText(path))) return nodes
-    await fewAtATime([...(canvases ?? (await findCanvases(entries, signal)))], async canvasPath => {
-      const found = await host.listTextNodes(canvasPath, signal).catch(() => [])
+    const paths = canvases ?? (await findCanvases(entries, signal))
+    const files = entries.filter(({ path }) => paths.has(path))
+    await fewAtATime(files, async ({ path: canvasPath, revision }) => {
+      const found = await host.listTextNodes(canvasPath, signal, revision).catch(() => [])
       for (const { file, nodeId, label } of found) if (file) nodes.set(file, { canvasPath, nodeId, label })
     })
     signal.throwIfAborted()

@@ -1,4 +1,4 @@
-import { inject, onBeforeUnmount, provide, watch, type InjectionKey } from 'vue'
+import { inject, onBeforeUnmount, provide, type InjectionKey } from 'vue'
 import { failure } from '#contracts/errors'
 import { createScopedWorkspaceFileClient } from '#renderer/files'
 import { showDocumentError } from './document-error.ts'
@@ -52,11 +52,6 @@ export function provideDocumentWorkspace({
   provide(SHARED, { scope, project, tabs, isActive, refreshTree, fileAction, replaceFile })
 
   listFileExtensions().catch(showDocumentError)
-  // Texts may have been edited elsewhere meanwhile. One that can't be read stays, and its next save tells.
-  watch(isActive, active => {
-    if (!active) return
-    for (const document of tabs.documents()) if (!document.hasPendingText()) document.sync().catch(() => {})
-  })
   onBeforeUnmount(() => {
     layout.save()
     closed.abort(failure('文档工作区已关闭', 409))

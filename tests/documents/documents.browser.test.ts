@@ -254,9 +254,9 @@ test('agents open, write, move and close documents, but not over newer typing', 
   await write('copy.md', 'hello again')
   await showPanel('document')
   await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['hello again'])
+  await open('mark.log')
   await write('copy.md', 'hello')
-  await showPanel('canvas')
-  await showPanel('document')
+  await click(tab('copy.md'))
   await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['hello'])
   await append('?')
   await expect(call('writeDocument', { documentId, text: 'x', expectedText: text })).rejects.toThrow(

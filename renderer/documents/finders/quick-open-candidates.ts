@@ -21,12 +21,12 @@ export async function listWorkspaceNodeFiles(
   )
   const found = await fewAtATime(
     listed.slice(0, MOST_RESULTS),
-    async ({ path, name }): Promise<DocumentSelection[]> => {
+    async ({ path, name, revision }): Promise<DocumentSelection[]> => {
       try {
         signal.throwIfAborted()
         if (!/\.json$/i.test(path) || !(await readFileHeader(files, path))?.isCanvas)
           return [fileSelection(path, name)]
-        const nodes = await host.listTextNodes(path, signal)
+        const nodes = await host.listTextNodes(path, signal, revision)
         return nodes.map(({ nodeId, label }) => ({ canvasPath: path, nodeId, label }))
       } catch (error) {
         signal.throwIfAborted()

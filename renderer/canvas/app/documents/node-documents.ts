@@ -12,7 +12,7 @@ import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
 import { TEXT_TYPE, textDocumentOf } from '#renderer/canvas/editing/texts/text-documents'
 import type { DocumentHost, NodeAddress } from '#renderer/documents'
 import type { WorkspaceFileClient } from '#renderer/files'
-import { translateUi } from '#renderer/i18n'
+import { currentMessageLanguage, translateUi } from '#renderer/i18n'
 import { workInScope } from '#renderer/scope'
 import { canvasTextNodes, nodeTextOutputs } from './node-texts.ts'
 
@@ -33,6 +33,9 @@ export function createNodeDocuments(
 ): NodeOperations {
   const { step } = workInScope()
   const viewOf = (path: string) => canvases.views().find(({ canvas }) => canvas.id() === path)
+
+  /** What closed canvases had, by their path. */
+  const listed = new Map<string, { state: string; texts: ReturnType<typeof canvasTextNodes> }>()
 
   async function reach({ canvasPath, nodeId }: NodeAddress) {
     if (!viewOf(canvasPath)) await step(canvases.openBehind(canvasPath))
@@ -74,9 +77,15 @@ export function createNodeDocuments(
   return {
     readNode,
 
-    async listTextNodes(path, signal) {
+    async listTextNodes(path, signal, revision = '') {
       const nodes = viewOf(path)?.canvas.graph.nodes.value
-      return canvasTextNodes(nodes ? { quorvexCanvas: true, nodes } : await files().readJson(path, signal))
+      if (nodes) return canvasTextNodes({ quorvexCanvas: true, nodes })
+      const state = revision && `${revision} ${currentMessageLanguage()}` // nodes without a name have a translated one
+      const known = listed.get(path)
+      if (state && known?.state === state) return known.texts
+      const texts = canvasTextNodes(await files().readJson(path, signal))
+      listed.set(path, { state, texts })
+      return texts
     },
 
     async reloadNode(address, handleId, known, signal) {
