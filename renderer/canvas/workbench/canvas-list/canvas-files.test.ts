@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WorkspaceFileClient } from '#renderer/files'
-import { createCanvasFile } from './canvas-files.ts'
+import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
 
 test('pages that open a new project at once share its first canvas', async () => {
   const stored = new Map<string, string>()
@@ -17,4 +17,13 @@ test('pages that open a new project at once share its first canvas', async () =>
     Array(2).fill({ id: '画布1.json', name: '画布1' }),
   )
   expect(await createCanvasFile(files)).toMatchObject({ name: '画布2' })
+})
+
+test('a canvas that the disk has emptied is listed, and an empty file of the user’s is not', async () => {
+  const file = (path: string, size: number) => ({ type: 'file', path, size })
+  const files = {
+    list: async () => ({ entries: [file('lost.json', 900), file('data.json', 0)] }),
+    readText: async () => '',
+  } as unknown as WorkspaceFileClient
+  expect((await listCanvasFiles(files)).canvases).toEqual([{ id: 'lost.json', name: 'lost' }])
 })

@@ -10,7 +10,8 @@ import { canvasPath, checkCanvasName, isCanvasFolder } from './canvas-names.ts'
 /** The project's canvases, by name as people count: 2 comes before 10. And the folders that can hold some. */
 export async function listCanvasFiles(files: WorkspaceFileClient) {
   const { entries } = await files.list()
-  const paths = entries.filter(({ type }) => type === 'file').map(({ path }) => path)
+  // a file that was stored empty is none; one that is empty only on the disk was damaged
+  const paths = entries.filter(({ type, size }) => type === 'file' && size > 0).map(({ path }) => path)
   return {
     canvases: (await canvasesAmong(files, paths))
       .map(canvasEntry)
