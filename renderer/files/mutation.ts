@@ -12,6 +12,10 @@ export type Mutation = {
   [field: string]: unknown
 }
 
+/** Every other change waits for a write. Whoever wrote tries again, and finds out whether this one has arrived. */
+const LONGEST_WRITE_MS = 30_000
+const isWrite = ({ operation }: Mutation) => operation === 'write' || operation === 'saveCanvas'
+
 /**
  * Asks the server for one change, after those before it. `confirm` reads the proof out of the reply and remembers the
  * new revisions before the next change starts.
@@ -26,6 +30,8 @@ export function mutate<Result>(
     signal?.throwIfAborted()
     const { revision = known.revisions.get(mutation.path) ?? null } = mutation
     const body = await jsonBlob({ project: namedProject, ...mutation, revision })
-    return confirm(await readReply(await request(WORKSPACE_FILE_ROUTE, { method: 'POST', body, signal })))
+    const signals = [signal ?? [], isWrite(mutation) ? AbortSignal.timeout(LONGEST_WRITE_MS) : []].flat()
+    const init = { method: 'POST', body, signal: AbortSignal.any(signals) }
+    return confirm(await readReply(await request(WORKSPACE_FILE_ROUTE, init)))
   })
 }

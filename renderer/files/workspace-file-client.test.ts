@@ -7,14 +7,14 @@ import { openPageOn } from '#tests/support/page-on-server'
 import { createScopedWorkspaceFileClient, createWorkspaceFileClient } from './workspace-file-client.ts'
 
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
-let answer: (() => Response | Promise<Response> | undefined) | undefined
+let answer: ((request: Request) => Response | Promise<Response> | undefined) | undefined
 const sent: string[] = []
 
 beforeAll(async () => {
   runtime = await startTestRuntime()
-  openPageOn(runtime, ({ method, url }) => {
-    sent.push(`${method} ${new URL(url).search}`)
-    return answer?.()
+  openPageOn(runtime, request => {
+    sent.push(`${request.method} ${new URL(request.url).search}`)
+    return answer?.(request)
   })
   installWorkspaceRequestHeaders()
 })
@@ -154,6 +154,21 @@ test('folders are moved, copied and removed as the user saw them', async () => {
   await expect(files.remove('scenes')).rejects.toMatchObject({ message: '文件不存在' })
   const left = (await files.list()).entries.map(({ path }) => path).filter(path => /scenes|copies/.test(path))
   expect(left.sort()).toEqual(['copies/2.txt', 'copies/scenes', 'copies/scenes/1.txt', 'copies/scenes/2.txt'])
+})
+
+test('a write that gets no answer holds up those behind it only for a while', async () => {
+  const limit = new AbortController()
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal)
+  answer = ({ signal }) =>
+    new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+  const unanswered = open().write('unanswered.txt', 'one')
+  const next = open().write('next.txt', 'two')
+  await expect.poll(() => sent).toHaveLength(1)
+  answer = undefined
+  limit.abort(new Error('Too late'))
+  await expect(unanswered).rejects.toThrow('Too late')
+  await next
+  expect(await open().readText('next.txt')).toBe('two')
 })
 
 test('a change that waits for its turn never reaches the next project', async () => {
