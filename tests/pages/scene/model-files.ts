@@ -26,8 +26,8 @@ export async function writeModelFiles(folder: string) {
   write('cube.usdz', await new USDZExporter().parseAsync(new Scene().add(cube)))
   write('cube.json', JSON.stringify(cube.toJSON()))
   write('cube.fbx', fbxBoard([-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0]))
-  // as most programs write them: up is Z, and USD counts in centimetres
-  write('board.fbx', fbxBoard([-0.5, 0, -1.5, 0.5, 0, -1.5, 0.5, 0, 1.5, -0.5, 0, 1.5], UP_IS_Z))
+  // as most programs write them: up is Z, and they count in centimetres
+  write('board.fbx', fbxBoard([-50, 0, -150, 50, 0, -150, 50, 0, 150, -50, 0, 150], FBX_SETTINGS))
   write('pillar.usd', USD_PILLAR)
   const io = new NodeIO()
     .registerExtensions(ALL_EXTENSIONS)
@@ -76,11 +76,12 @@ function gltfCube() {
   return document
 }
 
-const UP_IS_Z = `
+const FBX_SETTINGS = `
 GlobalSettings:  {
 	Version: 1000
 	Properties70:  {
 		P: "UpAxis", "int", "Integer", "",2
+		P: "UnitScaleFactor", "double", "Number", "",1
 	}
 }`
 

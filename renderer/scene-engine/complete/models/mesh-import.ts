@@ -1,7 +1,7 @@
 import { normalizeAssetUrl } from '#renderer/scene-engine/assets/asset-urls'
 import { createGltfLoader } from '#renderer/scene-engine/models/gltf-loader'
 import { sharedLoadingManager } from '#renderer/scene-engine/complete/assets/loading-status'
-import { kindKey } from '#renderer/scene-engine/basics/values'
+import { finite, kindKey } from '#renderer/scene-engine/basics/values'
 import { isObject3D } from '#renderer/scene-engine/scope/context-binding'
 import {
   BufferGeometry,
@@ -40,7 +40,10 @@ const PARSERS = {
   async fbx(data, { loadingManager, resourcePath = '', fileName }) {
     const { FBXLoader } = await import('three/addons/loaders/FBXLoader.js')
     const { manager, watch } = createPictureWatch(loadingManager)
-    return watch(new FBXLoader(manager).setResourcePath(resourcePath).parse(data, fileName || resourcePath))
+    const model = new FBXLoader(manager).setResourcePath(resourcePath).parse(data, fileName || resourcePath)
+    // the loader only notes how many centimetres one unit of the file is
+    model.scale.multiplyScalar((finite(model.userData.unitScaleFactor) || 100) / 100)
+    return watch(model)
   },
 } satisfies Record<string, Parse>
 
