@@ -25,7 +25,7 @@ export function studioReflections() {
     const lamp = lamps.find(
       ({ left, right, bottom, top }) => across > left && across < right && up > bottom && up < top,
     )
-    pixels.fill(lamp?.light ?? mix(50, 110, (up + 90) / 180), at * 4, at * 4 + 3)
+    pixels.fill(lamp?.light ?? mix(80, 160, (up + 90) / 180), at * 4, at * 4 + 3)
   }
   const texture = Object.assign(new DataTexture(pixels, WIDTH, HEIGHT), {
     magFilter: LinearFilter,
