@@ -400,10 +400,10 @@ test('the keyboard goes from node to node, into one that is selected, and to the
   await tab('保存到素材库')
 })
 
-test('a new text takes the keys at once, and none of them is a shortcut', async () => {
+test('a new text takes the keys at once, also after a double click on its entry', async () => {
   await show('writing.json', three)
-  await page.mouse.click(640, 120, { count: 2 })
-  await choose('文本')
+  await control(page, '添加节点').click()
+  await control(page, '文本', 'menuitem').click({ count: 2 }) // the second press is on the bare canvas
   await page.waitForSelector('.selected .text-body')
   await page.keyboard.type('h: hello there')
   await expect

@@ -2,9 +2,11 @@ import { useEventListener } from '@vueuse/core'
 import { computed, ref, type Ref } from 'vue'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { ignoreSecondPresses } from '#renderer/canvas/workbench/gestures/ignore-second-presses'
 
 /** What the user's hand does on the canvas now. */
 export function useCanvasInteraction(graph: CanvasGraph, element: Ref<HTMLElement | null>) {
+  ignoreSecondPresses(graph)
   const dragging = ref(false)
   const moving = ref(false)
   graph.onNodeDragStart(() => (dragging.value = true))
