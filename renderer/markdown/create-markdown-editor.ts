@@ -1,7 +1,7 @@
 import { Editor, type ChainedCommands } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
-import { documentEditorExtensions, type EditorDocumentContext } from './editor-extensions.ts'
+import { documentEditorExtensions, isInCell, type EditorDocumentContext } from './editor-extensions.ts'
 import { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
 import { copiedText, serializeEditorMarkdown } from './editor-markdown.ts'
 import { fitPlainText } from './pasted-text.ts'
@@ -128,13 +128,21 @@ function blockStyle(editor: Editor): BlockStyle {
   return level ? `h${level}` : 'paragraph'
 }
 
+const cellLine = (text: string, index: number) => [
+  ...(index ? [{ type: 'hardBreak' }] : []),
+  { type: 'text', text },
+]
+
 function pasteMarkdown(editor: Editor, data: DataTransfer | null) {
-  if (!data || !editor.isEditable || editor.isActive('codeBlock') || data.getData('text/html')) return false
+  if (!data || !editor.isEditable || editor.isActive('codeBlock')) return false
+  const [html, plain] = [data.getData('text/html'), data.getData('text/plain').trim()]
+  if (isInCell(editor) && (html ? plain.includes('\n') && !/<table/i.test(html) : plain))
+    return editor.commands.insertContent(plain.split(/\s*\n\s*/).flatMap(cellLine))
   const text = data.getData('text/markdown') || fitPlainText(data.getData('text/plain'))
-  if (!text) return false
-  const html = markdownToEditorHtml(text)
+  if (html || !text) return false
+  const blocks = markdownToEditorHtml(text)
   // a few words join the line that the caret is in, with the spaces around them
-  if (!text.includes('\n') && /^<p>[^<]*<\/p>\s*$/.test(html))
+  if (!text.includes('\n') && /^<p>[^<]*<\/p>\s*$/.test(blocks))
     return editor.commands.insertContent({ type: 'text', text })
-  return editor.commands.insertContent(html, { parseOptions: { preserveWhitespace: false } })
+  return editor.commands.insertContent(blocks, { parseOptions: { preserveWhitespace: false } })
 }

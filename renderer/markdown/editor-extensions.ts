@@ -1,4 +1,4 @@
-import { Extension, Node, type AnyExtension, type Mark } from '@tiptap/core'
+import { Extension, Node, type AnyExtension, type Editor, type Mark } from '@tiptap/core'
 import { FindAndReplace } from '@tiptap/extension-find-and-replace'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Image } from '@tiptap/extension-image'
@@ -56,13 +56,15 @@ const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
     }),
 }
 
-/** Markdown's tables have one paragraph to a cell. */
+/** Markdown's tables have one paragraph to a cell, so new lines are breaks there. */
+export const isInCell = (editor: Editor) =>
+  editor.isActive('table') && editor.state.selection.$from.depth === 4
+
 const cellBreak = Extension.create({
   name: 'cellBreak',
   priority: 1000,
   addKeyboardShortcuts() {
-    const isInCell = () => this.editor.isActive('table') && this.editor.state.selection.$from.depth === 4
-    return { Enter: () => isInCell() && this.editor.commands.setHardBreak() }
+    return { Enter: () => isInCell(this.editor) && this.editor.commands.setHardBreak() }
   },
 })
 

@@ -118,7 +118,7 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   )
 })
 
-test('Enter in a cell is a line break, and what is copied is markdown', async () => {
+test('Enter in a cell is a line break, as are those of a paste, and what is copied is markdown', async () => {
   await page.evaluate(() => window.edit('| a |\n|---|\n| b |').focus())
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('End')
@@ -126,6 +126,13 @@ test('Enter in a cell is a line break, and what is copied is markdown', async ()
   await page.keyboard.type('c')
   const table = '| a      |\n| ------ |\n| b<br>c |'
   expect(await page.evaluate(() => window.written)).toBe(table)
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', '<p>d</p><p>- e</p>')
+    clipboardData.setData('text/plain', 'd\n\n- e')
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  expect(await page.evaluate(() => window.written)).toContain('| b<br>cd<br>- e |')
   const copied = () =>
     page.evaluate(() => {
       const clipboardData = new DataTransfer()
