@@ -18,9 +18,10 @@ export function fitSettings(
   let settings = { ...given, ...followReferences(model, given, inputs) }
   const isSwitched = occasion === 'switched' || (occasion === 'changed' && settings.mode !== given.mode)
   if (isSwitched) {
-    settings = withoutMisplacedFrames(model, settings)
+    settings = withoutMisplacedFrames(model, settings, inputs)
     // pictures that were keyframes count as pictures again
-    settings = withoutMisplacedFrames(model, { ...settings, ...followReferences(model, settings, inputs) })
+    const followed = { ...settings, ...followReferences(model, settings, inputs) }
+    settings = withoutMisplacedFrames(model, followed, inputs)
   }
   settings = withFirstFrame(model, settings, inputs)
   const { durations, resolutions } = videoSetup(model, settings, inputs)
@@ -33,10 +34,11 @@ export function fitSettings(
     : withAllowedValues(model, settings, inputs)
 }
 
-const withoutMisplacedFrames = (model: VideoModel, settings: VideoSettings) => ({
+const withoutMisplacedFrames = (model: VideoModel, settings: VideoSettings, { shot }: VideoInputs) => ({
   ...settings,
   ...(settings.keyframes && !takesKeyframes(model, settings.mode) && { keyframes: [] }),
-  ...(settings.pinnedFrames && !takesPins(model, settings.mode) && { pinnedFrames: {} }),
+  // a shot's own picture is pinned again in the next mode that takes it
+  ...(settings.pinnedFrames && !takesPins(model, settings.mode) && { pinnedFrames: shot ? undefined : {} }),
 })
 
 /** Only until somebody has pinned a frame or let go of one. */

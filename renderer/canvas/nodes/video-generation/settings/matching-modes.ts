@@ -46,16 +46,13 @@ export const findMode = (modes: readonly VideoMode[], stored: string) =>
 export function followReferences(model: VideoModel, settings: VideoSettings, inputs: VideoInputs) {
   const matching = matchingVideoModes(model, settings, inputs)
   const own = findMode(model.mode, settings.mode)
-  if (own && (settings.modeChosen || matching.includes(own))) return {}
-  const framed = ['singleImage', 'endFrameOptional']
-  const any = referenceModeOf({ ...model, mode: matching })
+  const framed = (['singleImage', 'endFrameOptional'] as const).filter(mode => matching.includes(mode))
   // beside other pictures, a mode for frames would take one of them for the last
-  const preferred = inputs.shot?.firstFrame && inputs.counts.image === 1 ? [...framed, any] : [any, ...framed]
-  const mode =
-    preferred.find(mode => mode && matching.includes(mode)) ??
-    matching[0] ??
-    own ??
-    referenceModeOf(model) ??
-    model.mode[0]
+  const isForFrame = inputs.shot?.firstFrame !== undefined && inputs.counts.image === 1 && framed.length > 0
+  const suits = own && matching.includes(own) && !(isForFrame && Array.isArray(own))
+  if (own && (settings.modeChosen || suits)) return {}
+  const any = referenceModeOf({ ...model, mode: matching })
+  const preferred = isForFrame ? framed : [any, ...framed]
+  const mode = preferred.find(Boolean) ?? matching[0] ?? own ?? referenceModeOf(model) ?? model.mode[0]
   return { mode: mode ? storedMode(mode) : '', modeChosen: false }
 }

@@ -87,6 +87,12 @@ test.each<[string, Partial<VideoSettings>, VideoInputs, Partial<VideoSettings>]>
     ofShot(2),
     { mode: storedMode(mixed), duration: 8, pinnedFrames: { firstFrame: 'i0' } },
   ],
+  [
+    'once these are gone, it is the first frame again',
+    { mode: storedMode(mixed), pinnedFrames: { firstFrame: 'i0' } },
+    ofShot(1),
+    { mode: '"singleImage"', pinnedFrames: undefined },
+  ],
 ])('%s', (_name, changes, inputs, expected) => {
   const settings = fitted(changes, inputs)
   expect(settings).toEqual({ ...fresh, ...changes, ...expected })
