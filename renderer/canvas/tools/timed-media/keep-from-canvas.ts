@@ -1,3 +1,5 @@
+import { keepKeys } from '#renderer/canvas/core/commands/aimed-at-canvas'
+
 const stop = (event: Event) => event.stopPropagation()
 
 /** For `v-on` of controls inside a node: what is done there neither moves the canvas nor sets off its shortcuts. */
@@ -6,5 +8,5 @@ export const keepFromCanvas = {
   mousedown: stop,
   dblclick: stop,
   click: stop,
-  keydown: (event: KeyboardEvent) => event.key === 'Escape' || stop(event),
+  keydown: (event: KeyboardEvent) => event.key === 'Escape' || keepKeys(event),
 }
