@@ -156,6 +156,35 @@ test('the focus goes into panels and back, to a new shot and to the one after th
   await desk.page.keyboard.press('Enter')
   await expect.poll(focused).toEqual(['01', 'Edit shot'])
   expect(await descriptions()).toEqual(['It stretches', 'It leaves', 'It sleeps'])
+
+  await desk.page.keyboard.press('Enter')
+  const tab = async (times: number) => {
+    for (let left = times; left; left--) await desk.page.keyboard.press('Tab')
+  }
+  await expect.poll(focused).toEqual([null, 'Shot 01'])
+  await tab(1) // on "Next shot"
+  await desk.page.keyboard.press('Enter')
+  await desk.page.waitForSelector('.sheet-panel[aria-label="Shot 02"]')
+  await desk.page.focus('.sheet-panel footer button')
+  await desk.page.keyboard.press('Enter')
+  await expect.poll(descriptions).toEqual(['It stretches', 'It sleeps'])
+  await desk.page.waitForSelector('.sheet-panel[aria-label="Shot 02"]')
+  await desk.page.keyboard.down('Control')
+  await desk.page.keyboard.press('KeyZ')
+  await desk.page.keyboard.up('Control')
+  await expect.poll(descriptions).toHaveLength(3)
+  await desk.page.keyboard.press('Escape')
+  await expect.poll(focused).toEqual(['03', 'Edit shot'])
+
+  await call(board, 'setShots', { shots: [{}] })
+  await desk.page.focus('.shot-row .frame button')
+  await desk.page.keyboard.press('Enter')
+  await expect.poll(focused).toEqual([null, 'Shot 01'])
+  await desk.page.focus('.sheet-panel footer button')
+  await desk.page.keyboard.press('Enter')
+  await desk.page.waitForSelector('.storyboard footer button:focus')
+  await desk.page.keyboard.press('Delete')
+  expect(await descriptions()).toEqual([])
 })
 
 test('its nodes follow the shots, unless their prompt was edited, and go back with undo', async () => {
@@ -309,7 +338,7 @@ test('videos are made by clip or from first frames, and those that are done go t
   await call(board, 'updateShots', { operations })
   expect((await own())[1]).toMatchObject({ label: 'Shot 4 · Video', prompt: 'my own', duration: 10 })
   await undo()
-  await expect.poll(async () => (await own())[1].label).toBe('Shot 3 · Video')
+  await expect.poll(async () => (await own())[1]).toMatchObject({ label: 'Shot 3 · Video', duration: 5 })
   await desk.focus(id)
   await call(id, 'getConfig')
   await call(id, 'generateVideo')
