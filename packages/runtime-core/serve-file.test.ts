@@ -23,6 +23,7 @@ beforeAll(async () => {
       error => (response.headersSent ? response.destroy() : response.writeHead(error.status).end()),
     )
   }).listen(0, '127.0.0.1')
+  server.keepAliveTimeout = 0 // on a busy machine it would close a connection that is just being used again
   await once(server, 'listening')
 })
 afterAll(() => {
