@@ -1,22 +1,11 @@
 import { stat } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
+import type { ImageFit } from '#contracts/generation/generation-records'
 import { placeInOrder } from '#contracts/media/picture-place'
 import { measureImage, type ImageMeasure } from './image-measure.ts'
 import { orientationFilters } from './image-orientation.ts'
 import { localMediaInputOptions } from './media-input.ts'
 import { ffmpegPath, runTool } from './run-tool.ts'
-
-/** What a model takes. */
-export type ImageFit = {
-  /** Exactly this size. A picture of another shape lies in its middle. */
-  size?: { width: number; height: number }
-  /** Without loss, unless that takes too many bytes. */
-  png?: boolean
-  mimes?: string[]
-  maxBytes?: number
-  maxEdge?: number
-  maxPixels?: number
-}
 
 /** Type and size of a file are enough to tell. */
 export const isPlainlyFit = (

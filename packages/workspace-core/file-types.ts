@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream'
+import type { MutationReply, PathRevision, WorkspaceMutation } from '#contracts/api/files'
 import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import type { FileScope } from './file-scope.ts'
 
@@ -28,7 +29,6 @@ export type WorkspaceFileStat = Pick<WorkspaceFileEntry, 'path' | 'mime' | 'size
 export type WorkspaceListEntry = Omit<WorkspaceFileStat, 'updated_at'> & { updatedAt: string }
 /** `filesRevision` changes whenever a file of the list does. */
 export type WorkspaceListSnapshot = { entries: readonly WorkspaceListEntry[]; filesRevision: string }
-export type PathRevision = { path: string; revision: string }
 
 /** What a file that is new in the project is to be called in the asset library. */
 export type AssetNaming = {
@@ -36,47 +36,6 @@ export type AssetNaming = {
   displayName?: string
   sourceKind?: string
   generatedName?: { title: string; createdAt: string; operation?: string }
-}
-
-/** One file change as the page asks for it. */
-export type WorkspaceMutation = {
-  operation: 'saveCanvas' | 'write' | 'remove' | 'rename' | 'copy'
-  path: string
-  project?: string
-  /** What the writer last saw at the path; null when it expects nothing there. */
-  revision?: string | null
-  /** saveCanvas: the canvas that the page started from, and the one to store. */
-  base?: unknown
-  canvas?: unknown
-  /** write */
-  content?: string
-  encoding?: 'text' | 'base64'
-  mime?: string
-  /** rename, copy: the new path. */
-  target?: string
-  /** remove, rename, copy: the folder's files as the page saw them. */
-  sourceEntries?: PathRevision[]
-  /** remove: false refuses a folder with contents. */
-  recursive?: boolean
-  /** remove: whether the system's trash is asked for; `discard` keeps no copy at all. */
-  trash?: boolean
-  discard?: boolean
-  /** remove: the asset folders that go with a canvas. */
-  canvasCleanup?: { directories: string[]; filesRevision: string }
-  /** copy: independent copies of the canvases in the copied tree. */
-  canvasCopies?: { path: string; revision: string; canvas: unknown }[]
-  /** copy: up to 100 single files at once. */
-  copies?: { path: string; target: string; revision: string }[]
-  displayName?: string
-}
-
-export type MutationReply = {
-  revision: string | null
-  canvas?: unknown
-  /** saveCanvas: another writer's changes were joined in. */
-  merged?: boolean
-  /** rename, copy: the new rows. */
-  entries?: PathRevision[]
 }
 
 export type CommittedFile = { path: string; revision: string; size: number; sha256: string }

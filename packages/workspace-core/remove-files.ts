@@ -1,3 +1,4 @@
+import type { MutationReply, PathRevision, WorkspaceMutation } from '#contracts/api/files'
 import { failure, messageOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { recordOf } from '#contracts/json'
@@ -10,7 +11,6 @@ import type { FileRow } from './file-index.ts'
 import type { FileScope } from './file-scope.ts'
 import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'
-import type { MutationReply, PathRevision, WorkspaceMutation } from './file-types.ts'
 import { filesRevision } from './file-reader.ts'
 import { CHANGED_ELSEWHERE, sourceTree } from './move-trees.ts'
 

@@ -1,9 +1,9 @@
+import type { PathRevision } from '#contracts/api/files'
 import { failure } from '#contracts/errors'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import type { FileScope } from './file-scope.ts'
 import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'
-import type { PathRevision } from './file-types.ts'
 import type { StagedFile } from './streamed-media.ts'
 import { assertFileSize, cleanMime, hasFileAbove } from './write-files.ts'
 

@@ -1,10 +1,10 @@
+import type { MutationReply, WorkspaceMutation } from '#contracts/api/files'
 import { failure, statusOf } from '#contracts/errors'
 import { persistentCanvas, validCanvas } from '#creative-core/canvas-document'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import type { FileScope } from './file-scope.ts'
 import type { FileStore } from './file-store.ts'
-import type { MutationReply, WorkspaceMutation } from './file-types.ts'
 import { fileOfBytes, writeFiles } from './write-files.ts'
 
 const CHANGED_ELSEWHERE = '画布已在其他页面更新，请刷新页面后继续'

@@ -1,3 +1,4 @@
+import type { WorkspaceMutation } from '#contracts/api/files'
 import { failure } from '#contracts/errors'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
@@ -6,7 +7,7 @@ import type { FileScope } from './file-scope.ts'
 import { isFolder } from './file-index.ts'
 import type { FileStore } from './file-store.ts'
 import { WORKSPACE_FILE_MAX_BYTES } from './file-types.ts'
-import type { AssetNaming, CommittedFile, WorkspaceMutation } from './file-types.ts'
+import type { AssetNaming, CommittedFile } from './file-types.ts'
 import type { Staging } from './staging.ts'
 import type { StagedFile } from './streamed-media.ts'
 

@@ -1,3 +1,4 @@
+import type { Endpoint } from '#contracts/api/endpoint'
 import { failure } from '#contracts/errors'
 import { WORKSPACE_FILE_ROUTE, workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import {
@@ -44,6 +45,17 @@ export function connectFiles(directory: string) {
     })
   }
 
+  /** As `ask` does it, for this project and with this client's failures. */
+  async function change<Input extends object, Output>(
+    { path, method }: Endpoint<Input, Output>,
+    input: Input,
+    signal?: AbortSignal,
+  ) {
+    const address = fileAddress({ project: namedProject }, path)
+    const reply = await request(address, { method, body: JSON.stringify(input), signal })
+    return (await readReply(reply)) as Output
+  }
+
   async function listFiles(signal?: AbortSignal) {
     const body = await readReply(await request(fileAddress({ project: namedProject }), { signal }))
     const { entries, filesRevision } = body
@@ -58,6 +70,7 @@ export function connectFiles(directory: string) {
     known,
     headers,
     request,
+    change,
     listFiles,
     /** The plain path where an address means a file of this project; other texts stay as they are. */
     ownPath(path: string) {
@@ -69,7 +82,7 @@ export function connectFiles(directory: string) {
 }
 
 /** An address with the given values in the given order: watchers compare its text. */
-export function fileAddress(query: Record<string, string | undefined>, route = WORKSPACE_FILE_ROUTE) {
+export function fileAddress(query: Record<string, string | undefined>, route: string = WORKSPACE_FILE_ROUTE) {
   const given = Object.entries(query).filter(([, value]) => value !== undefined)
   const text = given.map(([name, value]) => `${name}=${encodeURIComponent(value!)}`).join('&')
   return text ? `${route}?${text}` : route

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '#contracts/json'
+import type { MutationReply } from '#contracts/api/files'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { PathRevision, WorkspaceFileClient } from './file-client-types.ts'
@@ -31,7 +31,7 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
   }
 
   /** The reply to a move or copy names the new files, all of them where they were asked for. */
-  function arrived({ revision, entries }: JsonRecord, isExpected: (path: string) => boolean) {
+  function arrived({ revision, entries }: MutationReply, isExpected: (path: string) => boolean) {
     const valid = revision === null && Array.isArray(entries) && entries.length > 0
     if (!valid || !entries.every(isPathRevision) || !hasDistinctPaths(entries)) throw unconfirmed()
     if (!entries.every(({ path }) => isExpected(path))) throw unconfirmed()
@@ -42,7 +42,7 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
     for (const { path, revision } of entries) known.changed(path, revision)
   }
 
-  const removed = (path: string) => (reply: JsonRecord) => {
+  const removed = (path: string) => (reply: MutationReply) => {
     if (reply.revision !== null) throw unconfirmed()
     known.changed(path, null)
   }

@@ -1,3 +1,4 @@
+import { assetNamesApi } from '#contracts/api/assets'
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { msg } from '#contracts/i18n/message'
 import { parseJson } from '#contracts/json'
@@ -169,12 +170,8 @@ export function createReadOperations(connection: FileConnection, directory: stri
     watchName: (path, changed) => known.names.watch(ownPath(path), changed),
 
     async renameDisplayName(path, displayName, { revision, nameRevision }, signal) {
-      const reply = await request(fileAddress({ project }, '/api/imagine/workspace/asset-name'), {
-        method: 'POST',
-        body: JSON.stringify({ path, displayName, revision, nameRevision }),
-        signal,
-      })
-      const renamed = (await readReply(reply)) as FileNames & { path: string; revision: string }
+      const change = { path, displayName, revision, nameRevision }
+      const renamed = await connection.change(assetNamesApi.rename, change, signal)
       signal?.throwIfAborted()
       headers()
       known.names.set(path, namesIn(renamed))

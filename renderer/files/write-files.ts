@@ -1,4 +1,4 @@
-import type { JsonRecord } from '#contracts/json'
+import type { MutationReply } from '#contracts/api/files'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { validCanvas } from '#creative-core/canvas-document'
 import type { WorkspaceFileClient, WrittenFile } from './file-client-types.ts'
@@ -13,7 +13,7 @@ type WriteOperations = Pick<WorkspaceFileClient, 'write' | 'writeText' | 'writeJ
 export function createWriteOperations(connection: FileConnection): WriteOperations {
   const { known, project, namedProject } = connection
 
-  const written = (path: string) => (reply: JsonRecord) => {
+  const written = (path: string) => (reply: Pick<MutationReply, 'revision'>) => {
     const { revision } = reply
     if (!isFilled(revision)) throw unconfirmed()
     known.changed(path, revision)
@@ -27,7 +27,7 @@ export function createWriteOperations(connection: FileConnection): WriteOperatio
     signal?: AbortSignal,
   ) {
     const mime = path.endsWith('.json') ? 'application/json' : 'text/plain'
-    const mutation = { operation: 'write' as const, path, revision, content, encoding: 'text', mime }
+    const mutation = { operation: 'write' as const, path, revision, content, encoding: 'text' as const, mime }
     return mutate(connection, mutation, written(path), signal)
   }
 
@@ -61,7 +61,7 @@ export function createWriteOperations(connection: FileConnection): WriteOperatio
             onProgress(Math.min(99, percent)),
           )
         : await connection.request(address, { method: 'PUT', headers, body: data, signal })
-      const file = written(path)(await readReply(reply))
+      const file = written(path)((await readReply(reply)) as WrittenFile)
       known.names.set(path, namesIn(file))
       onProgress?.(100)
       return file
@@ -78,7 +78,7 @@ export function createWriteOperations(connection: FileConnection): WriteOperatio
     },
 
     async mkdir(path, signal) {
-      const folder = { revision: null, content: '', encoding: 'text', mime: FOLDER_MIME }
+      const folder = { revision: null, content: '', encoding: 'text' as const, mime: FOLDER_MIME }
       await mutate(connection, { operation: 'write', path, ...folder }, written(path), signal)
     },
 

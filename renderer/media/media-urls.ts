@@ -1,3 +1,4 @@
+import { VIDEO_CONTENT_ROUTE } from '#contracts/api/files'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 
 /** Raised when the server makes previews or playback copies in a new way: every address then changes. */
@@ -18,7 +19,7 @@ export function videoPlaybackUrl(address: string, force = false) {
   const inApp = Boolean(window.quorDesktop)
   if (inApp && !force) return address
   const version = `-playback-v${PLAYBACK_VERSION}${inApp ? '-source-v1' : ''}`
-  return withQuery(address, [WORKSPACE_FILE_ROUTE, '/api/imagine/video-content'], version, {
+  return withQuery(address, [WORKSPACE_FILE_ROUTE, VIDEO_CONTENT_ROUTE], version, {
     playback: '1',
     ...(inApp && { playbackQuality: 'source' }),
   })

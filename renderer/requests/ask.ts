@@ -3,8 +3,8 @@ import type { Endpoint } from '#contracts/api/endpoint'
 import { requestJson, type JsonRequest } from './request-json.ts'
 
 type AskOptions = Pick<JsonRequest, 'signal' | 'work' | 'failed' | 'anyAccount' | 'headers'> & {
-  /** The one that the request is about, where that may be another than the page's. */
-  project?: string
+  /** Stands in the address, also beside a body. A `project` there takes the place of the page's own. */
+  query?: Record<string, string | undefined>
 }
 type Asked<Input> = object extends Input
   ? [input?: Input, options?: AskOptions]
@@ -13,10 +13,10 @@ type Asked<Input> = object extends Input
 /** Makes one of the requests in `contracts/api`. */
 export async function ask<Input extends object, Output>(
   { method, path: pattern }: Endpoint<Input, Output>,
-  ...[input, { project, ...options } = {}]: Asked<Input>
+  ...[input, { query, ...options } = {}]: Asked<Input>
 ) {
   const { path, rest } = fillPath(pattern, input)
-  if (method === 'GET') return (await requestJson(withQuery(path, { ...rest, project }), options)) as Output
+  if (method === 'GET') return (await requestJson(withQuery(path, { ...rest, ...query }), options)) as Output
   const body = input && JSON.stringify(rest)
-  return (await requestJson(withQuery(path, { project }), { ...options, method, body })) as Output
+  return (await requestJson(withQuery(path, query), { ...options, method, body })) as Output
 }

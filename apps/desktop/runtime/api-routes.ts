@@ -1,4 +1,4 @@
-import type { Endpoint } from '#contracts/api/endpoint'
+import { byRoute, type Endpoint } from '#contracts/api/endpoint'
 import { recordOf } from '#contracts/json'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
 import type { Route, RouteCall } from './route-table.ts'
@@ -38,17 +38,12 @@ export function pageRoutes<Api extends Record<string, Endpoint>>(
   return Object.fromEntries(routes) as ReturnType<typeof apiRoutes>
 }
 
-/** Rows that pass their requests on as they come: one route for each entry of a table, or the same for all. */
+/** Rows that answer their requests themselves: one route for each entry of a table, or the same for all. */
 export const passedOn = <Api extends Record<string, Endpoint>>(
   api: Api,
   routes: Route | Record<keyof Api, Route>,
 ) =>
-  Object.fromEntries(
-    Object.entries(api).map(([name, { method, path }]) => [
-      `${method} ${path}`,
-      typeof routes === 'function' ? routes : routes[name as keyof Api],
-    ]),
-  ) as ReturnType<typeof apiRoutes>
+  byRoute(api, name => (typeof routes === 'function' ? routes : routes[name])) as ReturnType<typeof apiRoutes>
 
 async function givenIn({ request, url, params, helpers }: RouteCall, maxBytes?: number) {
   const given =

@@ -20,7 +20,7 @@ export function fillPath(pattern: string, input: object = {}) {
   return { path, rest: Object.fromEntries(values) }
 }
 
-export function withQuery(path: string, values: object) {
+export function withQuery(path: string, values: object = {}) {
   const given = Object.entries(values).filter(([, value]) => value !== undefined)
   const query = new URLSearchParams(
     given.map(([name, value]) => [name, value === true ? '1' : String(value)]),

@@ -14,7 +14,7 @@ export type Endpoint<Input extends object = object, Output = unknown> = {
   output?: Output
 }
 
-type Method = 'GET' | 'POST' | 'PUT' | 'DELETE'
+type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 type ApiPath = `/api/${string}`
 
 /** How each value of an input is read. A value of another type reads as an empty one, which the subject then refuses. */
@@ -37,12 +37,19 @@ const endpoint =
     }),
   })
 
+/** Rows for the entries of a table, by the methods and paths that they answer. */
+export const byRoute = <Api extends Record<string, Endpoint>, Row>(api: Api, row: (name: keyof Api) => Row) =>
+  Object.fromEntries(
+    Object.entries(api).map(([name, { method, path }]) => [`${method} ${path}`, row(name)]),
+  ) as Record<string, Row>
+
 const readFields = (fields: Fields, given: JsonRecord) =>
   Object.fromEntries(Object.entries(fields).map(([name, read]) => [name, read(given[name])]))
 
 export const get = endpoint('GET')
 export const post = endpoint('POST')
 export const put = endpoint('PUT')
+export const patch = endpoint('PATCH')
 export const remove = endpoint('DELETE')
 
 export const text = (value: unknown) => (typeof value === 'string' ? value : '')

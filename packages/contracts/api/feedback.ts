@@ -40,6 +40,11 @@ type NewThread = {
 const THREADS = '/api/imagine/feedback'
 const THREAD = `${THREADS}/:id` as const
 
+export const feedbackFilesApi = {
+  /** A picture of a thread. */
+  file: get(`${THREAD}/attachments/:file`, { id: text, file: text }).gives(),
+}
+
 /** The user's threads with the team, which the cloud service keeps. */
 export const feedbackApi = {
   list: get(THREADS, { status: text }).gives<{ items?: FeedbackEntry[]; unread?: number }>(),

@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#contracts/json'
 import type { FileExtensionDescriptor } from '#contracts/plugins/file-extension'
 import type { NodePluginEntry } from '#contracts/plugins/node-plugin'
-import { get, post } from './endpoint.ts'
+import { get, post, text } from './endpoint.ts'
 
 /** As these routes have always answered. */
 type Answer<Data> = { code: 200; data: Data }
@@ -13,6 +13,13 @@ type PluginConfig = { name: string; config: JsonRecord }
 /** With `trust` also one whose script has changed. */
 type PluginSwitch = { name: string; enabled: boolean; trust?: boolean }
 type PluginName = { name: string }
+
+export const pluginFilesApi = {
+  /** The script of a viewer for files. */
+  viewer: get('/api/ext/read', { name: text }).gives(),
+  /** A plug-in as a file that others can install. */
+  download: get('/api/plugins/export', { type: text, name: text, project: text }).gives(),
+}
 
 /** Kinds of node that others wrote. */
 export const nodePluginsApi = {

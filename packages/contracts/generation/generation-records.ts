@@ -89,3 +89,15 @@ export type GenerationQuote = {
   [field: string]: unknown
 }
 export type GenerationEstimate = { points?: number; quote?: GenerationQuote; [field: string]: unknown }
+
+/** What a model takes of pictures. */
+export type ImageFit = {
+  /** Exactly this size. A picture of another shape lies in its middle. */
+  size?: { width: number; height: number }
+  /** Without loss, unless that takes too many bytes. */
+  png?: boolean
+  mimes?: string[]
+  maxBytes?: number
+  maxEdge?: number
+  maxPixels?: number
+}

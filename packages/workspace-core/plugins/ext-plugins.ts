@@ -1,3 +1,5 @@
+import { addressOf } from '#contracts/api/address'
+import { pluginFilesApi } from '#contracts/api/plugins'
 import { failure, StatusError } from '#contracts/errors'
 import { isRecord, trimmed, type JsonRecord } from '#contracts/json'
 import { extFormFields, validExtName } from '#contracts/plugins/file-extension'
@@ -69,7 +71,7 @@ export function createExtPlugins(files: WorkspaceFiles, trusted: TrustedScripts)
         enabled: !disabled.includes(name) && !changed,
         changed,
         builtin,
-        url: builtin ? '' : `/api/ext/read?name=${name}`,
+        url: builtin ? '' : addressOf(pluginFilesApi.viewer, { name }),
       })
       return [
         ...BUILTIN_EXTS.map(metadata => entry({ name: metadata.id }, metadata, { builtin: true })),

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import type { WorkspaceMutation } from '#contracts/api/files'
 import type { CanvasFileView } from '#contracts/agent/canvas-messages'
 import { failure } from '#contracts/errors'
 import {
@@ -9,7 +10,7 @@ import {
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { fileImporter } from '#workspace-core/file-importer'
 import type { FileScope } from '#workspace-core/file-scope'
-import type { StreamedWrite, WorkspaceFiles, WorkspaceMutation } from '#workspace-core/file-types'
+import type { StreamedWrite, WorkspaceFiles } from '#workspace-core/file-types'
 import { abandonStream } from '#workspace-core/streamed-media'
 import { assertToolFileMutation, type ToolFileChange } from './assert-tool-mutation.ts'
 

@@ -1,9 +1,10 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
+import { filesApi, type PathRevision } from '#contracts/api/files'
 import { projectsApi, type ListedProject } from '#contracts/api/projects'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { msg, t } from '#renderer/i18n'
 import { previewUrl } from '#renderer/media'
-import { ask, requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { DEFAULT_PROJECT } from '#renderer/scope'
 import type { PlayKey } from '#renderer/studio/play-templates'
 import type { Studio } from '#renderer/studio/studio'
@@ -90,11 +91,9 @@ export function useProjects({ session, navigation, notices }: Studio) {
 
 /** The project's first few pictures, small. */
 async function readThumbnails({ id }: ListedProject) {
-  const query = new URLSearchParams({ project: id })
-  const body = await requestJson(`${WORKSPACE_FILE_ROUTE}?${query}`).catch(() => undefined)
-  const entries = (body?.entries ?? []) as { path?: string; mime?: string; revision?: string }[]
-  const pictures = entries.filter(({ path, mime }) => path && mime?.startsWith('image/')).slice(0, 5)
-  const address = ({ path = '', revision: v = '' }) =>
+  const list = await ask(filesApi.list, {}, { query: { project: id } }).catch(() => undefined)
+  const pictures = (list?.entries ?? []).filter(({ mime }) => mime.startsWith('image/')).slice(0, 5)
+  const address = ({ path, revision: v }: PathRevision) =>
     previewUrl(`${WORKSPACE_FILE_ROUTE}?${new URLSearchParams({ project: id, path, v })}`)
   return [id, pictures.map(address)] as const
 }

@@ -1,3 +1,4 @@
+import type { WorkspaceMutation } from '#contracts/api/files'
 import { assetDisplayName, generatedAssetName, safeAssetName } from '#contracts/workspace/asset-name'
 import { failure } from '#contracts/errors'
 import { isRecord, trimmed } from '#contracts/json'
@@ -6,13 +7,7 @@ import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import { translate } from '#runtime-core/translation'
 import type { FileScope } from '#workspace-core/file-scope'
-import type {
-  AssetNaming,
-  IndexChange,
-  IndexedFile,
-  WorkspaceFiles,
-  WorkspaceMutation,
-} from '#workspace-core/file-types'
+import type { AssetNaming, IndexChange, IndexedFile, WorkspaceFiles } from '#workspace-core/file-types'
 import type { LocalStore } from '#adapters/store/local-store'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 

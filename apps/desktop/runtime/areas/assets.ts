@@ -1,27 +1,27 @@
-import type { AssetRename } from '#adapters/workspace/asset-names'
 import { Characters } from '#adapters/workspace/characters'
+import { assetNamesApi, assetTagsApi } from '#contracts/api/assets'
 import { charactersApi } from '#contracts/api/characters'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { Area } from '#runtime-core/routes'
-import { apiRoutes } from '#runtime/api-routes'
+import { apiRoutes, passedOn } from '#runtime/api-routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
 /** Names and tags of the project's assets, and the characters of all projects. */
 export function createAssetsArea({ store, files }: RuntimeServices): Area {
   const characters = new Characters(store, files)
-  const body = async ({ request, helpers }: RouteCall) => (await helpers.readJson(request)) as JsonRecord
+  const changeTags = async ({ request, helpers }: RouteCall) =>
+    files.changeAssetTags('', (await helpers.readJson(request)) as JsonRecord)
 
   return {
     handle: routeTable({
-      'POST /api/imagine/workspace/asset-name': async call =>
-        files.renameAsset('', (await body(call)) as AssetRename),
-      'GET /api/imagine/workspace/asset-tags': async () => ({
-        tags: await files.assetTagCatalog(''),
+      ...apiRoutes(assetNamesApi, { rename: given => files.renameAsset('', given) }),
+      ...passedOn(assetTagsApi, {
+        list: async () => ({ tags: await files.assetTagCatalog('') }),
+        change: changeTags,
+        assign: changeTags,
       }),
-      'POST /api/imagine/workspace/asset-tags': async call => files.changeAssetTags('', await body(call)),
-
       ...apiRoutes(charactersApi, {
         list: async () => ({ items: await characters.list() }),
         async change({ action, projectId, id, name }) {

@@ -1,15 +1,18 @@
 import type { IncomingMessage } from 'node:http'
 import type { DesktopListSnapshot } from '#adapters/workspace/workspace-files'
+import { filesApi, type WorkspaceMutation } from '#contracts/api/files'
 import { failure, statusOf } from '#contracts/errors'
 import { knownMimeType } from '#contracts/media/file-extensions'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import type { MediaCopy, MediaFile, MediaRequest, SilenceAnalysis } from '#media-core/media-files'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
 import { withRequestSignal } from '#runtime-core/request-signal'
 import type { Area } from '#runtime-core/routes'
 import { serveFileContent } from '#runtime-core/serve-file'
+import { passedOn } from '#runtime/api-routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
-import { type WorkspaceMutation, WORKSPACE_FILE_MAX_BYTES } from '#workspace-core/file-types'
+import { WORKSPACE_FILE_MAX_BYTES } from '#workspace-core/file-types'
 
 /** Plug-ins may read in the list what this server can do. */
 const CAPABILITIES = {
@@ -104,8 +107,12 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
 
   return {
     handle: routeTable({
-      'GET /api/imagine/workspace/files': read,
-      'HEAD /api/imagine/workspace/files': async ({ response, url }) => {
+      ...passedOn(filesApi, {
+        list: read,
+        change: async ({ request, helpers }) =>
+          files.mutate((await helpers.readJson(request, MUTATION_BYTES)) as WorkspaceMutation),
+      }),
+      [`HEAD ${WORKSPACE_FILE_ROUTE}`]: async ({ response, url }) => {
         const path = url.searchParams.get('path') ?? ''
         const file = typed(await files.stat(path))
         response
@@ -120,9 +127,7 @@ export function createFilesArea({ files, media }: RuntimeServices): Area {
           })
           .end()
       },
-      'POST /api/imagine/workspace/files': async ({ request, helpers }) =>
-        files.mutate((await helpers.readJson(request, MUTATION_BYTES)) as WorkspaceMutation),
-      'PUT /api/imagine/workspace/files': async ({ request, url: { searchParams: query } }) =>
+      [`PUT ${WORKSPACE_FILE_ROUTE}`]: async ({ request, url: { searchParams: query } }) =>
         files.writeStream({
           path: query.get('path') ?? '',
           mime: request.headers['content-type'] ?? '',

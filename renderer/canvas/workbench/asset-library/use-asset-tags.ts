@@ -1,8 +1,9 @@
 import { ref, shallowReactive, shallowRef } from 'vue'
+import { assetTagsApi } from '#contracts/api/assets'
 import type { AssetTag } from '#contracts/workspace/asset-tags'
 import { translateUi } from '#renderer/i18n'
 import { askName, askToDelete } from '#renderer/kit'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { workInScope } from '#renderer/scope'
 import type { AssetFile } from './asset-tree.ts'
 
@@ -19,9 +20,7 @@ export const toggled = (ids: readonly string[], id: string) =>
 /** The project's tags, those that the library is filtered by, and an undo of their own for tagging files. */
 export function useAssetTags({ reload, tell, signal }: Library) {
   const work = workInScope()
-  const address = `/api/imagine/workspace/asset-tags?${new URLSearchParams({ project: work.scope.project })}`
-  const send = (body: object) =>
-    requestJson(address, { method: 'POST', body: JSON.stringify(body), signal, work })
+  const options = { query: { project: work.scope.project }, signal, work }
 
   /** Absent while it can't be read: then the library has no tags at all. */
   const catalog = shallowRef<AssetTag[]>()
@@ -30,21 +29,22 @@ export function useAssetTags({ reload, tell, signal }: Library) {
   const undoList = shallowReactive<TagStep[]>([])
   const redoList = shallowReactive<TagStep[]>([])
 
-  function adopt(reply?: { tags?: unknown }) {
-    catalog.value = reply?.tags as AssetTag[] | undefined
+  function adopt(reply?: { tags: AssetTag[] }) {
+    catalog.value = reply?.tags
     chosen.value = chosen.value.filter(id => catalog.value?.some(tag => tag.id === id))
   }
 
   async function name(title: string, tag?: AssetTag) {
     const texts = { title: translateUi(title), label: translateUi('名称') }
     const label = await askName({ ...texts, name: tag?.label, longest: 40, signal })
-    if (label) await send({ operation: tag ? 'rename' : 'create', id: tag?.id, label }).then(adopt, tell)
+    const operation = tag ? 'rename' : 'create'
+    if (label) await ask(assetTagsApi.change, { operation, id: tag?.id, label }, options).then(adopt, tell)
   }
 
   async function remove({ id, label }: AssetTag) {
     if (!(await askToDelete({ title: translateUi('删除标签'), message: label, signal }))) return
     try {
-      adopt(await send({ operation: 'remove', id }))
+      adopt(await ask(assetTagsApi.change, { operation: 'remove', id }, options))
       undoList.length = redoList.length = 0
       await reload()
     } catch (error) {
@@ -57,10 +57,11 @@ export function useAssetTags({ reload, tell, signal }: Library) {
     busy.value = true
     try {
       const { path, revision, tagRevision } = step
-      const reply = await send({ operation: 'assign', path, revision, tagRevision, tags: step[side] })
+      const tagged = { operation: 'assign' as const, path, revision, tagRevision, tags: step[side] }
+      const reply = await ask(assetTagsApi.assign, tagged, options)
       done(step)
       for (const other of [...undoList, ...redoList])
-        if (other.path === path) other.tagRevision = String(reply.tagRevision)
+        if (other.path === path) other.tagRevision = reply.tagRevision
     } catch (error) {
       tell(error)
     }
@@ -70,7 +71,7 @@ export function useAssetTags({ reload, tell, signal }: Library) {
 
   return {
     ...{ catalog, chosen, busy, undoList, redoList, remove },
-    load: () => requestJson(address, { signal, work }).then(adopt, () => adopt()),
+    load: () => ask(assetTagsApi.list, {}, options).then(adopt, () => adopt()),
     create: () => name('新建标签'),
     rename: (tag: AssetTag) => name('重命名', tag),
     toggle: ({ path, revision, tagRevision = '', tags: before = [] }: AssetFile, id: string) =>
