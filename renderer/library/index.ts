@@ -13,4 +13,4 @@ export {
   type LibraryHandoff,
   readLibraryHandoff,
 } from './library-handoff.ts'
-export { type LibraryImage, libraryImageSources } from './library-media.ts'
+export { libraryImageSources } from './library-media.ts'

@@ -1,6 +1,6 @@
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
-import type { LibraryImage } from './library-media.ts'
+import type { LibraryImage } from '#contracts/api/library'
 
 /** What the user takes from the inspiration library to the canvas. */
 export type LibrarySelection =

@@ -1,9 +1,5 @@
-type Source = { /** Below the library's public files. */ local?: string | null; url?: string | null }
-export type LibraryImage = Source
-export type LibraryVideo = Source & { poster?: string | null; index?: number | null }
-
-/** A work of the inspiration library, as far as its pictures and clips go. */
-export type LibraryWork = { tweet_id: string; images?: LibraryImage[]; videos?: LibraryVideo[] }
+import { addressOf } from '#contracts/api/address'
+import { libraryApi, type LibraryImage, type LibraryVideo, type LibraryWork } from '#contracts/api/library'
 
 export type LibraryMedia =
   | { type: 'image'; sources: string[] }
@@ -62,8 +58,9 @@ export function libraryPoster(work: LibraryWork, { poster, url }: LibraryVideo) 
 
 /** The desktop's server has the archive's clips itself. */
 function playableSources({ tweet_id: id }: LibraryWork, video: LibraryVideo) {
-  const archived = window.quorDesktop && /^\d+$/.test(id) && Number.isInteger(video.index)
-  return archived ? [`/api/library/videos/${id}/${video.index}`] : libraryVideoSources(video)
+  const { index } = video
+  const isArchived = window.quorDesktop && /^\d+$/.test(id) && Number.isInteger(index)
+  return isArchived ? [addressOf(libraryApi.video, { id, index: index! })] : libraryVideoSources(video)
 }
 
 const isVideo = /\.(mp4|m4v|mov|webm)(\?|$)/i

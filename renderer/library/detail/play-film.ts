@@ -1,5 +1,5 @@
 import Hls, { type HlsConfig } from 'hls.js/light'
-import type { Playback } from '#renderer/library/feed/feed-records'
+import type { Playback } from '#contracts/api/library'
 
 type Stream = NonNullable<Playback['adaptive']>
 

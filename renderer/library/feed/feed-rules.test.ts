@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { fetchJson } from './fetch-json.ts'
+import { libraryApi } from '#contracts/api/library'
+import { askLibrary } from './ask-library.ts'
 import { gallerySessionId } from './gallery-session-id.ts'
 import { mergeSession, readGallerySession } from './gallery-session.ts'
 import { offeredTools } from './offered-tools.ts'
@@ -53,6 +54,7 @@ test('a busy library is asked three times more', async () => {
   const fetch = vi.fn(async () => new Response(null, { status: 503, headers: { 'retry-after': '0.001' } }))
   vi.stubGlobal('fetch', fetch)
   onTestFinished(() => void vi.unstubAllGlobals())
-  await expect(fetchJson('/api/library/items', new AbortController().signal)).rejects.toThrow('API 503')
+  const answer = askLibrary(libraryApi.catalog, { media: 'image' }, new AbortController().signal)
+  await expect(answer).rejects.toThrow('API 503')
   expect(fetch).toHaveBeenCalledTimes(4)
 })

@@ -1,4 +1,5 @@
-import type { FeedMedia, LibraryCatalog } from './feed-records.ts'
+import type { LibraryCatalog } from '#contracts/api/library'
+import type { FeedMedia } from './feed-records.ts'
 
 const TEXT_MODELS = /^claude|deepseek|qwen|llama|mistral|kimi|glm/i
 const VIDEO_TOOLS = /seedance|kling|veo|sora|runway|hailuo|wan\b|pika|luma|vidu|pixverse|pollo|yapper/i

@@ -1,17 +1,18 @@
 import { computed, onWatcherCleanup, reactive, ref, shallowRef, watch } from 'vue'
+import { libraryApi, type FeedPage, type LibraryCatalog } from '#contracts/api/library'
 import { failure } from '#contracts/errors'
 import { libraryDisplayItem } from '#contracts/library/library-display-item'
 import { userErrorText } from '#renderer/i18n'
 import { useContentLanguage } from '#renderer/library/library-page'
-import type { FeedItem, FeedMedia, FeedSource, ItemsPage, LibraryCatalog } from './feed-records.ts'
-import { fetchJson } from './fetch-json.ts'
+import { askLibrary } from './ask-library.ts'
+import type { FeedItem, FeedMedia, FeedSource } from './feed-records.ts'
 import type { GallerySession } from './gallery-session.ts'
 import { gallerySessionId } from './gallery-session-id.ts'
 import { offeredTools } from './offered-tools.ts'
 
 export type LibraryFeed = ReturnType<typeof useLibraryFeed>
 
-type Loaded = ItemsPage & { session?: GallerySession; missing?: string[] }
+type Loaded = FeedPage & { session?: GallerySession; missing?: string[] }
 
 const PAGE_SIZE = 24
 const NO_FILTERS = { q: '', tool: '', tag: '', sort: 'newest' }
@@ -35,22 +36,13 @@ export function useLibraryFeed(media: FeedMedia, source: () => FeedSource) {
 
   function fetchPage(offset: number, signal: AbortSignal) {
     const { sort, q, tool, tag } = filters
-    const only = source() === 'all' ? '' : source()
-    const asked = {
-      limit: PAGE_SIZE,
-      offset,
-      sort,
-      q,
-      tool,
-      tag,
-      media,
-      source: only,
-      fresh: offset ? '' : 1,
-    }
-    const pairs = Object.entries(asked).flatMap(([key, value]) => (value === '' ? [] : [[key, `${value}`]]))
-    return fetchJson<ItemsPage>(`/api/library/items?${new URLSearchParams(pairs)}`, signal)
+    const chosen = { q: q || undefined, tool: tool || undefined, tag: tag || undefined }
+    const only = source() === 'all' ? undefined : source()
+    const fresh = offset === 0 || undefined
+    const asked = { limit: PAGE_SIZE, offset, sort, ...chosen, media, source: only, fresh }
+    return askLibrary(libraryApi.items, asked, signal)
   }
-  const isOtherSource = (page: ItemsPage) => source() !== 'all' && page.source !== source()
+  const isOtherSource = (page: FeedPage) => source() !== 'all' && page.source !== source()
 
   async function firstPage(signal: AbortSignal) {
     const page = await fetchPage(0, signal)
@@ -80,12 +72,10 @@ export function useLibraryFeed(media: FeedMedia, source: () => FeedSource) {
     tries,
     async () => {
       const signal = untilNextRun()
-      const read = await fetchJson<LibraryCatalog>(`/api/library/catalog?media=${media}`, signal).catch(
-        () => ({
-          ...catalog.value,
-          partial: true,
-        }),
-      )
+      const read = await askLibrary(libraryApi.catalog, { media }, signal).catch(() => ({
+        ...catalog.value,
+        partial: true,
+      }))
       if (!signal.aborted) catalog.value = read
     },
     { immediate: true },
@@ -156,8 +146,7 @@ async function loadSession(id: string, signal: AbortSignal): Promise<Loaded> {
   const { mergeSession, readGallerySession } = await import('./gallery-session.ts')
   const session = readGallerySession(await reply.json(), id)
   const ids = session.references.map(({ tweet_id }) => tweet_id)
-  const asked = new URLSearchParams({ limit: `${ids.length}`, ids: ids.join() })
-  const page = await fetchJson<ItemsPage>(`/api/prompts?${asked}`, signal)
+  const page = await askLibrary(libraryApi.posts, { limit: ids.length, ids: ids.join() }, signal)
   const shown = page.items.map(item => libraryDisplayItem(item) as FeedItem)
   const { items, missing } = mergeSession(session, shown)
   return { items, total: items.length, partial: page.partial, session, missing }

@@ -1,4 +1,5 @@
-import { libraryCardMedia, type LibraryWork } from '#renderer/library/library-media'
+import type { LibraryWork } from '#contracts/api/library'
+import { libraryCardMedia } from '#renderer/library/library-media'
 import { unloadImage } from '#renderer/media'
 
 /** `ratio` is width over height. */

@@ -1,8 +1,9 @@
+import { addressOf } from '#contracts/api/address'
+import { libraryApi, type LibraryImage } from '#contracts/api/library'
 import { failure, statusOf } from '#contracts/errors'
 import { sha256 } from '#contracts/sha256'
 import type { WorkspaceFileClient } from '#renderer/files'
-import { libraryImageSources, type LibraryImage } from '#renderer/library'
-import { requestJson } from '#renderer/requests'
+import { libraryImageSources } from '#renderer/library'
 
 const extensions: Record<string, string> = {
   'image/png': 'png',
@@ -13,26 +14,12 @@ const extensions: Record<string, string> = {
   'image/svg+xml': 'svg',
 }
 
-/** Has the server store a video of the library in the project. */
-export async function requestLibraryVideoImport(sources: string[], project: string, signal: AbortSignal) {
-  const { path, mimeType, duration, width, height } = await requestJson(
-    `/api/library/import-video?${new URLSearchParams({ project })}`,
-    { method: 'POST', body: JSON.stringify({ sources }), signal },
-  )
-  const measures = { duration: Number(duration), width: Number(width), height: Number(height) }
-  const video = { path: String(path), mimeType: String(mimeType), ...measures }
-  const stored = /^assets\/library-[\da-f]{64}\.(mp4|mov|webm)$/.test(video.path)
-  if (!stored || !video.mimeType.startsWith('video/') || !Object.values(measures).every(value => value > 0))
-    throw failure('视频读取失败', 502)
-  return video
-}
-
 /** Where a picture can be read: the library's own copy, or else its address on the web, through our server first. */
 export function referenceCandidates(image: LibraryImage = {}) {
   const sources = libraryImageSources(image)
   const remote = sources.find(source => /^https?:/i.test(source))
   const local = sources.find(source => !/^https?:/i.test(source))
-  const candidates = [local, remote && `/api/imagine/image?url=${encodeURIComponent(remote)}`, remote]
+  const candidates = [local, remote && addressOf(libraryApi.image, { url: remote }), remote]
   if (!local && !remote) throw failure('没有可用的图像地址')
   return candidates.filter(candidate => candidate !== undefined)
 }

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, reactive, shallowRef, watch } from 'vue'
+import { libraryImportApi } from '#contracts/api/library'
 import { createScopedWorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import {
@@ -8,6 +9,7 @@ import {
   type LibraryHandoff,
 } from '#renderer/library'
 import type { PendingCanvasInsert } from '#renderer/page'
+import { ask } from '#renderer/requests'
 import {
   getWorkspaceScope,
   onWorkspaceScopeReset,
@@ -18,11 +20,7 @@ import type { Inserts } from '#renderer/studio/inserts'
 import type { Navigation } from '#renderer/studio/navigation/use-navigation'
 import type { Notices } from '#renderer/studio/notices'
 import type { Session } from '#renderer/studio/session/use-session'
-import {
-  importLibraryReference,
-  referenceCandidates,
-  requestLibraryVideoImport,
-} from './import-library-media.ts'
+import { importLibraryReference, referenceCandidates } from './import-library-media.ts'
 
 type Services = { session: Session; notices: Notices; inserts: Inserts; navigation: Navigation }
 
@@ -105,7 +103,8 @@ async function insertFor(
   if (handoff.type === 'prompt')
     return { id: `${id}-text`, kind: 'text', text: String(handoff.text ?? '').slice(0, LIBRARY_PROMPT_LIMIT) }
   if (handoff.type === 'video') {
-    const video = await requestLibraryVideoImport(handoff.sources ?? [], project, signal)
+    const { sources = [] } = handoff
+    const video = await ask(libraryImportApi.video, { sources }, { query: { project }, signal })
     return { id: `${id}-video`, kind: 'video', ...video }
   }
   const [image] = (handoff.type === 'reference' && handoff.images) || []

@@ -1,9 +1,10 @@
 import { readLibraryMedia } from '#agent-core/library/library-query'
+import { libraryApi, libraryImportApi } from '#contracts/api/library'
 import { failure } from '#contracts/errors'
-import type { JsonRecord } from '#contracts/json'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
 import { currentProject } from '#runtime-core/request-project'
 import type { Area } from '#runtime-core/routes'
+import { apiRoutes, passedOn } from '#runtime/api-routes'
 import { readFeed } from '#runtime/library/feed'
 import { importLibraryVideo } from '#runtime/library/import-library-video'
 import { passOn, passOnImage } from '#runtime/library/pass-on'
@@ -24,31 +25,32 @@ export function createLibraryArea(services: RuntimeServices): Area {
   }
 
   const routes = routeTable({
-    'GET /api/library/items': call => readFeed(services, call.url.searchParams, signalOf(call)),
-    'GET /api/library/catalog': call =>
-      library.catalog(readLibraryMedia(call.url.searchParams.get('media')), signalOf(call)),
+    ...passedOn(libraryApi, {
+      items: call => readFeed(services, call.url.searchParams, signalOf(call)),
+      catalog: call => library.catalog(readLibraryMedia(call.url.searchParams.get('media')), signalOf(call)),
+      posts: call => library.archive.rawPosts(call.url.searchParams, signalOf(call)),
+      video,
+      image: call => passOnImage(web, call.url.searchParams.get('url'), call.response, signalOf(call)),
+    }),
+    [`HEAD ${libraryApi.video.path}`]: video,
     'GET /api/catalog': call => library.archive.rawCatalog(call.url.searchParams, signalOf(call)),
-    'GET /api/prompts': call => library.archive.rawPosts(call.url.searchParams, signalOf(call)),
-    'GET /api/library/videos/:id/:index': video,
-    'HEAD /api/library/videos/:id/:index': video,
-    'GET /api/imagine/image': call =>
-      passOnImage(web, call.url.searchParams.get('url'), call.response, signalOf(call)),
 
-    async 'POST /api/library/import-video'(call) {
-      const { account } = cloud
-      const { sources } = (await call.helpers.readJson(call.request)) as JsonRecord
-      return importLibraryVideo({
-        sources,
-        project: currentProject(),
-        files,
-        cloud: { publicFile: (path, request) => cloud.publicFile(path, request), archiveVideo },
-        ensureTools: media.ensureTools,
-        signal: signalOf(call),
-        assertCurrent() {
-          if (cloud.account !== account) throw failure('工作区账号已切换，请刷新页面', 409)
-        },
-      })
-    },
+    ...apiRoutes(libraryImportApi, {
+      async video({ sources }, call) {
+        const { account } = cloud
+        return importLibraryVideo({
+          sources,
+          project: currentProject(),
+          files,
+          cloud: { publicFile: (path, request) => cloud.publicFile(path, request), archiveVideo },
+          ensureTools: media.ensureTools,
+          signal: signalOf(call),
+          assertCurrent() {
+            if (cloud.account !== account) throw failure('工作区账号已切换，请刷新页面', 409)
+          },
+        })
+      },
+    }),
   })
 
   return {
