@@ -1,11 +1,12 @@
 import { inject } from 'vue'
+import { generationJobsApi, imageGenerationApi, videoGenerationApi } from '#contracts/api/generation'
 import { failure } from '#contracts/errors'
 import type { GenerationEstimate } from '#contracts/generation/generation-records'
 import type { MediaModel } from '#contracts/models/media-models'
 import { msg } from '#contracts/i18n/message'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { loadMediaModels, getModels, type ListedTextModel } from '#renderer/models'
-import { requestJson } from '#renderer/requests'
+import { ask as askServer } from '#renderer/requests'
 import { assertWorkspaceScope, workInScope } from '#renderer/scope'
 import type { GenerationFailure } from './generation-failures.ts'
 import type {
@@ -49,13 +50,11 @@ export const useGenerationClient = () =>
 
 export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClient): GenerationClient {
   const work = workInScope()
-  const ask: Ask = (address, request = {}) => {
+  const ask: Ask = (endpoint, input, options) => {
     const failed = (status: number) =>
-      request.method === 'POST' ? msg`模型请求失败（${status}）` : msg`任务状态读取失败（${status}）`
-    return requestJson(address, { ...request, work, failed })
+      endpoint.method === 'POST' ? msg`模型请求失败（${status}）` : msg`任务状态读取失败（${status}）`
+    return askServer(endpoint, input, { ...options, work, failed })
   }
-  const post = (address: string, body: object, signal?: AbortSignal) =>
-    ask(address, { method: 'POST', body: JSON.stringify(body), signal })
 
   function files() {
     if (!workspaceFiles) throw failure('当前画布未提供工作区文件能力')
@@ -79,10 +78,8 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
   const collectVideo: Collect = async (run, { video }) => {
     if (!video?.url) throw failure('生成服务没有返回视频', 502)
     run.request.onStatus?.('saving', null, '')
-    const restore = async () => {
-      const address = `/api/imagine/generation/${encodeURIComponent(run.requestId)}/restore`
-      return (await post(address, {}, run.signal)).path
-    }
+    const { requestId: id, signal } = run
+    const restore = async () => (await ask(generationJobsApi.restore, { id }, { signal })).path
     const path = video.metadata?.workspacePath || (await patiently(run, [422], restore))
     const { mime = 'video/mp4', downloadSource } = video
     return [{ path, mimeType: mime, mediaType: 'video', downloadSource }]
@@ -96,7 +93,7 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
     const model = models.find(entry => entry.providerId === providerId && entry.modelId === modelId)
     return prepareVideoOrder(request, async (path, kind) => {
       const fit = kind === 'image' ? fitOf(model?.referenceInputs?.image) : undefined
-      return String((await post('/api/imagine/reference-url', { path, fit }, signal)).url ?? '')
+      return (await ask(generationJobsApi.referenceUrl, { path, fit }, { signal })).url
     })
   }
 
@@ -107,13 +104,14 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
     outputDirectory: outputDirectory || (directory ? `${directory}/assets` : 'assets'),
   })
 
-  async function findTask(route: string, outputDirectory: string, signal?: AbortSignal) {
-    const address = `${route}/node?outputDirectory=${encodeURIComponent(outputDirectory)}`
-    const { ok, task } = await ask(address, { signal })
-    if (ok && task === null) return ''
-    if (ok && /^[\w-]+$/.test(task?.requestId ?? '')) return task!.requestId!
-    throw failure('原任务查询未返回完整信息，请稍后继续取回。', 502)
-  }
+  const findTask =
+    ({ find }: typeof imageGenerationApi | typeof videoGenerationApi) =>
+    async (outputDirectory: string, signal?: AbortSignal) => {
+      const { task } = await ask(find, { outputDirectory }, { signal })
+      if (task === null) return ''
+      if (task?.requestId) return task.requestId
+      throw failure('原任务查询未返回完整信息，请稍后继续取回。', 502)
+    }
 
   return {
     getModels,
@@ -125,7 +123,7 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
 
     estimateImage: (request, signal) =>
       priced(async () =>
-        post('/api/imagine/estimate', await prepareImageOrder(request, files(), signal), signal),
+        ask(imageGenerationApi.estimate, await prepareImageOrder(request, files(), signal), { signal }),
       ),
     async generateImage(request, signal) {
       const body = await prepareImageOrder(request, files(), signal)
@@ -135,16 +133,12 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
       files()
       return resume('image', requestId, request, signal)
     },
-    findImageTask: (folder, signal) => findTask('/api/imagine/generation', folder, signal),
+    findImageTask: findTask(imageGenerationApi),
 
     estimateVideo: (request, signal) =>
       priced(async () => {
-        const body = await videoOrder(request, signal)
-        return post(
-          '/api/imagine/video/estimate',
-          { freshQuote: request.freshQuote || undefined, ...body },
-          signal,
-        )
+        const order = { freshQuote: request.freshQuote || undefined, ...(await videoOrder(request, signal)) }
+        return ask(videoGenerationApi.estimate, order, { signal })
       }),
     async generateVideo(request, signal) {
       files()
@@ -152,7 +146,7 @@ export function createGenerationClient(workspaceFiles?: () => WorkspaceFileClien
       return order('video', { ...orderDetails(request), ...body }, request, signal)
     },
     resumeVideo: (requestId, request, signal) => resume('video', requestId, request, signal),
-    findVideoTask: (folder, signal) => findTask('/api/imagine/video', folder, signal),
+    findVideoTask: findTask(videoGenerationApi),
   }
 }
 

@@ -1,6 +1,8 @@
+import type { Endpoint } from '#contracts/api/endpoint'
+import { generationJobsApi, imageGenerationApi, videoGenerationApi } from '#contracts/api/generation'
 import { isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
+import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
-import type { JsonRequest } from '#renderer/requests'
 import {
   endedError,
   generationPendingError,
@@ -11,9 +13,11 @@ import type { FollowedRequest, GenerationOutput } from './generation-requests.ts
 import { reportJob } from './job-report.ts'
 
 export type JobKind = 'image' | 'video'
-/** The routes answer with a job, or with what their names say. */
-export type Ask = (address: string, request?: JsonRequest) => Promise<JobReply>
-type JobReply = GenerationJob & { task?: { requestId?: string } | null; path?: string; url?: string }
+export type Ask = <Input extends object, Output>(
+  endpoint: Endpoint<Input, Output>,
+  input: Input,
+  options?: { signal?: AbortSignal; query?: Record<string, string | undefined> },
+) => Promise<Output>
 
 /** One job that the page waits for. */
 export type JobRun = {
@@ -27,13 +31,8 @@ export type JobRun = {
 export type Collect = (run: JobRun, job: GenerationJob) => Promise<GenerationOutput[]>
 
 const kinds = {
-  image: {
-    order: '/api/imagine/generate',
-    job: '/api/imagine/generation',
-    pollMs: 1000,
-    failed: '图片生成失败',
-  },
-  video: { order: '/api/imagine/video', job: '/api/imagine/video', pollMs: 1500, failed: '视频生成失败' },
+  image: { api: imageGenerationApi, pollMs: 1000, failed: '图片生成失败' },
+  video: { api: videoGenerationApi, pollMs: 1500, failed: '视频生成失败' },
 }
 const RETRY_MS = 5000
 
@@ -55,13 +54,9 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
     return follow(run, job)
   }
 
-  async function submit(run: JobRun, body: object): Promise<GenerationJob> {
+  async function submit(run: JobRun, body: JsonRecord): Promise<GenerationJob> {
     try {
-      return await ask(kinds[run.kind].order, {
-        method: 'POST',
-        body: JSON.stringify(body),
-        signal: run.signal,
-      })
+      return await ask(kinds[run.kind].api.order, body, { signal: run.signal })
     } catch (error) {
       const { activeRequestId, status = 0, scopeChanged } = error as GenerationFailure
       if (activeRequestId) {
@@ -108,8 +103,10 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
     }
   }
 
-  const readJob = (run: JobRun) =>
-    patiently(run, [], () => ask(jobAddress(kinds[run.kind].job, run), { signal: run.signal }))
+  function readJob(run: JobRun) {
+    const { kind, requestId: id, accessToken: access, signal } = run
+    return patiently(run, [], () => ask(kinds[kind].api.job, { id, access }, { signal }))
+  }
 
   /** The error with which a wait ends: when the user has stopped it, that depends on what became of the job. */
   async function settleStop(run: JobRun, error: GenerationFailure) {
@@ -125,11 +122,11 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
   /** What the job has become, as far as the main process can tell within 15 seconds. */
   async function cancel(run: JobRun): Promise<GenerationJob | undefined> {
     const limit = AbortSignal.timeout(15_000)
-    const address = jobAddress(kinds.image.job, run, '/cancel')
+    const options = { signal: limit, query: { access: run.accessToken } }
     for (let attempt = 0; attempt < 6; attempt++) {
       if (attempt) await pause(150)
       try {
-        const job = await ask(address, { method: 'POST', signal: limit })
+        const job = await ask(generationJobsApi.cancel, { id: run.requestId }, options)
         if (job.requestId !== run.requestId) return undefined
         // nobody knows whether the service has it: if so, the main process sees to it that it's cancelled there
         return isInDoubt(job) ? { status: 'cancelled' } : job
@@ -155,11 +152,6 @@ const hasEnded = (job: GenerationJob) =>
 export function pollDelay({ pollAfterMs }: GenerationJob, kind: JobKind) {
   const wished = Number(pollAfterMs)
   return wished > 0 ? Math.min(Math.max(wished, 250), 60_000) : kinds[kind].pollMs
-}
-
-function jobAddress(route: string, { requestId, accessToken }: JobRun, action = '') {
-  const access = accessToken ? `?access=${encodeURIComponent(accessToken)}` : ''
-  return `${route}/${encodeURIComponent(requestId)}${action}${access}`
 }
 
 /** Asks until there is an answer. A refusal is final; a server that is down or busy comes back. */
