@@ -15,6 +15,7 @@ import { createPendingReplies } from '#agent-core/turns/pending-replies'
 import type { TurnContext } from '#agent-core/turns/turn-context'
 import { agentConversationPath, isUuidShaped } from '#contracts/agent/conversation-ids'
 import { readQuestionAnswer } from '#contracts/agent/question'
+import { fileConversationsApi } from '#contracts/api/agent'
 import { failure, statusOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { replayed, runChatTurn } from './chat-turn.ts'
@@ -80,7 +81,7 @@ export function createFileTurns(services: FileTurnServices) {
   }
 
   const routes: Record<string, AgentRoute> = {
-    async 'POST /api/agent/answer'({ body }) {
+    async [`POST ${fileConversationsApi.answer.path}`]({ body }) {
       const answer = await body()
       const fate = questions.deliver(answer.callId, answer)
       if (fate === 'unknown') throw failure('提问已结束或不存在', 404)
@@ -90,7 +91,7 @@ export function createFileTurns(services: FileTurnServices) {
 
     'POST /api/agent/input': async call => reply(await addInput(await call.body(MESSAGE_BYTES))),
 
-    async 'POST /api/agent/stop'({ body }) {
+    async [`POST ${fileConversationsApi.stop.path}`]({ body }) {
       const file = agentConversationPath((await body(64 * 1024)).sessionFile)
       await legacy.read(file)
       const turn = openTurn(file)

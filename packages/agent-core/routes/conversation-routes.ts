@@ -20,6 +20,8 @@ import {
 import type { AgentConversationSummary } from '#contracts/agent/conversation-requests'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { readQuestionAnswer } from '#contracts/agent/question'
+import { conversationsApi } from '#contracts/api/agent'
+import { byRoute } from '#contracts/api/endpoint'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { editHistory } from './edit-history.ts'
@@ -32,8 +34,8 @@ export type DurableCall = AgentCall & { runtime: ScopeRuntime; assertScope(): Pr
 /** Answers with a JSON body, with true when it has written the response itself, or with false to decline. */
 export type DurableRoute = (call: DurableCall) => Promise<object | boolean>
 
-export const conversationRoutes: Record<string, DurableRoute> = {
-  async 'GET /api/agent/list'({ runtime, url }) {
+const routes: Record<keyof typeof conversationsApi, DurableRoute> = {
+  async list({ runtime, url }) {
     const { index, options } = runtime
     const working = await workingConversations(runtime)
     const durable = index
@@ -51,16 +53,16 @@ export const conversationRoutes: Record<string, DurableRoute> = {
     return { ...reply(rows), session: latest ? await viewOf(runtime, latest.file) : null, engine: ENGINE }
   },
 
-  'GET /api/agent/get': async ({ runtime, url }) => reply(await viewOf(runtime, fileIn(url))),
+  get: async ({ runtime, url }) => reply(await viewOf(runtime, fileIn(url))),
 
-  async 'GET /api/agent/history'({ runtime, url }) {
+  async history({ runtime, url }) {
     const { messages, historyRevision } = await viewOf(runtime, fileIn(url), { paged: false })
     const end = messages.findIndex(({ id }) => id === url.searchParams.get('before'))
     if (end < 0) throw failure('这段历史已变动，请重新打开对话后查看', 409)
     return reply({ ...pageOf(messages, end), historyRevision })
   },
 
-  async 'GET /api/agent/observe'({ runtime, url, response, signal }) {
+  async observe({ runtime, url, response, signal }) {
     const { id } = await findOrImportConversation(runtime, fileIn(url))
     if (signal.aborted) return true
     using _observer = runtime.observers.add(id, url.searchParams.get('observerId') ?? '', signal)
@@ -69,7 +71,7 @@ export const conversationRoutes: Record<string, DurableRoute> = {
     return true
   },
 
-  async 'GET /api/agent/native/input'({ runtime, url }) {
+  async receipt({ runtime, url }) {
     const name = readInputName(Object.fromEntries(url.searchParams))
     const file = fileIn(url)
     const entry = findConversation(runtime, file)
@@ -79,7 +81,7 @@ export const conversationRoutes: Record<string, DurableRoute> = {
     return reply({ file, ...(submissionId ? { submissionId } : { inputId }), ...receipt })
   },
 
-  async 'POST /api/agent/create'({ runtime, body }) {
+  async create({ runtime, body }) {
     const { host, index, options } = runtime
     await body()
     const { id } = await host.scope(() => host.create({ metadata: options.conversationDefaults() }))
@@ -87,21 +89,21 @@ export const conversationRoutes: Record<string, DurableRoute> = {
     return reply(await conversationView(runtime, id))
   },
 
-  async 'POST /api/agent/submit'(call) {
+  async submit(call) {
     const body = await call.body(MESSAGE_BYTES)
     return reply(await submit(call.runtime, call, body, namedFile(body)))
   },
 
-  'POST /api/agent/native/input': locked(({ runtime }, { id }, body) =>
+  updateInput: locked(({ runtime }, { id }, body) =>
     updateInput(runtime.host, id, readInputName(body), body.action),
   ),
 
-  'POST /api/agent/native/stop': locked(async ({ runtime }, { id }) => {
+  stop: locked(async ({ runtime }, { id }) => {
     await stopConversation(runtime.host, id)
     return { stopped: true }
   }),
 
-  'POST /api/agent/native/answer': about(({ runtime: { host }, assertScope }, { id, metadata }, body) => {
+  answer: about(({ runtime: { host }, assertScope }, { id, metadata }, body) => {
     const asked = parseQuestionCallId(body.callId)
     if (asked?.conversationId !== id) throw failure('提问不属于当前对话', 403)
     return host.scope(async () => {
@@ -114,18 +116,18 @@ export const conversationRoutes: Record<string, DurableRoute> = {
     }, metadata)
   }),
 
-  'POST /api/agent/fork': locked(async ({ runtime }, entry, body) => ({
+  fork: locked(async ({ runtime }, entry, body) => ({
     file: await forkConversation(runtime, entry, textIn(body.entryId)),
   })),
 
-  'PATCH /api/agent/rename': about(async ({ runtime }, { id }, body) => {
+  rename: about(async ({ runtime }, { id }, body) => {
     const name = textIn(body.name).slice(0, 80)
     if (!name) throw failure('名称不能为空')
     await runtime.host.configure(id, { name })
     return { name }
   }),
 
-  'DELETE /api/agent/delete': locked(async ({ runtime }, { id, metadata }) => {
+  remove: locked(async ({ runtime }, { id, metadata }) => {
     const removed = await removeConversation(runtime.host, id)
     for (const gone of removed) await runtime.options.conversationRemoved(gone)
     await runtime.archive?.flush()
@@ -133,13 +135,15 @@ export const conversationRoutes: Record<string, DurableRoute> = {
     return { file: metadata.file, files, removed: files.length }
   }),
 
-  'DELETE /api/agent/message': locked(async ({ runtime }, { id }, { entryIds, replyTo }) => {
+  removeMessage: locked(async ({ runtime }, { id }, { entryIds, replyTo }) => {
     const messageIds = (Array.isArray(entryIds) ? entryIds : [replyTo]).map(textIn)
     if (messageIds.length)
       await editHistory(runtime, id, { messageIds, cut: Boolean(replyTo), requestId: crypto.randomUUID() })
     return conversationView(runtime, id)
   }),
 }
+
+export const conversationRoutes = byRoute(conversationsApi, name => routes[name])
 
 /** The main conversations that work or wait for an answer, themselves or in a sub-agent. */
 async function workingConversations({ host, index }: ScopeRuntime) {

@@ -1,16 +1,17 @@
 import { type AgentCall, projectNow } from '#agent-core/agent-call'
 import type { DurableAgentOptions } from '#agent-core/scopes/durable-options'
 import { createScopes } from '#agent-core/scopes/scopes'
+import { conversationsApi, pageLineApi } from '#contracts/api/agent'
 import { failure, statusOf } from '#contracts/errors'
 import { isWorkspaceRequest } from '#contracts/workspace/workspace-request'
 import { conversationRoutes } from './conversation-routes.ts'
 
 export type DurableAgentApi = ReturnType<typeof createDurableAgentApi>
 
-const CONTROL_EVENTS = 'GET /api/agent/control/events'
+const CONTROL_EVENTS = `GET ${pageLineApi.listen.path}`
 const CONTROL_POSTS: Record<string, 'updateState' | 'result'> = {
-  'POST /api/agent/control/state': 'updateState',
-  'POST /api/agent/control/result': 'result',
+  [`POST ${pageLineApi.state.path}`]: 'updateState',
+  [`POST ${pageLineApi.result.path}`]: 'result',
 }
 
 /** The conversations of a signed-in user, and the line to the canvas page on which their tools work. */
@@ -52,7 +53,7 @@ export function createDurableAgentApi(options: DurableAgentOptions) {
     const { name, owner, assertHeld } = holdScope('工作区已切换，请重试')
     // an answer can set paid work going, for whoever is signed in by then
     async function assertScope() {
-      if (route !== 'POST /api/agent/native/answer') return
+      if (route !== `POST ${conversationsApi.answer.path}`) return
       await assertHeld()
       if (call.request.headers['x-workspace-owner'] !== owner)
         throw failure('工作区账号已切换，请刷新页面', 403)

@@ -1,5 +1,6 @@
 import { type AgentRoute, conversationKey, reply, textIn } from '#agent-core/agent-call'
 import { agentConversationPath } from '#contracts/agent/conversation-ids'
+import { conversationsApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import type { Queues } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
@@ -22,22 +23,22 @@ export function createFileRoutes(files: ConversationFiles, lock: Queues): Record
     }
 
   return {
-    'GET /api/agent/list': timed(async ({ url }) => {
+    [`GET ${conversationsApi.list.path}`]: timed(async ({ url }) => {
       const rows = await files.list()
       if (url.searchParams.get('includeLatest') !== '1') return reply(rows)
       return { ...reply(rows), session: rows[0] ? await files.get(rows[0].file) : null }
     }),
 
-    'GET /api/agent/get': timed(async ({ url }) =>
+    [`GET ${conversationsApi.get.path}`]: timed(async ({ url }) =>
       reply(await files.get(agentConversationPath(url.searchParams.get('sessionFile')))),
     ),
 
-    async 'POST /api/agent/create'({ body }) {
+    async [`POST ${conversationsApi.create.path}`]({ body }) {
       await body()
       return reply(await files.create())
     },
 
-    'PATCH /api/agent/rename': changing(async (file, body) => {
+    [`PATCH ${conversationsApi.rename.path}`]: changing(async (file, body) => {
       const name = textIn(body.name).slice(0, 80)
       if (!name) throw failure('对话名称不能为空')
       await files.update(
@@ -47,9 +48,9 @@ export function createFileRoutes(files: ConversationFiles, lock: Queues): Record
       return { name }
     }),
 
-    'DELETE /api/agent/delete': changing(files.remove, 64 * 1024),
+    [`DELETE ${conversationsApi.remove.path}`]: changing(files.remove, 64 * 1024),
 
-    'DELETE /api/agent/message': changing(async (file, body) => {
+    [`DELETE ${conversationsApi.removeMessage.path}`]: changing(async (file, body) => {
       let outdatedSession: string | undefined
       await files.update(file, stored => {
         const before = listIn(stored.messages)

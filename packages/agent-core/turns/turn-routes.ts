@@ -6,6 +6,7 @@ import {
   readMessage,
   readModelChoice,
 } from '#agent-core/agent-call'
+import { nodeTurnApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { runNodeTurn } from './node-turn.ts'
@@ -25,7 +26,7 @@ export function createTurnRoutes(
 ): Record<string, AgentRoute> {
   const canvasCalls = createPendingReplies<JsonRecord>()
   return {
-    async 'POST /api/agent'(call) {
+    async [`POST ${nodeTurnApi.begin.path}`](call) {
       const body = await call.body(MESSAGE_BYTES)
       if (!body.nodeTurn) return answerOthers(call, body, canvasCalls)
       if (isEmptyMessage(readMessage(body))) throw failure('请先输入内容')
@@ -33,7 +34,7 @@ export function createTurnRoutes(
       await runNodeTurn({ ...services, call, body, model, canvasCalls })
     },
 
-    async 'POST /api/agent/canvasResult'({ body, response, helpers }) {
+    async [`POST ${nodeTurnApi.toolResult.path}`]({ body, response, helpers }) {
       const result = await body()
       const fate = canvasCalls.deliver(result.callId, result)
       if (fate === 'foreign') throw failure('工具回执账号已变更，请重新生成', 403)

@@ -1,16 +1,12 @@
-import type {
-  AgentSubmitRequest,
-  ConversationListReply,
-  InputUpdate,
-  RemovedConversations,
-} from '#contracts/agent/conversation-requests'
-import type { ConversationView, HistoryPage } from '#contracts/agent/conversation-view'
+import type { AgentReply, AgentSubmitRequest } from '#contracts/agent/conversation-requests'
 import type { QuestionAnswer } from '#contracts/agent/question'
+import { addressOf } from '#contracts/api/address'
+import { conversationsApi, fileConversationsApi } from '#contracts/api/agent'
+import type { Endpoint } from '#contracts/api/endpoint'
 import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { recordOf, type JsonRecord } from '#contracts/json'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { fetchStream, requestJson } from '#renderer/requests'
+import { ask as askServer, fetchStream } from '#renderer/requests'
 import { assertWorkspaceScope, workInScope } from '#renderer/scope'
 
 export type AgentClient = ReturnType<typeof createAgentClient>
@@ -28,67 +24,70 @@ type Call = {
 
 const TIME_LIMIT = 15_000
 
-/** The routes of conversations, for the account and project that are open when it is made. */
+/** The conversations of the account and project that are open when it is made. */
 export function createAgentClient(directory: string) {
   const work = workInScope()
-  const address = (route: string, query: JsonRecord) =>
-    `/api/agent/${route}?${new URLSearchParams(query as Record<string, string>)}`
 
-  async function reply(method: string, route: string, fields: JsonRecord, { failed, signal, patient }: Call) {
-    const sent = { directory, ...fields }
-    const answer = await requestJson(method === 'GET' ? address(route, sent) : `/api/agent/${route}`, {
-      method,
-      work,
-      body: method === 'GET' ? undefined : JSON.stringify(sent),
-      signal: AbortSignal.any([signal, !patient && AbortSignal.timeout(TIME_LIMIT)].filter(each => !!each)),
-      failed: () => ({ id: failed, values: {} }),
-    })
-    if (answer.code !== 200) throw failure(String(answer.message || failed), Number(answer.code) || 502)
-    return answer
-  }
+  const reply = <Input extends object, Reply>(
+    endpoint: Endpoint<Input & { directory: string }, Reply>,
+    input: Input,
+    { failed, signal, patient }: Call,
+  ) =>
+    askServer(
+      endpoint,
+      { directory, ...input },
+      {
+        work,
+        signal: AbortSignal.any([signal ?? [], patient ? [] : AbortSignal.timeout(TIME_LIMIT)].flat()),
+        failed: () => ({ id: failed, values: {} }),
+      },
+    )
 
-  async function ask<Data = JsonRecord>(...request: Parameters<typeof reply>) {
-    const { data } = await reply(...request)
-    return recordOf(data) as Data
-  }
+  const ask = async <Input extends object, Data>(
+    endpoint: Endpoint<Input & { directory: string }, AgentReply<Data>>,
+    input: Input,
+    call: Call,
+  ) => (await reply(endpoint, input, call)).data
 
   return {
     directory,
     list: (latest: boolean, signal: AbortSignal) =>
-      reply('GET', 'list', latest ? { includeLatest: 1 } : {}, {
+      reply(conversationsApi.list, latest ? { includeLatest: true } : {}, {
         failed: '读取历史对话失败',
         signal,
-      }) as Promise<ConversationListReply>,
-    create: (call: Call) => ask<ConversationView>('POST', 'create', {}, call),
+      }),
+    create: (call: Call) => ask(conversationsApi.create, {}, call),
     get: (sessionFile: string, failed = '读取对话失败') =>
-      ask<ConversationView>('GET', 'get', { sessionFile }, { failed }),
+      ask(conversationsApi.get, { sessionFile }, { failed }),
     rename: (sessionFile: string, name: string) =>
-      ask<{ name: string }>('PATCH', 'rename', { sessionFile, name }, { failed: '重命名对话失败' }),
+      ask(conversationsApi.rename, { sessionFile, name }, { failed: '重命名对话失败' }),
     remove: (sessionFile: string) =>
-      ask<Partial<RemovedConversations>>('DELETE', 'delete', { sessionFile }, { failed: '删除对话失败' }),
+      ask(conversationsApi.remove, { sessionFile }, { failed: '删除对话失败' }),
     history: (sessionFile: string, before: string) =>
-      ask<HistoryPage>('GET', 'history', { sessionFile, before }, { failed: '读取历史失败', patient: true }),
+      ask(conversationsApi.history, { sessionFile, before }, { failed: '读取历史失败', patient: true }),
     fork: (sessionFile: string, entryId: string) =>
-      ask<{ file?: string }>('POST', 'fork', { sessionFile, entryId }, { failed: '无法新开聊天' }),
+      ask(conversationsApi.fork, { sessionFile, entryId }, { failed: '无法新开聊天' }),
     removeMessage: (sessionFile: string, which: { replyTo: string } | { entryIds: string[] }) =>
-      ask<ConversationView>('DELETE', 'message', { sessionFile, ...which }, { failed: '删除消息失败' }),
+      ask(conversationsApi.removeMessage, { sessionFile, ...which }, { failed: '删除消息失败' }),
     stop: (sessionFile: string, durable: boolean) =>
-      ask('POST', durable ? 'native/stop' : 'stop', { sessionFile }, { failed: '停止未完成，请重试' }),
+      ask(
+        (durable ? conversationsApi : fileConversationsApi).stop,
+        { sessionFile },
+        { failed: '停止未完成，请重试' },
+      ),
     submit: (request: AgentSubmitRequest, signal: AbortSignal) =>
-      ask('POST', 'submit', request, { failed: '发送失败', signal, patient: true }),
+      ask(conversationsApi.submit, request, { failed: '发送失败', signal, patient: true }),
     receipt: (sessionFile: string, name: Partial<InputName>, signal: AbortSignal) =>
-      ask('GET', 'native/input', { sessionFile, ...name }, { failed: UNREAD_RECEIPT, signal }),
+      ask(conversationsApi.receipt, { sessionFile, ...name }, { failed: UNREAD_RECEIPT, signal }),
     updateInput: (sessionFile: string, name: InputName, action: 'steer' | 'withdraw') =>
-      ask<InputUpdate>(
-        'POST',
-        'native/input',
+      ask(
+        conversationsApi.updateInput,
         { sessionFile, ...name, action },
         { failed: '补充消息操作未完成', patient: true },
       ),
     answer: (callId: string, answer: QuestionAnswer) =>
       ask(
-        'POST',
-        isDurableQuestion(callId) ? 'native/answer' : 'answer',
+        (isDurableQuestion(callId) ? conversationsApi : fileConversationsApi).answer,
         { callId, ...answer },
         { failed: '提交回答失败', patient: true },
       ),
@@ -97,9 +96,8 @@ export function createAgentClient(directory: string) {
     async observe(sessionFile: string, observerId: string, signal: AbortSignal) {
       assertWorkspaceScope(work.scope)
       const headers = workspaceRequestHeaders()
-      const response = await work.step(
-        fetchStream(address('observe', { sessionFile, observerId }), { headers, signal }),
-      )
+      const address = addressOf(conversationsApi.observe, { sessionFile, observerId })
+      const response = await work.step(fetchStream(address, { headers, signal }))
       if (!response.ok || !response.body)
         throw failure(msg`读取任务失败（${response.status}）`, response.status)
       return response.body

@@ -4,12 +4,13 @@ import type {
   NodeTurnRequest,
   NodeTurnTool,
 } from '#contracts/agent/turn-events'
+import { nodeTurnApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import { translateUi } from '#renderer/i18n'
-import { requestJson, fetchStream, withStreamSlot, readNdjsonStream } from '#renderer/requests'
+import { ask, fetchStream, withStreamSlot, readNdjsonStream } from '#renderer/requests'
 import { assertWorkspaceScope, scopeSignal, type workInScope } from '#renderer/scope'
 import { promptWithTexts, TEXT_ASSISTANT_PROMPT } from './text-prompts.ts'
 
@@ -47,7 +48,7 @@ export async function generateText(request: NodeTextRequest, work: Work) {
   try {
     return await withStreamSlot(async () => {
       const headers = { 'content-type': 'application/json', ...workspaceRequestHeaders() }
-      const reply = await fetchStream('/api/agent', {
+      const reply = await fetchStream(nodeTurnApi.begin.path, {
         method: 'POST',
         headers,
         body: JSON.stringify(turnOf(request)),
@@ -158,9 +159,8 @@ function createToolRunner(tools: NodeTextTool[], work: Work, signal: AbortSignal
   return async ({ callId, name, args }: Extract<AgentTurnEvent, { type: 'canvasCall' }>) => {
     if (answered.has(callId)) throw failure('收到重复的工具调用，请重试')
     answered.add(callId)
-    const body = JSON.stringify({ callId, ...(await outcomeOf(name, args)) })
+    const result = { callId, ...(await outcomeOf(name, args)) }
     signal.throwIfAborted()
-    const failed = () => msg`工具结果回传失败，请重试`
-    await requestJson('/api/agent/canvasResult', { method: 'POST', body, signal, work, failed })
+    await ask(nodeTurnApi.toolResult, result, { signal, work, failed: () => msg`工具结果回传失败，请重试` })
   }
 }

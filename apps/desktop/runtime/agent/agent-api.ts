@@ -8,6 +8,7 @@ import { createFileRoutes } from '#agent-core/single-file/file-routes'
 import { createFileTurns, type LiveFileTurns } from '#agent-core/file-turns/file-turns'
 import type { TurnServices } from '#agent-core/turns/turn-context'
 import { createTurnRoutes } from '#agent-core/turns/turn-routes'
+import { conversationsApi, mentionsApi, pageLineApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import { createQueues } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
@@ -66,12 +67,12 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
     ...createFileRoutes(legacy, lock),
     ...createTurnRoutes(turns, fileTurns.answer),
     ...fileTurns.routes,
-    'GET /api/agent/mentionSource': async ({ url }) => ({
+    [`GET ${mentionsApi.ask.path}`]: async ({ url }) => ({
       data: await answerMentionQuery(files, url.searchParams),
     }),
-    'GET /api/agent/observe': signedOut,
-    'GET /api/agent/control/events': signedOut,
-    'POST /api/agent/submit': signedOut,
+    [`GET ${conversationsApi.observe.path}`]: signedOut,
+    [`GET ${pageLineApi.listen.path}`]: signedOut,
+    [`POST ${conversationsApi.submit.path}`]: signedOut,
   }
 
   async function answer(call: AgentCall) {

@@ -1,8 +1,9 @@
+import { mentionsApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import type { MentionPicker } from '#renderer/agent-chat'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { createWorkspaceFileClient } from '#renderer/files'
-import { requestJson } from '#renderer/requests'
+import { ask as askServer } from '#renderer/requests'
 import { buildOutputMention, canvasNameOf, MENTIONED_TEXT_BYTES, nodeOutputPorts } from './node-outputs.ts'
 import { searchMentionNodes } from './search-mention-nodes.ts'
 
@@ -28,8 +29,8 @@ export function useMentionCanvas(directory: () => string | undefined): MentionPi
 
   const ask = <Answer>(operation: string, { signal, ...parameters }: Asked = {}) =>
     inProject(signal, async directory => {
-      const given = Object.entries({ directory, operation, ...parameters }).filter(([, value]) => value)
-      const { data } = await requestJson(`/api/agent/mentionSource?${new URLSearchParams(given)}`, { signal })
+      const given = Object.fromEntries(Object.entries(parameters).filter(([, value]) => value))
+      const { data } = await askServer(mentionsApi.ask, { directory, operation, ...given }, { signal })
       return data as Answer
     })
 

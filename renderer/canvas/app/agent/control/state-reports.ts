@@ -1,4 +1,5 @@
 import type { CanvasPageState } from '#contracts/agent/canvas-messages'
+import { pageLineApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
@@ -25,7 +26,7 @@ export function createReports({ project, ids, state, signal }: ReportOptions) {
     if (!isNew && !members) return
     if (isNew) known = ''
     const own = ++revision
-    const reply = await fetch(`/api/agent/control/${route}?${new URLSearchParams({ project })}`, {
+    const reply = await fetch(`${pageLineApi[route].path}?${new URLSearchParams({ project })}`, {
       method: 'POST',
       headers: { ...workspaceRequestHeaders(), 'content-type': 'application/json' },
       body: JSON.stringify({ ...members, ...ids, revision: own, ...(isNew && { state: now }) }),

@@ -5,6 +5,8 @@ import type {
   CanvasControlMessage,
   CanvasPageState,
 } from '#contracts/agent/canvas-messages'
+import { addressOf } from '#contracts/api/address'
+import { pageLineApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { McpCallMessage } from '#contracts/mcp/control-messages'
@@ -114,7 +116,7 @@ export function usePageLine(projects?: WorkspaceProjectControl) {
   async function listen(ended: AbortController) {
     const { signal } = ended
     const ids = { connectionId: crypto.randomUUID(), viewId }
-    const address = `/api/agent/control/events?${new URLSearchParams({ ...ids, project: scope.project })}`
+    const address = addressOf(pageLineApi.listen, { ...ids, project: scope.project })
     const reply = await fetchStream(address, { headers: workspaceRequestHeaders(), signal })
     // this device has no agent, and signing in builds the project anew
     if (reply.status === 401 && scope.owner === THIS_DEVICE) return stopped.abort()
