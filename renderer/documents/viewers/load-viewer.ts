@@ -1,3 +1,4 @@
+import { pluginFilesApi } from '#contracts/api/plugins'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord } from '#contracts/json'
@@ -55,7 +56,7 @@ async function runViewerScript(descriptor: FileExtensionDescriptor, installed: n
     return result
   }
   const url = URL.parse(descriptor.url, location.href)
-  if (url?.origin !== location.origin || !url.pathname.startsWith('/api/ext/'))
+  if (url?.origin !== location.origin || url.pathname !== pluginFilesApi.viewer.path)
     throw failure('扩展脚本地址无效')
   url.searchParams.set('revision', String(installed))
 

@@ -1,4 +1,5 @@
-import { fileViewersApi, nodePluginsApi } from '#contracts/api/plugins'
+import { addressOf } from '#contracts/api/address'
+import { fileViewersApi, nodePluginsApi, pluginFilesApi } from '#contracts/api/plugins'
 import { projectsApi } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
@@ -67,4 +68,4 @@ export async function removePlugin({ kind, name }: PluginRow) {
 }
 
 export const pluginExportUrl = ({ kind, name }: PluginRow) =>
-  `/api/plugins/export?${new URLSearchParams({ type: kind, name, project: currentScopeProject() })}`
+  addressOf(pluginFilesApi.download, { type: kind, name, project: currentScopeProject() })

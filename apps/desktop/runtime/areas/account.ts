@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
 import type { CloudGateway, CloudSession } from '#cloud-client/cloud-gateway'
 import { accountApi, accountChangesApi, cloudAccountApi, signInApi } from '#contracts/api/account'
-import { feedbackApi } from '#contracts/api/feedback'
+import { feedbackApi, feedbackFilesApi } from '#contracts/api/feedback'
 import { serviceApi } from '#contracts/api/service'
 import { failure, statusOf } from '#contracts/errors'
 import { bodyStream } from '#runtime-core/body-stream'
@@ -69,7 +69,7 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
         }),
         'GET /api/imagine/email/config': forwardPublic,
         'GET /api/imagine/error-explanation': forward,
-        'GET /api/imagine/feedback/:id/attachments/:file': call => forwardFile(cloud, call),
+        ...passedOn(feedbackFilesApi, call => forwardFile(cloud, call)),
       }),
     ),
   }

@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { ffmpegApi } from '#contracts/api/ffmpeg'
 import { isLastEvent, type FfmpegStreamEvent } from '#contracts/media/ffmpeg'
 import { failure } from '#contracts/errors'
 import { FFMPEG_LIMITS } from '#media-core/ffmpeg-limits'
@@ -10,6 +11,7 @@ import { withRequestSignal } from '#runtime-core/request-signal'
 import type { Area } from '#runtime-core/routes'
 import { untilAborted } from '#contracts/until-aborted'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { passedOn } from '#runtime/api-routes'
 import { type RouteCall, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 import { workspaceOwner } from '#runtime/workspace-owner'
@@ -71,7 +73,7 @@ export function createMediaArea({ cloud, files, media }: RuntimeServices): Area 
     }
   }
 
-  return { handle: routeTable({ 'POST /api/ffmpeg/execute': execute }) }
+  return { handle: routeTable(passedOn(ffmpegApi, execute)) }
 }
 
 /** A page that still shows another account or project must not change this one's files. */

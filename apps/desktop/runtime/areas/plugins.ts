@@ -1,5 +1,5 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
-import { fileViewersApi, nodePluginsApi } from '#contracts/api/plugins'
+import { fileViewersApi, nodePluginsApi, pluginFilesApi } from '#contracts/api/plugins'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
@@ -50,20 +50,22 @@ export function createPluginsArea({ files, store, options }: RuntimeServices): A
       enable: switchExt,
       remove: uninstallExt,
     }),
-    'GET /api/ext/read': async call => sendScript(call.response, await exts.script(named(call))),
     'PUT /api/ext/save': saveExt,
     'PUT /api/ext/setEnabled': switchExt,
     'DELETE /api/ext/uninstall': uninstallExt,
 
-    async 'GET /api/plugins/export'(call) {
-      const { url, response } = call
-      const type = url.searchParams.get('type')
-      const { fileName, bytes } = await exportPlugin(files, trusted, type, named(call))
-      sendScript(response, bytes, {
-        'content-disposition': `attachment; filename="${fileName}"`,
-        'cache-control': 'no-store',
-      })
-    },
+    ...passedOn(pluginFilesApi, {
+      viewer: async call => sendScript(call.response, await exts.script(named(call))),
+      async download(call) {
+        const { url, response } = call
+        const type = url.searchParams.get('type')
+        const { fileName, bytes } = await exportPlugin(files, trusted, type, named(call))
+        sendScript(response, bytes, {
+          'content-disposition': `attachment; filename="${fileName}"`,
+          'cache-control': 'no-store',
+        })
+      },
+    }),
   })
 
   return {

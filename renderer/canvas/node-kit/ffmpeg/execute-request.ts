@@ -1,5 +1,6 @@
 import { EventSourceParserStream } from 'eventsource-parser/stream'
 import pLimit from 'p-limit'
+import { ffmpegApi } from '#contracts/api/ffmpeg'
 import { failure } from '#contracts/errors'
 import { recordOf } from '#contracts/json'
 import { isLastEvent, type FfmpegExecuteRequest, type FfmpegStreamEvent } from '#contracts/media/ffmpeg'
@@ -89,7 +90,7 @@ async function postFfmpegExecute(
   signal?: AbortSignal,
   send: typeof fetchStream = fetch,
 ) {
-  const reply = await send('/api/ffmpeg/execute', {
+  const reply = await send(ffmpegApi.execute.path, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', 'x-quorvex-workspace': '1' },
     body: JSON.stringify(request),
