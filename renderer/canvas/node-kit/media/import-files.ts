@@ -6,7 +6,7 @@ import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import type { Size } from '#renderer/canvas/core/graph/box'
-import { placeInRows } from '#renderer/canvas/editing/placing/free-place'
+import { freePlace, placeInRows } from '#renderer/canvas/editing/placing/free-place'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
@@ -16,6 +16,7 @@ import { fitPlainText } from '#renderer/markdown'
 import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from './media-kinds.ts'
 import { pictureSize } from './picture-size.ts'
 import { beginUploadProgress } from './upload-entries.ts'
+import { videoSize } from './video-size.ts'
 
 /** What ports take of the files that people pick. */
 export type ReferenceType = 'IMAGE' | 'VIDEO' | 'AUDIO'
@@ -32,7 +33,11 @@ const PROMPT_HEIGHT = 300
  * themselves, in view and selected: several can be arranged or grouped at once. A file that can't be taken is told of,
  * and the others still come. Without a place, they come into the middle of the view.
  */
-export async function importFilesAsNodes(canvas: OpenCanvas, files: readonly File[], at?: CanvasPoint) {
+export async function importFilesAsNodes(
+  canvas: OpenCanvas,
+  files: readonly File[],
+  at?: CanvasPoint | ((first: Size) => CanvasPoint),
+) {
   const { graph } = canvas
   const next = placeInRows(at ?? placeInView.bind(null, graph), files.length, occupiedBoxes(graph))
   const place: Placing = ({ kind, pixels }) => next(plannedSize(kind, pixels))
@@ -40,6 +45,12 @@ export async function importFilesAsNodes(canvas: OpenCanvas, files: readonly Fil
   const ids = made.map(({ id }) => id)
   if (ids.length) void showNodes(graph, ids, { gently: true })
 }
+
+/** For those who don't aim: what is there stays visible. */
+export const freeFrom =
+  ({ graph }: OpenCanvas, at: CanvasPoint) =>
+  (size: Size) =>
+    freePlace(at, size, occupiedBoxes(graph))
 
 /** Imports pictures, clips and sounds that a node is to use: they come to its left, each in a free place. */
 export function importReferenceFiles(
@@ -71,8 +82,8 @@ export function connectReferences({ graph }: OpenCanvas, made: readonly Imported
 async function importEach(canvas: OpenCanvas, files: readonly File[], place: Placing) {
   const signal = canvas.signal()
   const made: ImportedNode[] = []
-  // pictures are measured side by side: nodes then have their proportion from the first moment
-  const sizes = files.map(file => (classifyMediaFile(file).kind === 'image' ? pictureSize(file) : undefined))
+  // they are measured side by side: nodes then have their proportion from the first moment
+  const sizes = files.map(sizeOf)
   for (const [index, file] of files.entries()) {
     try {
       const picked = { ...check(file), pixels: await sizes[index] }
@@ -92,6 +103,14 @@ async function importEach(canvas: OpenCanvas, files: readonly File[], place: Pla
     }
   }
   return made
+}
+
+function sizeOf(file: File) {
+  const { kind } = classifyMediaFile(file)
+  if (kind === 'image') return pictureSize(file)
+  if (kind !== 'video') return undefined
+  const address = URL.createObjectURL(file)
+  return videoSize(address).finally(() => URL.revokeObjectURL(address))
 }
 
 /** Texts are markdown there. */

@@ -11,6 +11,7 @@ import type { WorkspaceFileClient } from '#renderer/files'
 import { asMarkdown, nodeTypeOf, plannedSize } from './import-files.ts'
 import { storedMediaPixels } from './media-size.ts'
 import { retainedPath, statCanvasAsset, type CanvasAsset } from './library-files.ts'
+import { videoSize } from './video-size.ts'
 
 /**
  * Makes a node of each of the project's own files: all of them, or none when one can't be taken. Without a place, they
@@ -51,9 +52,13 @@ async function planNode(files: WorkspaceFileClient, path: string, signal: AbortS
   const id = crypto.randomUUID()
   if (asset.kind === 'text') return { id, asset, target: path, data: await textData(files, asset, signal) }
   const target = retainedPath(id, path)
-  // a picture then has its proportion, and its room, from the first moment
-  const isPicture = asset.kind === 'image'
-  const mediaPixels = isPicture ? await files.readImageSize(path, signal).catch(() => undefined) : undefined
+  // it then has its proportion, and its room, from the first moment
+  const sizes = {
+    image: () => files.readImageSize(path, signal).catch(() => undefined),
+    video: () => videoSize(files.url(path)),
+    audio: () => undefined,
+  }
+  const mediaPixels = await sizes[asset.kind]()
   return { id, asset, target, data: { ...mediaData(asset, target), ...(mediaPixels && { mediaPixels }) } }
 }
 

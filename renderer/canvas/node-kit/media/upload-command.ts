@@ -1,6 +1,6 @@
 import type { CanvasCommand } from '#renderer/canvas/core/commands/canvas-command'
 import { pickFiles } from '#renderer/kit'
-import { importFilesAsNodes } from './import-files.ts'
+import { freeFrom, importFilesAsNodes } from './import-files.ts'
 
 export const uploadCommand: CanvasCommand = {
   id: 'upload',
@@ -10,7 +10,7 @@ export const uploadCommand: CanvasCommand = {
     const at = canvas.pointer()
     const files = await pickFiles()
     if (files.length && !signal.aborted)
-      await canvas.history.batch(() => importFilesAsNodes(canvas, files, at))
+      await canvas.history.batch(() => importFilesAsNodes(canvas, files, freeFrom(canvas, at)))
   },
   failed: '文件导入失败',
 }

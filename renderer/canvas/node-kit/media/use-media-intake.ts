@@ -6,8 +6,6 @@ import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
-import { freePlace } from '#renderer/canvas/editing/placing/free-place'
-import { occupiedBoxes } from '#renderer/canvas/editing/placing/place-beside'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { characterImageFiles, type Character } from '#renderer/characters'
 import type { WorkspaceFileClient } from '#renderer/files'
@@ -16,14 +14,13 @@ import { showErrorToast, pickFiles } from '#renderer/kit'
 import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
 import {
   connectReferences,
+  freeFrom,
   importFilesAsNodes,
   importReferenceFiles,
-  plannedSize,
   type ImportedNode,
   type ReferenceType,
 } from './import-files.ts'
 import { importWorkspaceFilesAsNodes } from './import-library-files.ts'
-import { classifyMediaFile } from './media-kinds.ts'
 
 /** What dragging a file of the asset library carries: its path. */
 const ASSET_DRAG_TYPE = 'application/quorvex-asset'
@@ -71,11 +68,8 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   }
   const importFiles = (chosen: readonly File[], at: CanvasPoint) =>
     importing(() => importFilesAsNodes(canvas, chosen, at))
-  /** Nobody aims when pasting: what is there stays visible. */
-  const pasteAt = (pasted: readonly File[], at: CanvasPoint) => {
-    const size = plannedSize(classifyMediaFile(pasted[0]!).kind ?? 'text')
-    return importFiles(pasted, freePlace(at, size, occupiedBoxes(canvas.graph)))
-  }
+  const pasteAt = (pasted: readonly File[], at: CanvasPoint) =>
+    importing(() => importFilesAsNodes(canvas, pasted, freeFrom(canvas, at)))
   const importAsset = (path: string, at?: CanvasPoint) =>
     importing(async () => {
       const made = await importWorkspaceFilesAsNodes(canvas, files(), [path], at)
