@@ -103,8 +103,10 @@ test('what is not of the graph has steps among the others', async () => {
   using canvas = openHistory(textNode('a'))
   const { graph, history } = canvas
   let text = 'written over'
-  await history.batch(() => graph.addNodes(textNode('b', 400)))
-  history.recordAside({ undo: () => (text = 'mine'), redo: () => (text = 'written over') })
+  await history.batch(() => {
+    graph.addNodes(textNode('b', 400))
+    history.recordAside({ undo: () => (text = 'mine'), redo: () => (text = 'written over') })
+  })
   const look = () => [text, graph.nodes.value.length]
 
   await history.undo()

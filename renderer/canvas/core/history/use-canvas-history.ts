@@ -51,6 +51,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   /** Grows when the steps are forgotten: what began before has nothing to record any more. */
   let version = 0
   let dragging = false
+  let asides: Aside[] = []
 
   function look(): HistoryStep {
     for (const node of graph.nodes.value) kept.nodes.set(node.id, node)
@@ -73,8 +74,9 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     else steps.value[present.value] = { ...now, aside: before.aside } // an empty node may have got its picture
   }
 
-  /** Makes a step of something that has just changed and isn't of the graph. */
+  /** Makes a step of something that has just changed and isn't of the graph; after the stretch that is being held. */
   function recordAside(aside: Aside) {
+    if (open.value && !restoring.value) return void asides.push(aside)
     commit()
     if (idle.value) add({ ...look(), aside })
   }
@@ -123,6 +125,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       if (version !== started) return
       open.value--
       commit()
+      if (!open.value) asides.splice(0).forEach(recordAside)
     }
   }
 
@@ -201,6 +204,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     restoring.value = false
     open.value = 0
     dragging = false
+    asides = []
     commit()
   }
 
