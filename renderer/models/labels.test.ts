@@ -41,7 +41,7 @@ test('the usual time of a model is the measured one that comes nearest', () => {
   ])
   expect([5, 10, 15].map(length => typicalTimingLabel('film', 'video', length))).toEqual([
     '40s',
-    '2min',
+    '2 min',
     '10s',
   ])
   expect(['photo', 'guess', 'other'].map(id => typicalTimingLabel(id, 'image'))).toEqual(['10s', '', ''])

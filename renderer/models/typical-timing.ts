@@ -1,4 +1,5 @@
 import type { TypicalTiming } from '#contracts/models/media-models'
+import { formatMinutes, formatSeconds } from '#renderer/i18n'
 
 /** What the model lists have told of how long each model takes. */
 const timings = new Map<string, TypicalTiming>()
@@ -28,9 +29,11 @@ export function typicalSeconds(modelId: string, kind: 'image' | 'video', duratio
   )?.value
 }
 
-/** Such as "40s" or "3min"; empty where nobody has measured it. */
+/** Such as "40s" or "3 min"; empty where nobody has measured it. */
 export function typicalTimingLabel(modelId: string, kind: 'image' | 'video', duration?: number) {
   const seconds = typicalSeconds(modelId, kind, duration)
   if (!seconds || !timings.get(modelId.trim())?.measured) return ''
-  return seconds < 60 ? `${Math.max(10, Math.round(seconds / 10) * 10)}s` : `${Math.round(seconds / 60)}min`
+  return seconds < 60
+    ? formatSeconds(Math.max(10, Math.round(seconds / 10) * 10))
+    : formatMinutes(Math.round(seconds / 60))
 }

@@ -1,4 +1,5 @@
 import { clamp, roundTo } from '#director-document/math/vectors'
+import { formatSeconds } from '#renderer/i18n'
 
 /** Between the labels and the lanes, half of it on each side of a lane. */
 export const LANE_GAP = 20
@@ -47,4 +48,4 @@ export function timelineTicks(duration: number, laneWidth: number) {
   return [...ticks, duration]
 }
 
-export const tickLabel = (time: number) => `${roundTo(time, 2)}s`
+export const tickLabel = (time: number) => formatSeconds(time, 2)

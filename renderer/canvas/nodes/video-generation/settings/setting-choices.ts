@@ -3,7 +3,7 @@ import type { ModelControl } from '#contracts/models/media-models'
 import { controlLabel, controlsForMode } from '#renderer/canvas/node-kit/generation/settings/model-controls'
 import { parameterHelp } from '#renderer/canvas/node-kit/generation/settings/parameter-help'
 import type { SettingOption } from '#renderer/canvas/node-kit/generation/settings/setting-options.vue'
-import { translateUi } from '#renderer/i18n'
+import { formatSeconds, translateUi } from '#renderer/i18n'
 import { resolutionLabel } from '#renderer/models'
 import type { VideoSettings } from './video-settings.ts'
 import type { VideoSetup } from './video-setup.ts'
@@ -28,7 +28,8 @@ const RATIO_ORDER = ['auto', 'adaptive', '16:9', '4:3', '1:1', '3:4', '9:16', '2
 const creativeModes: Record<string, string> = { native: '标准', super_economy: '节省模式' }
 
 const ratioLabel = (ratio: string) => (ratio === 'adaptive' || ratio === 'auto' ? 'Auto' : ratio)
-const durationLabel = (seconds = 0) => (seconds < 0 ? translateUi('自动') : seconds ? `${seconds}s` : '')
+const durationLabel = (seconds = 0) =>
+  seconds < 0 ? translateUi('自动') : seconds ? formatSeconds(seconds) : ''
 export const countLabel = (count: number) => translateUi(msg`${count}个`)
 export const ratioFollows = ({ inherited }: VideoSetup) =>
   inherited.includes('ratio') || inherited.includes('resolution')

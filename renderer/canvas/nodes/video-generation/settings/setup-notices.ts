@@ -1,5 +1,5 @@
 import { msg } from '#contracts/i18n/message'
-import { translateUi } from '#renderer/i18n'
+import { formatSeconds, translateUi } from '#renderer/i18n'
 import { describeError } from '#renderer/kit'
 import { buildKeyframeReferences, pinnedFrameReferences } from './frame-references.ts'
 import { videoModeLabel } from './video-modes.ts'
@@ -54,7 +54,7 @@ export function referenceLabels({ settings, kind, images, firstFrame, lastFrame 
   const labels: Record<string, string> = {}
   for (const { reference, timestamp_s } of settings.keyframes ?? []) {
     const start = labels[reference] ? `${labels[reference]} /` : translateUi('关键帧')
-    labels[reference] = `${start} ${Number(timestamp_s.toFixed(3))}s`
+    labels[reference] = `${start} ${formatSeconds(timestamp_s, 3)}`
   }
   const first: InputFile | undefined = kind === 'singleImage' ? images[0] : firstFrame
   if (first) labels[first.reference] = translateUi('首帧')
