@@ -86,9 +86,12 @@ test('an early version’s state is read, and keeps the default project in the l
 test('names are one rule and unique, also against hidden projects', async () => {
   const { id } = await store.createProject('🎬'.repeat(40))
   await expect(store.createProject('一'.repeat(41))).rejects.toMatchObject({ status: 422 })
+  expect(await store.renameProject(id, '项目')).toMatchObject({ id, name: '项目' })
   await expect(store.createProject('项目')).rejects.toMatchObject({ status: 409, message: '已有同名项目' })
-  await expect(store.renameProject(id, '项目')).rejects.toMatchObject({ status: 409 })
   expect(await store.renameProject(id, '二')).toMatchObject({ id, name: '二' })
+  await addFile('default', 'a.txt')
+  await expect(store.createProject('项目')).rejects.toMatchObject({ status: 409 })
+  await expect(store.renameProject(id, '项目')).rejects.toMatchObject({ status: 409 })
   await expect(store.renameProject('gone', '三')).rejects.toMatchObject({ status: 404 })
 })
 

@@ -37,7 +37,7 @@ const PROJECTS = `
   FROM projects LEFT JOIN desktop_sync ON project_id = id WHERE user_id = 'local'`
 
 const NAME_TAKEN = '已有同名项目'
-/** Until the user names the first project, its name follows the reader's language. */
+/** What the first project is called until the user names it. Stored without a name, it keeps none from others. */
 const FIRST_NAME = '项目'
 
 /** The desktop database and its list of projects. */
@@ -62,7 +62,7 @@ export class LocalStore extends SqliteDatabase {
       await store.exec(DESKTOP_SCHEMA)
       await upgradeData(store)
       const project = "INSERT OR IGNORE INTO projects VALUES ('local', ?, ?, datetime('now'), NULL)"
-      await store.run(project, DEFAULT_PROJECT_ID, FIRST_NAME)
+      await store.run(project, DEFAULT_PROJECT_ID, '')
       await store.run("INSERT OR IGNORE INTO desktop_meta VALUES ('device', ?)", crypto.randomUUID())
       return store
     } catch (error) {
@@ -97,17 +97,18 @@ export class LocalStore extends SqliteDatabase {
       .map(inReadersLanguage)
   }
 
-  async createProject(name: unknown, id: string = crypto.randomUUID()) {
+  async createProject(value: unknown, id: string = crypto.randomUUID()) {
+    const name = cleanProjectName(value)
+    await this.#refuseListedName(name)
     const sql = 'INSERT INTO projects VALUES (?, ?, ?, ?, NULL)'
-    await refuseTakenName(this.run(sql, LOCAL_USER, id, cleanProjectName(name), new Date().toISOString()))
+    await refuseTakenName(this.run(sql, LOCAL_USER, id, name, new Date().toISOString()))
     return this.project(id)
   }
 
   async renameProject(id: string, value: unknown) {
     const name = cleanProjectName(value)
     const { source } = await this.project(id)
-    const others = (await this.projects()).filter(other => other.id !== id)
-    if (others.some(other => other.name === name)) throw failure(NAME_TAKEN, 409)
+    await this.#refuseListedName(name, id)
     const sql =
       source === 'account'
         ? "UPDATE desktop_sync SET base = json_set(base, '$.name', ?) WHERE project_id = ?"
@@ -180,6 +181,11 @@ export class LocalStore extends SqliteDatabase {
     }
   }
 
+  async #refuseListedName(name: string, own?: string) {
+    const others = (await this.projects()).filter(({ id }) => id !== own)
+    if (others.some(other => other.name === name)) throw failure(NAME_TAKEN, 409)
+  }
+
   #isListed({ account, removed }: ProjectRow) {
     return account === null || (account === this.activeAccount && !removed)
   }
@@ -204,8 +210,7 @@ function recordOf({ id, name, created_at, last_opened_at, account, account_name 
 }
 
 function inReadersLanguage(project: Project) {
-  const isUnnamed = project.id === DEFAULT_PROJECT_ID && project.name === FIRST_NAME
-  return isUnnamed ? { ...project, name: translate(FIRST_NAME) } : project
+  return project.name ? project : { ...project, name: translate(FIRST_NAME) }
 }
 
 /** In a database from before projects, or one that is halfway, the sweep would take every file for a leftover. */

@@ -34,7 +34,7 @@ export async function addMissingColumns(database: SqliteDatabase) {
 /** Brings an earlier version's data to today's form. What can't be done now is tried again at the next start. */
 export async function upgradeData(database: SqliteDatabase) {
   await database.exec(`
-    UPDATE OR IGNORE projects SET name = '项目' WHERE id = 'default' AND name = '本机项目';
+    UPDATE OR IGNORE projects SET name = '' WHERE id = 'default' AND name IN ('本机项目', '项目');
     UPDATE workspace_files SET size = length(bytes) WHERE bytes NOT NULL AND size = 0;
     DELETE FROM desktop_meta WHERE key LIKE 'local-media-accounts:%';
     UPDATE workspace_files SET bytes = NULL, storage = 'disk' WHERE mime = 'inode/directory' AND bytes NOT NULL`)

@@ -57,7 +57,7 @@ test('a project is made, renamed, opened, filled and removed into the system tra
     status: 409,
     body: { error: '已有同名项目' },
   })
-  expect((await ask('POST', `${PROJECTS}/rename`, { id: project.id, name: '项目' })).status).toBe(409)
+  expect((await ask('POST', `${PROJECTS}/rename`, { id: project.id, name: '项目' })).status).toBe(200)
   expect((await ask('POST', `${PROJECTS}/rename`, { id: project.id, name: '二: 稿' })).status).toBe(200)
   await ask('POST', `${PROJECTS}/open`, { id: project.id })
   await write('a/b.txt', 'b', project.id)
