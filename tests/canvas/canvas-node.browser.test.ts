@@ -178,3 +178,29 @@ test('a node far from the view has its size, and is drawn with its wire when the
     })
   await expect.poll(gaps).toEqual({ portWidth: 32, gaps: [0, 0] })
 })
+
+test('all of many nodes are drawn for the newest zoom, also when it follows the last at once', async () => {
+  const nodes = Array.from({ length: 150 }, (_, at) =>
+    text(`n${at}`, (at % 15) * 400, Math.floor(at / 15) * 250),
+  )
+  await show('many.json', { nodes, viewport: { x: 20, y: 20, zoom: 0.45 } })
+  const drawn = () =>
+    page.$$eval('.vue-flow__node:not([data-out-of-sight])', all => {
+      const port = (node: Element) => getComputedStyle(node.querySelector('.source')!)
+      const zooms = all.map(node => Number(port(node).getPropertyValue('--canvas-zoom')).toFixed(3))
+      return [...new Set(zooms), all.filter(node => node.matches('[data-from-afar]')).length, all.length]
+    })
+  const board = () =>
+    page.$eval('.vue-flow__transformationpane', ({ style }) => new DOMMatrix(style.transform).a.toFixed(3))
+  await expect.poll(drawn).toEqual(['0.450', 0, 150])
+
+  await page.mouse.move(600, 400)
+  await page.keyboard.down('Control')
+  await page.mouse.wheel({ deltaY: 200 })
+  await page.waitForSelector('[data-thick-wires]') // some nodes have been drawn anew
+  await page.mouse.wheel({ deltaY: 60 })
+  await page.keyboard.up('Control')
+  await expect.poll(async () => (await drawn())[0] === (await board())).toBe(true)
+  await expect.poll(drawn).toEqual([await settled(board), 150, 150])
+  expect(Number(await board())).toBeLessThan(0.4)
+})
