@@ -49,14 +49,17 @@ test('the first result becomes the node’s output, the others stand beside it',
   expect(document).toEqual(before)
 })
 
-test('an output that the user replaced meanwhile stays', () => {
-  const document = canvas({ layerDecomposition: true, outputs: { image: output('mine.png') } })
+test('an output that the user replaced meanwhile stays, and the results cover none of its neighbours', () => {
+  const neighbour = { id: 'next', position: { x: 900, y: 100 } }
+  const replaced = { layerDecomposition: true, outputs: { image: output('mine.png') } }
+  const document = canvas(replaced, undefined, [neighbour])
   expect(applyCanvasMedia(document, placement)).toBe(true)
   expect(document.nodes[1]!.data!.outputs).toEqual({ image: output('mine.png') })
-  expect(results(document).map(([id, , label]) => [id, label])).toEqual([
-    ['job-result-1', '# · 1'],
-    ['job-result-2', '图层 1'],
-    ['job-result-3', '图层 2'],
+  const [, ...added] = results(document)
+  expect(added.map(([id, position, label]) => [id, position, label])).toEqual([
+    ['job-result-1', { x: 1621, y: 12 }, '# · 1'],
+    ['job-result-2', { x: 2381, y: 12 }, '图层 1'],
+    ['job-result-3', { x: 3141, y: 12 }, '图层 2'],
   ])
 })
 

@@ -34,6 +34,8 @@ export type CanvasMediaPlan = {
 }
 
 const RESULT_DISTANCE = 760
+/** The room that a picture or a video takes, with its title: the canvas's file doesn't say how large its nodes are. */
+const RESULT_SIZE = { width: 640, height: 380 }
 
 /** Decides where finished results go; undefined when they don't belong on this canvas. */
 export function planCanvasMedia(
@@ -57,16 +59,20 @@ export function planCanvasMedia(
   const current = canvasMediaPath(data.outputs, kind)
   const bound = typeof data.taskOutputPath === 'string' ? data.taskOutputPath : ''
   const replaces = current === first.path || current === bound
-  const base = canvasTree(nodes).positionOf(node)
+  const tree = canvasTree(nodes)
+  const base = tree.positionOf(node)
+  const taken = nodes.filter(({ type }) => type !== 'canvasGroup').map(tree.positionOf)
   const ids = new Set(nodes.map(({ id }) => id))
   const additions: CanvasNode[] = []
   items.forEach((item, index) => {
     if ((index === 0 && replaces) || shown.has(item.path)) return
     const id = freeId(reservedId(data, index) ?? `${requestId}-result-${index + 1}`, ids)
+    const position = freePlace(base, taken)
+    taken.push(position)
     additions.push({
       id,
       type: `remote-${kind}Node`,
-      position: freePlace(base, [...nodes, ...additions]),
+      position,
       data: {
         label: resultLabel(data, kind, index, translate),
         outputs: { [kind]: mediaOutput(kind, item) },
@@ -146,11 +152,12 @@ function reservedId({ taskExtraNodeIds: ids }: JsonRecord, index: number) {
   return typeof id === 'string' && id ? id : undefined
 }
 
-/** To the right, past the results of earlier jobs. */
-function freePlace({ x, y }: CanvasPoint, nodes: readonly CanvasNode[]): CanvasPoint {
+/** To the right, past whatever stands there. */
+function freePlace({ x, y }: CanvasPoint, taken: readonly CanvasPoint[]): CanvasPoint {
   const place = { x: x + RESULT_DISTANCE, y }
-  const isTaken = nodes.some(({ position }) => position?.x === place.x && position.y === y)
-  return isTaken ? freePlace(place, nodes) : place
+  const { width, height } = RESULT_SIZE
+  const isTaken = taken.some(other => Math.abs(other.x - place.x) < width && Math.abs(other.y - y) < height)
+  return isTaken ? freePlace(place, taken) : place
 }
 
 function freeId(wanted: string, taken: ReadonlySet<string>) {
