@@ -16,6 +16,8 @@ export type NameQuestion = Question & {
   confirm?: string
   /** It may be left empty. */
   optional?: boolean
+  /** Names that there are, to take one of them with a press. */
+  choices?: string[]
   /** What is wrong with a name, if anything: then the dialog says so, and stays. */
   refuse?: (name: string) => string | undefined
 }

@@ -31,6 +31,10 @@ test('canvases are added under free names, named, switched to and thrown away', 
   await press('Enter') // no name for a file, so it can be mended
   await page.waitForFunction(() => document.activeElement?.matches('[role=tablist] input'))
   await press('Control', 'KeyA')
+  await page.keyboard.type('画布2')
+  await press('Enter')
+  await page.waitForSelector('::-p-text(已有名为“画布2”的画布)')
+  await press('Control', 'KeyA')
   await page.keyboard.type('Second act')
   await press('Enter')
   await shown('画布2', 'Second act*')
@@ -102,6 +106,11 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
   await button('画布文件夹：Drafts').click()
   await control(page, 'Final', 'option').click()
   await expect.poll(listed).toEqual(['画布1'])
+  await button('更多 画布1').click()
+  await choose('移动画布')
+  await page.locator('[aria-modal] ::-p-aria(Drafts)').click()
+  expect(await page.$eval('[aria-modal] input', input => input.value)).toBe('Drafts')
+  await press('Escape')
   expect(await page.$$('[role=tab]')).toHaveLength(2)
 })
 
@@ -409,6 +418,13 @@ test('a new text takes the keys at once, also after a double click on its entry'
   await expect
     .poll(() => page.$eval('.selected .text-body', body => (body as HTMLElement).innerText.trim()))
     .toBe('h: hello there')
+})
+
+test('the zoom menu and its field can be read aloud', async () => {
+  await page.locator('.view-controls__zoom').click()
+  await page.waitForSelector('.pg-menu input:focus')
+  await expectAccessible(page, '.pg-menu')
+  await press('Escape')
 })
 
 test('larger text widens no node, and its tools stay clear of the larger bars', async () => {

@@ -43,9 +43,13 @@ export function gridRows(root: AssetFolder, passes: AssetFilter, columns: number
   ]
 }
 
-/** All that passes, with the folders above it. `draftIn` is the folder in which another is being made. */
+/** The folder of all that nodes hold. */
+const isOfNodes = ({ path }: AssetItem) => Number(path.toLowerCase() === 'assets')
+
+/** All that passes, with the folders above it, the user's own first. `draftIn` is the folder in which another is being made. */
 export function treeRows(folder: AssetFolder, passes: AssetFilter, draftIn?: string, depth = 0): AssetRow[] {
-  const rows = folder.children.flatMap((item): AssetRow[] => {
+  const ownFirst = folder.children.toSorted((one, other) => isOfNodes(one) - isOfNodes(other))
+  const rows = ownFirst.flatMap((item): AssetRow[] => {
     const inner = item.type === 'directory' ? treeRows(item, passes, draftIn, depth + 1) : []
     return inner.length || passes(item) ? [{ kind: 'entry', key: item.path, item, depth }, ...inner] : []
   })

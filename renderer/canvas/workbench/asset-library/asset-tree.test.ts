@@ -29,18 +29,10 @@ const lines = (search = '', tags: string[] = []) =>
     row => row.kind === 'entry' && ' '.repeat(row.depth) + row.item.name,
   )
 
-test("the tree shows assets only, and nodes' folders by name", () => {
+test("the tree shows assets only, the user's first, and nodes' folders by name", () => {
   expect(lines()).toEqual([
-    ...[
-      'empty',
-      '素材',
-      ' 其他画布素材 · 时间未知',
-      ' Hero',
-      '  c.pdf',
-      ' Fox',
-      '  Fox · 2026-01-02 late.png',
-    ],
-    ...['data.json', 'shots', ' day', '  b.png'],
+    ...['empty', 'data.json', 'shots', ' day', '  b.png'],
+    ...['素材', ' 其他画布素材 · 时间未知', ' Hero', '  c.pdf', ' Fox', '  Fox · 2026-01-02 late.png'],
   ])
   expect(ownFolders(root).map(({ path }) => path)).toEqual(['', 'empty', 'shots', 'shots/day'])
 })

@@ -190,8 +190,13 @@ export function useCanvasList(
     return target
   }
 
-  const renameCanvas = async (id: string, name: string, seen?: string) =>
-    moveFile(id, canvasPath(folderOf(id), checkCanvasName(name)), seen)
+  async function renameCanvas(id: string, text: string, seen?: string) {
+    const name = checkCanvasName(text)
+    const target = canvasPath(folderOf(id), name)
+    if (target !== id && canvases.value.some(canvas => canvas.id === target))
+      throw failure(msg`已有名为“${name}”的画布，请换个名称`, 409)
+    return moveFile(id, target, seen)
+  }
 
   async function moveCanvasFile(id: string, text: string, seen?: string) {
     const moved = await moveFile(id, canvasPath(checkCanvasFolder(text), (await findCanvas(id)).name), seen)
