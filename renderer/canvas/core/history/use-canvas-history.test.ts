@@ -76,6 +76,26 @@ test('a replaced picture comes back; one that came into an empty node stays', as
   expect(files).toContain('first.png')
 })
 
+test('what steps aside for a picture goes back with it, and with nothing else', async () => {
+  using canvas = openHistory(textNode('a'), textNode('b', 400))
+  const { graph, history } = canvas
+  const places = () => ['a', 'b'].map(id => graph.findNode(id)!.position.x)
+  await history.batch(() => graph.addNodes(pictureNode('p') as never))
+  await history.batch(() => void (graph.findNode('a')!.position = { x: 50, y: 0 }))
+  const picture = graph.findNode('p')!
+  picture.data.outputs = pictureNode('p', 'wide.png').data.outputs as never
+  history.moveForMedia(picture, () => void (graph.findNode('b')!.position = { x: 900, y: 0 }))
+
+  await history.undo()
+  expect(places()).toEqual([0, 900])
+  await history.undo()
+  expect([graph.findNode('p'), ...places()]).toEqual([undefined, 0, 400])
+  await history.redo()
+  await history.redo()
+  expect(places()).toEqual([50, 900])
+  expect(history.canRedo.value).toBe(false)
+})
+
 test('a finished picture that others have put in place of another is a step, too', async () => {
   using canvas = openHistory(pictureNode('a', 'first.png'))
   const { graph, history } = canvas

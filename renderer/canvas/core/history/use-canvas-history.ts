@@ -22,7 +22,7 @@ import {
   type Aside,
   type HistoryStep,
 } from './history-step.ts'
-import { mediaOf, restoreMedia } from './media-steps.ts'
+import { mediaOf, restoreMedia, sameMedia } from './media-steps.ts'
 import { withSyncedPrompts } from './storyboard-steps.ts'
 
 /** The present state, and 100 to go back to. */
@@ -138,6 +138,31 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     } finally {
       await end()
     }
+  }
+
+  /**
+   * Moves others because of the picture that a node has got. It is no step of its own: they stand so in each state that
+   * shows the picture, and go back with it.
+   */
+  function moveForMedia(node: GraphNode, move: () => void) {
+    if (open.value && !restoring.value) return move()
+    commit()
+    if (!idle.value) return
+    const before = byId(look().nodes)
+    move()
+    const now = byId(look().nodes)
+    const stand = (record: StoredRecord<CanvasNode>) => {
+      const [last, next] = [before.get(record.id), now.get(record.id)]
+      return next && next !== last && sameNode(record, last) ? next : record
+    }
+    const shows = steps.value.map(({ nodes }) =>
+      nodes.some(record => record.id === node.id && sameMedia(record, now.get(node.id))),
+    )
+    const from = shows.lastIndexOf(false, present.value) + 1
+    const to = shows.indexOf(false, present.value)
+    steps.value = steps.value.map((step, at) =>
+      at < from || (to >= 0 && at >= to) ? step : { ...step, nodes: step.nodes.map(stand) },
+    )
   }
 
   async function restore(target: number) {
@@ -261,6 +286,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       if (canRedo.value) await restore(present.value + 1)
     },
     batch,
+    moveForMedia,
     showRemote,
     /** Every node that an undo could bring back, also with another picture, and those on the canvas: their files are in use. */
     getRetainedNodes(): { id: string; data?: unknown }[] {

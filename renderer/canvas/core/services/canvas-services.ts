@@ -28,6 +28,8 @@ type EditingServices = {
   canvas: () => AgentCanvasContext | undefined
   /** Makes one undo step of all that the work changes. */
   batchCanvasHistory: CanvasHistory['batch']
+  /** Moves others because of the picture that a node has got, as a part of the step that brought it. */
+  moveForMedia: CanvasHistory['moveForMedia']
   /** Makes an undo step of a change that the canvas's own records don't show. */
   recordAside: CanvasHistory['recordAside']
   lastCanvasStep: CanvasHistory['lastStep']

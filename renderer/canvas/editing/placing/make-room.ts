@@ -32,7 +32,7 @@ export function stepsAside(grown: Placed, before: Box, others: readonly Placed[]
  */
 export function useRoomForMedia(node: GraphNode, media: (() => unknown)[]) {
   const graph = useCanvasGraph()
-  const batch = useCanvasService('batchCanvasHistory')
+  const moveForMedia = useCanvasService('moveForMedia')
   let before: Box | undefined
   const placed = (each: GraphNode) => ({ id: each.id, box: nodeBox(each) })
 
@@ -54,8 +54,7 @@ export function useRoomForMedia(node: GraphNode, media: (() => unknown)[]) {
       const narrow = before
       if (!narrow || node.dragging || width <= narrow.width) return
       before = undefined
-      // while an undo is under way, it brings all to their places
-      batch(() => makeRoom(narrow)).catch(() => {})
+      moveForMedia(node, () => makeRoom(narrow))
     },
   )
   onScopeDispose(() => (before = undefined))
