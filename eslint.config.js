@@ -129,6 +129,12 @@ const pageAreas = [
   'studio',
 ]
 
+const defaultExport = { selector: 'ExportDefaultDeclaration', message: 'Export it by name.' }
+const ownAddress = {
+  selector: ':matches(Literal[value=/^.api.\\w/], TemplateElement:first-child[value.raw=/^.api.\\w/])',
+  message: 'The addresses of our server stand in packages/contracts/api.',
+}
+
 const graphLibrary = {
   regex: '^@vue-flow/',
   message: 'Only renderer/canvas/core/graph knows the graph library; import what it gives.',
@@ -185,10 +191,7 @@ export default tseslint.config(
     plugins: { house: { rules: { 'lazy-imports': lazyImports } } },
     rules: {
       ...refusing([climbing]),
-      'no-restricted-syntax': [
-        'error',
-        { selector: 'ExportDefaultDeclaration', message: 'Export it by name.' },
-      ],
+      'no-restricted-syntax': ['error', defaultExport],
       '@typescript-eslint/consistent-type-definitions': 'off',
       '@typescript-eslint/no-unused-vars': 'off', // the type checker finds them
       '@typescript-eslint/no-unused-expressions': ['error', { allowTaggedTemplates: true }], // sql`…`
@@ -200,6 +203,18 @@ export default tseslint.config(
     },
   },
   { files: ['**/*.config.{js,ts}', '**/*.vue'], rules: { 'no-restricted-syntax': 'off' } },
+  {
+    files: ['renderer/**/*.ts'],
+    ignores: ['**/*.test.ts'],
+    rules: { 'no-restricted-syntax': ['error', defaultExport, ownAddress] },
+  },
+  {
+    files: ['renderer/**/*.vue'],
+    rules: {
+      'no-restricted-syntax': ['error', ownAddress],
+      'vue/no-restricted-syntax': ['error', ownAddress],
+    },
+  },
   ...Object.entries(rooms).map(([folder, room]) => ({
     files: [`${folder}/**/*.{ts,vue}`],
     rules: refusing(roomRefusals(room)),

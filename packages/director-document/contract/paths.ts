@@ -15,5 +15,3 @@ export const pendingJournalPath = (nodeId: string, commandId: string) =>
   `${pendingJournalFolder(nodeId)}/${commandId}.json`
 export const directorAssetIndexPath = (nodeId: string) => `${folderOf(nodeId)}/asset-index.json`
 export const directorExternalAssetIndexPath = (nodeId: string) => `${folderOf(nodeId)}/external-assets.json`
-
-export const DIRECTOR_API = '/api/imagine/director'

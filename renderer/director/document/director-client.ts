@@ -1,101 +1,67 @@
+import type { Endpoint } from '#contracts/api/endpoint'
 import type { JsonRecord } from '#contracts/json'
-import type {
-  DirectorAssetIndex,
-  DirectorExternalAssetIndex,
-  ExternalAsset,
-} from '#director-document/contract/asset-indexes'
-import type { DirectorCommandResult, PendingDirectorCommand } from '#director-document/contract/commands'
-import { NEW_REVISION } from '#director-document/contract/fields'
-import type { DirectorJob, DirectorJobPatch, DirectorJobRequest } from '#director-document/contract/jobs'
-import { DIRECTOR_API } from '#director-document/contract/paths'
+import { directorApi } from '#director-document/contract/api'
+import type { PendingDirectorCommand } from '#director-document/contract/commands'
+import type { DirectorJobPatch, DirectorJobRequest } from '#director-document/contract/jobs'
 import type { DirectorSession } from '#director-document/contract/sessions'
-import { SHARE_HOURS, type NewDirectorShare, type ShareVisibility } from '#director-document/contract/shares'
+import { SHARE_HOURS, type ShareVisibility } from '#director-document/contract/shares'
 import { clamp } from '#director-document/math/vectors'
-import { requestJson } from '#renderer/requests'
+import { ask } from '#renderer/requests'
 import { currentScopeProject, DEFAULT_PROJECT } from '#renderer/scope'
 
 const RECEIPT_MS = 2000
 
 export const directorProjectId = () => currentScopeProject() || DEFAULT_PROJECT
 
-const send = <Reply>(method: string, path: string, body?: object, signal?: AbortSignal) =>
-  requestJson(`${DIRECTOR_API}/${path}`, {
-    method,
-    body: body && JSON.stringify(body),
-    signal,
-  }) as Promise<Reply>
-
 /** None of these records is needed to edit a stage: a call that fails gives nothing. */
-const ask = <Reply>(method: string, path: string, body?: object) =>
-  send<Reply>(method, path, body).catch(() => undefined)
-
-const one = (kind: string, id: string) => `${kind}/${encodeURIComponent(id)}`
-const ofNode = (kind: string, nodeId: string) => `${kind}?nodeId=${encodeURIComponent(nodeId)}`
+const tryToAsk = <Input extends object, Output>(endpoint: Endpoint<Input, Output>, input: Input) =>
+  ask(endpoint, input).catch(() => undefined)
 
 /** The one call that fails: its caller must tell a refusal from silence. */
 export async function postDirectorCommand(pending: PendingDirectorCommand) {
-  const reply = await send<{ result?: DirectorCommandResult }>(
-    'POST',
-    'commands',
-    pending,
-    AbortSignal.timeout(RECEIPT_MS),
-  )
-  return reply.result
+  const signal = AbortSignal.timeout(RECEIPT_MS)
+  return (await ask(directorApi.recordCommand, pending, { signal })).result
 }
 
-const askJob = async (method: string, path: string, body?: object) =>
-  (await ask<{ job: DirectorJob }>(method, path, body))?.job
-
-export const createDirectorJob = (request: Omit<DirectorJobRequest, 'projectId' | 'outputPaths'>) =>
-  askJob('POST', 'jobs', { ...request, projectId: directorProjectId(), outputPaths: [] })
+export async function createDirectorJob(request: Omit<DirectorJobRequest, 'projectId' | 'outputPaths'>) {
+  const job = { ...request, projectId: directorProjectId(), outputPaths: [] }
+  return (await tryToAsk(directorApi.createJob, job))?.job
+}
 export const updateDirectorJob = async (id: string | undefined, patch: DirectorJobPatch) =>
-  id ? askJob('PATCH', one('jobs', id), patch) : undefined
-export const resumeDirectorJob = (id: string) => askJob('POST', `${one('jobs', id)}/resume`)
+  id ? (await tryToAsk(directorApi.updateJob, { id, ...patch }))?.job : undefined
+export const resumeDirectorJob = async (id: string) => (await tryToAsk(directorApi.resumeJob, { id }))?.job
 export const listDirectorJobs = async (nodeId: string, limit = 50) =>
-  (await ask<{ jobs?: DirectorJob[] }>('GET', `${ofNode('jobs', nodeId)}&limit=${clamp(limit, 1, 100)}`))
-    ?.jobs ?? []
+  (await tryToAsk(directorApi.listJobs, { nodeId, limit: clamp(limit, 1, 100) }))?.jobs ?? []
 
-async function readIndex<Index>(kind: string, nodeId: string) {
-  const reply = await ask<{ index?: Index; revision?: string }>('GET', ofNode(kind, nodeId))
-  return reply?.index ? { index: reply.index, revision: reply.revision || NEW_REVISION } : undefined
-}
-
-export const readDirectorAssetIndex = (nodeId: string) => readIndex<DirectorAssetIndex>('assets', nodeId)
-export const readDirectorExternalAssets = (nodeId: string) =>
-  readIndex<DirectorExternalAssetIndex>('external-assets', nodeId)
+export const readDirectorAssetIndex = (nodeId: string) => tryToAsk(directorApi.assetIndex, { nodeId })
+export const readDirectorExternalAssets = (nodeId: string) => tryToAsk(directorApi.externalAssets, { nodeId })
 export const registerDirectorAsset = (
   nodeId: string,
   path: string,
   kind: 'model' | 'panorama',
   name: string,
-) => ask<{ asset?: ExternalAsset }>('POST', 'assets/register', { nodeId, path, kind, name })
+) => tryToAsk(directorApi.registerAsset, { nodeId, path, kind, name })
 export const removeDirectorExternalAsset = (nodeId: string, path: string) =>
-  ask('DELETE', 'external-assets', { nodeId, path })
+  tryToAsk(directorApi.removeExternalAsset, { nodeId, path })
 
 export const createDirectorShare = (nodeId: string) =>
-  ask<NewDirectorShare>('POST', 'shares', { nodeId, expiresInHours: SHARE_HOURS })
+  tryToAsk(directorApi.createShare, { nodeId, expiresInHours: SHARE_HOURS })
 export const updateDirectorShareVisibility = (token: string, visibility: ShareVisibility) =>
-  ask<{ visibility: ShareVisibility }>('PATCH', one('shares', token), { visibility })
+  tryToAsk(directorApi.setShareVisibility, { id: token, visibility })
 
-const askSession = async (method: string, path: string, body?: object) =>
-  (await ask<{ session: DirectorSession }>(method, path, body))?.session
-
-export const openDirectorSession = (
+export async function openDirectorSession(
   rendererSessionId: string,
   nodeId: string,
   sourceRevision: string,
   state: JsonRecord,
-) =>
-  askSession('POST', 'sessions', {
-    rendererSessionId,
-    nodeId,
-    sourceRevision,
-    state,
-    projectId: directorProjectId(),
-  })
-export const heartbeatDirectorSession = (
+) {
+  const session = { rendererSessionId, nodeId, sourceRevision, state, projectId: directorProjectId() }
+  return (await tryToAsk(directorApi.openSession, session))?.session
+}
+export const heartbeatDirectorSession = async (
   { id, revision }: DirectorSession,
   state: JsonRecord,
   sourceRevision: string,
-) => askSession('PATCH', one('sessions', id), { revision, state, sourceRevision })
-export const closeDirectorSession = ({ id }: DirectorSession) => askSession('DELETE', one('sessions', id))
+) => (await tryToAsk(directorApi.heartbeat, { id, revision, state, sourceRevision }))?.session
+export const closeDirectorSession = async ({ id }: DirectorSession) =>
+  (await tryToAsk(directorApi.closeSession, { id }))?.session

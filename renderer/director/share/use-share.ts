@@ -1,5 +1,6 @@
 import { ref, shallowRef, watch } from 'vue'
-import { DIRECTOR_API } from '#director-document/contract/paths'
+import { addressOf } from '#contracts/api/address'
+import { directorSharesApi } from '#director-document/contract/api'
 import type { DirectorShare } from '#director-document/contract/shares'
 import {
   DirectorDocumentError,
@@ -10,13 +11,12 @@ import { currentMessageLanguage, t, translateUi } from '#renderer/i18n'
 
 /** Reads a shared stage, and again in another language: the server words its refusals. */
 export function useShare(token: string) {
-  const address = `${DIRECTOR_API}/shares/${encodeURIComponent(token)}`
   const shared = shallowRef<{ document: DirectorDocument; expiresAt: string }>()
   const error = ref('')
   const loading = ref(true)
 
   async function read(signal: AbortSignal) {
-    const reply = await fetch(address, { cache: 'no-store', signal })
+    const reply = await fetch(addressOf(directorSharesApi.read, { token }), { cache: 'no-store', signal })
     const body = (await reply.json().catch(() => ({}))) as Partial<DirectorShare> & { error?: string }
     signal.throwIfAborted()
     if (reply.ok)
@@ -49,6 +49,6 @@ export function useShare(token: string) {
     shared,
     error,
     loading,
-    resolveAsset: async (id: string) => `${address}/assets/${encodeURIComponent(id)}`,
+    resolveAsset: async (id: string) => addressOf(directorSharesApi.asset, { token, id }),
   }
 }

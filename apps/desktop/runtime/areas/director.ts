@@ -11,6 +11,7 @@ import { createDirectorSessionHub } from '#director-core/session-hub'
 import { createDirectorSessionStore } from '#director-core/session-store'
 import { createDirectorShareStore } from '#director-core/share-store'
 import { readJsonFile, revisionOf } from '#director-core/stage-files'
+import { directorApi, directorSharesApi } from '#director-document/contract/api'
 import { directorCommandSchema } from '#director-document/contract/commands'
 import { directorNodeIdSchema, NEW_REVISION, revisionSchema } from '#director-document/contract/fields'
 import { directorJobCreateSchema, directorJobPatchSchema } from '#director-document/contract/jobs'
@@ -21,6 +22,7 @@ import { LOCAL_USER } from '#runtime-core/local-user'
 import type { Area } from '#runtime-core/routes'
 import { serveFileContent } from '#runtime-core/serve-file'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { passedOn } from '#runtime/api-routes'
 import { type Route, routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -66,44 +68,75 @@ export function createDirectorArea({ store: db, files }: RuntimeServices): Area 
 
   return {
     handle: routeTable({
-      'POST /api/imagine/director/commands': route(
-        z.object({ command: directorCommandSchema, resultRevision: z.string().max(200) }),
-        (projectId, { command, resultRevision }) =>
-          commands.recordCommitted(projectId, command, resultRevision),
-      ),
+      ...passedOn(directorApi, {
+        recordCommand: route(
+          z.object({ command: directorCommandSchema, resultRevision: z.string().max(200) }),
+          (projectId, { command, resultRevision }) =>
+            commands.recordCommitted(projectId, command, resultRevision),
+        ),
 
-      'POST /api/imagine/director/jobs': route(directorJobCreateSchema, jobs.enqueue),
-      'GET /api/imagine/director/jobs': route(
-        ofNode.extend({ limit: z.coerce.number().optional() }),
-        async (projectId, { nodeId, limit }) => ({ jobs: await jobs.list(projectId, nodeId, limit) }),
-      ),
-      'PATCH /api/imagine/director/jobs/:id': route(directorJobPatchSchema, async (projectId, patch, id) => ({
-        job: (await jobs.update(projectId, id, patch)) ?? missing('导演作业不存在'),
-      })),
-      'POST /api/imagine/director/jobs/:id/resume': route(z.unknown(), async (projectId, _, id) => {
-        const { nodeId } = (await jobs.get(projectId, id)) ?? missing('导演作业不存在')
-        return {
-          job: await jobs.requeue(
-            projectId,
-            id,
-            await revisionOf(files, projectId, directorModelPath(nodeId)),
-          ),
-        }
-      }),
-
-      'POST /api/imagine/director/sessions': route(
-        ofNode.extend({ rendererSessionId, sourceRevision, state }),
-        async (projectId, request) => ({ session: await sessions.open(projectId, request) }),
-      ),
-      'PATCH /api/imagine/director/sessions/:id': route(
-        z.object({ revision, sourceRevision: revisionSchema, state }),
-        async (projectId, beat, id) => ({
-          session: (await sessions.heartbeat(projectId, id, beat)) ?? missing('导演会话不存在'),
+        createJob: route(directorJobCreateSchema, jobs.enqueue),
+        listJobs: route(
+          ofNode.extend({ limit: z.coerce.number().optional() }),
+          async (projectId, { nodeId, limit }) => ({ jobs: await jobs.list(projectId, nodeId, limit) }),
+        ),
+        updateJob: route(directorJobPatchSchema, async (projectId, patch, id) => ({
+          job: (await jobs.update(projectId, id, patch)) ?? missing('导演作业不存在'),
+        })),
+        resumeJob: route(z.unknown(), async (projectId, _, id) => {
+          const { nodeId } = (await jobs.get(projectId, id)) ?? missing('导演作业不存在')
+          return {
+            job: await jobs.requeue(
+              projectId,
+              id,
+              await revisionOf(files, projectId, directorModelPath(nodeId)),
+            ),
+          }
         }),
-      ),
-      'DELETE /api/imagine/director/sessions/:id': route(z.unknown(), async (projectId, _, id) => ({
-        session: (await sessions.close(projectId, id)) ?? missing('导演会话不存在'),
-      })),
+
+        openSession: route(
+          ofNode.extend({ rendererSessionId, sourceRevision, state }),
+          async (projectId, request) => ({ session: await sessions.open(projectId, request) }),
+        ),
+        heartbeat: route(
+          z.object({ revision, sourceRevision: revisionSchema, state }),
+          async (projectId, beat, id) => ({
+            session: (await sessions.heartbeat(projectId, id, beat)) ?? missing('导演会话不存在'),
+          }),
+        ),
+        closeSession: route(z.unknown(), async (projectId, _, id) => ({
+          session: (await sessions.close(projectId, id)) ?? missing('导演会话不存在'),
+        })),
+        assetIndex: route(ofNode, async (projectId, { nodeId }) => {
+          const file = await readJsonFile(files, projectId, directorAssetIndexPath(nodeId))
+          const none = { schemaVersion: 1, modelRevision: NEW_REVISION, assets: [] }
+          return { index: file?.value ?? none, revision: file?.revision ?? NEW_REVISION }
+        }),
+        registerAsset: route(
+          ofFile.extend({
+            kind: z.enum(['model', 'panorama']),
+            name: z.string().transform(name => name.slice(0, 160)),
+          }),
+          async (projectId, request) => ({ asset: await registerExternalAsset(files, projectId, request) }),
+        ),
+        externalAssets: route(ofNode, (projectId, { nodeId }) =>
+          readExternalAssets(files, projectId, nodeId),
+        ),
+        removeExternalAsset: route(ofFile, (projectId, { nodeId, path }) =>
+          removeExternalAsset(files, projectId, nodeId, path),
+        ),
+
+        createShare: route(
+          ofNode.extend({ expiresInHours: z.number().optional() }),
+          (projectId, { nodeId, expiresInHours }) => shares.create(projectId, nodeId, expiresInHours),
+        ),
+        setShareVisibility: route(
+          z.object({ visibility: shareVisibilitySchema }),
+          async (projectId, { visibility }, token) => ({
+            visibility: (await shares.setVisibility(projectId, token, visibility)) ?? missing(SHARE_GONE),
+          }),
+        ),
+      }),
       async 'GET /api/imagine/director/sessions/:id/events'(call) {
         const { response, params } = call
         const session =
@@ -117,47 +150,22 @@ export function createDirectorArea({ store: db, files }: RuntimeServices): Area 
         unsubscribe()
       },
 
-      'GET /api/imagine/director/assets': route(ofNode, async (projectId, { nodeId }) => {
-        const file = await readJsonFile(files, projectId, directorAssetIndexPath(nodeId))
-        const none = { schemaVersion: 1, modelRevision: NEW_REVISION, assets: [] }
-        return { index: file?.value ?? none, revision: file?.revision ?? NEW_REVISION }
-      }),
-      'POST /api/imagine/director/assets/register': route(
-        ofFile.extend({
-          kind: z.enum(['model', 'panorama']),
-          name: z.string().transform(name => name.slice(0, 160)),
-        }),
-        async (projectId, request) => ({ asset: await registerExternalAsset(files, projectId, request) }),
-      ),
-      'GET /api/imagine/director/external-assets': route(ofNode, (projectId, { nodeId }) =>
-        readExternalAssets(files, projectId, nodeId),
-      ),
-      'DELETE /api/imagine/director/external-assets': route(ofFile, (projectId, { nodeId, path }) =>
-        removeExternalAsset(files, projectId, nodeId, path),
-      ),
-
-      'POST /api/imagine/director/shares': route(
-        ofNode.extend({ expiresInHours: z.number().optional() }),
-        (projectId, { nodeId, expiresInHours }) => shares.create(projectId, nodeId, expiresInHours),
-      ),
-      'PATCH /api/imagine/director/shares/:id': route(
-        z.object({ visibility: shareVisibilitySchema }),
-        async (projectId, { visibility }, token) => ({
-          visibility: (await shares.setVisibility(projectId, token, visibility)) ?? missing(SHARE_GONE),
-        }),
-      ),
       // a preview window knows no project: these two take it from the share
-      'GET /api/imagine/director/shares/:token': async ({ params }) => ({
-        ok: true,
-        ...((await shares.resolve(params.token!, LOCAL_USER)) ?? missing(SHARE_GONE)),
+      ...passedOn(directorSharesApi, {
+        read: async ({ params }) => ({
+          ok: true,
+          ...((await shares.resolve(params.token!, LOCAL_USER)) ?? missing(SHARE_GONE)),
+        }),
+        async asset({ request, response, params }) {
+          const { file } =
+            (await shares.resolveAsset(params.token!, params.id!, LOCAL_USER)) ?? missing(SHARE_GONE)
+          const headers = { 'cache-control': 'no-store' }
+          if (
+            !(await serveFileContent(request, response, { ...file, mime: 'model/gltf-binary' }, { headers }))
+          )
+            missing(SHARE_GONE)
+        },
       }),
-      async 'GET /api/imagine/director/shares/:token/assets/:id'({ request, response, params }) {
-        const { file } =
-          (await shares.resolveAsset(params.token!, params.id!, LOCAL_USER)) ?? missing(SHARE_GONE)
-        const headers = { 'cache-control': 'no-store' }
-        if (!(await serveFileContent(request, response, { ...file, mime: 'model/gltf-binary' }, { headers })))
-          missing(SHARE_GONE)
-      },
     }),
 
     async stop() {
