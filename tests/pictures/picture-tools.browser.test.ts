@@ -476,6 +476,7 @@ test('the palette and agents prepare nodes without ordering, and a group generat
     wish('a', 30, 'all', 'A fox'),
     wish('b', 430, 'all', 'A hill'),
     wish('c', 30, 'inner', ''),
+    { ...pictureNode('done', 30, 460, 'assets/in/scene.png', GENERATION), parentNode: 'all' },
   ])
   const ordered = (await orders()).length
   const generateAll = async () => {
@@ -489,6 +490,7 @@ test('the palette and agents prepare nodes without ordering, and a group generat
   const prices = await Promise.all(['a', 'b', 'c'].map(id => desk.call(id, 'getConfig', { quote: true })))
   await generateAll()
   await told(`${prices.reduce((sum, { estimate }) => sum + estimate.points, 0)} credits`)
+  await told('1 node already has its result')
   expect(await orders()).toHaveLength(ordered)
   await desk.page.locator('.fx-confirm .el-button--primary').click()
   await expect

@@ -2,6 +2,7 @@ import { ElMessage } from 'element-plus'
 import { nextTick, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { canvasTree } from '#creative-core/canvas-groups'
+import { canvasMediaPath } from '#creative-core/canvas-media'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { isGroup } from '#renderer/canvas/core/groups/group-frames'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
@@ -12,8 +13,18 @@ import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 
 type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: string }
+type Question = {
+  points: number
+  /** So many nodes have their results already, and keep them. */
+  kept: number
+  replaces: boolean
+  answer: (agreed: boolean) => void
+}
 
-/** Generates with every node of a group that can, after one confirmation of what they cost together. */
+/**
+ * Generates with the nodes of a group that can, after one confirmation of what they cost together. Nobody pays again
+ * for what is finished while something else is missing.
+ */
 export function useGroupGeneration(group: GraphNode) {
   const graph = useCanvasGraph()
   const batch = useCanvasService('batchCanvasHistory')
@@ -21,7 +32,7 @@ export function useGroupGeneration(group: GraphNode) {
   const tools = canvasNodeTools(graph)
   const generating = ref(false)
   /** The sum that the user is being asked about. */
-  const question = shallowRef<{ points: number; answer: (agreed: boolean) => void }>()
+  const question = shallowRef<Question>()
   let gone = false
   onScopeDispose(() => {
     gone = true
@@ -59,14 +70,26 @@ export function useGroupGeneration(group: GraphNode) {
   }
 
   async function generateWholeGroup(work: CanvasWork) {
-    const functions = await listFunctions(work)
+    const listed = (await listFunctions(work)).map(({ nodeId, name }) => {
+      const { taskRequestId, outputs } = graph.findNode(nodeId)?.data ?? {}
+      const kind = name === 'node:generateVideo' ? 'video' : 'image'
+      return { nodeId, name, runs: Boolean(taskRequestId), done: canvasMediaPath(outputs, kind) !== '' }
+    })
+    const idle = listed.filter(({ runs }) => !runs)
+    const missing = idle.filter(({ done }) => !done)
+    const functions = missing.length ? missing : idle
     if (!functions.length) return void ElMessage.info(translateUi('分组里没有可生成的节点'))
     const prices: number[] = []
     for (const { nodeId } of functions) prices.push(await priceOf(nodeId, work))
     if (gone) return
 
     const { promise: agreed, resolve: answer } = Promise.withResolvers<boolean>()
-    question.value = { points: prices.reduce((sum, points) => sum + points), answer }
+    question.value = {
+      points: prices.reduce((sum, points) => sum + points),
+      kept: idle.length - functions.length,
+      replaces: !missing.length,
+      answer,
+    }
     if (!(await agreed.finally(() => (question.value = undefined)))) return
     for (const [index, { nodeId, name }] of functions.entries()) {
       work.check()
