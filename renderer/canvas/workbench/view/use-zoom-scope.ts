@@ -29,18 +29,21 @@ let scopes = 0
 export function useZoomScope(element: Readonly<Ref<HTMLElement | null>>, graph: CanvasGraph) {
   const name = `canvas-${++scopes}`
   const marks = zoomMarksOf(graph)
-  const sheet = new CSSStyleSheet()
-  const rules = TURNS.map((turn, index) => {
+  // a sheet for each, since a change to one may have all styled anew that the sheet reaches
+  const sheets = TURNS.map(turn => {
+    const sheet = new CSSStyleSheet()
     const node = `[data-zoom-scope='${name}'] .vue-flow__node[data-zoom-turn='${turn}']`
     const parts = ZOOMED.map(part => `${node}:not([data-out-of-sight]) ${part}`)
-    sheet.insertRule(`${[...parts, `${node}[data-by-keyboard]`].join(', ')} { --canvas-zoom: 1 }`, index)
-    return (sheet.cssRules[index] as CSSStyleRule).style
+    sheet.insertRule(`${[...parts, `${node}[data-by-keyboard]`].join(', ')} { --canvas-zoom: 1 }`)
+    return sheet
   })
-  document.adoptedStyleSheets.push(sheet)
+  const tell = (sheet: CSSStyleSheet) =>
+    (sheet.cssRules[0] as CSSStyleRule).style.setProperty('--canvas-zoom', String(zoom()))
+  document.adoptedStyleSheets.push(...sheets)
   let frame = 0
   onScopeDispose(() => {
     cancelAnimationFrame(frame)
-    document.adoptedStyleSheets = document.adoptedStyleSheets.filter(other => other !== sheet)
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => !sheets.includes(sheet))
   })
   watchEffect(() => element.value?.setAttribute('data-zoom-scope', name))
 
@@ -54,7 +57,7 @@ export function useZoomScope(element: Readonly<Ref<HTMLElement | null>>, graph: 
     )
     const fewest = Math.min(...followers.map(({ length }) => length))
     const turn = followers.findIndex(({ length }) => length === fewest)
-    rules[turn]!.setProperty('--canvas-zoom', String(zoom()))
+    tell(sheets[turn]!)
     Object.assign(marks, { turn: TURNS[turn], fromAfar: zoom() < FROM_AFAR })
     element.value?.toggleAttribute('data-thick-wires', marks.fromAfar)
     markNext()
@@ -68,7 +71,7 @@ export function useZoomScope(element: Readonly<Ref<HTMLElement | null>>, graph: 
     )
     for (const node of nearestFirst(late).slice(0, MOST_A_FRAME)) markZoom(node, marks)
     if (late.length > MOST_A_FRAME) frame = requestAnimationFrame(markNext)
-    else for (const style of rules) style.setProperty('--canvas-zoom', String(zoom())) // for what comes into sight
+    else sheets.filter((_, turn) => TURNS[turn] !== marks.turn).forEach(tell) // for what comes into sight
   }
 
   const settleSoon = useDebounceFn(settle, SETTLE_MS)
