@@ -1,4 +1,4 @@
-import { DISK_FULL, isDiskFull } from '#runtime-core/disk-full'
+import { DISK_FULL, isDiskFull } from '#runtime-core/disk-trouble'
 import { t, translate } from '#runtime-core/translation'
 import type { Download, Shell, ShellWindow } from '#shell/shell'
 

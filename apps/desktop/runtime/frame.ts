@@ -1,7 +1,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { BOOT_PAGE, TOKEN_COOKIE } from '#contracts/desktop/boot-page'
 import { failure } from '#contracts/errors'
-import { DISK_FULL, isDiskFull } from '#runtime-core/disk-full'
+import { DISK_FULL, isDiskFull, isUnwritable, UNWRITABLE } from '#runtime-core/disk-trouble'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import { json } from '#runtime-core/json-reply'
 import { readJsonRequest } from '#runtime-core/request-body'
@@ -15,6 +15,8 @@ import { createWebFiles } from './web-files.ts'
 export type FrameOptions = {
   address: string
   token: string
+  /** Where everything is stored. */
+  directory: string
   webRoot: string
   areas: Area[]
   requests: HttpIncomingRequests
@@ -23,7 +25,7 @@ export type FrameOptions = {
 
 /** The road of every request: admitted, tied to its page and project, offered to the areas, answered once. */
 export function createFrame(options: FrameOptions): RequestListener {
-  const { address, token, areas, requests, renderer } = options
+  const { address, token, directory, areas, requests, renderer } = options
   const serveWebFile = createWebFiles(options.webRoot)
   const helpers: RouteHelpers = {
     json,
@@ -40,7 +42,7 @@ export function createFrame(options: FrameOptions): RequestListener {
       const locale = resolveRequestLocale(request.headers['accept-language'])
       await runWithLocale(locale, () => answer(request, response))
     } catch (error) {
-      replyWithError(request, response, error)
+      replyWithError(request, response, worded(error, directory))
     } finally {
       registration?.finish()
     }
@@ -95,9 +97,10 @@ function serveBootPage(response: ServerResponse) {
 /** Another program holds a database, and did so for as long as a store waits. */
 const SQLITE_BUSY = 5
 
-/** SQLite's own words help nobody. */
-function worded(error: unknown) {
+/** The words of a disk or a database help nobody. */
+function worded(error: unknown, directory: string) {
   if (isDiskFull(error)) return failure(DISK_FULL, 507, { cause: error })
+  if (isUnwritable(error, directory)) return failure(UNWRITABLE, 507, { cause: error })
   const code = Number((error as { errcode?: number } | undefined)?.errcode) & 0xff
   return code === SQLITE_BUSY ? failure('请求失败，请稍后重试', 503, { cause: error }) : error
 }
@@ -105,8 +108,7 @@ function worded(error: unknown) {
 /** What reading from or writing to a client fails with once it has left. */
 const LEFT = ['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE', 'ERR_STREAM_UNABLE_TO_PIPE']
 
-function replyWithError(request: IncomingMessage, response: ServerResponse, thrown: unknown) {
-  const error = worded(thrown)
+function replyWithError(request: IncomingMessage, response: ServerResponse, error: unknown) {
   const { status, message, errorExplanation, activeRequestId, name, code } = (error ?? {}) as Record<
     string,
     unknown

@@ -224,7 +224,12 @@ test('a failure becomes one JSON reply, and a broken stream never looks complete
       throw Object.assign(new Error('保存失败'), { status: 200, errorExplanation: { version: 1 } })
     },
     '/api/full': () => {
-      throw Object.assign(new Error('database or disk is full'), { errcode: 13 })
+      const full = Object.assign(new Error('database or disk is full'), { errcode: 13 })
+      throw new AggregateError([full, new Error('cannot rollback - no transaction is active')])
+    },
+    '/api/read-only': () => {
+      const path = join(runtime.directory, 'projects/a')
+      throw Object.assign(new Error('EROFS: read-only file system'), { code: 'EROFS', path })
     },
     '/api/busy': () => {
       throw Object.assign(new Error('database is locked'), { errcode: 261 })
@@ -239,7 +244,11 @@ test('a failure becomes one JSON reply, and a broken stream never looks complete
     500,
     { error: '保存失败', errorExplanation: { version: 1 } },
   ])
-  expect((await runtime.request('/api/full')).status).toBe(507)
+  const disk = ['full', 'read-only'].map(async how => (await runtime.request(`/api/${how}`)).json())
+  expect(await Promise.all(disk)).toEqual([
+    { error: '此设备空间不足，请释放空间后重试' },
+    { error: '数据文件夹无法写入，请检查它的权限后重试' },
+  ])
   const busy = await runtime.request('/api/busy')
   expect([busy.status, await busy.json()]).toEqual([503, { error: '请求失败，请稍后重试' }])
   await expect(runtime.request('/api/cut').then(cut => cut.text())).rejects.toThrow()

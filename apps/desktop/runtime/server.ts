@@ -42,7 +42,8 @@ export async function startServer(
   opened.defer(() => settle([requests.stop(), ...areas.map(async area => area.stop?.())]))
 
   const token = randomBytes(32).toString('base64url')
-  frame.resolve(createFrame({ address, token, webRoot: options.webRoot, areas, requests, renderer }))
+  const { directory, webRoot } = options
+  frame.resolve(createFrame({ address, token, directory, webRoot, areas, requests, renderer }))
 
   const running = opened.move()
   let stopped: Promise<void> | undefined

@@ -171,7 +171,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   async function accept(task: GenerationTaskRecord, reply: unknown) {
     assertTaskReply(task, reply)
     inDoubt.delete(task.request_id)
-    const next = await tasks.change(task, current => takeReply(current, reply))
+    const next = await tasks.change(task, current => takeReply(current, reply), { orRemember: true })
     if (next.status === 'saving') startSaving(next)
     return next
   }

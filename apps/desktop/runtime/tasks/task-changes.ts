@@ -11,6 +11,7 @@ import { mediaErrorEvidence } from '#contracts/generation/media-error'
 import { DELIVERY_STATES } from '#contracts/generation/media-delivery'
 import { normalizeReferenceHistory } from '#contracts/generation/reference-history'
 import { GENERATION_STATES } from '#contracts/generation/generation-rules'
+import { isDiskFull, isUnwritable } from '#runtime-core/disk-trouble'
 import { taskRequestFingerprint } from './task-fingerprint.ts'
 import type { GenerationTaskRecord, TaskFile, TaskResult } from './task-record.ts'
 import { isFinal, isInDoubt, isLost, isSettled } from './task-record.ts'
@@ -300,10 +301,10 @@ export function recordFile({ status, result }: GenerationTaskRecord, file: TaskF
   return { ...result, localDownload: { ...localDownload, files: [...others, file] } }
 }
 
-const savingErrors: [codes: string[], text: string][] = [
-  [['ENOSPC', 'EDQUOT'], '生成已完成，此设备空间不足；请释放空间，应用会自动继续保存，不会重新生成。'],
+const savingErrors: [applies: (error: unknown) => boolean, text: string][] = [
+  [isDiskFull, '生成已完成，此设备空间不足；请释放空间，应用会自动继续保存，不会重新生成。'],
   [
-    ['EACCES', 'EPERM', 'EROFS'],
+    error => isUnwritable(error),
     '生成已完成，此设备文件无法写入；请检查保存位置的写入权限，应用会自动继续保存。',
   ],
 ]
@@ -321,8 +322,8 @@ export function postponeSaving(
   now: number,
 ): Change {
   if (status !== 'saving') return
-  const { code, cause } = (error ?? {}) as { code?: string; cause?: { code?: string } }
-  const known = savingErrors.find(([codes]) => [code, cause?.code].some(one => one && codes.includes(one)))
+  const { cause } = (error ?? {}) as { cause?: unknown }
+  const known = savingErrors.find(([applies]) => applies(error) || applies(cause))
   const attempt = Math.min(20, (result.savingRetry?.attempt ?? 0) + 1)
   const pause = Math.min(LONGEST_PAUSE_MS, 30_000 * 2 ** (attempt - 1))
   return {

@@ -18,8 +18,8 @@ test('a full disk hides neither the task nor what is in its way', async () => {
   } as const
   const task: GenerationTaskRecord = {
     ...row,
-    status: 'saving',
-    result: { status: 'saving' },
+    status: 'running',
+    result: { status: 'running' },
     created_at: '',
   }
   await tasks.insert(task)
@@ -29,7 +29,7 @@ test('a full disk hides neither the task nor what is in its way', async () => {
   const explain = () => ({ status: 'saving', error }) as const
   await expect(tasks.change(task, explain)).rejects.toThrow('full')
   await tasks.change(task, explain, { orRemember: true })
-  expect((await tasks.get(task)).result.error).toBe(error)
+  expect(await tasks.get(task)).toMatchObject({ status: 'saving', result: { error } })
 
   await database.exec('PRAGMA max_page_count = 1000')
   await tasks.change(task, () => ({ status: 'succeeded' }))

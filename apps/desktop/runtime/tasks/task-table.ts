@@ -88,8 +88,10 @@ export class TaskTable {
   }
 
   #read({ result, ...row }: Row): GenerationTaskRecord {
-    const unwritten = this.#unwritten.get(row.request_id)
-    const stored = { ...(JSON.parse(result) as TaskResult), status: row.status }
-    return { ...row, result: unwritten ?? stored }
+    const known = this.#unwritten.get(row.request_id) ?? {
+      ...(JSON.parse(result) as TaskResult),
+      status: row.status,
+    }
+    return { ...row, status: known.status, result: known }
   }
 }

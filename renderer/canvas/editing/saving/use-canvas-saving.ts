@@ -1,5 +1,5 @@
 import { nextTick, onScopeDispose, ref } from 'vue'
-import { failure, statusOf } from '#contracts/errors'
+import { failure, messageOf, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { createQueue } from '#contracts/in-turn'
 import type { CanvasDocument } from '#creative-core/canvas-document'
@@ -323,7 +323,7 @@ const sameLook = (one: CanvasLook, other: CanvasLook) =>
 function noticeFor(failed: unknown) {
   const status = statusOf(failed)
   if (status === 409) return CHANGED_ELSEWHERE
-  if (status === 507) return '此设备空间不足，请释放空间后重试'
+  if (status === 507) return messageOf(failed) // what is wrong with the disk
   return status === 401 ? '登录已失效，请重新登录后继续' : '画布暂时无法保存，本页改动已保留，正在自动重试'
 }
 

@@ -5,7 +5,7 @@ import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
 import { describeError, showErrorToast } from '#renderer/kit'
-import { createSelfSaving, createSourceWriter } from '#renderer/saving'
+import { createSelfSaving, createSourceWriter, RETRY_MS } from '#renderer/saving'
 import { carriedText, createTextFile, type StoredText, type TextFiles } from './text-file.ts'
 
 export type TextNodeDocument = ReturnType<typeof createTextDocument>
@@ -64,6 +64,8 @@ export function createTextDocument(
   watch(() => data.outputs, takeOutputs, { flush: 'sync' })
 
   let latestLoad: Promise<unknown> | undefined
+  let nextLoad: ReturnType<typeof setTimeout> | undefined
+  onScopeDispose(() => clearTimeout(nextLoad))
   /** Held until the text is loaded. A pause would only risk what was typed before it. */
   const saving = createSelfSaving({ pause: 0, write, onEnd: endWrite })
   saving.hold()
@@ -80,8 +82,9 @@ export function createTextDocument(
     unbound => unbound && void load(readFirst),
   )
 
-  /** Never fails: `error` tells. */
+  /** Never fails: `error` tells. A first load that a full disk or a silent server has prevented is tried again. */
   function load(read: () => Promise<StoredText>, signal?: AbortSignal) {
+    clearTimeout(nextLoad)
     const wasLoaded = loaded.value
     loading.value = true
     loaded.value = false
@@ -103,9 +106,12 @@ export function createTextDocument(
         if (wasLoaded) saving.release()
         return
       }
+      const isNews = error.value === ''
       stored.value = undefined
       error.value = describeError(cause, '文本加载失败')?.message ?? ''
-      showErrorToast(cause, '文本加载失败')
+      if (isNews) showErrorToast(cause, '文本加载失败')
+      const mayPass = !wasLoaded && (statusOf(cause) ?? 500) >= 500
+      if (mayPass) nextLoad = setTimeout(() => void load(readFirst), RETRY_MS)
     }
     return (latestLoad = run()
       .catch(fail)
