@@ -34,7 +34,8 @@ export async function storePlainFiles({ database, contents }: FileStore) {
     await inParallel(batch, async row => {
       try {
         const file = await contents.folders.file(row, row.path)
-        if (await statusOf(file)) found.push({ row, file, content: await staging.move(file) })
+        // a second name would let other programs change a content that further files may share
+        if (await statusOf(file)) found.push({ row, file, content: await staging.copy(file) })
       } catch (error) {
         unread.add(row)
         console.warn('[workspace] Stays under its own name until the next start:', row.path, messageOf(error))
@@ -42,10 +43,13 @@ export async function storePlainFiles({ database, contents }: FileStore) {
     })
     await database.transaction(async () => {
       await contents.blobs.adopt(found.map(({ content }) => content))
-      const plain = "WHERE rowid = ? AND revision = ? AND storage = 'disk'"
+      const sql = `UPDATE workspace_files SET blob = ?, size = ?, revision = ?
+        WHERE rowid = ? AND revision = ? AND storage = 'disk'`
       for (const { row, content } of found) {
-        const sql = `UPDATE workspace_files SET blob = ?, size = ? ${plain}`
-        await database.run(sql, content.sha256, content.size, row.id, row.revision)
+        // what another program has written since the first round is news to whoever has read the file
+        const revision = row.blob && row.blob !== content.sha256 ? crypto.randomUUID() : row.revision
+        await database.run(sql, content.sha256, content.size, revision, row.id, row.revision)
+        row.revision = revision
       }
     })
 

@@ -1,7 +1,33 @@
-import { globSync, mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { useProject } from './testing/project.ts'
+import { createWorkspaceFiles } from './workspace-files.ts'
+
+const disk = vi.hoisted(() => ({ beforeChange() {} }))
+vi.mock('node:fs/promises', async importOriginal => {
+  const own = await importOriginal<Record<string, (...given: unknown[]) => unknown>>()
+  const changes = ['copyFile', 'link', 'mkdir', 'rename', 'rm', 'rmdir'].map(name => [
+    name,
+    (...given: unknown[]) => {
+      disk.beforeChange()
+      return own[name]!(...given)
+    },
+  ])
+  return { ...own, ...Object.fromEntries(changes) }
+})
 
 const project = useProject()
 const { put, putPlain, text, onDisk, seen } = project
@@ -46,6 +72,36 @@ test('what an earlier version kept under its own name can be used at once, and b
     await project.files.sweep()
   }
   expect(readFileSync(onDisk('old/mine.txt'), 'utf8')).toBe('mine')
+})
+
+test('killed at any step meanwhile, no file has lost anything, nor taken over what was written into another', async () => {
+  await put('shares.md', 'early')
+  await putPlain('old/a.md', 'early')
+  await putPlain('old/b.md', 'other')
+  const kills = mkdtempSync(join(tmpdir(), 'quor-kills-'))
+  onTestFinished(() => rmSync(kills, { recursive: true }))
+  const texts: string[] = []
+  for (const now of ['early', 'written outside']) {
+    writeFileSync(onDisk('old/a.md'), now)
+    disk.beforeChange = () =>
+      cpSync(project.folder, join(kills, String(texts.push(now) - 1)), { recursive: true })
+    await project.files.sweep().finally(() => (disk.beforeChange = () => {}))
+  }
+  expect(texts.length).toBeGreaterThan(10)
+
+  for (const [kill, now] of texts.entries()) {
+    const folder = join(kills, String(kill))
+    vi.stubEnv('KVT_MEDIA_ROOT', join(folder, 'projects'))
+    const database = new SqliteDatabase(join(folder, 'test.sqlite'))
+    const files = createWorkspaceFiles(database)
+    await files.sweep()
+    await files.sweep()
+    const read = async (path: string) => (await files.read(path)).bytes.toString()
+    const found = await Promise.all(['shares.md', 'old/a.md', 'old/b.md'].map(read))
+    const plain = globSync(join(folder, 'projects/local/default/**/*.md'))
+    await database.close()
+    expect([kill, ...found, ...plain]).toEqual([kill, 'early', now, 'other'])
+  }
 })
 
 test('a database that comes back in an earlier state finds the contents that it names', async () => {
