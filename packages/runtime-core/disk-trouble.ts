@@ -8,7 +8,7 @@ const SQLITE_FULL = 13
 const SQLITE_IOERR_SHMSIZE = 4874
 const SQLITE_READONLY = 8
 
-type Failed = { code?: string; errcode?: number; path?: string }
+type Failed = { code?: string; errcode?: number; path?: string; syscall?: string }
 
 export function isDiskFull(error: unknown): boolean {
   const { code, errcode } = (error ?? {}) as Failed
@@ -18,8 +18,10 @@ export function isDiskFull(error: unknown): boolean {
 
 /** Whether the disk is write-protected, or the folder's permissions keep the app out. */
 export function isUnwritable(error: unknown, directory = ''): boolean {
-  const { code = '', errcode = 0, path = '' } = (error ?? {}) as Failed
-  const isRefused = ['EROFS', 'EACCES', 'EPERM'].includes(code) && String(path).startsWith(directory)
+  const { code = '', errcode = 0, path = '', syscall } = (error ?? {}) as Failed
+  // for a folder that is made with those above it, Node turns EROFS into ENOENT
+  const isKept = ['EROFS', 'EACCES', 'EPERM'].includes(code) || (code === 'ENOENT' && syscall === 'mkdir')
+  const isRefused = isKept && String(path).startsWith(directory)
   const isReadOnly = (errcode & 0xff) === SQLITE_READONLY
   return isRefused || isReadOnly || anyIn(error, one => isUnwritable(one, directory))
 }

@@ -127,7 +127,7 @@ export async function startDesktop(
     console.error(`Quorvex启动失败：${(error as Error).message}`)
     // a window that is still opening would cover the box
     await Promise.allSettled([desktop])
-    const detail = [translate('请重新打开Quorvex后重试。'), causeOf(error)].filter(Boolean).join('\n\n')
+    const detail = [causeOf(error), translate('请重新打开Quorvex后重试。')].filter(Boolean).join('\n\n')
     await shell.showError(translate('Quorvex启动失败'), detail)
     await runtime?.stop().catch(() => console.error('Quorvex启动清理未能完成'))
     shell.exit(1)
