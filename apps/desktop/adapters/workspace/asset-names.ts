@@ -2,7 +2,7 @@ import type { WorkspaceMutation } from '#contracts/api/files'
 import { assetDisplayName, generatedAssetName, safeAssetName } from '#contracts/workspace/asset-name'
 import { failure } from '#contracts/errors'
 import { isRecord, trimmed } from '#contracts/json'
-import { isSystemPath, mayBeCanvas, nodeOf } from '#contracts/workspace/project-layout'
+import { isSystemPath, mayBeCanvas, nodeOf, nodeTextFile } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import { translate } from '#runtime-core/translation'
@@ -31,6 +31,8 @@ export const ASSET_NAME_COLUMNS = `display_name AS displayName, original_name AS
   name_revision AS nameRevision, name_source AS sourceKind`
 const IN_PROJECT = 'user_id = ? AND project_id = ?'
 const CANVAS_MAX_BYTES = 16 * 1024 * 1024
+/** The text of a new node is there before its canvas is saved, which says what the node is called. */
+const NODE_UNKNOWN_MS = 60_000
 
 /** Names every file of the projects, and lets the user rename them. */
 export class AssetNames {
@@ -211,7 +213,10 @@ export class AssetNames {
     labels?: ReadonlyMap<string, string>,
   ) {
     for (const { number, path, mime, time } of unnamed) {
-      const label = labels?.get(nodeOf(path) ?? '')
+      const node = nodeOf(path) ?? ''
+      const label = labels?.get(node)
+      const isNew = path === nodeTextFile(node) && Date.now() - Date.parse(time) < NODE_UNKNOWN_MS
+      if (isNew && !label) continue
       const generated = generatedAssetName(label ?? kindWord(mime), mime, time, number)
       const ownName = label && /\.[a-z\d]{1,10}$/i.test(label) ? label : generated
       const name = path.startsWith('assets/')

@@ -51,6 +51,15 @@ test('every file gets a name: its own, its path or its node', async () => {
   expect(await files.stat('up.png')).toMatchObject({ originalName: 'cat.jpg' })
 })
 
+test('the text of a new node is named after it once its canvas has been saved', async () => {
+  const path = 'assets/new/content.md'
+  await files.upsert(path, 'text/markdown', Buffer.from(''))
+  expect((await files.locate(path)).displayName).toBe('')
+  const canvas = { quorvexCanvas: true, nodes: [{ id: 'new', data: { label: '开场白' } }], edges: [] }
+  await files.upsert('board.json', 'application/json', Buffer.from(JSON.stringify(canvas)))
+  expect((await names())[path]).toEqual([expect.stringMatching(/^开场白_\d{8}_\d{3}\.md$/), 'legacy'])
+})
+
 test('results with one title are numbered on, also after one of them has gone', async () => {
   const generatedName = { title: '猫', createdAt: '2026-01-02T00:00:00Z', operation: '' }
   const numberOf = async (path: string) =>
