@@ -191,7 +191,9 @@ test('all of many nodes are drawn for the newest zoom, also when it follows the 
       return [...new Set(zooms), all.filter(node => node.matches('[data-from-afar]')).length, all.length]
     })
   const board = () =>
-    page.$eval('.vue-flow__transformationpane', ({ style }) => new DOMMatrix(style.transform).a.toFixed(3))
+    page.$eval('.vue-flow__transformationpane', pane =>
+      new DOMMatrix(getComputedStyle(pane).transform).a.toFixed(3),
+    )
   await expect.poll(drawn).toEqual(['0.450', 0, 150])
 
   await page.mouse.move(600, 400)
