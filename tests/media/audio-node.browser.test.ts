@@ -111,4 +111,21 @@ test('a sound shows its length by itself, and gets a player when it is played', 
   await app.says('00:03 / 00:03')
   const start = await page.$eval(`${inNode} audio`, ({ played }) => played.start(0))
   expect(start).toBeCloseTo(2, 1)
+
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const real = fetch
+    window.fetch = (address, init) =>
+      String(address).includes('waveform=1') ? new Promise(() => {}) : real(address, init)
+  })
+  await app.open('default', 'players.json')
+  await page.removeScriptToEvaluateOnNewDocument(identifier)
+  await page.waitForSelector(`${inNode} .play`)
+  // chosen and played at once, before anything is known of it
+  await page.$eval(inNode, async node => {
+    node.querySelector<HTMLElement>('.node-title')!.click()
+    await null
+    node.querySelector<HTMLElement>('.play')!.click()
+  })
+  expect(await page.$(`${inNode}.selected`)).not.toBeNull()
+  await app.says('00:03 / 00:03')
 })
