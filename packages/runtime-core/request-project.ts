@@ -40,8 +40,10 @@ export function withRequestProject<Result>(
 export function workspaceProjectOf(request?: Pick<IncomingMessage, 'headers' | 'url'>) {
   if (!request) return null
   const header = String(request.headers['x-workspace-project'] ?? '').trim()
-  const url = URL.parse(request.url ?? '', `http://${request.headers.host || 'localhost'}`)
-  const query = url?.searchParams.get('project')?.trim() ?? ''
+  const { url = '' } = request
+  const query = url.includes('?') // few have one, and reading an address takes its time
+    ? (URL.parse(url, 'http://localhost')?.searchParams.get('project')?.trim() ?? '')
+    : ''
   if (header && query && header !== query) throw failure('请求的工作区项目不一致，请重新读取', 409)
   return header || query || null
 }

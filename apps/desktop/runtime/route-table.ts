@@ -23,11 +23,14 @@ export function routeTable(
     const [method = '', path = ''] = key.split(' ')
     return { method, segments: path.split('/'), route }
   })
+  // every request goes through the tables of all areas, so most routes are passed over by this alone
+  const alike = Map.groupBy(routes, ({ method, segments }) => `${method} ${segments.length}`)
 
   const handle: RouteHandler = async (request, response, url, helpers) => {
     const segments = url.pathname.split('/')
-    for (const { method, segments: pattern, route } of routes) {
-      const params = method === request.method ? match(pattern, segments) : null
+    const candidates = alike.get(`${request.method} ${segments.length}`) ?? []
+    for (const { method, segments: pattern, route } of candidates) {
+      const params = match(pattern, segments)
       if (!params) continue
       if (method !== 'GET' && method !== 'HEAD') helpers.sameOrigin(request)
       const body = await route({ request, response, url, params, helpers })
@@ -39,19 +42,17 @@ export function routeTable(
   return handle
 }
 
+/** Both have as many segments. */
 function match(pattern: string[], segments: string[]) {
-  if (pattern.length !== segments.length) return null
+  if (!pattern.every((part, at) => (part.startsWith(':') ? segments[at] : part === segments[at]))) return null
   const params: Record<string, string> = {}
-  for (const [index, part] of pattern.entries()) {
-    const segment = segments[index] ?? ''
-    if (part.startsWith(':')) {
-      if (!segment) return null
-      try {
-        params[part.slice(1)] = decodeURIComponent(segment)
-      } catch {
-        return null // no path of ours
-      }
-    } else if (part !== segment) return null
+  for (const [at, part] of pattern.entries()) {
+    if (!part.startsWith(':')) continue
+    try {
+      params[part.slice(1)] = decodeURIComponent(segments[at]!)
+    } catch {
+      return null // no path of ours
+    }
   }
   return params
 }
