@@ -78,6 +78,12 @@ const nodes = () =>
     ),
   )
 const press = (name: string) => control(page, name).click()
+async function clear() {
+  await page.mouse.click(700, 1100)
+  await keys('Control', 'KeyA')
+  await keys('Delete')
+  await pollNodes().toEqual({})
+}
 async function keys(...names: Parameters<Page['keyboard']['press']>[0][]) {
   const last = names.pop()!
   for (const name of names) await page.keyboard.down(name)
@@ -86,10 +92,11 @@ async function keys(...names: Parameters<Page['keyboard']['press']>[0][]) {
 }
 
 test('dropped files become nodes, turned photographs upright, and one undo takes them all back', async () => {
+  const refused = page.locator('::-p-text(empty.png: the file is empty)').wait() // it passes
   await drop(100, 150, ['wide.jpg', 'empty.png', 'turned.jpg', 'notes.txt'])
   const dropped = { 'wide.jpg': '2.0 stored', 'turned.jpg': '0.5 stored', 'notes.txt': 'Some notes' }
   await pollNodes().toEqual(dropped)
-  await page.locator('::-p-text(empty.png: the file is empty)').wait()
+  await refused
 
   await keys('Control', 'KeyZ')
   await pollNodes().toEqual({})
@@ -202,6 +209,36 @@ test('a picture shows while it uploads and holds back a reload; one that breaks 
   expect(sizes).toContain(String(201 * 1024 * 1024))
 })
 
+test('an upload can be stopped; one that is stored moves the neighbours of a node that it widens, until it is undone', async () => {
+  await clear()
+  await drop(200, 300, ['camera.jpg', 'notes.txt'])
+  await pollNodes().toEqual({ 'camera.jpg': '2.0 stored', 'notes.txt': 'Some notes' })
+  const places = () =>
+    page.$$eval('.vue-flow__node', all => all.map(node => new DOMMatrix(getComputedStyle(node).transform).e))
+  const before = await places()
+  const picture = () => nodes().then(all => all['camera.jpg'])
+  async function replace() {
+    const [chooser] = await Promise.all([page.waitForFileChooser(), press('Replace image')])
+    await chooser.accept([at('plan.png')])
+  }
+
+  await page.mouse.click(700, 1100)
+  await page.locator('.vue-flow__node .picture').click()
+  await uploadAt(1000)
+  await replace()
+  await expect.poll(picture).toBe('3.0 uploading')
+  await press('Cancel')
+  await expect.poll(picture).toBe('2.0 stored')
+  await uploadAt(-1)
+  await replace()
+  await expect.poll(picture).toBe('3.0 stored')
+  await expect.poll(places).toEqual([before[0], expect.closeTo(before[1]! + 312, -2)])
+
+  await keys('Control', 'KeyZ')
+  await expect.poll(picture).toBe('2.0 stored')
+  expect(await places()).toEqual(before)
+})
+
 test('an input for pictures takes the wire of a picture, and none of a text', async () => {
   const port = (name: string, side: 'source' | 'target') =>
     page.$$eval(
@@ -221,10 +258,7 @@ test('an input for pictures takes the wire of a picture, and none of a text', as
     await page.mouse.move(...(await port(to, 'target')), { steps: 8 })
     await page.mouse.up()
   }
-  await page.mouse.click(700, 1100)
-  await keys('Control', 'KeyA')
-  await keys('Delete')
-  await pollNodes().toEqual({})
+  await clear()
   await drop(300, 200, ['wide.jpg'])
   await drop(300, 700, ['notes.txt'])
   await drop(1000, 700, ['camera.jpg'])

@@ -27,13 +27,15 @@ export function stepsAside(grown: Placed, before: Box, others: readonly Placed[]
 }
 
 /**
- * A picture or a video that comes into a node may be wider than the node was: its neighbours then step aside. `media`
- * tells what is in the node, or on its way.
+ * A picture or a video that comes into a node may be wider than the node was: its neighbours then step aside, once it
+ * is stored there, so that undo knows them to go with it. A file that is still on its way already shows.
  */
-export function useRoomForMedia(node: GraphNode, media: (() => unknown)[]) {
+export function useRoomForMedia(node: GraphNode, media: { stored: () => unknown; coming: () => unknown }) {
   const graph = useCanvasGraph()
   const moveForMedia = useCanvasService('moveForMedia')
   let before: Box | undefined
+  /** The file that shows isn't stored yet. */
+  let waits = false
   const placed = (each: GraphNode) => ({ id: each.id, box: nodeBox(each) })
 
   function makeRoom(narrow: Box) {
@@ -47,15 +49,27 @@ export function useRoomForMedia(node: GraphNode, media: (() => unknown)[]) {
     }
   }
 
-  watch(media, () => (before = nodeBox(node)), { flush: 'sync' })
   watch(
-    () => node.dimensions.width,
-    width => {
-      const narrow = before
-      if (!narrow || node.dragging || width <= narrow.width) return
-      before = undefined
-      moveForMedia(node, () => makeRoom(narrow))
+    media.coming,
+    file => {
+      if (file || waits) before = file ? nodeBox(node) : undefined
+      waits = Boolean(file)
     },
+    { flush: 'sync' },
   )
+  watch(
+    media.stored,
+    () => {
+      if (!waits) before = nodeBox(node)
+      waits = false
+    },
+    { flush: 'sync' },
+  )
+  watch([media.stored, () => node.dimensions.width], ([, width]) => {
+    const narrow = before
+    if (waits || !narrow || node.dragging || width <= narrow.width) return
+    before = undefined
+    moveForMedia(node, () => makeRoom(narrow))
+  })
   onScopeDispose(() => (before = undefined))
 }

@@ -37,7 +37,7 @@ const kinds = {
     notOnClipboard: '剪贴板里没有图片',
     tryLater: '图片处理中，请稍后重试',
     stay: '图片处理中，请完成后再切换或刷新节点',
-    deleteLater: '图片处理中，请稍后重试',
+    deleteLater: '图片处理中，请稍后删除节点',
   },
   video: {
     takes: ['video'],
