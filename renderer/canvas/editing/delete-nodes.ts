@@ -70,11 +70,12 @@ export async function deleteForUser(
   const ids = canvasTree(graph.nodes.value)
     .withMembers(nodes)
     .map(({ id }) => id)
-  const question = {
-    title: translateUi('删除节点'),
-    message: translateUi('节点还在生成。现在删除会取消任务，积分不退。'),
-  }
-  if (endingJobs(graph, ids).includes('paid') && !(await askToDelete({ ...question, signal }))) return
+  const jobs = endingJobs(graph, ids)
+  const message = jobs.includes('paid')
+    ? translateUi('节点还在生成。现在删除会取消任务，积分不退。')
+    : translateUi('还不知道任务是否已经开始。现在删除会取消任务；如果已经开始，积分不退。')
+  const costs = jobs.some(job => job !== 'free')
+  if (costs && !(await askToDelete({ title: translateUi('删除节点'), message, signal }))) return
   await batch(() => deleteCanvasNodes(graph, nodes, signal, 'any'))
 }
 

@@ -4,7 +4,7 @@ import { runNodeDeletionGuards } from './deletion-guards.ts'
 import { nodeEventsOf } from './node-events.ts'
 
 export type Leaving = {
-  /** Jobs that may end with their nodes; a paid one only when the user has agreed. */
+  /** Jobs that may end with their nodes; one that may cost something only when the user has agreed. */
   ending: 'none' | 'free' | 'any'
   signal?: AbortSignal
   /** Waits, and fails when the canvas has changed meanwhile. */
@@ -21,7 +21,7 @@ export async function askToLeave(
   { ending, signal, step = wait => wait }: Leaving,
 ) {
   const jobs = endingJobs(graph, ids)
-  if (ending === 'none' ? jobs.length : ending === 'free' && jobs.includes('paid'))
+  if (ending === 'none' ? jobs.length : ending === 'free' && jobs.some(job => job !== 'free'))
     throw failure('节点正在处理任务，请等它完成或先取消。', 409)
   await step(runNodeDeletionGuards(graph, ids, signal))
   for (const id of ids) await step(nodeEventsOf(graph, id).emit('delete'))

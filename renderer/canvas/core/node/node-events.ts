@@ -36,8 +36,8 @@ export type NodeEvents = {
 
 export type SaveReason = 'reload' | 'close'
 
-/** Whether it could be stopped now at no cost. */
-export type EndingJob = 'free' | 'paid'
+/** Whether it could be stopped now at no cost; of one that was "sent", there is no word yet. */
+export type EndingJob = 'free' | 'sent' | 'paid'
 
 export type ConnectionContext = {
   sourceNode: GraphNode

@@ -2,6 +2,7 @@ import { until } from '@vueuse/core'
 import { ref, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { isWaiting } from './job.ts'
 import type { GenerationRun } from './use-generation-run.ts'
 
 export type JobRemovalOptions = {
@@ -25,8 +26,9 @@ export function useJobRemoval(
     if (pending.value && (keepsJobs || !run.generating.value)) throw failure(UNFINISHED, 409)
     if (!run.generating.value) return
     const { phase } = run.job.value
-    // an order that has gone out may have been taken, and begun, before there is word of it
-    return phase === 'queued' || (phase === 'submitting' && !pending.value) ? 'free' : 'paid'
+    // an order may have been taken, and begun, before there is word of it; or its references are still on their way
+    if (phase === 'confirming' || (phase === 'submitting' && pending.value)) return 'sent'
+    return isWaiting(phase) ? 'free' : 'paid'
   })
   nodeEvent.on('delete', async () => {
     deleting.value = true
