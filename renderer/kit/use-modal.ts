@@ -1,5 +1,13 @@
 import { useEventListener } from '@vueuse/core'
-import { nextTick, onBeforeUnmount, onMounted, shallowReactive, useTemplateRef, watch } from 'vue'
+import {
+  nextTick,
+  onBeforeUnmount,
+  onMounted,
+  onUnmounted,
+  shallowReactive,
+  useTemplateRef,
+  watch,
+} from 'vue'
 
 const CONTROLS =
   ':is(button, input, textarea, select):enabled, a[href], summary, [tabindex], [contenteditable=true], [controls]'
@@ -36,8 +44,14 @@ export function useModal({ busy, close, focusFirst }: ModalOptions) {
   onBeforeUnmount(() => {
     if (layer) modals.splice(modals.indexOf(layer), 1)
     lockBehind()
-    if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    giveBack()
   })
+  // Of two dialogs that close at once, the inner one has given it to the outer one.
+  onUnmounted(() => document.activeElement === document.body && giveBack())
+
+  function giveBack() {
+    if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+  }
 
   // A button that is disabled while it works loses the focus, and with it the keyboard.
   watch(busy, async () => {

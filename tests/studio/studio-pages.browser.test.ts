@@ -172,7 +172,7 @@ test('settings are in force at once, and at the next start', async () => {
   await press('button', 'Settings')
   await press('button', 'Dark')
   await press('button', 'Shortcuts')
-  await press('button', 'Shortcut for Group')
+  await press('button', 'Shortcut for Group Ctrl G / Alt G')
   await page.keyboard.press('F7')
   await press('button', 'Node types')
   await (await page.waitForSelector('[aria-label="Enable Director stage"]'))!.focus()
