@@ -8,6 +8,7 @@ import {
   PhChatCircleDots,
   PhClockCounterClockwise,
   PhCoins,
+  PhCopy,
   PhCube,
   PhDesktop,
   PhDotsThree,
@@ -92,6 +93,7 @@ export const pageIcons = {
   play: PhPlay,
   trash: PhTrash,
   open: PhFolderOpen,
+  copy: PhCopy,
   plus: PhPlus,
 }
 

@@ -1,5 +1,5 @@
 const APP = /(?:quorvex|quorvex-desktop)(?:-dev)?\/(\d+\.\d+\.\d+)/i
-const systems: Record<string, string> = { darwin: 'macOS', win32: 'Windows' }
+const systems: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' }
 
 /** The app and the system it runs on, as far as the page can tell; "" for what it can't. */
 export function thisDevice() {
