@@ -18,7 +18,15 @@ export default defineConfig({
     hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
     projects: [
-      { extends: true, test: { name: 'browser', include: [IN_BROWSER], retry: process.env.CI ? 1 : 0 } },
+      {
+        extends: true,
+        test: {
+          name: 'browser',
+          include: [IN_BROWSER],
+          testTimeout: 240_000, // a walk through half the app
+          retry: process.env.CI ? 1 : 0,
+        },
+      },
       { extends: true, test: { name: 'node', include: [TESTS], exclude: [IN_BROWSER] } },
     ],
   },

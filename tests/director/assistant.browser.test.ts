@@ -30,7 +30,7 @@ beforeAll(async () => {
   )
   await app.open()
   await app.page.setViewport({ width: 1000, height: 700 })
-}, 180_000)
+})
 afterEach(() => expect(app.errors.splice(0)).toEqual([]))
 afterAll(async () => {
   await app[Symbol.asyncDispose]()
@@ -98,7 +98,7 @@ test('the assistant saves what it has looked at as one step, and nothing else', 
     time: 3,
     sampledState: { objects: [{ position: { z: 6 } }] },
   })
-}, 180_000)
+})
 
 test('every set and every body on every seat passes, and no run answers for a collision that was there', async () => {
   const call = functionsOf('seats')
@@ -133,7 +133,7 @@ test('every set and every body on every seat passes, and no run answers for a co
   const moved = `!call editDocument ${JSON.stringify({ operations })}`
   const unseen = '!call setDirectorRequirements {"subjectObjectIds":[]}'
   await expect(run(moved, unseen)).rejects.toThrow('发生穿插')
-}, 180_000)
+})
 
 test('agents measure a scene whose truth is known, and a move through a wall is refused', async () => {
   const call = functionsOf('known')
@@ -196,4 +196,4 @@ test('agents measure a scene whose truth is known, and a move through a wall is 
   const { cameraFrames } = (await app.model('known')).plans[0]!
   const { position } = cameraPoseAt(cameraFrames, 0.26)
   expect(Math.abs(Math.hypot(position.x - 20, position.z) - 4)).toBeLessThan(0.05)
-}, 180_000)
+})

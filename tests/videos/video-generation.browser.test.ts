@@ -1,14 +1,14 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
+import { control } from '#tests/support/control'
 import { frameNumbers, hearBeeps, makeNumberedClip } from '#tests/support/numbered-clips'
 import { drawPicture, openPictureDesk, pictureNode, type PictureDesk } from '#tests/support/picture-desk'
 
 const folder = mkdtempSync(join(tmpdir(), 'quor-videos-'))
 let desk: PictureDesk
-vi.setConfig({ testTimeout: 240_000 }) // the last one makes five clips and merges three times
 beforeAll(() => void makeNumberedClip(join(folder, 'film.mp4'), { rate: '15', seconds: 15 }))
 afterAll(() => rmSync(folder, { recursive: true }))
 beforeEach(async () => {
@@ -91,8 +91,13 @@ test('a described video is priced, ordered once though the app dies, and four mo
   await desk.page.locator('.settings-button:enabled').click()
   await desk.press('4 videos')
   await soon(price).toBe('20')
-  await desk.press('10s')
-  await send() // no price shows yet, so this only asks for one
+  const longer = await control(desk.page, '10s').waitHandle()
+  // both before the new price shows, so the second press only asks for it
+  await longer.evaluate(async button => {
+    ;(button as HTMLElement).click()
+    await new Promise(resolve => setTimeout(resolve))
+    document.querySelector<HTMLElement>('.send:enabled')!.click()
+  })
   await soon(price).toBe('40')
   await send()
   await soon(videos).toMatchObject(['Waves', 'Waves · 2', 'Waves · 3', 'Waves · 4'].map(label => ({ label })))
@@ -162,7 +167,7 @@ test('an intent makes a wired node and orders nothing; a replacement starts from
   await soon(made).toEqual([])
 
   await desk.focus('film')
-  await desk.choose('More', 'Continue video')
+  await desk.choose('More', 'Extend video')
   await desk.page.locator('.edit-bar .el-button--primary:enabled').click()
   await soon(made).toMatchObject([{ mode: '"extend"', modeChosen: true }])
   expect(await orders()).toEqual([])

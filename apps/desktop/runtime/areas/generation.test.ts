@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -253,9 +253,13 @@ test('a picture that arrived damaged is fetched again once the cloud has noticed
   const { images } = await until(request.requestId, 'succeeded')
   const size = async () => (await (await runtime.request(images![0]!.url!)).bytes()).length
   await expect.poll(size).not.toBe(pixels.length)
+  const sql = 'SELECT value FROM desktop_meta WHERE key = ?'
+  const owed = async () =>
+    (await services.store.get<{ value: string }>(sql, `delivery:${request.requestId}`))?.value
+  // the pause before the next try begins once the new file is in what the cloud is to hear
+  await expect.poll(owed).not.toContain(createHash('sha256').update(pixels).digest('hex'))
   passTime(31_000)
-  const key = `delivery:${request.requestId}`
-  await expect.poll(() => services.store.get('SELECT 1 FROM desktop_meta WHERE key = ?', key)).toBeUndefined()
+  await expect.poll(owed).toBeUndefined()
 })
 
 test('what a project still has made ends with it', async () => {
