@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
 import type { JsonRecord } from '#contracts/json'
 import { openTestGraph, textNode, wire } from '#renderer/canvas/core/testing/test-graph'
+import { useTextDocuments } from '#renderer/canvas/editing/texts/text-documents'
 import { jsonSizeWithin } from './json-size.ts'
 import { createCanvasReadTools } from './read-tools.ts'
 
@@ -50,6 +52,30 @@ test('paging reaches each of 5,000 nodes once, and a cursor lasts until the list
   await expect(second({ query: 'n' })).rejects.toThrow('分页游标失效')
   canvas.graph.addNodes(textNode('new') as never)
   await expect(second()).rejects.toThrow('分页游标失效')
+})
+
+test('a text that has not been shown yet is read for whoever asks; one without its file is left out', async () => {
+  const texts = ['fox', 'gone'].map(id => textNode(id, 0, { textPath: `assets/${id}/content.md` }))
+  using canvas = openReader(texts)
+  const readTextSnapshot = async (path: string) => {
+    if (path.includes('gone')) throw new Error('no file')
+    return { text: 'A fox.', revision: '1' }
+  }
+  const files = { readTextSnapshot, writeText: vi.fn() }
+  const scope = effectScope()
+  scope.run(() =>
+    useTextDocuments(
+      canvas.graph,
+      () => files,
+      () => false,
+    ),
+  )
+  const { nodes } = await canvas.read('getCanvasNodes', { nodeIds: ['fox', 'gone'], fields: ['outputs'] })
+  expect(nodes.map(({ outputs }) => outputs)).toEqual([
+    { text: expect.objectContaining({ value: 'A fox.' }) },
+    {},
+  ])
+  scope.stop()
 })
 
 test('a node with a megabyte of data comes cut, and each cut says where to go on', async () => {

@@ -10,6 +10,7 @@ import type { JsonRecord } from '#contracts/json'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import type { CanvasListEntry, CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
+import { readTexts } from '#renderer/canvas/editing/texts/text-documents'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
 import { jsonSizeWithin } from './json-size.ts'
@@ -49,6 +50,7 @@ export function createCanvasReadTools(source: CanvasReadSource) {
     if (requested) console.warn('[canvas] unrecognized canvasId ignored', { requested, canvasId, tool })
     const lists = tool === 'getCanvas' ? includedLists(source, query as never) : null
     const digest = await queryDigest([tool, query, lists])
+    if (tool === 'getCanvasNodes') await readAskedTexts(graph, query as never)
     signal?.throwIfAborted()
 
     const key = { reader, canvasId, revision: revisionFor(tool), query: digest, tool }
@@ -67,6 +69,16 @@ export function createCanvasReadTools(source: CanvasReadSource) {
       throw failure('读取结果超过 64 KiB，请缩小查询范围', 413)
     return answer
   }
+}
+
+/** A text comes from its file some time after its canvas has opened; one that can't be read is left out. */
+async function readAskedTexts(
+  graph: CanvasGraph,
+  { nodeIds, fields, path = [] }: CanvasToolArguments<'getCanvasNodes'>,
+) {
+  if (![...fields, path[0]].some(field => field === 'outputs' || field === 'data')) return
+  const nodes = nodeIds.flatMap(id => graph.findNode(id) ?? [])
+  await Promise.allSettled(nodes.map(node => readTexts(graph, [node])))
 }
 
 /** Counts changes of which elements a list holds, in what order; not of the elements themselves. */
