@@ -19,6 +19,8 @@ export async function compareChat(): Promise<Comparison[]> {
     await using served = await serveCanvas(browser, 400) // anew, since the drag is saved
     await using page = await openPage(browser, served.address, 400)
     if (withChat) await openChat(page, 20, 0)
+    // as a press on the canvas does: the caret and what lies over it are layers of their own
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur())
     return (await measure(page, ['drag'])).drag
   }
 
