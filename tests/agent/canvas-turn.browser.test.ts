@@ -111,6 +111,21 @@ test('one turn builds a group, hears the price that a quote names too, and gener
     .toBe(2)
 })
 
+test('nodes for which an agent has no place stand free, and come into view', async () => {
+  const calls = Array.from({ length: 5 }, () => ['addNode', { type: 'remote-textNode' }] as [string, object])
+  const steps = await (await converse(...calls)).ended()
+  const nodes = steps.map(({ result }) => JSON.parse(result!).node)
+  const touch = nodes.filter(({ position: a, size }) =>
+    nodes.some(({ position: b }) => {
+      const [across, down] = [Math.abs(a.x - b.x), Math.abs(a.y - b.y)]
+      return across + down > 0 && across < size.width && down < size.height
+    }),
+  )
+  expect(touch).toEqual([])
+  const last = (await app.page.waitForSelector(`.vue-flow__node[data-id="${nodes.at(-1).id}"]`))!
+  await expect.poll(() => last.isIntersectingViewport({ threshold: 1 })).toBe(true)
+})
+
 test('a reload in the middle of a call leaves it uncertain, runs it once, and frees the files', async () => {
   await app.page.evaluate(() => {
     const send = fetch

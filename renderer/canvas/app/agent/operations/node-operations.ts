@@ -15,6 +15,7 @@ import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
 import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
 import { addEmptyGroup, EMPTY_GROUP } from '#renderer/canvas/editing/groups/group-nodes'
 import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
+import { bringIntoView } from '#renderer/canvas/editing/placing/show-nodes'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { importWorkspaceFilesAsNodes } from '#renderer/canvas/node-kit/media/import-library-files'
 import { translateUi } from '#renderer/i18n'
@@ -34,7 +35,6 @@ type Name =
   | 'nodeTools'
 
 export const nodeOperations: Operations<Name> = {
-  /** The new node isn't selected: the user may be typing in another. */
   addNode: {
     oneStep: true,
     async run({ graph, signal }, { type, position, label }) {
@@ -48,6 +48,7 @@ export const nodeOperations: Operations<Name> = {
         )
       const node = addNode(graph, kind, placeFor(kind.size), label ?? translateUi(kind.label))
       await waitForNodeBody(graph, node.id, signal)
+      if (!position) showToUser(graph, [node.id])
       return nodeAnswer(graph, node, kind.size)
     },
   },
@@ -141,6 +142,7 @@ export const nodeOperations: Operations<Name> = {
         paths,
         position,
       )
+      if (!position) showToUser(graph, ids)
       return { nodes: requireNodes(graph, ids).map(node => placedNode(graph, node)) }
     },
   },
@@ -151,6 +153,16 @@ export const nodeOperations: Operations<Name> = {
       return canvasNodeTools(graph).call(call, signal)
     },
   },
+}
+
+/**
+ * Brings new nodes into view, unless the user is at work on the canvas. They aren't selected: that would take the keys
+ * from where the user types.
+ */
+function showToUser(graph: CanvasGraph, nodeIds: readonly string[]) {
+  const view = graph.vueFlowRef.value
+  const isAtWork = document.hasFocus() && view?.contains(document.activeElement)
+  if (!isAtWork && !view?.closest('[inert]')) void bringIntoView(graph, nodeIds, { gently: true })
 }
 
 function snapped({ snapToGrid, snapGrid }: CanvasGraph, { x, y }: CanvasPoint) {
