@@ -51,16 +51,18 @@ export function openWorkspace(
   } satisfies DesktopWorkspaceFiles['hooks'])
 
   const inTurn = createQueue()
+  const ending = new AbortController()
   const tidy = () =>
     inTurn(async () => {
       for (const part of [systemTrash, files, trash])
-        await part.sweep().catch(error => console.warn('[workspace] Tidying up failed:', error))
+        await part.sweep(ending.signal).catch(error => console.warn('[workspace] Tidying up failed:', error))
     })
   void tidy()
   // the first round leaves what somebody may just have looked up
   const timers = [setTimeout(tidy, 10 * 60_000), setInterval(tidy, DAY)]
   closing.defer(() => {
     for (const timer of timers) clearTimeout(timer.unref())
+    ending.abort() // the next start goes on
     return inTurn.idle()
   })
 

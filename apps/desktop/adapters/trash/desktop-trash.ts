@@ -104,11 +104,11 @@ export class DesktopTrash {
   }
 
   /** Drops what is too old, and the copies that interrupted work left behind. Those that rows name aren't looked at. */
-  async sweep() {
+  async sweep(signal?: AbortSignal) {
     const oldest = new Date(Date.now() - KEPT_MS).toISOString()
     await this.#store.run("DELETE FROM desktop_trash WHERE deleted_at < ? AND deleted_at <> ''", oldest)
     const rows = await this.#store.all<{ id: string }>('SELECT id FROM desktop_trash')
-    await this.#sweep(await this.#backups.paths(new Set(rows.map(row => row.id))))
+    await this.#sweep(await this.#backups.paths(new Set(rows.map(row => row.id))), signal)
   }
 
   async #drop(kept: readonly KeptFile[]) {
@@ -154,11 +154,11 @@ export class DesktopTrash {
     return free
   }
 
-  #sweep(paths: readonly string[]) {
+  #sweep(paths: readonly string[], signal?: AbortSignal) {
     const guard: SweepGuard = {
       referenced: async id => Boolean(await this.#store.get('SELECT 1 FROM desktop_trash WHERE id = ?', id)),
       locked: work => this.#store.transaction(work),
     }
-    return this.#backups.sweep(guard, paths)
+    return this.#backups.sweep(guard, paths, signal)
   }
 }

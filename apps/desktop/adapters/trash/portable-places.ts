@@ -26,7 +26,8 @@ export function portablePlaces() {
   }
 }
 
-const portableName = (name: string) =>
+/** A name that every system takes. */
+export const portableName = (name: string) =>
   name
     .replace(/[\\/:*?"<>|\0-\x1f]/g, '_')
     .replace(/[. ]$/, '_')

@@ -7,7 +7,7 @@ import { readAssetMetadata } from '#adapters/workspace/asset-metadata'
 import type { LocalStore } from '#adapters/store/local-store'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import { inParallel } from '#workspace-core/in-parallel'
-import { portablePlaces } from './portable-places.ts'
+import { portableName, portablePlaces } from './portable-places.ts'
 
 export type SystemTrashOptions = {
   store: LocalStore
@@ -35,7 +35,7 @@ export class SystemTrash {
   async put(name: string, project: string, items: readonly Item[]) {
     await this.sweep()
     const holder = join(this.#root, crypto.randomUUID())
-    const target = join(holder, safeItemName(name))
+    const target = join(holder, itemName(name))
     try {
       await this.#stage(target, project, items)
       await this.#options.trashItem(target).catch(cause => {
@@ -96,11 +96,6 @@ export class SystemTrash {
   }
 }
 
-/** A name that every file system takes. */
-function safeItemName(name: string) {
-  const safe = name
-    .replace(/[\\/:*?"<>|\0-\x1f]/g, '_')
-    .slice(0, 80)
-    .replace(/^[.\s]+|[.\s]+$/g, '')
-  return safe || 'Quorvex'
-}
+/** Short, and not hidden from the user, who looks for it in the trash. */
+const itemName = (name: string) =>
+  portableName(name.slice(0, 80).replace(/^[.\s]+|[.\s]+$/g, '') || 'Quorvex')

@@ -39,6 +39,9 @@ test('a backup stays while it is named or read, and then goes', async () => {
   release()
   const named = { ...unnamed, referenced: async (asked: string) => asked === ID }
   expect(await sweep(named)).toEqual({ removed: 0, pending: 1, failed: 0 })
+  // the app that ends meanwhile doesn't wait for it
+  const ended = await backups.sweep(unnamed, await backups.paths(), AbortSignal.abort())
+  expect(ended).toMatchObject({ removed: 0 })
   expect(await sweep(unnamed)).toEqual({ removed: 1, pending: 0, failed: 0 })
   expect(existsSync(dirname(path))).toBe(false)
   await expect(backups.retain(ID, path)).rejects.toMatchObject({

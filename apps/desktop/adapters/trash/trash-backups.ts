@@ -111,8 +111,8 @@ export class TrashBackups {
     return (await this.#all()).filter(({ id }) => !named.has(id)).map(({ path }) => path)
   }
 
-  /** Removes those of the backups that no row names any more. */
-  async sweep(guard: SweepGuard, paths: readonly string[]): Promise<SweepResult> {
+  /** Removes those of the backups that no row names any more, as far as it gets. */
+  async sweep(guard: SweepGuard, paths: readonly string[], signal?: AbortSignal): Promise<SweepResult> {
     const result = { removed: 0, pending: 0, failed: 0 }
     const attempt = async (work: () => Promise<unknown>) => {
       try {
@@ -123,12 +123,14 @@ export class TrashBackups {
         console.warn('[desktop-trash] BACKUP_CLEANUP_PENDING', code)
       }
     }
-    for (const path of paths)
+    for (const path of paths) {
+      if (signal?.aborted) break
       await attempt(async () => {
         const backup = this.#find(path)
         const seen = await this.#inspect(backup)
         if (seen) result[await guard.locked(() => this.#remove(backup, seen.state, guard))]++
       })
+    }
     return result
   }
 

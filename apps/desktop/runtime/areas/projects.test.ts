@@ -86,19 +86,19 @@ test('a project is made, renamed, opened, filled and removed into the system tra
 })
 
 test('what the user throws away goes to the system trash, or stays where it is', async () => {
-  await write('a/b.txt', 'b')
+  await write('aux/b.txt', 'b')
   const sourceEntries = await entries()
-  const remove = { operation: 'remove', path: 'a', revision: null, sourceEntries, trash: true }
+  const remove = { operation: 'remove', path: 'aux', revision: null, sourceEntries, trash: true }
   const deliver = trashItem
   trashItem = () => Promise.reject(new Error('no trash here'))
   expect(await ask('POST', FILES, remove)).toEqual({
     status: 503,
     body: { error: '当前环境无法使用系统废纸篓' },
   })
-  expect(await paths()).toEqual(['a/b.txt'])
+  expect(await paths()).toEqual(['aux/b.txt'])
   trashItem = deliver
   expect((await ask('POST', FILES, remove)).status).toBe(200)
-  expect([await paths(), trashed()]).toEqual([[], expect.arrayContaining(['a/a/b.txt'])])
+  expect([await paths(), trashed()]).toEqual([[], expect.arrayContaining(['aux_/aux_/b.txt'])])
 })
 
 test('the system trash gets every file, whatever its name, and none goes whose copy fails', async () => {
