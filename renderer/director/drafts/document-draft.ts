@@ -65,7 +65,11 @@ export function createDocumentDraft({
     assertDraftSize({ operations })
     if (!animates && operations.some(({ section }) => section === 'plan'))
       throw failure('本轮只编辑基础场景，动画方案只读；需要动画时请选择 animation 模式')
-    const [before, copy] = [current(), copyJson(current())]
+    const before = current()
+    const copy = { ...before }
+    // copying the other section, too, would take as long as all the rest
+    for (const section of new Set(operations.map(({ section }) => section)))
+      Object.assign(copy, { [section]: copyJson(before[section]) })
     for (const operation of operations) applyDocumentPatch(copy, operation)
     const edited = directorSceneSchema.parse(copy.scene)
     const known = new Map(before.scene.objectList.map(({ assembly }) => [assembly?.id, assembly]))
