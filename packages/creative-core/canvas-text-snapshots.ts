@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '#contracts/json'
-import { nodeTextFile } from '#contracts/workspace/project-layout'
+import { nodeOf, nodeTextFile } from '#contracts/workspace/project-layout'
 import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { markdownFileReferences, type MarkdownFileReference } from './markdown-references.ts'
@@ -115,7 +115,7 @@ function textOutput({ outputs }: JsonRecord) {
 }
 
 function isTextBodyPath(path: unknown) {
-  return isWorkspacePath(path) && /^assets\/[^/]+\/content\.md$/.test(path)
+  return isWorkspacePath(path) && path === nodeTextFile(nodeOf(path) ?? '')
 }
 
 const invalid = () => new Error('文本副本的正文路径映射无效，请重新复制')

@@ -21,7 +21,7 @@ const BLOCK: Record<string, string> = {
   ol: 'start type',
   li: 'data-type data-checked',
 }
-/** These alone mean nothing to it. */
+/** What the editor writes for tasks and kept sources, and nowhere else. */
 const WRAPPERS = { label: '', input: 'type checked', span: SOURCE_ATTRIBUTE, div: SOURCE_ATTRIBUTE }
 const VOID = new Set(['br', 'img', 'hr', 'col', 'input'])
 /** The limit is for tags that never end: without it, each would be looked for to the end of the text. */

@@ -15,6 +15,8 @@ type PluginSwitch = { name: string; enabled: boolean; trust?: boolean }
 type PluginName = { name: string }
 
 export const pluginFilesApi = {
+  /** The script of a kind of node. */
+  node: get('/api/nodes/files', { name: text }).gives(),
   /** The script of a viewer for files. */
   viewer: get('/api/ext/read', { name: text }).gives(),
   /** A plug-in as a file that others can install. */

@@ -1,3 +1,5 @@
+import { addressOf } from '#contracts/api/address'
+import { pluginFilesApi } from '#contracts/api/plugins'
 import type { JsonRecord } from '#contracts/json'
 
 /** A setting that a node plug-in declares in its header. */
@@ -43,4 +45,4 @@ export const nodeNameOfFile = (fileName: string) =>
     .replace(/\.umd\.js$/i, '')
     .replace(/[^a-zA-Z\d]/g, '')
 
-export const nodeScriptUrl = (name: string) => `/api/nodes/files?name=${name}`
+export const nodeScriptUrl = (name: string) => addressOf(pluginFilesApi.node, { name })

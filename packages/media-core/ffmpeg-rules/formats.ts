@@ -17,7 +17,7 @@ export const muxers = new Set(
   `),
 )
 
-/** These hand each piece to the muxer that the extension chooses. */
+/** Segmenters hand each piece to the muxer that the extension chooses. */
 export const isSegmenter = (muxer: string) => muxer.endsWith('segment')
 
 /** Extensions by which ffmpeg chooses one of the muxers above. */

@@ -6,7 +6,7 @@ import type { WorkspaceFileEntry } from '#renderer/files'
 export type FileTreeEntry = Partial<Pick<WorkspaceFileEntry, 'mime' | 'revision' | 'nameRevision'>> & {
   key: string
   type: 'file' | 'directory' | 'canvas' | 'node'
-  /** That of a node is its canvas's. */
+  /** Of a node, that of its canvas. */
   path: string
   name: string
   nodeId?: string

@@ -41,7 +41,6 @@ export function createPluginsArea({ files, store, options }: RuntimeServices): A
       enable: change(body => nodes.toggle(body)),
       remove: change(body => nodes.remove(body)),
     }),
-    'GET /api/nodes/files': async call => sendScript(call.response, await nodes.script(named(call))),
 
     ...passedOn(fileViewersApi, {
       list: async () => ({ code: 200, data: await exts.list() }),
@@ -55,6 +54,7 @@ export function createPluginsArea({ files, store, options }: RuntimeServices): A
     'DELETE /api/ext/uninstall': uninstallExt,
 
     ...passedOn(pluginFilesApi, {
+      node: async call => sendScript(call.response, await nodes.script(named(call))),
       viewer: async call => sendScript(call.response, await exts.script(named(call))),
       async download(call) {
         const { url, response } = call

@@ -18,7 +18,7 @@ export type StageOptions = {
 /** A scene around a picture. It is drawn when asked for, never in a loop, and gives all back when it goes. */
 export function useStage({ viewport, scene, src, show, setUp, draw }: StageOptions) {
   const renderer = shallowRef<WebGLRenderer>()
-  /** It can't be drawn here, or can't for now. */
+  /** The device can't draw the scene, or can't for now. */
   const unavailable = ref(false)
   const picture = ref<'none' | 'loading' | 'shown' | 'failed'>('none')
   let frame = 0
@@ -94,7 +94,7 @@ export function useStage({ viewport, scene, src, show, setUp, draw }: StageOptio
   return { renderer, unavailable, picture, requestFrame, drawNow }
 }
 
-/** It lives until the signal aborts. */
+/** The texture lives until the signal aborts. */
 async function loadImageTexture(address: string, signal: AbortSignal) {
   const { image, release } = await loadImage(address, signal, 'anonymous')
   if (signal.aborted) release()

@@ -37,7 +37,7 @@ export type PictureHost = {
 
 /** The tool that is open on a picture, with what it keeps while it is. */
 export type OpenTool = {
-  /** That of its tool action. */
+  /** The id of its tool action. */
   id: string
   /** Of the picture, for tools that work in its pixels. */
   size?: Size

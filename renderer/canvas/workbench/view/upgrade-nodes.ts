@@ -11,7 +11,7 @@ const EARLIER_TYPES = new Set([
   'audioNode',
   'director3dNode',
 ])
-/** These once also generated; such a node tells by its settings. */
+/** Pictures and videos once also generated; the settings of a node tell whether it did. */
 const GENERATING: Record<string, string> = {
   'remote-imageNode': 'remote-imageGenerationNode',
   'remote-videoNode': 'remote-videoGenerationNode',
