@@ -145,6 +145,10 @@ test('the focus goes into panels and back, to a new shot and to the one after th
   await expect.poll(focused).toEqual([null, 'Shot 01'])
   await desk.page.keyboard.press('Escape')
   await expect.poll(focused).toEqual(['01', 'Edit shot'])
+  await desk.press('Script') // with the mouse, the focus stays at the button
+  await desk.page.waitForSelector('.sheet-panel')
+  await desk.page.keyboard.press('Escape')
+  await desk.page.waitForSelector('.sheet-panel', { hidden: true })
 
   await desk.page.focus('.storyboard footer button')
   await desk.page.keyboard.press('Enter')
