@@ -16,6 +16,7 @@ test('new nodes stand beside the one that they are joined to, in its group', asy
   const next = await canvas.createLinked(source, 'remote-textNode')
   const left = await canvas.createUpstream(source, 'remote-textNode', { id: 'left' })
   expect([right, next, left].map(({ position }) => position.x)).toEqual([730, 430, -460])
+  expect(next.position.y).toBe(right.position.y + 60) // clear of it
   expect([right, next, left].every(({ parentNode }) => parentNode === 'g')).toBe(true)
   expect([right, next].map(({ data }) => data.label)).toEqual(['文本节点 1', '文本节点 2'])
   expect(canvas.graph.edges.value.map(edge => [edge.source, edge.target])).toEqual([

@@ -7,6 +7,7 @@ import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/c
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { translateUi } from '#renderer/i18n'
 import { canJoin, nextNumberedLabel } from './add-node.ts'
+import { freePlace } from './placing/free-place.ts'
 import { placeBeside } from './placing/place-beside.ts'
 
 const GAP = 120
@@ -32,6 +33,8 @@ export function useLinkedNodes() {
     if (!node) throw failure('画布尚未就绪', 409)
     return node
   }
+  const siblingsOf = (node: GraphNode) =>
+    graph.nodes.value.filter(({ parentNode, hidden }) => parentNode === node.parentNode && !hidden)
   const join = (source: GraphNode, target: GraphNode) =>
     possibleConnections(source, target).some(way => connectPorts(graph, way))
 
@@ -39,12 +42,14 @@ export function useLinkedNodes() {
     /** Whether a new node of this type could take anything that the node gives. */
     canLink: ({ id }: GraphNode, type: string) =>
       canAddNode(type) && canJoin(graph, findNodeKind(type)!, { sources: [id] }),
-    /** To the right, taking what the node gives. */
+    /** To the right, taking what the node gives, above or below whatever is in the way. */
     createLinked: (source: GraphNode, type: string, data: JsonRecord = {}) =>
       batch(() => {
-        const label = nextNumberedLabel(graph.nodes.value, translateUi(findNodeKind(type)?.name ?? '节点'))
-        const x = source.position.x + (source.dimensions.width || 600) + GAP
-        const node = add(source, type, { x, y: source.position.y }, crypto.randomUUID(), { label, ...data })
+        const { name = '节点', size = { width: 350, height: 350 } } = findNodeKind(type) ?? {}
+        const label = nextNumberedLabel(graph.nodes.value, translateUi(name))
+        const beside = { x: source.position.x + (source.dimensions.width || 600) + GAP, y: source.position.y }
+        const position = freePlace(beside, size, siblingsOf(source).map(boxInGroup), ['y'])
+        const node = add(source, type, position, crypto.randomUUID(), { label, ...data })
         join(source, node)
         selectOnly(graph, [node])
         return node
@@ -56,8 +61,8 @@ export function useLinkedNodes() {
       { data = {}, width = 350, id = crypto.randomUUID() }: UpstreamNode = {},
     ) =>
       batch(() => {
-        const siblings = graph.nodes.value.filter(({ parentNode }) => parentNode === target.parentNode)
-        const position = placeBeside(boxInGroup(target), { width, height: 200 }, siblings.map(boxInGroup), {
+        const taken = siblingsOf(target).map(boxInGroup)
+        const position = placeBeside(boxInGroup(target), { width, height: 200 }, taken, {
           side: 'left',
           gap: GAP,
         })

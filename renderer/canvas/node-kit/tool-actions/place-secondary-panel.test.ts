@@ -7,6 +7,7 @@ test.each([
   ['to the right', [400, 200, 600, 600], 300, [612, 200, 768]],
   ['to the left', [700, 200, 900, 600], 300, [388, 200, 768]],
   ['on the card, where only that leaves it whole', [300, 100, 700, 500], 400, [350, 384, 400]],
+  ['on its lower half rather than on its toolbar', [300, 300, 900, 600], 330, [450, 454, 330]],
   ['scrolling, where it is higher than the window', [-100, 100, 100, 300], 900, [16, 16, 768]],
 ] as const)('a panel stands %s', (_name, [left, top, right, bottom], height, wanted) => {
   const place = placeSecondaryPanel(

@@ -7,7 +7,10 @@ const GAP = 12
 /** A node's title and toolbar. */
 const ABOVE = 64
 
-/** Below a node's card, above or beside it, wherever the panel fits first; else on the larger side, and over the card. */
+/**
+ * Below a node's card, above or beside it, wherever the panel fits first. Else it lies on the card: on its lower half
+ * at most, or from the larger side, over the toolbar too.
+ */
 export function placeSecondaryPanel(
   card: Sides | undefined,
   { width, height }: Size,
@@ -30,6 +33,7 @@ export function placeSecondaryPanel(
     const top = between(highest, card.top, view.height - height - EDGE)
     if (beside !== undefined) return { left: beside, top, maxHeight: all }
   }
-  const top = below >= above ? between(highest, start, view.height - height - EDGE) : highest
+  const low = between(highest, start, view.height - height - EDGE)
+  const top = below >= above || (card && low >= (card.top + card.bottom) / 2) ? low : highest
   return { left, top, maxHeight: view.height - top - EDGE }
 }
