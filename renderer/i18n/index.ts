@@ -9,6 +9,7 @@ export {
   loadMessageCatalog,
   messageCatalog,
   setMessageLanguage,
+  translateEither,
   translateFormat,
   translateMessage,
   translateUi,

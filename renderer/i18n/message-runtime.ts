@@ -58,6 +58,10 @@ export function translateMessage(
 export const translateUi = (message: string | Message, values?: MessageValues) =>
   translateMessage(message, values)
 
+/** Where the word that fits in Chinese would mislead in its translations, other languages show another text. */
+export const translateEither = (chinese: string, others: string) =>
+  translateUi(isChineseLanguage(language.value) ? chinese : others)
+
 /** Writes a text in the interface language: translateFormat`保存${name}失败`. */
 export const translateFormat = (pieces: TemplateStringsArray, ...values: unknown[]) =>
   translateMessage(msg(pieces, ...values))
