@@ -267,6 +267,13 @@ test('a character made in one project is used in another, one undo step each tim
   await app.press('Control', 'z')
   await expect.poll(nodes).toBe(7)
 
+  const board = { id: 'board', type: 'remote-storyboardNode', position: { x: 0, y: 0 }, data: {} }
+  await app.show('board.json', { nodes: [board] }, project)
+  await page.click('[data-id=board] .node-head')
+  await hands.press('Assets', 'Characters')
+  await page.locator('.character-choices button').click()
+  await page.waitForSelector('.tiles [title^=Mia][aria-selected=true]')
+
   await hands.press('My characters', 'Delete')
   const characters = () => hands.count('.character-cards > li')
   const before = await characters()

@@ -44,7 +44,12 @@ type IntakeRequests = {
     done?: (nodeIds: string[]) => void
   }
   /** The first `max` pictures of a character become inputs of a node. `done` is called in every case. */
-  'quor-canvas-add-character': { nodeId: string; character: Character; max?: number; done?: () => void }
+  'quor-canvas-add-character': {
+    nodeId: string
+    character: Character
+    max?: number
+    done?: (nodeIds: string[]) => void
+  }
 }
 
 export type MediaIntakeOptions = {
@@ -117,18 +122,19 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   )
   on('quor-canvas-add-character', async ({ nodeId, character, max = 0, done }) => {
     const signal = canvas.signal()
+    let made: ImportedNode[] = []
     try {
       const pictures = await characterImageFiles(character, max, signal)
       const target = canvas.graph.findNode(nodeId)
       if (!target || !pictures.length) return
       await canvas.history.batch(async () => {
-        const made = await importReferenceFiles(canvas, pictures, { target, accepts: ['IMAGE'] })
+        made = await importReferenceFiles(canvas, pictures, { target, accepts: ['IMAGE'] })
         connectReferences(canvas, made, nodeId)
       })
     } catch (error) {
       if (!signal.aborted) showErrorToast(error, '角色图片读取失败')
     } finally {
-      done?.()
+      done?.(made.map(({ id }) => id))
     }
   })
 
