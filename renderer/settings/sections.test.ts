@@ -29,6 +29,7 @@ test.each([
   ['api key', 'languageModel'],
   ['provider', 'languageModel'],
   ['token', 'mcp'],
+  ['codex', 'mcp'],
   ['command', 'computer'],
   ['memory', 'personalization'],
   ['update', 'about'],

@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import { SUPPORTED_LANGUAGES } from '#contracts/i18n/languages'
+import { canvasPluginClientIds, mcpClientApps } from '#contracts/mcp/agent-apps'
 import { lazyPanel, type PageIconName } from '#renderer/kit'
 import { canvasShortcutCatalog } from '#renderer/shortcuts'
 
@@ -127,7 +128,12 @@ const settingsGroups: SettingsGroup[] = [
         id: 'mcp',
         label: '插件',
         description: '使用画布',
-        holds: ['MCP 服务地址', 'MCP 访问令牌', 'Agent 接入说明'],
+        holds: [
+          'MCP 服务地址',
+          'MCP 访问令牌',
+          'Agent 接入说明',
+          ...canvasPluginClientIds.map(id => mcpClientApps[id].label),
+        ],
         icon: 'connect',
         page: lazyPanel(() => import('./outside-agents/outside-agents-page.vue')),
         props: initialClient => ({ initialClient }),

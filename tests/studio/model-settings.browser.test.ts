@@ -104,6 +104,7 @@ test('a provider is set up from a preset, tried, made the default and edited', a
   await app.page.keyboard.press('Escape')
   await press('Discard', '.fx-confirm')
   await gone('.provider-editor')
+  expect(await app.page.$('[data-provider] button:focus')).not.toBeNull()
   await press('Edit', '[data-provider]')
   await fill('[name=label]', 'Renamed')
   await press('Save')
