@@ -7,7 +7,7 @@ const character = (id: string) =>
 
 /** A file with revisions, which somebody else writes to before each of the first `rivals` writes. */
 function disk(text?: string, rivals = 0) {
-  const file = { text, revision: 0 }
+  const file = { text, revision: 0, kept: '' }
   const files = {
     readTextSnapshot: async () =>
       file.text === undefined
@@ -19,15 +19,24 @@ function disk(text?: string, rivals = 0) {
       file.text = written
       return `${++file.revision}`
     },
+    async rename(_path: string, target: string) {
+      file.kept = `${target} ${file.text}`
+      file.text = undefined
+    },
   }
-  const save = (id: string) =>
-    updateCharacterAssetFile('project', files, stored => mergeCharacterAssets(stored, [character(id)]))
+  const save = (id: string, keptAs?: (path: string) => void) =>
+    updateCharacterAssetFile(
+      'project',
+      files,
+      stored => mergeCharacterAssets(stored, [character(id)]),
+      keptAs,
+    )
   return { file, save, items: () => JSON.parse(file.text!).items }
 }
 
 test('saves at the same moment all arrive, and one that changes nothing writes nothing', async () => {
   const { file, save, items } = disk()
-  await Promise.all(['a', 'b', 'c', 'a'].map(save))
+  await Promise.all(['a', 'b', 'c', 'a'].map(id => save(id)))
   expect(items()).toEqual(['a', 'b', 'c'].map(character))
   expect(file.revision).toBe(3)
 })
@@ -45,4 +54,14 @@ test.each(['{"version":1,', '{"version":2,"items":[]}'])('a file of %s is never 
   const { file, save } = disk(text)
   await expect(save('a')).rejects.toThrow('角色资产文件')
   expect(file.text).toBe(text)
+})
+
+test('a damaged file makes room for what the user saves, and is kept', async () => {
+  const { file, save, items } = disk('{"version":1,')
+  let kept = ''
+  await save('a', path => (kept = path))
+  expect([items(), file.kept]).toEqual([[character('a')], `${kept} {"version":1,`])
+
+  const newer = disk('{"version":2,"items":[]}')
+  await expect(newer.save('a', () => {})).rejects.toThrow('格式无法识别')
 })

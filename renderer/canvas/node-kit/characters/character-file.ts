@@ -20,24 +20,37 @@ export type CharacterAsset = {
 /** A project's characters. Items that we can't read are somebody's all the same, and stay as they are. */
 export type CharacterAssetFile = { version: 1; items: unknown[] }
 
-type Files = Pick<WorkspaceFileClient, 'readTextSnapshot' | 'writeText'>
+type Files = Pick<WorkspaceFileClient, 'readTextSnapshot' | 'writeText' | 'rename'>
 
 /** By directory. */
 const inTurn = createQueues()
 
-/** Changes the file, after all changes before it. A change that gives back the same file writes nothing. */
+/**
+ * Changes the file, after all changes before it. A change that gives back the same file writes nothing. With `keptAs`,
+ * a damaged file makes room for a new one, and gets the name that is told there.
+ */
 export function updateCharacterAssetFile(
   directory: string,
   files: Files,
   change: (file: CharacterAssetFile) => CharacterAssetFile,
+  keptAs?: (path: string) => void,
 ) {
   async function attempt() {
     const { file, revision } = await readCharacterAssetFile(files)
     const changed = change(file)
     if (changed !== file) await files.writeText(CHARACTERS_PATH, JSON.stringify(changed), revision)
   }
+  async function setAside() {
+    const path = CHARACTERS_PATH.replace('.json', `-damaged-${Date.now()}.json`)
+    await files.rename(CHARACTERS_PATH, path)
+    keptAs!(path)
+  }
   return inTurn(directory, () =>
-    attempt().catch(error => (hasStatus(error, 409) ? attempt() : Promise.reject(error))),
+    attempt().catch(async error => {
+      if (keptAs && error.cause instanceof SyntaxError) await setAside()
+      else if (!hasStatus(error, 409)) throw error
+      await attempt()
+    }),
   )
 }
 
@@ -57,8 +70,8 @@ function parseCharacterAssetFile(text: string) {
   let file: unknown
   try {
     file = JSON.parse(text)
-  } catch {
-    throw failure('角色资产文件不是有效的 JSON')
+  } catch (cause) {
+    throw failure('角色资产文件不是有效的 JSON', 422, { cause })
   }
   if (!isRecord(file) || file.version !== 1 || !Array.isArray(file.items))
     throw failure('角色资产文件格式无法识别')

@@ -1,20 +1,20 @@
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 import { fetchWorkspaceCharacters, onCharacterChange, type Character } from '#renderer/characters'
 
 /** The characters of all projects, kept fresh while the calling component is there. */
 export function useCharacterList() {
   const characters = shallowRef<Character[]>()
-  const failed = ref(false)
+  const failed = shallowRef<unknown>()
   let reading: AbortController | undefined
 
   async function load() {
     reading?.abort()
     const { signal } = (reading = new AbortController())
-    failed.value = false
+    failed.value = undefined
     try {
       characters.value = await fetchWorkspaceCharacters(signal)
-    } catch {
-      failed.value = !signal.aborted
+    } catch (error) {
+      if (!signal.aborted) failed.value = error
     }
   }
 

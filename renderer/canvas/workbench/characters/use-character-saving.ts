@@ -1,12 +1,14 @@
 import { until } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
 import { onScopeDispose, ref, watch } from 'vue'
+import { msg } from '#contracts/i18n/message'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import {
   mergeCharacterAssets,
   updateCharacterAssetFile,
   type CharacterAsset,
+  type CharacterAssetFile,
 } from '#renderer/canvas/node-kit/characters/character-file'
 import {
   collectCharacterGroups,
@@ -31,7 +33,10 @@ export function useCharacterSaving({ graph, id, directory, signal }: OpenCanvas)
   const saving = ref(false)
   onScopeDispose(onPageSave(() => until(saving).toBe(false))) // who names one and leaves at once has saved it
 
-  function store(characters: (Partial<CharacterAsset> & Pick<CharacterAsset, 'name' | 'images'>)[]) {
+  function store(
+    characters: (Partial<CharacterAsset> & Pick<CharacterAsset, 'name' | 'images'>)[],
+    keptAs?: (path: string) => void,
+  ) {
     const now = new Date().toISOString()
     const items = characters.map(character => ({
       ...{ id: crypto.randomUUID(), description: '', canvasId: id(), groupId: '', ...character },
@@ -39,9 +44,8 @@ export function useCharacterSaving({ graph, id, directory, signal }: OpenCanvas)
       updatedAt: now,
     }))
     const files = createScopedWorkspaceFileClient(directory())
-    return updateCharacterAssetFile(directory(), files, file =>
-      mergeCharacterAssets(file, items, { keepStored: true }),
-    )
+    const add = (file: CharacterAssetFile) => mergeCharacterAssets(file, items, { keepStored: true })
+    return updateCharacterAssetFile(directory(), files, add, keptAs)
   }
 
   /** Whether it was saved. */
@@ -50,7 +54,9 @@ export function useCharacterSaving({ graph, id, directory, signal }: OpenCanvas)
     if (!name) return false
     saving.value = true
     try {
-      await store([{ name, description, images }])
+      await store([{ name, description, images }], path =>
+        ElMessage.warning(translateUi(msg`以前的角色文件已损坏，保留为 ${path}`)),
+      )
       announceCharacterChange()
       ElMessage.success(translateUi('已存为角色'))
       return true
