@@ -233,10 +233,10 @@ test('a character made in one project is used in another, one undo step each tim
   const { page } = app
   await begin('a.png', 'b.png', 'hero.png')
   const home = project
-  await hands.press('My characters', 'Import · Asset library')
+  await hands.press('My characters', 'Choose from library')
   for (const name of ['a.png', 'b.png', 'hero.png'])
     await hands.named('button', name, '.character-import').click()
-  await hands.named('button', 'Save as character', '[aria-label="Import · Asset library"]').click()
+  await hands.named('button', 'Save as character', '[aria-label="Choose from library"]').click()
   await hands.enter('Mia')
   await hands.says('3 images')
   await hands.gone('.character-import')
