@@ -9,6 +9,7 @@ import { translateUi } from '#renderer/i18n'
 import { canJoin, nextNumberedLabel } from './add-node.ts'
 import { freePlace } from './placing/free-place.ts'
 import { placeBeside } from './placing/place-beside.ts'
+import { showNodes } from './placing/show-nodes.ts'
 
 const GAP = 120
 const boxInGroup = ({ position, dimensions }: GraphNode) => ({ ...position, ...dimensions })
@@ -43,8 +44,8 @@ export function useLinkedNodes() {
     canLink: ({ id }: GraphNode, type: string) =>
       canAddNode(type) && canJoin(graph, findNodeKind(type)!, { sources: [id] }),
     /** To the right, taking what the node gives, above or below whatever is in the way. */
-    createLinked: (source: GraphNode, type: string, data: JsonRecord = {}) =>
-      batch(() => {
+    async createLinked(source: GraphNode, type: string, data: JsonRecord = {}) {
+      const made = await batch(() => {
         const { name = '节点', size = { width: 350, height: 350 } } = findNodeKind(type) ?? {}
         const label = nextNumberedLabel(graph.nodes.value, translateUi(name))
         const beside = { x: source.position.x + (source.dimensions.width || 600) + GAP, y: source.position.y }
@@ -53,7 +54,10 @@ export function useLinkedNodes() {
         join(source, node)
         selectOnly(graph, [node])
         return node
-      }),
+      })
+      void showNodes(graph, [made.id], { gently: true })
+      return made
+    },
     /** To the left, giving to the node, and below what was put there before. */
     createUpstream: (
       target: GraphNode,
