@@ -6,6 +6,11 @@ const media = { type: 'string', enum: ['all', 'image', 'video'], description: '�
 
 export const searchTool: AgentToolDefinition = {
   name: 'searchInspirationLibrary',
+  effects: {
+    readWhen: '没有设置 saveReference 和 saveReferences',
+    writeWhen: '设置 saveReference 或 saveReferences 时把参考图写入工作区',
+    requiresConfirmation: false,
+  },
   description:
     '检索灵感库（档案库与创作精选）中的提示词及其参考图片、视频。不传 saveReference 和 saveReferences 时只读；传入其一则把选中的图片保存为新的项目文件，单次最多 6 张。source 为 all 时可能返回 partial: true 及 archiveError、showcaseError，此时必须向用户说明结果只覆盖了部分来源。本工具从不调用图片模型。',
   parameters: {

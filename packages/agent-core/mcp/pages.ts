@@ -3,7 +3,7 @@ import type { PageConnection, PageIdentity, PageOutcome, Wire } from '#agent-cor
 import type { PageLine } from '#agent-core/page-line/page-line'
 import { toolFailureText } from '#agent-core/tool-failure'
 import { captureCanvasControlTarget, isCanvasStop } from '#contracts/agent/canvas-control'
-import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
+import { CANVAS_TOOLS, PROJECT_TOOLS } from '#contracts/agent/canvas-tools'
 import { failure } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
@@ -112,8 +112,7 @@ export function createMcpPages(line: PageLine, currentOwner: () => string) {
       const connection = pageFor(place.project, isStop)
       const { directory, canvasId } = connection.state!
       const target = captureCanvasControlTarget({ directory, canvasId: place.knownCanvas ?? canvasId })
-      if (isCanvasReadTool(name) || isPanelTool(name) || FREE_OF_CANVAS.includes(name))
-        delete target.expectedCanvasId
+      if (needsNoCanvas(name)) delete target.expectedCanvasId
       const outcome = await handOver(connection, { name, args, ...target, outside: true }, signal)
       if (typeof outcome.canvasId === 'string') place.canvasId = outcome.canvasId
       if (outcome.error !== undefined) throw failure(String(outcome.error || '画布操作失败'))
@@ -136,8 +135,8 @@ export function createMcpPages(line: PageLine, currentOwner: () => string) {
   }
 }
 
-/** Tools that name their canvas, or make one. */
-const FREE_OF_CANVAS = ['switchCanvas', 'addCanvas', 'switchProject']
+const needsNoCanvas = (name: string) =>
+  [...CANVAS_TOOLS, ...PROJECT_TOOLS].find(tool => tool.name === name)?.needsNoCanvas
 
 const interruption = (reason: string, isSent: boolean) =>
   isSent

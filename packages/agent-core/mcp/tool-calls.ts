@@ -39,7 +39,7 @@ export function createToolCalls(parts: McpParts) {
     if (explicitProject) return explicitProject
     const open = pages.current().map(({ page }) => page.project)
     const choices = catalogue.needsPage(name) ? open.length : new Set(open).size
-    if (choices > 1 && !ANYWHERE.includes(name)) throw severalPages()
+    if (choices > 1 && !catalogue.definitionOf(name).needsNoProject) throw severalPages()
     return open[0] ?? options.lastProject()
   }
 
@@ -109,9 +109,6 @@ export function createToolCalls(parts: McpParts) {
     },
   }
 }
-
-/** Tools that answer whichever pages are open. */
-const ANYWHERE = ['getAppState', 'getToolCatalog', 'listProjects']
 
 const textPart = (text: string) => ({ type: 'text' as const, text })
 const named = (place?: CallPlace) =>

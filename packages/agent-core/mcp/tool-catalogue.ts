@@ -1,5 +1,5 @@
 import { CANVAS_TOOLS, PROJECT_TOOLS } from '#contracts/agent/canvas-tools'
-import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
+import type { AgentToolDefinition, ToolTraits } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
@@ -11,7 +11,7 @@ import {
   QUOTE_NODE_TOOL,
   SELF_TOOLS,
 } from './tool-texts.ts'
-import { laneOf, traitsOf } from './tool-traits.ts'
+import { laneOf, toldTraits } from './tool-traits.ts'
 
 export type ToolCatalogue = ReturnType<typeof createToolCatalogue>
 
@@ -42,7 +42,7 @@ export function createToolCatalogue(source: McpToolSource) {
     name: tool.name,
     group,
     source: group === 'host' ? 'desktop' : 'mcp',
-    ...traitsOf(tool),
+    ...toldTraits(tool),
     requiresOpenCanvas: needsPage(tool.name),
   })
 
@@ -54,7 +54,8 @@ export function createToolCatalogue(source: McpToolSource) {
       return !!tool && !tool.readOnly && !tool.crossesProjects && laneOf(tool, args) === 'write'
     },
     /** Tools of the device have no traits, so their names will do. */
-    definitionOf: (name: string) => [...own, ...source.stores].find(tool => tool.name === name) ?? { name },
+    definitionOf: (name: string): ToolTraits & { name: string } =>
+      [...own, ...source.stores].find(tool => tool.name === name) ?? { name },
     list: async (isBound: boolean) => [...own, ...(await hostTools(isBound))],
 
     /** What the list of tools doesn't tell. */
@@ -73,11 +74,7 @@ export function createToolCatalogue(source: McpToolSource) {
           tools: groups[id as keyof typeof groups],
         })),
         policies: {
-          quoteOnly: [
-            'estimateGroup',
-            'quoteCanvasNode',
-            ...names(host).filter(name => name === 'quoteGeneration'),
-          ],
+          quoteOnly: names([...own, ...host].filter(({ quotes }) => quotes)),
           requiresUserConfirmation: NEED_CONFIRMATION,
           pageFree: [...pageFree, ...names(host)],
           denied: ['provider credentials', 'raw canvas JSON overwrite'],

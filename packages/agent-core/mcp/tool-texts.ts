@@ -23,6 +23,7 @@ const nothing = { type: 'object', properties: {}, additionalProperties: false } 
 export const QUOTE_NODE_TOOL: AgentToolDefinition = {
   name: 'quoteCanvasNode',
   readOnly: true,
+  quotes: true,
   description:
     '按当前图片或视频节点的真实配置和连线询价，返回实时积分预扣。只读取状态与报价。用于查询一个已有的生成节点。',
   parameters: {
@@ -37,6 +38,7 @@ export const SELF_TOOLS: AgentToolDefinition[] = [
     name: 'getToolCatalog',
     readOnly: true,
     overtakesWrites: true,
+    needsNoProject: true,
     description:
       '只读返回当前 MCP、画布、节点、媒体、素材库、工作区和此设备扩展工具的分组、权限边界与副作用级别。不会调用任何工具或修改内容；先用它决定本轮只需要哪些工具。',
     parameters: nothing,
@@ -45,6 +47,7 @@ export const SELF_TOOLS: AgentToolDefinition[] = [
     name: 'getAppState',
     readOnly: true,
     overtakesWrites: true,
+    needsNoProject: true,
     description:
       '列出当前账号已连接的Quorvex页面（画布、面板、可用画布工具）与工作区状态。连接 ready=false 时等待状态同步后重读。画布、面板与文档工具需要页面保持打开；同时打开多个页面时先关掉多余的。',
     parameters: nothing,

@@ -1,6 +1,10 @@
 import type { AgentMetadata } from '#agent-core/durable/documents'
 import type { DelegatedTask, DelegationPlan } from '#agent-core/durable/runtime-options'
-import { DELEGATION_TOOLS, profileInstructions } from '#agent-core/prompts/delegation-texts'
+import {
+  DELEGATION_TOOLS,
+  profileInstructions,
+  UNINHERITED_TOOLS,
+} from '#agent-core/prompts/delegation-texts'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { type AgentProfile, loadAgentProfiles, readModelAssignments } from './agent-profiles.ts'
@@ -78,11 +82,11 @@ export function agentPlan(
     depth,
   }: { availableTools: string[]; parentTools?: string[]; depth: number },
 ) {
-  const withheld = ['askUser', 'subagent', 'report', ...DELEGATION_TOOLS]
+  const isInheritable = (tool: string) => !UNINHERITED_TOOLS.includes(tool)
   const inherited = parentTools.filter(
-    tool => availableTools.includes(tool) && (listed?.includes(tool) ?? true) && !withheld.includes(tool),
+    tool => availableTools.includes(tool) && (listed?.includes(tool) ?? true) && isInheritable(tool),
   )
-  const missing = listed?.filter(tool => !availableTools.includes(tool) && !withheld.includes(tool)) ?? []
+  const missing = listed?.filter(tool => !availableTools.includes(tool) && isInheritable(tool)) ?? []
   return {
     tools: [...new Set([...inherited, ...(agents.length ? DELEGATION_TOOLS : []), 'report'])],
     instructions: profileInstructions(name, agents, missing, instructions),

@@ -2,6 +2,7 @@
 import type { SubAgentSummary } from '#contracts/agent/conversation-view'
 import type { AgentToolDefinition, ToolParameters } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
+import { ASK_USER_TOOL } from './ask-user.ts'
 
 const text = (maxLength?: number, description?: string) => ({
   type: 'string',
@@ -86,14 +87,8 @@ export const SUB_AGENT_TOOLS = {
   },
 } satisfies Record<string, AgentToolDefinition>
 
-/** The tools of a profile that may delegate. */
-export const DELEGATION_TOOLS = [
-  'subAgent',
-  'messageSubAgent',
-  'waitSubAgents',
-  'stopSubAgent',
-  'getSubAgents',
-]
+/** The tools of a profile that may delegate. The main conversation has `subagent` in their place. */
+export const DELEGATION_TOOLS = Object.keys(SUB_AGENT_TOOLS).filter(name => name !== 'subagent')
 
 export const REPORT_TOOL: AgentToolDefinition = {
   name: 'report',
@@ -101,6 +96,9 @@ export const REPORT_TOOL: AgentToolDefinition = {
   parameters: object({ content: text() }, 'content'),
   replay: 'safe',
 }
+
+/** What a child never takes over from its parent: only the main conversation asks the user. */
+export const UNINHERITED_TOOLS = [ASK_USER_TOOL.name, REPORT_TOOL.name, ...Object.keys(SUB_AGENT_TOOLS)]
 
 /** What a child that is kept in one file reports with. */
 export const FILE_REPORT_TOOL: AgentToolDefinition = {

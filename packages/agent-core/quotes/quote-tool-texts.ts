@@ -37,6 +37,7 @@ export const GENERATION_QUOTE_TOOLS = {
     name: 'quoteGeneration',
     ...READS,
     overtakesWrites: true,
+    quotes: true,
     description:
       '按公开模型 ID 和参数返回一次图片或视频生成需要预扣的实时积分报价，未传的参数取默认值；用户询问价格时必须使用。不需要打开画布，不创建生成任务，不扣积分。节点已带参考素材（如图生视频）时，优先用 nodeTools 调用 node:getConfig 并传 quote: true；分组请用 estimateGroup。',
     parameters: toolParameters(quoteSchema),

@@ -4,9 +4,9 @@ import { durableTool } from '#agent-core/durable/durable-tool'
 import type { DelegatedTask } from '#agent-core/durable/runtime-options'
 import { stopConversation } from '#agent-core/durable/stopping'
 import {
-  DELEGATION_TOOLS,
   MORE_CHILDREN,
   SUB_AGENT_TOOLS,
+  UNINHERITED_TOOLS,
   workerInstructions,
 } from '#agent-core/prompts/delegation-texts'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
@@ -81,8 +81,8 @@ async function manageWorkers(call: DelegatingCall, request: WorkerRequest) {
 
 /** A worker has its parent's tools, but can neither ask nor hand work on. */
 async function spawn(call: DelegatingCall, name: string, task: string) {
-  const withheld = ['askUser', 'subagent', ...DELEGATION_TOOLS]
-  const tools = (await call.host.toolNames(call.api.conversationId)).filter(tool => !withheld.includes(tool))
+  const names = await call.host.toolNames(call.api.conversationId)
+  const tools = names.filter(tool => !UNINHERITED_TOOLS.includes(tool))
   const children = await startChildren(call, [{ name, task, tools, instructions: workerInstructions(name) }])
   return { tasks: children.map(({ file }) => ({ name, file, task, status: 'queued' })) }
 }

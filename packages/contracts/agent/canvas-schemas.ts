@@ -44,8 +44,8 @@ const nodeReading = z
       refuse('path is required when textOffset or valueOffset is greater than 0')
   })
 
-/** The arguments of everything that an agent may ask of the page, in the order in which it is told of them. */
-export const canvasSchemas = {
+/** These change nothing, and so answer also while the user is at work. */
+const readSchemas = {
   getCanvas: z.strictObject({
     canvasId,
     include: z
@@ -80,7 +80,9 @@ export const canvasSchemas = {
     cursor,
     limit: limit(50, 20),
   }),
+}
 
+const operationSchemas = {
   duplicateCanvas: z.strictObject({ canvasId, target: text(500) }),
   addCanvas: z.strictObject({ name: trimmed(120).optional() }),
   switchCanvas: z.strictObject({ canvasId: text(4096) }),
@@ -145,7 +147,10 @@ export const canvasSchemas = {
     name: z.string().regex(/^node:[a-z][a-zA-Z0-9]{0,63}$/),
     args: z.looseObject({}),
   }),
+}
 
+/** These go to the document panel, not to a canvas. */
+const panelSchemas = {
   switchPanel: z.strictObject({ panel: z.enum(['canvas', 'document']) }),
   getDocument: none,
   openDocument: z.strictObject({
@@ -167,6 +172,9 @@ export const canvasSchemas = {
   moveDocument: z.strictObject({ path: z.string().max(500).optional(), target: text(500) }),
 }
 
+/** The arguments of everything that an agent may ask of the page, in the order in which it is told of them. */
+export const canvasSchemas = { ...readSchemas, ...operationSchemas, ...panelSchemas }
+
 /** What outside agents may ask beyond one project. */
 export const projectSchemas = {
   listProjects: none,
@@ -176,31 +184,9 @@ export const projectSchemas = {
 export type CanvasToolName = keyof typeof canvasSchemas
 export type CanvasToolArguments<Name extends CanvasToolName> = z.output<(typeof canvasSchemas)[Name]>
 
-const READ_TOOLS = [
-  'getCanvas',
-  'findCanvasNodes',
-  'getCanvasNodes',
-  'getCanvasEdges',
-  'getNodeTools',
-] as const
-const PANEL_TOOL_NAMES = [
-  'switchPanel',
-  'getDocument',
-  'openDocument',
-  'writeDocument',
-  'closeDocument',
-  'moveDocument',
-] as const
+export type CanvasReadToolName = keyof typeof readSchemas
+export type CanvasOperationName = keyof typeof operationSchemas
+export type PanelToolName = keyof typeof panelSchemas
 
-export type CanvasReadToolName = (typeof READ_TOOLS)[number]
-export type PanelToolName = (typeof PANEL_TOOL_NAMES)[number]
-
-/** These change nothing, and so answer also while the user is at work. */
-export function isCanvasReadTool(name: string): name is CanvasReadToolName {
-  return READ_TOOLS.some(tool => tool === name)
-}
-
-/** These go to the document panel, not to a canvas. */
-export function isPanelTool(name: string): name is PanelToolName {
-  return PANEL_TOOL_NAMES.some(tool => tool === name)
-}
+export const isCanvasReadTool = (name: string): name is CanvasReadToolName => Object.hasOwn(readSchemas, name)
+export const isPanelTool = (name: string): name is PanelToolName => Object.hasOwn(panelSchemas, name)

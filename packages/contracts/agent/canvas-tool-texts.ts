@@ -1,16 +1,16 @@
 // i18n-ignore-file: what is said here is for models.
 import type { CanvasToolName } from './canvas-schemas.ts'
+import type { ToolTraits } from './tool-definition.ts'
 
 const PAGED =
   '单次返回不超过 64 KiB；hasMore 为 true 时保持其他参数不变，只把 cursor 换成 nextCursor 继续读取；cursor 失效时重新查询。'
 const ALL_OR_NOTHING = '整批校验，任一项不合法则全部不执行。'
 const WHICH_CANVAS = 'canvasId 省略或留空表示当前画布，未知的 canvasId 会失败。'
 
+type Told = [label: string, description: string, traits?: ToolTraits]
+
 /** What each operation is called, and what the model is promised of it. */
-export const canvasToolTexts: Record<
-  CanvasToolName,
-  [label: string, description: string, readOnly?: 'reads']
-> = {
+export const canvasToolTexts: Record<CanvasToolName, Told> = {
   getCanvas: [
     '画布概览',
     `读取当前画布的概览：id、节点数、连线数、选中节点数、viewport、view（工具栏开关）和 history（canUndo、canRedo），不返回全部节点、连线或函数。include 可加 canvases（画布列表）、nodeTypes（availableNodeTypes）和 folders（画布文件夹），前两项共用 cursor 与 limit 分页。传入的 canvasId 不是当前画布时会被忽略，结果带 canvasIdMismatch 和 requestedCanvasId。画布内容只能通过画布工具读取和修改，不要直接读写画布文件。${PAGED}`,
@@ -39,10 +39,12 @@ export const canvasToolTexts: Record<
   addCanvas: [
     '新增画布',
     '在当前项目新建空画布并切换过去，不覆盖已有文件。name 不含 .json，省略时取第一个未被占用的“画布+数字”。返回新画布的状态，本轮后续操作都作用于它。',
+    { needsNoCanvas: true },
   ],
   switchCanvas: [
     '切换画布',
     '等待当前改动保存后切换到指定画布并返回其概览，本轮后续操作都作用于它。canvasId 取自 getCanvas 的 canvases 列表。',
+    { needsNoCanvas: true },
   ],
   renameCanvas: [
     '重命名画布',
@@ -142,12 +144,22 @@ export const canvasToolTexts: Record<
   estimateGroup: [
     '分组整体询价',
     '与分组“整组生成”的确认逻辑相同：列出 canvasGroup（含嵌套分组）内所有图片和视频生成节点，按各自当前设置通过 node:getConfig 读取报价并求和；使用自有模型或没有报价的节点计入 unquoted。只询价，不生成；用户确认后再调用各节点的 generateImage 或 generateVideo。',
-    'reads',
+    { readOnly: true, quotes: true },
   ],
 
   nodeTools: [
     '调用节点函数',
     '调用当前画布上某个节点的函数，args 按 getNodeTools 返回的 parameters 填写；本轮新增的节点也可调用。返回该函数的结果，不受 64 KiB 读取上限约束。',
+    {
+      effects: {
+        readWhen: '只读取或修改设置的节点函数，如 node:getConfig、node:setConfig、node:setPrompt',
+        writeWhen: '修改节点内容或启动任务的节点函数',
+        mayCharge: true,
+        chargeableNodeFunctions: ['node:generateImage', 'node:generateVideo', 'node:generateInpaint'],
+        modelCallingNodeFunctions: ['node:generateText', 'node:runDirector'],
+        requiresConfirmation: true,
+      },
+    },
   ],
 
   switchPanel: [
@@ -157,7 +169,7 @@ export const canvasToolTexts: Record<
   getDocument: [
     '读取文档',
     '读取当前文档的文本、documentId、canWriteText 和选择状态；canWriteText 为 false 表示当前打开方式不能写入文本。',
-    'reads',
+    { readOnly: true },
   ],
   openDocument: [
     '打开文档',
@@ -166,6 +178,7 @@ export const canvasToolTexts: Record<
   writeDocument: [
     '保存文档',
     '通过文档编辑器保存可编辑的文本文件或节点正文。先核对当前文档仍是 documentId、内容仍是 expectedText（之前读到的文本）；canWriteText 为 false 时拒绝。返回实际写入的那份文档的状态，即使保存期间用户切换了标签页。',
+    { effects: { requiresConfirmation: true } },
   ],
   closeDocument: [
     '关闭文档',
@@ -181,9 +194,11 @@ export const projectToolTexts = {
   listProjects: [
     '查看项目',
     'Lists the accessible projects with id, name, lastOpenedAt and isOpen. Works without an open canvas. To work in another project: listProjects, then switchProject with its projectId, then getCanvas with include ["canvases"], then switchCanvas.',
+    { readOnly: true, overtakesWrites: true, needsNoProject: true },
   ],
   switchProject: [
     '切换项目',
     'Switches the app to a project from listProjects: waits for queued canvas operations, saves the current changes and waits for the canvas of the new project to connect. Returns the project and its current canvas. The fixed MCP address follows the new project; an address pinned with ?project= stays on its own.',
+    { needsNoCanvas: true },
   ],
-} satisfies Record<string, [label: string, description: string]>
+} satisfies Record<string, Told>

@@ -9,30 +9,51 @@ export type ToolParameters = {
   [keyword: string]: unknown
 }
 
+/** What a call of a tool may do, for those who queue, repeat or describe it. */
+export type ToolTraits = {
+  /** Outside agents are told that no call of it changes anything. */
+  readOnly?: boolean
+  /** A call that was interrupted may run again. */
+  replay?: 'safe'
+  /** An outside agent's call doesn't wait for those that write; or only with these values of its argument `action`. */
+  overtakesWrites?: boolean | readonly string[]
+  /** It reaches beyond the current project. */
+  crossesProjects?: boolean
+  /** Outside agents may call it while several projects are open. */
+  needsNoProject?: boolean
+  /** An outside agent's call runs also when the user has opened another canvas since. */
+  needsNoCanvas?: boolean
+  /** It tells a price, and orders nothing. */
+  quotes?: boolean
+  /** What the catalogue for outside agents adds. */
+  effects?: ToolEffects
+}
+
+export type ToolEffects = {
+  /** Both, in words, for a tool that only reads with some arguments. */
+  readWhen?: string
+  writeWhen?: string
+  mayCharge?: boolean
+  chargeableNodeFunctions?: string[]
+  modelCallingNodeFunctions?: string[]
+  requiresConfirmation?: boolean
+}
+
 /**
  * One operation that an agent may call, whoever runs it. A catalogue whose calls are carried out elsewhere has no
  * `execute`.
  */
-export type AgentToolDefinition = {
+export type AgentToolDefinition = ToolTraits & {
   name: string
   /** What the model reads. */
   description: string
   parameters: ToolParameters
-  label?: string
   /** One line for the list of tools in the agent's instructions. */
   promptSnippet?: string
   promptGuidelines?: string[]
   /** Handed unchanged to the agent loop, as `executionMode` is. */
   prepareArguments?: (args: unknown) => unknown
   executionMode?: 'sequential' | 'parallel'
-  /** Outside agents are told that no call of it changes anything. */
-  readOnly?: boolean
-  /** A call that was interrupted may run again. */
-  replay?: 'safe'
-  /** An outside agent's call doesn't wait for those that write. */
-  overtakesWrites?: boolean
-  /** It reaches beyond the current project. */
-  crossesProjects?: boolean
   /** Checks the arguments that it reads, whatever its caller validated. See `toolOutput` for what it may answer. */
   execute?: (args: JsonRecord, context: AgentToolContext) => Promise<unknown>
 }

@@ -86,6 +86,12 @@ const workspaceFiles = tool(
 /** Some model vendors refuse a schema with `anyOf` or its kin at the top. */
 export const WORKSPACE_FILES_TOOL: AgentToolDefinition = {
   ...workspaceFiles,
+  overtakesWrites: ['list', 'readText'],
+  effects: {
+    readWhen: 'action 为 list、readText 或 readBinary',
+    writeWhen: 'action 为 writeText、writeBinary、mkdir、copy、rename 或 remove',
+    requiresConfirmation: true,
+  },
   parameters: {
     ...workspaceFiles.parameters,
     if: { properties: { action: { enum: ['copy', 'rename'] } }, required: ['action'] },
@@ -152,25 +158,35 @@ export const PROJECT_TOOL_TEXTS = {
     '只读列出当前账号在应用回收站里保留的文件，最新的在前：id、项目、原路径、类型和删除时间。恢复请用 restoreTrash；这里不能清除任何内容。',
     { limit: integer('每页条数，默认 50，最多 200。'), offset: integer('下一页的偏移。', { minimum: 0 }) },
   ),
-  assetMetadata: tool(
-    'assetMetadata',
-    '读取并修改当前项目里工作区素材的显示名称和标签。listTags 返回标签目录（id、label）；rename 需要 path、displayName 和 workspaceFiles list 返回的该素材 nameRevision；setTags 需要 path 和 tags（来自 listTags 的标签 ID 或名称，会替换该素材已有的标签），可附带 workspaceFiles list 返回的 tagRevision。素材已被修改时返回冲突，重新读取 list 后再试。只改元数据，文件内容不变，这里不能新建或删除标签定义。',
-    {
-      action: { type: 'string', enum: ['listTags', 'rename', 'setTags'] },
-      path: text('工作区内的素材相对路径，rename 和 setTags 使用。'),
-      displayName: text('rename 的新显示名称。', 200),
-      nameRevision: text('rename 必填：workspaceFiles list 返回的该素材 nameRevision。'),
-      tags: {
-        type: 'array',
-        items: { type: 'string', maxLength: 80 },
-        maxItems: 50,
-        description: 'setTags 使用：完整的标签列表（标签 ID 或名称），空数组表示清除标签。',
+  assetMetadata: {
+    ...tool(
+      'assetMetadata',
+      '读取并修改当前项目里工作区素材的显示名称和标签。listTags 返回标签目录（id、label）；rename 需要 path、displayName 和 workspaceFiles list 返回的该素材 nameRevision；setTags 需要 path 和 tags（来自 listTags 的标签 ID 或名称，会替换该素材已有的标签），可附带 workspaceFiles list 返回的 tagRevision。素材已被修改时返回冲突，重新读取 list 后再试。只改元数据，文件内容不变，这里不能新建或删除标签定义。',
+      {
+        action: { type: 'string', enum: ['listTags', 'rename', 'setTags'] },
+        path: text('工作区内的素材相对路径，rename 和 setTags 使用。'),
+        displayName: text('rename 的新显示名称。', 200),
+        nameRevision: text('rename 必填：workspaceFiles list 返回的该素材 nameRevision。'),
+        tags: {
+          type: 'array',
+          items: { type: 'string', maxLength: 80 },
+          maxItems: 50,
+          description: 'setTags 使用：完整的标签列表（标签 ID 或名称），空数组表示清除标签。',
+        },
+        tagRevision: text(
+          'setTags 使用：workspaceFiles list 返回的该素材 tagRevision；没有标签的素材传 ""。',
+        ),
+        revision: text('可选：workspaceFiles list 返回的文件 revision，默认用当前版本。'),
       },
-      tagRevision: text('setTags 使用：workspaceFiles list 返回的该素材 tagRevision；没有标签的素材传 ""。'),
-      revision: text('可选：workspaceFiles list 返回的文件 revision，默认用当前版本。'),
+      ['action'],
+    ),
+    overtakesWrites: ['listTags'],
+    effects: {
+      readWhen: 'action 为 listTags',
+      writeWhen: 'action 为 rename 或 setTags',
+      requiresConfirmation: false,
     },
-    ['action'],
-  ),
+  },
   createProject: crossing(
     'createProject',
     '新建一个项目并返回 id 和名称，不切换当前项目；需要进入时再用 switchProject。名称 1 到 40 个字符。',
