@@ -108,6 +108,7 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
   const reply = [
     '>'.repeat(1500),
     '| Shot |\n|---|\n| Wide |',
+    '- [ ] Music',
     '$$\na^2\n$$',
     `![still](${still}) in \`${still}\`, ![gone](assets/gone.png)`,
     'List<T> <img src=//foreign.test/a onerror="ran=1"> [link](javascript:ran=1)',
@@ -127,7 +128,13 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
   await expect
     .poll(() => chat.texts('.step-line'))
     .toEqual(['Thought it through', 'Read 2 items', 'Process media'])
-  for (const part of ['td', '.katex', '[data-stream-markdown=mermaid] svg', 'code[role=link]'])
+  for (const part of [
+    'td',
+    '[aria-label=Music]',
+    '.katex',
+    '[data-stream-markdown=mermaid] svg',
+    'code[role=link]',
+  ])
     await page.waitForSelector(`${row(3)} ${part}`)
   await page.waitForFunction(
     () => document.querySelector<HTMLImageElement>('[data-stream-markdown=image]')?.naturalWidth === 320,
@@ -235,6 +242,7 @@ test('a question keeps what was typed, calls from the closed window, and can be 
   await page.locator('.is-inputNumber button:last-of-type').click()
   await chat.press('Submit answer')
   await expect.poll(lastRow).toBe('Film Answered Details? Name: Winter Moods: warm Shots: 1 Sound: No thanks')
+  await page.waitForSelector('.questionCard:focus')
 
   const style = call('askUser', { title: 'Style', question: 'Which?', options: ['Photo', 'Ink'] })
   await newChat()

@@ -1,4 +1,4 @@
-import { computed, h, markRaw, type Component, type FunctionalComponent } from 'vue'
+import { computed, h, markRaw, type Component, type FunctionalComponent, type VNode } from 'vue'
 import {
   NODE_RENDERERS,
   postNormalize,
@@ -26,6 +26,13 @@ HtmlAsText.inheritAttrs = false
 const NamedButton: FunctionalComponent<{ name?: string }> = (props, { slots }) =>
   h(UI.Button as Component, { ...props, 'aria-label': props.name }, slots)
 NamedButton.inheritAttrs = false
+
+/** The box of a task has no name; its words come one by one. */
+const nameBox = ({ el }: VNode) =>
+  (el as Element).querySelector?.(':scope > p > input')?.setAttribute('aria-label', el!.textContent)
+const NamedTask: FunctionalComponent = (_, { attrs }) =>
+  h(NODE_RENDERERS.listItem as Component, { ...attrs, onVnodeMounted: nameBox, onVnodeUpdated: nameBox })
+NamedTask.inheritAttrs = false
 
 /** What a diagram's own directives may not touch: they would lift the limits below, and restyle the app. */
 const DIAGRAM_LIMITS = [
@@ -59,6 +66,7 @@ export const markdownSettings = markRaw<StreamMarkdownProps>({
     image: MarkdownImage,
     link: MarkdownLink,
     inlineCode: MarkdownCode,
+    listItem: NamedTask,
   },
 })
 
