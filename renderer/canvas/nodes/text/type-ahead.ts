@@ -1,12 +1,14 @@
 import { fitPlainText } from '#renderer/markdown'
 
-/** The letter that a key types where there's no field to take it yet; empty for any other key. The key is used up. */
-export function typedAhead(event: KeyboardEvent) {
+/** What stands after a key where there's no field to take it yet. A key that writes is used up. */
+export function typeAhead(written: string, event: KeyboardEvent) {
   const { key, ctrlKey, metaKey, altKey } = event
-  if (key.length > 1 || ctrlKey || metaKey || altKey) return ''
+  const writes = key.length === 1 || key === 'Enter' || key === 'Backspace'
+  if (!writes || ctrlKey || metaKey || altKey) return written
   event.preventDefault()
   event.stopPropagation()
-  return key
+  if (key === 'Backspace') return written.replace(/(\n\n|.)$/su, '')
+  return written + (key === 'Enter' ? '\n\n' : key)
 }
 
 /** The text of a paste that comes before the editor does. */
