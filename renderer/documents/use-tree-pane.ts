@@ -1,6 +1,7 @@
 import { clamp, useElementSize } from '@vueuse/core'
 import { computed, ref, watch, type ShallowRef } from 'vue'
 import { settingsBackedStorage as storage } from '#renderer/app-settings'
+import { usePointerDrag } from '#renderer/kit'
 
 export const TREE_WIDTH = { least: 220, usual: 280, most: 420, step: 16 }
 const NARROW_BELOW = 720
@@ -18,6 +19,7 @@ export function useTreePane(panel: Readonly<ShallowRef<HTMLElement | null>>) {
   const narrow = computed(() => room.value > 0 && room.value < NARROW_BELOW)
   watch(narrow, () => (drawerOpen.value = false))
   const forwards = () => (document.dir === 'rtl' ? -1 : 1)
+  const pointer = usePointerDrag()
 
   function store() {
     storage.setItem(WIDTH_KEY, String(width.value))
@@ -35,15 +37,12 @@ export function useTreePane(panel: Readonly<ShallowRef<HTMLElement | null>>) {
       store()
     },
     nudge: (steps: number) => (width.value = bounded(width.value + steps * forwards() * TREE_WIDTH.step)),
-    drag({ currentTarget, pointerId, clientX: from }: PointerEvent) {
-      const divider = currentTarget as HTMLElement
+    drag(press: PointerEvent) {
       const before = width.value
-      divider.setPointerCapture(pointerId)
-      divider.onpointermove = ({ clientX }) => (width.value = bounded(before + (clientX - from) * forwards()))
-      divider.onlostpointercapture = () => {
-        divider.onpointermove = null
-        store()
-      }
+      pointer.start(press, () => ({
+        move: (_, { x }) => (width.value = bounded(before + x * forwards())),
+        end: store,
+      }))
     },
   }
 }

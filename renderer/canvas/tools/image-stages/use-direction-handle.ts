@@ -1,6 +1,6 @@
 import { clamp } from '@vueuse/core'
+import { usePointerDrag } from '#renderer/kit'
 import { wrapAzimuth, type Direction } from './directions.ts'
-import { usePointerDrag } from '#renderer/canvas/tools/pointer-drag'
 
 /** Degrees for each pixel. */
 const PACE = { x: 0.8, y: -0.6 }

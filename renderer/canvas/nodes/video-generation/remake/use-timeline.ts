@@ -1,11 +1,11 @@
 import { clamp } from '@vueuse/core'
 import { computed, ref, shallowRef, watch, type Ref } from 'vue'
-import { usePointerDrag } from '#renderer/canvas/tools/pointer-drag'
 import {
   remakeLimits,
   type RemakeRange,
   type SegmentRemakeDraft,
 } from '#renderer/canvas/tools/video/rules/remake-draft'
+import { usePointerDrag } from '#renderer/kit'
 import {
   areValidRanges,
   changedRange,
