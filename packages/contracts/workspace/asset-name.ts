@@ -58,6 +58,10 @@ export function freeName(wanted: string, taken: Set<string>) {
   return name
 }
 
+/** The paths that a new file can't have, as `freeName` takes them. */
+export const takenPaths = (entries: readonly { path: string }[]) =>
+  new Set(entries.map(({ path }) => path.toLowerCase()))
+
 /** The name to show: a file that has only a machine-made name is called by its kind. */
 export function assetDisplayName({ path, mime, displayName, originalName }: NamedAsset, baseWord = '') {
   const name = displayName || originalName

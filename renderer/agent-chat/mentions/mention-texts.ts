@@ -1,4 +1,5 @@
 import type { AgentMention } from '#contracts/agent/chat-message'
+import { isNamedById } from '#contracts/workspace/placeholder-label'
 import type { AgentPendingInput } from '#renderer/agent-chat/drafts/conversation-draft'
 import { msg, translateUi } from '#renderer/i18n'
 import type { MentionThumbnail } from './mention-picker.ts'
@@ -19,7 +20,7 @@ export const splitMentionTokens = (text: string, mentions: readonly AgentMention
 
 /** A file that is named by its id is called by what it is. `type` is a data type or a MIME type. */
 export function readableName(name: string, type: string) {
-  if (!/^[\da-f]{8}-[\da-f]{4}-/i.test(name)) return name
+  if (!isNamedById(name)) return name
   const words = [
     [/^(image|mask)/i, '图片'],
     [/^video/i, '视频'],

@@ -5,7 +5,7 @@ import { failure } from '#contracts/errors'
 import { assetMediaKind } from '#contracts/media/file-extensions'
 import { filterAsync } from '#contracts/sequential'
 import { assetDisplayName } from '#contracts/workspace/asset-name'
-import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
+import { isNamedById, isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { folderOf, lastSegment } from '#contracts/workspace/workspace-path'
 import { translate } from '#runtime-core/translation'
@@ -40,7 +40,7 @@ export async function answerMentionQuery(files: DesktopWorkspaceFiles, query: UR
       try {
         for (const { id, data, label } of JSON.parse(String((await files.read(canvas.path)).bytes)).nodes) {
           const name = String(data?.label || label || '').trim()
-          labels.set(id, isPlaceholderLabel(name) || /^[\da-f]{8}-[\da-f]{4}-/i.test(name) ? '' : name)
+          labels.set(id, isPlaceholderLabel(name) || isNamedById(name) ? '' : name)
         }
       } catch {
         continue // a broken canvas only names no folders

@@ -1,3 +1,4 @@
+import { isNamedById } from '#contracts/workspace/placeholder-label'
 import { translateUi } from '#renderer/i18n'
 
 /** The node's own name, or one that tells it from others. */
@@ -11,8 +12,5 @@ export function nodeDisplayLabel({
   label?: unknown
 }) {
   const own = [data?.label, label].find(text => typeof text === 'string')?.trim()
-  // older canvases have ids for names
-  return own && !/^[\da-f]{8}-[\da-f]{4}-/i.test(own)
-    ? own
-    : `${translateUi('未命名节点')} · ${id.slice(0, 8)}`
+  return own && !isNamedById(own) ? own : `${translateUi('未命名节点')} · ${id.slice(0, 8)}`
 }

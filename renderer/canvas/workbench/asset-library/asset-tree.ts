@@ -1,4 +1,5 @@
 import { assetDisplayName, isOpaqueAssetName, safeAssetName } from '#contracts/workspace/asset-name'
+import { isNamedById } from '#contracts/workspace/placeholder-label'
 import { isAppFile, isSystemPath, nodeOf } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
@@ -126,7 +127,7 @@ const searchText = (name: string, path: string) => `${name} ${path}`.toLowerCase
 
 /** After its node, or else after its first file. */
 function nodeFolderName(folder: AssetFolder, label = '') {
-  if (label.trim() && !/^[\da-f]{8}-[\da-f]{4}-/i.test(label.trim())) return label.trim()
+  if (label.trim() && !isNamedById(label.trim())) return label.trim()
   const [first] = filesBelow(folder)
   return first?.name.replace(/\.[a-z\d]{1,12}$/i, '').replace(/ · \d{4}-\d\d-\d\d.*$/, '')
 }

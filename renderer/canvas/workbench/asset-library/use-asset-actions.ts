@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { freeName, safeAssetName } from '#contracts/workspace/asset-name'
+import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-name'
 import { folderOf, isWithin, joinPath, lastSegment, rebasePath } from '#contracts/workspace/workspace-path'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { saveArchive } from '#renderer/canvas/editing/save-archive'
@@ -11,7 +11,7 @@ import { askName, askToDelete } from '#renderer/kit'
 import { trashName } from '#renderer/local-files'
 import type { AssetFile, AssetItem } from './asset-tree.ts'
 import { assertAssetFolder } from './create-asset-folder.ts'
-import { hasSlash, takenPaths, type AssetLibrary } from './use-asset-library.ts'
+import { hasSlash, type AssetLibrary } from './use-asset-library.ts'
 
 export type AssetActions = ReturnType<typeof useAssetActions>
 /** A file or folder with all that was in it when the user chose it: what has changed since is refused. */

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { freeName, safeAssetName } from '#contracts/workspace/asset-name'
+import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-name'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
@@ -144,5 +144,3 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
 }
 
 export const hasSlash = (name: string) => /[/\\]/.test(name)
-export const takenPaths = (entries: readonly { path: string }[]) =>
-  new Set(entries.map(({ path }) => path.toLowerCase()))

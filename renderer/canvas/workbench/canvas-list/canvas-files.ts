@@ -1,5 +1,6 @@
 import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { takenPaths } from '#contracts/workspace/asset-name'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
@@ -54,7 +55,7 @@ export async function createCanvasFile(
   { folder = '', name, first = false }: NewCanvas = {},
 ): Promise<CanvasListEntry> {
   const { entries } = await files.list()
-  const taken = new Set(entries.map(({ path }) => path.toLowerCase()))
+  const taken = takenPaths(entries)
   const empty = {
     quorvexCanvas: true,
     schemaVersion: 1,

@@ -1,3 +1,4 @@
+import { takenPaths } from '#contracts/workspace/asset-name'
 import { folderOf } from '#contracts/workspace/workspace-path'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
 import type { WorkspaceFileClient } from '#renderer/files'
@@ -13,7 +14,7 @@ export async function copyCanvasFile(
   wanted?: string,
 ) {
   const { entries } = await files.list()
-  const taken = new Set(entries.map(({ path }) => path.toLowerCase()))
+  const taken = takenPaths(entries)
   const numbered = (number: number) => {
     const copyName = [name, translateUi('副本'), ...(number > 1 ? [number] : [])].join(' ')
     return canvasPath(folderOf(id), checkCanvasName(copyName))
