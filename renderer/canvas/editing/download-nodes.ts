@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { workspaceFileReference } from '#contracts/workspace/workspace-reference'
-import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { membersAsRead } from '#renderer/canvas/core/groups/group-frames'
 import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
@@ -15,12 +15,7 @@ export async function downloadNodes(
   files: WorkspaceFileClient,
   name: string,
 ) {
-  const { withMembers, positionOf } = canvasTree(graph.nodes.value)
-  const places = new Map(withMembers(nodes).map(node => [node, positionOf(node)]))
-  const sorted = [...places.keys()].sort((one, other) => {
-    const [from, to] = [places.get(one)!, places.get(other)!]
-    return from.y - to.y || from.x - to.x
-  })
+  const sorted = membersAsRead(graph.nodes.value, nodes)
   await readTexts(graph, sorted)
   const contents = sorted.flatMap(nodeContents)
   if (!contents.length) {

@@ -1,14 +1,14 @@
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { placeBeside } from '#renderer/canvas/editing/placing/place-beside'
+import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
+import { boxInGroup, isGroup } from '#renderer/canvas/core/groups/group-frames'
 import { arrangeCommands } from './arranging/arrange-commands.ts'
 import { arrangeNodes, isArrangeable, type ArrangeMode } from './arranging/arrange-nodes.ts'
 import { copyNodes } from './copying/copy-nodes.ts'
 import { duplicateNodes } from './copying/duplicate-nodes.ts'
-import { isGroup } from '#renderer/canvas/core/groups/group-frames'
 import { groupNodes, mergeGroups, ungroupNodes } from './groups/group-nodes.ts'
-import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
+import { placeBeside } from './placing/place-beside.ts'
 
 const selection = ({ graph }: OpenCanvas) => graph.getSelectedNodes.value
 const outermost = (canvas: OpenCanvas) => canvasTree(canvas.graph.nodes.value).topLevel(selection(canvas))
@@ -33,10 +33,9 @@ const arrange = (id: string, label: string, mode: ArrangeMode): CanvasCommand =>
 
 /** A single node's copy goes under it, and under all that stands there already. */
 function placeBelow({ nodes }: CanvasGraph, node: GraphNode) {
-  const box = ({ position, dimensions }: GraphNode) => ({ ...position, ...dimensions })
-  const siblings = nodes.value.filter(({ parentNode }) => parentNode === node.parentNode).map(box)
+  const siblings = nodes.value.filter(({ parentNode }) => parentNode === node.parentNode).map(boxInGroup)
   const below = { side: 'below', gap: 32, clearance: { x: 0, y: 32 }, step: 32 } as const
-  return new Map([[node.id, placeBeside(box(node), node.dimensions, siblings, below)]])
+  return new Map([[node.id, placeBeside(boxInGroup(node), node.dimensions, siblings, below)]])
 }
 
 export const editingCommands: readonly CanvasCommand[] = [

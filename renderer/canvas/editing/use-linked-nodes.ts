@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { boxInGroup } from '#renderer/canvas/core/groups/group-frames'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/connection-rules'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -12,7 +13,6 @@ import { placeBeside } from './placing/place-beside.ts'
 import { showNodes } from './placing/show-nodes.ts'
 
 const GAP = 120
-const boxInGroup = ({ position, dimensions }: GraphNode) => ({ ...position, ...dimensions })
 
 export type UpstreamNode = {
   data?: JsonRecord

@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { frameAround, frameStyle, GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
+import { frameAround } from '#renderer/canvas/core/groups/group-frames'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { newNodeAssetPath, nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
@@ -10,6 +10,7 @@ import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { PathRevision, WorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
+import { newGroup } from './groups/group-nodes.ts'
 import { nodeBox, occupiedBoxes, placeBeside, type PlaceOptions } from './placing/place-beside.ts'
 
 export type NewMedia = {
@@ -62,20 +63,11 @@ export function useNewMediaBlock() {
     )
     const frame = group === undefined ? whole : frameAround(whole)
     const at = placeBeside(nodeBox(beside), frame, occupiedBoxes(graph), place)
-    const groupId = group === undefined ? undefined : crypto.randomUUID()
-    const origin = groupId ? { x: -frame.x, y: -frame.y } : at
-    if (groupId) {
-      const data = { label: group, mediaExportSize: { width: frame.width, height: frame.height } }
-      const style = frameStyle(frame)
-      graph.addNodes({
-        id: groupId,
-        type: GROUP_TYPE,
-        position: at,
-        style,
-        connectable: false,
-        expandParent: false,
-        data,
-      })
+    const around = group === undefined ? undefined : newGroup({ ...frame, ...at }, group)
+    const origin = around ? { x: -frame.x, y: -frame.y } : at
+    if (around) {
+      const mediaExportSize = { width: frame.width, height: frame.height }
+      graph.addNodes({ ...around, data: { ...around.data, mediaExportSize } })
     }
     graph.addNodes(
       nodes.map(({ id, type, data }, index) => ({
@@ -83,7 +75,7 @@ export function useNewMediaBlock() {
         type,
         data,
         position: { x: origin.x + cells[index]!.x, y: origin.y + cells[index]!.y },
-        ...(groupId && { parentNode: groupId, expandParent: false }),
+        ...(around && { parentNode: around.id, expandParent: false }),
       })),
     )
     for (const { id, kind } of nodes) {
@@ -92,7 +84,7 @@ export function useNewMediaBlock() {
       if (connectInto)
         connectPorts(graph, { source: id, sourceHandle: kind, target: beside.id, targetHandle: connectInto })
     }
-    return groupId
+    return around?.id
   }
 
   return async (work: CanvasWork, block: NewMediaBlock) => {

@@ -3,6 +3,9 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 export type Size = { width: number; height: number }
 export type Box = CanvasPoint & Size
 
+/** For sorting: from top to bottom, then from left to right. */
+export const inReadingOrder = (one: CanvasPoint, other: CanvasPoint) => one.y - other.y || one.x - other.x
+
 /** Boxes without a size overlap nothing. */
 export const boxesOverlap = (one: Box, other: Box) =>
   Math.min(one.x + one.width, other.x + other.width) > Math.max(one.x, other.x) &&

@@ -1,12 +1,15 @@
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import type { Box } from '#renderer/canvas/core/graph/box'
+import { inReadingOrder, type Box } from '#renderer/canvas/core/graph/box'
 
 export const GROUP_TYPE = 'canvasGroup'
 export const isGroup = ({ type }: GraphNode) => type === GROUP_TYPE
 
 /** A node that hasn't been drawn yet has no size. */
 export const isMeasured = ({ dimensions: { width, height } }: GraphNode) => width > 0 && height > 0
+
+/** Where a node lies in its group, or on the canvas itself if it is in none. */
+export const boxInGroup = ({ position, dimensions }: GraphNode): Box => ({ ...position, ...dimensions })
 
 /** Where nodes lie on the canvas itself, in whatever groups they are. */
 export function canvasBoxes(nodes: readonly GraphNode[]) {
@@ -16,6 +19,13 @@ export function canvasBoxes(nodes: readonly GraphNode[]) {
     return { ...tree.positionOf(node), width, height }
   }
   return { ...tree, boxOf }
+}
+
+/** Nodes with all that lies in them, as a reader comes to them on the canvas. */
+export function membersAsRead(all: readonly GraphNode[], nodes: readonly GraphNode[]) {
+  const { withMembers, positionOf } = canvasTree(all)
+  const places = new Map(withMembers(nodes).map(node => [node, positionOf(node)]))
+  return [...places.keys()].sort((one, other) => inReadingOrder(places.get(one)!, places.get(other)!))
 }
 
 export function boundingBox(boxes: readonly Box[]): Box {
@@ -55,9 +65,7 @@ export function fitGroups(nodes: readonly GraphNode[], groups: Iterable<GraphNod
   for (const group of withMembers([...chosen]).reverse()) {
     const members = membersOf(group)
     if (!chosen.has(group) || !members.length || !members.every(isMeasured)) continue
-    const { x, y, width, height } = frameAround(
-      boundingBox(members.map(({ position, dimensions }) => ({ ...position, ...dimensions }))),
-    )
+    const { x, y, width, height } = frameAround(boundingBox(members.map(boxInGroup)))
     resizeGroup(nodes, group, { x: group.position.x + x, y: group.position.y + y, width, height })
   }
 }

@@ -72,7 +72,7 @@ export function addEmptyGroup(graph: CanvasGraph, at: CanvasPoint, label = trans
   return graph.findNode(group.id)!
 }
 
-const newGroup = (frame: Box, label: string, parentNode?: string) => ({
+export const newGroup = (frame: Box, label: string, parentNode?: string) => ({
   id: crypto.randomUUID() as string,
   type: GROUP_TYPE,
   parentNode,

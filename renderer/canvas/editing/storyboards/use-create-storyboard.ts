@@ -7,6 +7,7 @@ import {
 } from '#creative-core/storyboard/storyboard-document'
 import { importStoryboardText } from '#creative-core/storyboard/storyboard-import'
 import { normalizeStoryboardShot, validateStoryboardShots } from '#creative-core/storyboard/storyboard-shots'
+import { inReadingOrder } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasMediaSources } from '#renderer/canvas/core/ports/media-sources'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -90,7 +91,7 @@ export function useCreateStoryboard() {
 function framesOf(members: readonly GraphNode[]) {
   const frames = members.filter(({ type }) => type === outputNodeTypes.image)
   if (frames.some(bindingOf)) throw failure('这些节点已绑定分镜')
-  return frames.sort(({ position: one }, { position: other }) => one.y - other.y || one.x - other.x)
+  return frames.sort((one, other) => inReadingOrder(one.position, other.position))
 }
 
 function shotsOfFrames(frames: readonly GraphNode[]) {

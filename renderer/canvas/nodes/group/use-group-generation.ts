@@ -1,10 +1,9 @@
 import { ElMessage } from 'element-plus'
 import { nextTick, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
-import { canvasTree } from '#creative-core/canvas-groups'
 import { canvasMediaPath } from '#creative-core/canvas-media'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { isGroup } from '#renderer/canvas/core/groups/group-frames'
+import { isGroup, membersAsRead } from '#renderer/canvas/core/groups/group-frames'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { beginCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -39,24 +38,15 @@ export function useGroupGeneration(group: GraphNode) {
     question.value?.answer(false)
   })
 
-  /** From top to bottom, then from left to right. Hidden nodes have no functions, so their groups open first. */
+  /** Hidden nodes have no functions, so their groups open first. */
   async function listFunctions(work: CanvasWork) {
-    const { withMembers, positionOf } = canvasTree(graph.nodes.value)
-    const nodes = withMembers([group])
+    const nodes = membersAsRead(graph.nodes.value, [group])
     const collapsed = nodes.filter(node => isGroup(node) && node.data.collapsed === true)
     if (collapsed.length) await batch(() => collapsed.forEach(({ data }) => (data.collapsed = false)))
     await nextTick()
     await work.step(Promise.allSettled(nodes.map(({ id }) => waitForNodeBody(graph, id, work.signal))))
-    const ordered = nodes.toSorted((one, other) => {
-      const [first, second] = [positionOf(one), positionOf(other)]
-      return first.y - second.y || first.x - second.x
-    })
-    return [
-      ...tools.list(
-        ordered.map(({ id }) => id),
-        ['node:generateImage', 'node:generateVideo'],
-      ),
-    ]
+    const ids = nodes.map(({ id }) => id)
+    return [...tools.list(ids, ['node:generateImage', 'node:generateVideo'])]
   }
 
   async function priceOf(nodeId: string, work: CanvasWork) {

@@ -1,5 +1,6 @@
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { copyData } from '#renderer/canvas/core/graph/stored-records'
+import { boxInGroup } from '#renderer/canvas/core/groups/group-frames'
 import { placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { translateUi } from '#renderer/i18n'
 import type { VideoGenerationNodeData } from './settings/video-settings.ts'
@@ -15,9 +16,10 @@ const YOUNG_MS = 120_000
 
 /** Nodes in a row beside this one, with its settings and its inputs. Each orders one video as soon as it is there. */
 export function createBatchCopies(graph: CanvasGraph, node: GraphNode, count: number, points?: number) {
-  const boxOf = ({ position, dimensions }: GraphNode) => ({ ...position, ...dimensions })
   const size = { width: Math.max(360, node.dimensions.width), height: Math.max(300, node.dimensions.height) }
-  const obstacles = graph.nodes.value.filter(({ parentNode }) => parentNode === node.parentNode).map(boxOf)
+  const obstacles = graph.nodes.value
+    .filter(({ parentNode }) => parentNode === node.parentNode)
+    .map(boxInGroup)
   const settings = Object.fromEntries(Object.entries(node.data).filter(([field]) => COPIED.includes(field)))
 
   const copies = Array.from({ length: count }, (_, index) => {
