@@ -1,18 +1,13 @@
 import { nextTick, onScopeDispose } from 'vue'
 import { failure } from '#contracts/errors'
-import {
-  selectOnly,
-  useCanvasGraph,
-  type CanvasGraph,
-  type GraphNode,
-} from '#renderer/canvas/core/graph/canvas-graph'
+import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type {
   ActionContext,
   NodeActionHandler,
   VideoAction,
 } from '#renderer/canvas/core/services/node-actions'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { nodeElement, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 
 /** The tools that a node offers to the palette. */
 export type ToolActionHandler = NodeActionHandler & {
@@ -100,10 +95,3 @@ export function useVideoToolActions({ node, hasVideo, busy, ready, extension, ..
     available: id => id.startsWith('video:') && hasVideo() && !busy() && all.available(id),
   })
 }
-
-/** Where a tool's popup opens when no button has asked for it: at the node, or else in the middle of the window. */
-export const nodeAnchor = (graph: CanvasGraph, node: GraphNode) => ({
-  rect:
-    nodeElement(graph, node.id)?.getBoundingClientRect() ??
-    new DOMRect(innerWidth / 2, innerHeight / 2, 1, 1),
-})
