@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { recordsOf, type JsonRecord } from '#contracts/json'
 import { isSocialVideoLink } from '#contracts/media/source-links'
+import { discardBody } from '#runtime-core/response-body'
 import type { CloudFetch, CloudGateway } from './cloud-gateway.ts'
 import { fetchPatiently } from './patience.ts'
 
@@ -53,8 +54,9 @@ export function createArchiveVideo(
 }
 
 /** Lets go of a reply that is none. A range that the file doesn't have is the player's to hear of. */
-async function isVideo({ ok, status, headers, body }: Response) {
+async function isVideo(reply: Response) {
+  const { ok, status, headers } = reply
   const acceptable = status === 416 || (ok && /^video\//i.test(headers.get('content-type') ?? ''))
-  if (!acceptable) await body?.cancel()
+  if (!acceptable) await discardBody(reply)
   return acceptable
 }

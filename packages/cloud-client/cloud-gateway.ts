@@ -1,5 +1,6 @@
 import type { CloudUser as SessionUser } from '#contracts/api/account'
 import { failure, statusOf } from '#contracts/errors'
+import { discardBody } from '#runtime-core/response-body'
 import { assertGenerationAllowed, cloudApiUrl, cloudFileUrl, cloudOrigin } from './cloud-paths.ts'
 import { readCloudReply } from './cloud-reply.ts'
 import { fetchPatiently } from './patience.ts'
@@ -130,11 +131,11 @@ export class CloudGateway {
       this.assertAuthRevision(revision)
       if (!anonymous) this.#assertAccount(account)
     } catch (error) {
-      discardBody(response)
+      void discardBody(response) // nobody reads it: the connection is free at once
       throw error
     }
     if (response.status === 401 && !anonymous) {
-      discardBody(response)
+      void discardBody(response)
       if (this.#cookie === cookie) await this.clearSession(revision, url.pathname !== LOGOUT)
       throw failure('登录已过期，请重新登录', 401)
     }
@@ -161,7 +162,7 @@ export class CloudGateway {
     if (etag) headers.set('if-none-match', etag)
     const response = await this.request(path, { ...options, headers })
     if (response.status === 304) {
-      discardBody(response)
+      void discardBody(response)
       this.assertAuthRevision(revision)
       return null
     }
@@ -360,9 +361,4 @@ function sessionCookie(response: Response) {
     .filter(cookie => cookie.startsWith(SESSION_COOKIE))
     .map(cookie => cookie.split(';')[0] ?? '')
     .at(-1)
-}
-
-function discardBody(response: Response) {
-  // nobody reads it: the connection is free at once
-  response.body?.cancel().catch(() => {})
 }

@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 
-const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]']
+/** The names of this machine. */
+export const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]']
 
 /** The origin of the cloud service: https, or a service on this machine where the environment allows one. */
 export function cloudOrigin(address: string, env = process.env) {

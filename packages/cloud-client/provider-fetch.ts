@@ -1,8 +1,9 @@
 import { failure, StatusError } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { webAddress } from '#contracts/web-address'
 import { createModelTransportFetch, type ModelFetch } from '#runtime-core/model-transport'
-
-const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]']
+import { discardBody } from '#runtime-core/response-body'
+import { LOOPBACK } from './cloud-paths.ts'
 
 /**
  * The fetch for the services that a user set up, on this machine and in its network too. A refusal comes back as an
@@ -13,12 +14,11 @@ export function createProviderFetch(send: ModelFetch): typeof fetch {
   return async (input, init) => {
     try {
       const url = new URL(String(input)) // model clients give no Request
-      if (!/^https?:$/.test(url.protocol) || url.username || url.password)
-        throw failure('供应商 API 地址无效')
+      if (!webAddress(url.href)) throw failure('供应商 API 地址无效')
       assertProviderRequestAllowed(url)
       const response = await transport(url, { ...init, redirect: 'manual' })
       if (response.status < 300 || response.status > 399) return response
-      await response.body?.cancel()
+      await discardBody(response)
       // the key would go to wherever the redirect leads
       throw failure('供应商 API 返回跳转，请在配置中填写最终 API 地址')
     } catch (error) {

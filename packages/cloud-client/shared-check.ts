@@ -1,3 +1,5 @@
+import { untilAborted } from '#contracts/until-aborted'
+
 /**
  * One piece of work for any number of waiters. Each may leave early through its own signal; when the last one
  * has left, the work is aborted.
@@ -16,18 +18,11 @@ export function createSharedCheck<Result>(work: (signal: AbortSignal) => Promise
     async join(signal?: AbortSignal) {
       waiters += 1
       try {
-        return await (signal ? Promise.race([result, aborted(signal)]) : result)
+        return await untilAborted(result, signal)
       } finally {
         waiters -= 1
         if (waiters === 0) controller.abort()
       }
     },
   }
-}
-
-function aborted(signal: AbortSignal) {
-  return new Promise<never>((_, reject) => {
-    if (signal.aborted) reject(signal.reason)
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-  })
 }

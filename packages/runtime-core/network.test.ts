@@ -3,12 +3,7 @@ import { type RequestListener, createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { afterEach, expect, test } from 'vitest'
-import {
-  fetchPinnedResponse,
-  privateHost,
-  publicAddresses,
-  readLimitedResponseText,
-} from '#runtime-core/network'
+import { fetchPinnedResponse, privateHost, publicAddresses } from '#runtime-core/network'
 
 const here = [{ address: '127.0.0.1', family: 4 }]
 const stops: Array<() => void> = []
@@ -127,11 +122,4 @@ test('damaged and aborted bodies fail while they are read', async () => {
   const text = response.text()
   abort.abort(new Error('enough'))
   await expect(text).rejects.toThrow('enough')
-})
-
-test('text is read up to its limit in characters', async () => {
-  const tooLarge = () => new Error('too large')
-  const read = (text: string) => readLimitedResponseText(new Response(text), { maxLength: 10, tooLarge })
-  expect(await read('一二三四五六七八九十')).toBe('一二三四五六七八九十')
-  await expect(read('一二三四五六七八九十一')).rejects.toThrow('too large')
 })

@@ -6,6 +6,7 @@ import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
 import { Agent, request } from 'undici'
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
+import { discardBody } from './response-body.ts'
 
 export type PublicAddressOptions = {
   signal?: AbortSignal
@@ -27,13 +28,6 @@ export type PinnedFetchOptions = {
   allowPartial?: boolean
   /** Does the request in place of our own connection, which then isn't pinned. */
   fetchImpl?: typeof fetch
-}
-
-export type LimitedTextOptions = {
-  /** In characters. */
-  maxLength: number
-  signal?: AbortSignal
-  tooLarge: () => Error
 }
 
 const privateNames = /^$|(^|\.)localhost$|\.(local|internal)$/
@@ -100,6 +94,8 @@ export async function publicAddresses(
   return addresses
 }
 
+export const isRedirect = (status: number) => [301, 302, 303, 307, 308].includes(status)
+
 /** Fetches an address over a connection to one of `addresses`. Redirects are returned, never followed. */
 export async function fetchPinnedResponse(
   address: URL,
@@ -119,13 +115,12 @@ export async function fetchPinnedResponse(
         } as RequestInit)
       : await fetchDirectly(address, addresses, options)
   if (response.status === 206 && !allowPartial) {
-    await response.body?.cancel()
+    await discardBody(response)
     throw failure('在线服务只返回了部分内容，已中止读取', 502)
   }
   return response
 }
 
-const REDIRECTS = [301, 302, 303, 307, 308]
 const WITHOUT_BODY = [204, 205, 304]
 
 async function fetchDirectly(
@@ -155,7 +150,7 @@ async function fetchDirectly(
       answer.body.destroy()
       return new Response(null, { status, headers: received })
     }
-    const content = REDIRECTS.includes(status) ? answer.body : decoded(answer.body, status, received)
+    const content = isRedirect(status) ? answer.body : decoded(answer.body, status, received)
     return new Response(Readable.toWeb(content) as ReadableStream<Uint8Array>, { status, headers: received })
   } catch (error) {
     answer.body.on('error', () => undefined).destroy()
@@ -196,31 +191,4 @@ function decoded(body: Readable, status: number, headers: Headers): Readable {
   const steps = codings.reverse().map(coding => decoders[coding]!())
   // the reader sees a failure as an error of the last stream
   return pipeline([body, ...steps], () => undefined) as unknown as Readable
-}
-
-/** A response's text, refused once it is longer than the limit. */
-export async function readLimitedResponseText(
-  response: Response,
-  { maxLength, signal, tooLarge }: LimitedTextOptions,
-) {
-  if (!Number.isSafeInteger(maxLength) || maxLength < 1) throw new RangeError('Invalid response length limit')
-  signal?.throwIfAborted()
-  if (!response.body) return ''
-
-  const reader = response.body.getReader()
-  const decoder = new TextDecoder()
-  let text = ''
-  try {
-    for (;;) {
-      const { done, value } = await untilAborted(reader.read(), signal)
-      text += decoder.decode(value, { stream: !done })
-      if (text.length > maxLength) throw tooLarge()
-      if (done) return text
-    }
-  } catch (error) {
-    reader.cancel(error).catch(() => undefined) // the first failure is the one to report
-    throw error
-  } finally {
-    reader.releaseLock()
-  }
 }

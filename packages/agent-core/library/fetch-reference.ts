@@ -1,12 +1,13 @@
 import { constants, existsSync } from 'node:fs'
 import { open, realpath } from 'node:fs/promises'
 import { extname, join, resolve, sep } from 'node:path'
-import { discardBody, readResponseBytes } from '#agent-core/web/public-response'
+import { readResponseBytes } from '#agent-core/web/public-response'
 import type { WebTools } from '#agent-core/web/web-tools'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { LibraryImage } from '#contracts/library/library-records'
 import { bareType } from '#contracts/media/media-formats'
+import { discardBody } from '#runtime-core/response-body'
 
 /** Where the library's pictures come from. */
 export type ReferenceSources = {

@@ -1,9 +1,10 @@
 import { hash } from 'node:crypto'
-import { discardBody, readResponseBytes } from '#agent-core/web/public-response'
+import { readResponseBytes } from '#agent-core/web/public-response'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 import type { ArchiveTranslations, LibraryItem, Translations } from '#contracts/library/library-records'
+import { discardBody } from '#runtime-core/response-body'
 import type { LibraryPage, LibraryQuery } from './library-query.ts'
 
 export type ArchiveOptions = {

@@ -1,6 +1,12 @@
 import { failure } from '#contracts/errors'
 import { webAddress } from '#contracts/web-address'
-import { fetchPinnedResponse, type PublicAddressOptions, publicAddresses } from '#runtime-core/network'
+import {
+  fetchPinnedResponse,
+  isRedirect,
+  type PublicAddressOptions,
+  publicAddresses,
+} from '#runtime-core/network'
+import { discardBody, readLimitedBytes } from '#runtime-core/response-body'
 
 export type PublicFetchSettings = {
   /** Takes the place of our own connection, and with it of the pinning: the app itself gives none. */
@@ -17,7 +23,6 @@ type PublicReply = { response: Response; url: string; signal: AbortSignal }
 
 const TIME_LIMIT_MS = 15_000
 const MAX_REDIRECTS = 3
-const REDIRECTS = [301, 302, 303, 307, 308]
 
 /** Fetches a public address and hands the reply to `use`, all within one time limit. Each redirect is checked anew. */
 export async function withPublicResponse<Result>(
@@ -39,7 +44,7 @@ export async function withPublicResponse<Result>(
       const addresses = await publicAddresses(url.hostname, { signal, lookupImpl })
       await beforeRequest?.(signal)
       const response = await fetchPinnedResponse(url, addresses, { signal, headers, fetchImpl })
-      if (!REDIRECTS.includes(response.status)) return await use({ response, url: url.href, signal })
+      if (!isRedirect(response.status)) return await use({ response, url: url.href, signal })
       await discardBody(response)
       url = redirectTarget(response, url)
     }
@@ -59,27 +64,5 @@ function redirectTarget(response: Response, from: URL) {
 }
 
 /** The whole body, given up as soon as it is known to be longer than `limit` bytes. */
-export async function readResponseBytes(response: Response, limit: number, message = '网页内容过大，已中止') {
-  const body = await limitedBody(response, limit, () => failure(message, 413))
-  return Buffer.from(await new Response(body).arrayBuffer())
-}
-
-/** A reply's body as a stream that fails when it passes `limit` bytes. One that announces more isn't begun. */
-export async function limitedBody(response: Response, limit: number, tooLarge: () => Error) {
-  if (Number(response.headers.get('content-length')) > limit) {
-    await discardBody(response)
-    throw tooLarge()
-  }
-  let size = 0
-  const counter = new TransformStream<Uint8Array, Uint8Array>({
-    transform(piece, stream) {
-      size += piece.byteLength
-      if (size > limit) throw tooLarge()
-      stream.enqueue(piece)
-    },
-  })
-  return response.body?.pipeThrough(counter) ?? null
-}
-
-/** A body that nobody wants may fail as it likes. */
-export const discardBody = async (response: Response) => response.body?.cancel().catch(() => {})
+export const readResponseBytes = (response: Response, limit: number, message = '网页内容过大，已中止') =>
+  readLimitedBytes(response, limit, () => failure(message, 413))

@@ -2,14 +2,10 @@ import { hash } from 'node:crypto'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { bareType } from '#contracts/media/media-formats'
+import { discardBody } from '#runtime-core/response-body'
 import { runWorker } from '#runtime-core/run-worker'
 import type { WebPage } from './extract-web-page.ts'
-import {
-  discardBody,
-  type PublicFetchSettings,
-  readResponseBytes,
-  withPublicResponse,
-} from './public-response.ts'
+import { type PublicFetchSettings, readResponseBytes, withPublicResponse } from './public-response.ts'
 
 /** Which piece of a page is wanted, as a model asked for it. `contentHash` ties the pieces of one reading together. */
 export type PageReading = { offset?: unknown; limit?: unknown; contentHash?: unknown }

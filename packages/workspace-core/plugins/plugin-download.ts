@@ -1,7 +1,15 @@
 import { failure, StatusError } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { MAX_PLUGIN_BYTES } from '#contracts/plugins/plugin-script'
-import { fetchPinnedResponse, publicAddresses, type PublicAddressOptions } from '#runtime-core/network'
+import { untilAborted } from '#contracts/until-aborted'
+import { webAddress } from '#contracts/web-address'
+import {
+  fetchPinnedResponse,
+  isRedirect,
+  publicAddresses,
+  type PublicAddressOptions,
+} from '#runtime-core/network'
+import { discardBody, readLimitedBytes } from '#runtime-core/response-body'
 import { translate } from '#runtime-core/translation'
 
 export type DownloadOptions = Pick<PublicAddressOptions, 'signal' | 'lookupImpl' | 'allowPrivate'> & {
@@ -12,7 +20,6 @@ export type DownloadOptions = Pick<PublicAddressOptions, 'signal' | 'lookupImpl'
 }
 
 const MOST_REDIRECTS = 5
-const REDIRECTS = [301, 302, 303, 307, 308]
 
 /** Fetches an address that the user gave: only from public hosts, and within limits of size and time. */
 export async function downloadPluginFile(address: string, options: DownloadOptions = {}): Promise<Buffer> {
@@ -23,12 +30,7 @@ export async function downloadPluginFile(address: string, options: DownloadOptio
   const timeout = AbortSignal.timeout(timeoutMs)
   const signal = AbortSignal.any(caller ? [caller, timeout] : [timeout])
   try {
-    return await readFile(
-      await followRedirects(url, label, { ...options, signal }),
-      label,
-      MAX_PLUGIN_BYTES,
-      signal,
-    )
+    return await readFile(await followRedirects(url, label, { ...options, signal }), label, signal)
   } catch (cause) {
     caller?.throwIfAborted()
     if (cause instanceof StatusError) throw cause
@@ -41,7 +43,7 @@ export async function downloadPluginFile(address: string, options: DownloadOptio
 export function assertPluginUrl(address: string) {
   const url = URL.parse(address.trim())
   if (!url) throw failure('下载地址格式无效，请填写完整的 HTTP / HTTPS 文件地址')
-  if (!isPlainWebUrl(url)) throw failure('仅支持不含账号密码的 HTTP / HTTPS 地址')
+  if (!webAddress(url.href)) throw failure('仅支持不含账号密码的 HTTP / HTTPS 地址')
   return url.href
 }
 
@@ -55,9 +57,6 @@ export function fileNameOfUrl(address = '') {
   }
 }
 
-const isPlainWebUrl = ({ protocol, username, password }: URL) =>
-  /^https?:$/.test(protocol) && !username && !password
-
 async function followRedirects(first: URL, label: string, options: DownloadOptions) {
   const { signal, fetchImpl } = options
   for (let url = first, redirects = 0; ; redirects++) {
@@ -69,16 +68,15 @@ async function followRedirects(first: URL, label: string, options: DownloadOptio
     const headers = { accept: '*/*' }
     const response = await fetchPinnedResponse(url, addresses, { signal, fetchImpl, headers })
     if (response.ok) return response
-    await response.body?.cancel()
-    if (!REDIRECTS.includes(response.status)) throw failure(refusal(label, response.status), 502)
+    await discardBody(response)
+    if (!isRedirect(response.status)) throw failure(refusal(label, response.status), 502)
 
     const location = response.headers.get('location')
     if (!location) throw failure(msg`${label}下载失败：跳转响应缺少 Location 地址`, 502)
     if (redirects === MOST_REDIRECTS)
       throw failure(msg`${label}下载失败：跳转超过 5 次，请使用文件的直接下载地址`, 502)
-    const next = URL.parse(location, url)
-    if (!next || !isPlainWebUrl(next))
-      throw failure(msg`${label}下载失败：跳转目标不是有效的 HTTP / HTTPS 地址`, 502)
+    const next = webAddress(location, url)
+    if (!next) throw failure(msg`${label}下载失败：跳转目标不是有效的 HTTP / HTTPS 地址`, 502)
     url = next
   }
 }
@@ -94,21 +92,10 @@ function refusal(label: string, status: number) {
   return msg`${label}下载失败（HTTP ${status}）：对方服务器没有返回文件`
 }
 
-async function readFile({ body, headers }: Response, label: string, limit: number, signal: AbortSignal) {
-  if (!body) throw failure(msg`${label}下载失败：对方服务器没有返回内容`, 502)
-  const tooLarge = () => failure(msg`${label}不能超过 ${Math.floor(limit / 1024 ** 2)} MB`, 413)
-  if (Number(headers.get('content-length')) > limit) {
-    await body.cancel()
-    throw tooLarge()
-  }
-  const chunks: Uint8Array[] = []
-  let size = 0
-  const collect = (chunk: Uint8Array) => {
-    size += chunk.length
-    if (size > limit) throw tooLarge()
-    chunks.push(chunk)
-  }
-  await body.pipeTo(new WritableStream({ write: collect }), { signal })
-  if (!size) throw failure(msg`${label}下载失败：文件内容为空`, 502)
-  return Buffer.concat(chunks)
+async function readFile(response: Response, label: string, signal: AbortSignal) {
+  if (!response.body) throw failure(msg`${label}下载失败：对方服务器没有返回内容`, 502)
+  const tooLarge = () => failure(msg`${label}不能超过 ${Math.floor(MAX_PLUGIN_BYTES / 1024 ** 2)} MB`, 413)
+  const bytes = await untilAborted(readLimitedBytes(response, MAX_PLUGIN_BYTES, tooLarge), signal)
+  if (!bytes.length) throw failure(msg`${label}下载失败：文件内容为空`, 502)
+  return bytes
 }

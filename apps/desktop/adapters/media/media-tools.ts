@@ -6,9 +6,9 @@ import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip } from 'node:zlib'
 import { failure, messageOf } from '#contracts/errors'
-import { bodyStream } from '#runtime-core/body-stream'
 import { FFMPEG_RELEASE } from '#runtime-core/environment'
 import { fileDigest } from '#runtime-core/file-digest'
+import { bodyStream } from '#runtime-core/response-body'
 import { statusOf } from '#workspace-core/media-root'
 
 /** `size` and `sha256` are those of the installed file; the download is its gzip. */

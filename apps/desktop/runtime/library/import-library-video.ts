@@ -6,7 +6,7 @@ import type { ArchiveVideo } from '#cloud-client/archive-video'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import { failure, statusOf } from '#contracts/errors'
 import { probeImportedVideo } from '#media-core/imported-video'
-import { bodyStream } from '#runtime-core/body-stream'
+import { bodyStream, discardBody } from '#runtime-core/response-body'
 import { receiveFile } from '#workspace-core/streamed-media'
 import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFiles } from '#workspace-core/file-types'
 
@@ -85,7 +85,7 @@ async function firstReadable({ cloud, signal }: VideoImport, sources: URL[], che
       : cloud.publicFile(pathname + search, { signal })
     const reply = await asked.catch(() => undefined) // the next source may have it
     if (reply?.ok && reply.status !== 206 && reply.body) return reply
-    await reply?.body?.cancel()
+    if (reply) await discardBody(reply)
   }
   check()
   throw failure('视频读取失败', 502)

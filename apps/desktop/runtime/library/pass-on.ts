@@ -2,8 +2,8 @@ import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import type { WebTools } from '#agent-core/web/web-tools'
 import { failure } from '#contracts/errors'
-import { bodyStream } from '#runtime-core/body-stream'
 import { fileContentHeaders, forwardedFileHeaders } from '#runtime-core/file-headers'
+import { bodyStream, discardBody, limitedBody } from '#runtime-core/response-body'
 
 const LARGEST_IMAGE = 200 * 1024 * 1024
 
@@ -30,22 +30,14 @@ export async function passOnImage(
     headers: { accept: 'image/*' },
   })
   const type = image.headers.get('content-type') ?? ''
-  const tooLarge = () => failure('单个文件不能超过 200MB', 413)
-  const refusal =
-    !image.ok || !image.body || !/^image\//i.test(type)
-      ? failure('参考图无法读取', 502)
-      : Number(image.headers.get('content-length')) > LARGEST_IMAGE && tooLarge()
-  if (refusal) {
-    await image.body?.cancel()
-    throw refusal
-  }
-  async function* bounded(chunks: AsyncIterable<Buffer>) {
-    let size = 0
-    for await (const chunk of chunks) {
-      if ((size += chunk.length) > LARGEST_IMAGE) throw tooLarge()
-      yield chunk
-    }
+  const isImage = image.ok && /^image\//i.test(type)
+  const body = isImage && (await limitedBody(image, LARGEST_IMAGE, tooLarge))
+  if (!body) {
+    await discardBody(image)
+    throw failure('参考图无法读取', 502)
   }
   response.writeHead(200, { 'content-type': type, 'cache-control': 'no-store', ...fileContentHeaders(type) })
-  await pipeline(bodyStream(image), bounded, response)
+  await pipeline(bodyStream({ body }), response)
 }
+
+const tooLarge = () => failure('单个文件不能超过 200MB', 413)

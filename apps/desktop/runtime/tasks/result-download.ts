@@ -10,7 +10,7 @@ import { bareType } from '#contracts/media/media-formats'
 import { videoMimeFromBytes } from '#contracts/media/video-type'
 import { pause } from '#contracts/pause'
 import { isWholeMedia } from '#media-core/whole-media'
-import { bodyStream } from '#runtime-core/body-stream'
+import { bodyStream, discardBody } from '#runtime-core/response-body'
 import { ensureMediaDirectory, filesRoot, statusOf as fileStatus } from '#workspace-core/media-root'
 import type { AccountWork } from './account-work.ts'
 import { taskItemKey } from './task-media.ts'
@@ -68,7 +68,7 @@ async function fetchFurther(
   const headers = before ? { range: `bytes=${before}-` } : undefined
   const response = await keep(cloud.request(address.pathname + address.search, { headers, signal }))
   const isComplete = response.status === 416 && response.headers.get('content-range') === `bytes */${before}`
-  if (isComplete) void response.body?.cancel().catch(() => {})
+  if (isComplete) void discardBody(response)
   else await receive(response, { source, kind, before, signal })
 
   const size = (await fileStatus(source))?.size ?? 0
@@ -92,7 +92,7 @@ async function receive(response: Response, { source, kind, before, signal }: Rec
   // a proxy's page, or an error in the service's own words, is no picture
   const isResult = !type || type.endsWith('/octet-stream') || type.startsWith(`${kind}/`)
   if (!ok || !body || !isResult || (status === 206 && !goesOn)) {
-    void body?.cancel().catch(() => {})
+    void discardBody(response)
     if (status === 206 || status === 416) await rm(source, { force: true })
     throw failure('生成原件下载失败，将继续取回同一任务', 502, { answered: status })
   }
