@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AgentAttachment, AgentMention } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
 import { listOf, trimmed, type JsonRecord } from '#contracts/json'
-import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import type { RouteHelpers } from '#runtime-core/routes'
 
 /** One request to the agent. */
@@ -23,8 +23,6 @@ export type AgentRoute = (call: AgentCall) => Promise<unknown>
 
 /** Of a body that holds a message. */
 export const MESSAGE_BYTES = 4 * 1024 * 1024
-
-export const projectNow = () => currentProject() || DEFAULT_PROJECT_ID
 
 /** A conversation's file names it only within its project. */
 export const conversationKey = (file: string) => `${projectNow()}:${file}`

@@ -3,6 +3,8 @@ import { dirname, join } from 'node:path'
 import { failure } from '#contracts/errors'
 import type { ArchiveTranslations, ShowcaseCatalog } from '#contracts/library/library-records'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
+import { discardBody, readLimitedBytes } from '#runtime-core/response-body'
+import { SingleFlight } from '#runtime-core/single-flight'
 import {
   ID,
   PREFIX,
@@ -50,7 +52,7 @@ export class ShowcaseContent {
   #current: ShowcaseCatalog | null = null
   #checked = 0
   #pending: Promise<ShowcaseCatalog> | undefined
-  #reads = new Map<string, Promise<ShowcaseDetail>>()
+  #reads = new SingleFlight<ShowcaseDetail>()
   /** Megabytes that every search needs. */
   #index: { of: ShowcaseCatalog; content: ShowcaseCatalog } | undefined
   #overlays: ArchiveTranslations | undefined
@@ -73,13 +75,9 @@ export class ShowcaseContent {
   async detail(version: string, id: string) {
     if (!VERSION.test(version) || !ID.test(id)) throw failure('作品不存在', 404)
     const file = `${version}/films/${id}.json`
-    const read =
-      this.#reads.get(file) ??
-      this.#ofRelease(file, 2, document => validateDetail(document, version, id)).finally(() =>
-        this.#reads.delete(file),
-      )
-    this.#reads.set(file, read)
-    return read
+    return this.#reads.run(file, () =>
+      this.#ofRelease(file, 2, document => validateDetail(document, version, id)),
+    )
   }
 
   /** The catalogue with every film's prompt. */
@@ -140,18 +138,12 @@ export class ShowcaseContent {
   }
 
   async #readRemote(path: string, limit: number): Promise<unknown> {
-    const { ok, headers, body } = await this.#options.fetchFile(path, AbortSignal.timeout(LONGEST_READ_MS))
-    if (!ok || !body || !/application\/json/i.test(headers.get('content-type') ?? '')) {
-      await body?.cancel()
+    const reply = await this.#options.fetchFile(path, AbortSignal.timeout(LONGEST_READ_MS))
+    if (!reply.ok || !/application\/json/i.test(reply.headers.get('content-type') ?? '')) {
+      await discardBody(reply)
       throw unavailable()
     }
-    const pieces: Uint8Array[] = []
-    let size = 0
-    for await (const piece of body) {
-      if ((size += piece.byteLength) > limit) throw unavailable()
-      pieces.push(piece)
-    }
-    return JSON.parse(Buffer.concat(pieces).toString())
+    return JSON.parse(String(await readLimitedBytes(reply, limit, unavailable)))
   }
 
   /** Two earlier releases stay, for pages that still show them. */

@@ -13,6 +13,9 @@ export function currentProject() {
   return scope?.project ?? ''
 }
 
+/** The project on which a request works. */
+export const projectNow = () => currentProject() || DEFAULT_PROJECT_ID
+
 /** Runs `work` for a project outside a request: an agent's turn, an outside tool's call. */
 export function withWorkspaceProject<Result>(project: string | null | undefined, work: () => Result): Result {
   return scopes.run({ project: project ?? '' }, work)

@@ -8,7 +8,7 @@ import {
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { failure } from '#contracts/errors'
 import { LOCAL_USER } from '#runtime-core/local-user'
-import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { AccessGrant } from './access-grant.ts'
 import type { WorkspaceHooks } from './file-types.ts'
@@ -54,7 +54,7 @@ export class FileIndex {
 
   /** The project that is meant, once the host allows it. */
   async scope(project?: string): Promise<FileScope> {
-    const id = projectId(project || currentProject() || DEFAULT_PROJECT_ID)
+    const id = projectId(project || projectNow())
     await this.hooks.projectAccess?.(id)
     return { project: id }
   }

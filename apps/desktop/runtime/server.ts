@@ -3,6 +3,7 @@ import { type RequestListener, type Server, createServer } from 'node:http'
 import { promisify } from 'node:util'
 import { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
 import type { Area } from '#runtime-core/routes'
+import { failuresOf, throwFailures } from '#runtime-core/settle'
 import { areas as allAreas } from './areas.ts'
 import type { DesktopRuntime, DesktopRuntimeOptions } from './desktop-runtime.ts'
 import { createFrame } from './frame.ts'
@@ -63,14 +64,8 @@ export async function startServer(
 }
 
 /** Waits for all of them, and fails when one has failed. */
-async function settle(work: Promise<unknown>[]) {
-  const failed = (await Promise.allSettled(work)).filter(result => result.status === 'rejected')
-  if (failed.length)
-    throw new AggregateError(
-      failed.map(result => result.reason),
-      String(failed[0]?.reason),
-    )
-}
+const settle = async (work: Promise<unknown>[]) =>
+  throwFailures(await failuresOf(work), 'Parts of the server have failed')
 
 async function close(server: Server) {
   if (!server.listening) return

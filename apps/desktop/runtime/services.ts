@@ -12,7 +12,6 @@ import { TextModels } from '#cloud-client/text-models'
 import { TextProviders } from '#cloud-client/text-providers'
 import { readSignInSettings } from '#contracts/models/vendor-addresses'
 import type { HttpIncomingRequests } from '#runtime-core/http-incoming-requests'
-import { currentProject } from '#runtime-core/request-project'
 import type { DesktopRuntimeOptions } from './desktop-runtime.ts'
 import { createMcpAccess, type McpAccess } from './mcp/mcp-access.ts'
 import { type Library, openLibrary } from './open-library.ts'
@@ -130,7 +129,6 @@ export async function openServices(
     directory,
     account: () => cloud.account,
     workspaceFiles: workspace.toolFiles.files,
-    currentProject,
     localFiles: workspace.localFiles,
     reveal: options.native.reveal,
   })

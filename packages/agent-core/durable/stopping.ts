@@ -8,9 +8,9 @@ import {
   type TaskInspection,
   type Tx,
 } from '@earendil-works/pi-durable'
-import { failuresOf } from '#agent-core/settle'
 import { noUsage } from '#agent-core/token-counts'
 import { filterAsync } from '#contracts/sequential'
+import { failuresOf } from '#runtime-core/settle'
 import { AgentMetadata, CHILD_JOB_TASK, now, plain } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
 import { servedAsAnswer } from './questions.ts'

@@ -49,5 +49,3 @@ export const catalogTool: AgentToolDefinition = {
     '只读：列出灵感库的媒体类型、筛选标签和模型，标签的 value 可用作 searchInspirationLibrary 的 tag。stats 统计的是档案文件数；某类媒体的记录数请看带该 media 检索所得的 total。不生成任何内容，不改动画布。',
   parameters: { type: 'object', properties: { media }, additionalProperties: false },
 }
-
-export const libraryToolMetadata = [searchTool, catalogTool]

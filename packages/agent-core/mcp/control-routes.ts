@@ -6,7 +6,7 @@ import { mcpPagesApi } from '#contracts/api/mcp'
 import { failure, type StatusError } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
-import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import type { RouteHandler, RouteHelpers } from '#runtime-core/routes'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
 import type { McpActivity } from './activity.ts'
@@ -125,7 +125,7 @@ export function createControlRoutes(
       response,
       url,
       helpers,
-      projectId: currentProject() || DEFAULT_PROJECT_ID,
+      projectId: projectNow(),
     })
     if (!response.headersSent) helpers.json(response, 200, { ok: true, ...body })
     return true

@@ -1,9 +1,10 @@
-import { type AgentCall, projectNow } from '#agent-core/agent-call'
+import type { AgentCall } from '#agent-core/agent-call'
 import type { DurableAgentOptions } from '#agent-core/scopes/durable-options'
 import { createScopes } from '#agent-core/scopes/scopes'
 import { conversationsApi, pageLineApi } from '#contracts/api/agent'
 import { failure, statusOf } from '#contracts/errors'
 import { isWorkspaceRequest } from '#contracts/workspace/workspace-request'
+import { projectNow } from '#runtime-core/request-project'
 import { conversationRoutes } from './conversation-routes.ts'
 
 export type DurableAgentApi = ReturnType<typeof createDurableAgentApi>

@@ -1,18 +1,16 @@
 import { hash } from 'node:crypto'
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { projectNow } from '#agent-core/agent-call'
 import { background } from '#agent-core/durable/reading'
 import { lineage, stopConversation } from '#agent-core/durable/stopping'
-import { failuresOf, throwFailures } from '#agent-core/settle'
 import { failure } from '#contracts/errors'
 import { mapAsync } from '#contracts/sequential'
 import { LOCAL_USER } from '#runtime-core/local-user'
+import { projectNow } from '#runtime-core/request-project'
+import { failuresOf, throwFailures } from '#runtime-core/settle'
 import type { DurableAgentOptions } from './durable-options.ts'
 import { closeScope, openScope } from './open-scope.ts'
 import type { ScopeName, ScopeRuntime } from './scope-runtime.ts'
-
-export type Scopes = ReturnType<typeof createScopes>
 
 const NOT_CLOSED = 'Agent 运行时关闭未完成'
 

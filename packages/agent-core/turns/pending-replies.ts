@@ -1,5 +1,5 @@
-import { projectNow } from '#agent-core/agent-call'
 import { untilAborted } from '#contracts/until-aborted'
+import { projectNow } from '#runtime-core/request-project'
 
 export type PendingReplies<Reply> = ReturnType<typeof createPendingReplies<Reply>>
 

@@ -1,4 +1,4 @@
-import type { AgentToolDefinition, ExecutableAgentTool } from '#contracts/agent/tool-definition'
+import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { WEB_TOOLS } from './web-tool-table.ts'
 import type { WebTools } from './web-tools.ts'
 
@@ -8,6 +8,3 @@ export const createSharedTools = (web: WebTools): ExecutableAgentTool[] =>
     ...tool,
     execute: (args = {}, { signal } = {}) => run({ web, signal }, args),
   }))
-
-/** The web tools for catalogues, which only advertise them. */
-export const sharedToolMetadata: AgentToolDefinition[] = WEB_TOOLS.map(({ run: _run, ...tool }) => tool)

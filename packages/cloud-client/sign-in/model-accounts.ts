@@ -7,6 +7,7 @@ import {
 import { TEXT_MODEL_FAILURES, textModelFailureCopy } from '#contracts/models/text-model-errors'
 import type { OAuthProviderId } from '#contracts/models/text-models'
 import { untilAborted } from '#contracts/until-aborted'
+import { SingleFlight } from '#runtime-core/single-flight'
 import type { AccountStore } from './account-store.ts'
 import {
   isReferenceKey,
@@ -32,7 +33,7 @@ export class ModelAccounts {
   readonly vendors: Vendors
   readonly #store: AccountStore
   readonly #owner: () => string
-  readonly #refreshes = new Map<OAuthCredential, Promise<void>>()
+  readonly #refreshes = new SingleFlight<void, OAuthCredential>()
 
   constructor(store: AccountStore, vendors: Vendors, owner: () => string) {
     this.vendors = vendors
@@ -55,12 +56,8 @@ export class ModelAccounts {
     const account = await this.find(key)
     if (!account || account.credential.expires - Date.now() > LEAST_TIME_LEFT) return account
     const { credential } = account
-    if (!this.#refreshes.has(credential))
-      this.#refreshes.set(
-        credential,
-        this.#refresh(account).finally(() => this.#refreshes.delete(credential)),
-      )
-    await untilAborted(this.#refreshes.get(credential)!, signal)
+    const refresh = this.#refreshes.run(credential, () => this.#refresh(account))
+    await untilAborted(refresh, signal)
     return this.find(key)
   }
 
@@ -80,7 +77,7 @@ export class ModelAccounts {
 
   /** Once the refreshes that are under way have ended, well or not. */
   renewed() {
-    return Promise.allSettled(this.#refreshes.values())
+    return this.#refreshes.settled()
   }
 
   markRefused(account: ModelOAuthAccount) {

@@ -1,8 +1,4 @@
-import type {
-  AgentToolContext,
-  AgentToolDefinition,
-  ExecutableAgentTool,
-} from '#contracts/agent/tool-definition'
+import type { AgentToolContext, ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { readFfmpegCall } from '#media-core/ffmpeg-request'
@@ -13,9 +9,6 @@ import { FFMPEG_TOOL, FFPROBE_TOOL, PROBE_MEDIA_TOOL } from './tool-texts.ts'
 export type MediaToolsOptions = Pick<FfmpegTask, 'workspaceFiles' | 'signal'> & {
   beforeExecute?(): unknown
 }
-
-/** For catalogues that only advertise. */
-export const mediaToolMetadata: AgentToolDefinition[] = [FFPROBE_TOOL, FFMPEG_TOOL]
 
 /** `ffprobe` and `ffmpeg` on project files, in the sandbox that the page's own commands run in. */
 export function createMediaTools(options: MediaToolsOptions): ExecutableAgentTool[] {

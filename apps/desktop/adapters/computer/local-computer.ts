@@ -7,7 +7,7 @@ import { join, resolve, sep } from 'node:path'
 import { type BrowserRuntime, createBrowserRuntime } from '#adapters/browser/browser-runtime'
 import type { ComputerStatus } from '#contracts/desktop/bridge'
 import { failure } from '#contracts/errors'
-import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import { AccessGrants } from './access-grants.ts'
 import { browserTool } from './browser-tool.ts'
 import { codingTools, findShells, type ShellName } from './coding-tools.ts'
@@ -23,7 +23,6 @@ export type LocalComputerOptions = Pick<TransferOptions, 'localFiles' | 'reveal'
   /** Who is signed in; empty for nobody. */
   account(): string
   workspaceFiles: TransferOptions['files']
-  currentProject?(): string
 }
 
 export type DeviceToolsOptions = {
@@ -44,7 +43,7 @@ export type LocalComputer = ReturnType<typeof createLocalComputer>
  * directory is only where work begins.
  */
 export function createLocalComputer(options: LocalComputerOptions) {
-  const { directory, account, workspaceFiles: files, currentProject, localFiles, reveal } = options
+  const { directory, account, workspaceFiles: files, localFiles, reveal } = options
   const grants = new AccessGrants(join(directory, 'computer-access.json'))
   const scratch = join(directory, 'tmp', 'agent')
   const conversationDirectory = new AsyncLocalStorage<string>()
@@ -57,7 +56,6 @@ export function createLocalComputer(options: LocalComputerOptions) {
   const shells = () => (foundShells ??= findShells(process.platform))
   const accountKey = () => (account() ? hash('sha256', account()) : '')
   const isEnabled = () => !grants.error && !!account() && grants.entry(accountKey()).enabled === true
-  const projectNow = () => currentProject?.() || DEFAULT_PROJECT_ID
   const browserOwner = (project: string, sessionId?: string) =>
     JSON.stringify([accountKey(), project, sessionId || 'main'])
 

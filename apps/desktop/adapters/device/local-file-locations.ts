@@ -5,6 +5,7 @@ import { assetDisplayName, safeAssetName } from '#contracts/workspace/asset-name
 import { failure } from '#contracts/errors'
 import { isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { SingleFlight } from '#runtime-core/single-flight'
 import { hashFile } from '#workspace-core/file-hash'
 import { statusOf } from '#workspace-core/media-root'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
@@ -31,7 +32,7 @@ type Located = Awaited<ReturnType<DesktopWorkspaceFiles['locate']>>
  * `prepare`. What other programs do to it never touches the project.
  */
 export function createLocalFileLocations({ files, directory, projectName }: Options): LocalFileLocations {
-  const running = new Map<string, Promise<LocalFile>>()
+  const copies = new SingleFlight<LocalFile>()
 
   async function locate(path: string, project: string | undefined, prepare: boolean) {
     if (isProtectedWorkspacePath(path)) throw failure('该文件受保护，不能读取或修改', 403)
@@ -53,10 +54,7 @@ export function createLocalFileLocations({ files, directory, projectName }: Opti
   return async (path, project, { prepare = false } = {}) => {
     if (!prepare) return locate(path, project, false)
     const scope = await files.scope(project)
-    const key = JSON.stringify([scope.project, path])
-    const copy = running.get(key) ?? locate(path, scope.project, true).finally(() => running.delete(key))
-    running.set(key, copy)
-    return copy
+    return copies.run(JSON.stringify([scope.project, path]), () => locate(path, scope.project, true))
   }
 }
 

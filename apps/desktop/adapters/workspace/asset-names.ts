@@ -5,6 +5,7 @@ import { isRecord, trimmed } from '#contracts/json'
 import { isSystemPath, mayBeCanvas, nodeOf, nodeTextFile } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { LOCAL_USER } from '#runtime-core/local-user'
+import { SingleFlight } from '#runtime-core/single-flight'
 import { translate } from '#runtime-core/translation'
 import type { FileScope } from '#workspace-core/file-scope'
 import type { AssetNaming, IndexChange, IndexedFile, WorkspaceFiles } from '#workspace-core/file-types'
@@ -38,7 +39,7 @@ const NODE_UNKNOWN_MS = 60_000
 export class AssetNames {
   #store: LocalStore
   #files: WorkspaceFiles
-  #running = new Map<string, Promise<void>>()
+  #naming = new SingleFlight<void>()
   /** What each canvas calls its nodes, by project and path: one is read again only when it has changed. */
   #labels = new Map<string, { revision: string; labels: [string, string][] }>()
 
@@ -61,11 +62,7 @@ export class AssetNames {
   /** Names what is left. Nodes' files are called after their nodes, which takes reading the canvases. */
   async nameUnnamed(scope: FileScope) {
     if (this.#store.isTransaction()) return this.#nameUnnamed(scope)
-    const key = scope.project
-    const running =
-      this.#running.get(key) ?? this.#nameUnnamed(scope).finally(() => this.#running.delete(key))
-    this.#running.set(key, running)
-    return running
+    return this.#naming.run(scope.project, () => this.#nameUnnamed(scope))
   }
 
   /** In the transaction of a change: new files get the name they came with, moved and copied ones keep theirs. */

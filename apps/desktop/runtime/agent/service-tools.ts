@@ -2,7 +2,7 @@ import { createLibraryTools } from '#agent-core/library/library-tools'
 import { createQuoteTools } from '#agent-core/quotes/quote-tools'
 import type { GenerationEstimate } from '#contracts/generation/generation-records'
 import type { MediaModel } from '#contracts/models/media-models'
-import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import type { RuntimeServices } from '#runtime/services'
 
 // What agents ask of the cloud service, those of the chat and those from outside alike.
@@ -18,6 +18,5 @@ export const quoteTools = ({ cloud, tasks }: RuntimeServices) =>
   createQuoteTools({
     models: async signal =>
       ((await cloud.json('/api/ai/media/models', { signal })) as { data: MediaModel[] }).data,
-    estimate: async (kind, order) =>
-      (await tasks.estimate(currentProject() || DEFAULT_PROJECT_ID, kind, order)) as GenerationEstimate,
+    estimate: async (kind, order) => (await tasks.estimate(projectNow(), kind, order)) as GenerationEstimate,
   })

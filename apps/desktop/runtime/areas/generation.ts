@@ -3,7 +3,7 @@ import { historyApi } from '#contracts/api/history'
 import type { GenerationEstimate } from '#contracts/generation/generation-records'
 import type { JsonRecord } from '#contracts/json'
 import { outlivePage } from '#runtime-core/outlive-page'
-import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import type { Area } from '#runtime-core/routes'
 import { apiRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
@@ -16,16 +16,15 @@ const REQUEST_BYTES = 256 * 1024 * 1024
 /** Ordering images and videos, following them and finding them again. */
 export function createGenerationArea({ tasks, projectHolders }: RuntimeServices): Area {
   projectHolders.add(tasks)
-  const project = () => currentProject() || DEFAULT_PROJECT_ID
-  const reference = (id: string) => ({ request_id: id, project_id: project() })
+  const reference = (id: string) => ({ request_id: id, project_id: projectNow() })
 
   const ordering = (kind: TaskKind) => ({
     estimate: async (order: JsonRecord) =>
-      (await tasks.estimate(project(), kind, order)) as GenerationEstimate,
-    order: (order: JsonRecord) => tasks.submit(project(), kind, order),
+      (await tasks.estimate(projectNow(), kind, order)) as GenerationEstimate,
+    order: (order: JsonRecord) => tasks.submit(projectNow(), kind, order),
     find: async ({ outputDirectory }: { outputDirectory: string }) => ({
       ok: true as const,
-      task: await tasks.findForNode(project(), kind, outputDirectory),
+      task: await tasks.findForNode(projectNow(), kind, outputDirectory),
     }),
     job: ({ id }: { id: string }) => tasks.status(reference(id)),
   })
@@ -38,9 +37,10 @@ export function createGenerationArea({ tasks, projectHolders }: RuntimeServices)
         ...apiRoutes(generationJobsApi, {
           cancel: ({ id }) => tasks.cancel(reference(id)),
           restore: ({ id }) => tasks.restore(reference(id)),
-          referenceUrl: ({ path, fit }) => tasks.referenceUrl(project(), { path: String(path ?? ''), fit }),
+          referenceUrl: ({ path, fit }) =>
+            tasks.referenceUrl(projectNow(), { path: String(path ?? ''), fit }),
         }),
-        ...apiRoutes(historyApi, { list: query => tasks.history(project(), query) }),
+        ...apiRoutes(historyApi, { list: query => tasks.history(projectNow(), query) }),
       }),
     ),
     accountChanged: () => tasks.accountChanged(),

@@ -2,7 +2,7 @@ import { readLibraryMedia } from '#agent-core/library/library-query'
 import { libraryApi, libraryImportApi } from '#contracts/api/library'
 import { failure } from '#contracts/errors'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
-import { currentProject } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import type { Area } from '#runtime-core/routes'
 import { apiRoutes, passedOn } from '#runtime/api-routes'
 import { readFeed } from '#runtime/library/feed'
@@ -40,7 +40,7 @@ export function createLibraryArea(services: RuntimeServices): Area {
         const { account } = cloud
         return importLibraryVideo({
           sources,
-          project: currentProject(),
+          project: projectNow(),
           files,
           cloud: { publicFile: (path, request) => cloud.publicFile(path, request), archiveVideo },
           ensureTools: media.ensureTools,

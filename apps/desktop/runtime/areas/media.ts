@@ -6,7 +6,7 @@ import { FFMPEG_LIMITS } from '#media-core/ffmpeg-limits'
 import { type FfmpegRequest, readFfmpegRequest } from '#media-core/ffmpeg-request'
 import { runFfmpegTask } from '#media-core/ffmpeg-task'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
-import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import { withRequestSignal } from '#runtime-core/request-signal'
 import type { Area } from '#runtime-core/routes'
 import { untilAborted } from '#contracts/until-aborted'
@@ -28,7 +28,7 @@ export function createMediaArea({ cloud, files, media }: RuntimeServices): Area 
     let key: string
     try {
       task = readFfmpegRequest(await helpers.readJson(request, FFMPEG_LIMITS.requestBytes))
-      const project = currentProject() || DEFAULT_PROJECT_ID
+      const project = projectNow()
       assertOwnDirectory(task.directory, workspaceOwner(cloud), project)
       key = [project, task.requestId].join('\0')
       const { method } = task.operation

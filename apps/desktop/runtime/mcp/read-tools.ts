@@ -3,7 +3,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { mapAsync } from '#contracts/sequential'
-import { currentProject, DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/request-project'
 import type { RuntimeServices } from '#runtime/services'
 import { assertToolMayRead } from '#workspace-core/tools/tool-workspace-files'
 import { createWorkspaceCatalogTools } from './catalog-tools.ts'
@@ -12,7 +12,6 @@ import { agentTaskSummary, clipForAgent, missingPath, pageOf, wholeNumber } from
 
 const offers = (models: unknown) =>
   Array.isArray(models) && models.some(model => model?.configured !== false && !model?.paused)
-const projectNow = () => currentProject() || DEFAULT_PROJECT_ID
 
 /** What outside agents may ask of the stores without a page. Three of the tools change a little. */
 export function createMcpReadTools(services: RuntimeServices): ExecutableAgentTool[] {

@@ -1,8 +1,8 @@
 /** One piece of work for each key at a time; whoever comes later shares it. */
-export class SingleFlight<Result> {
-  #running = new Map<string, Promise<Result>>()
+export class SingleFlight<Result, Key = string> {
+  #running = new Map<Key, Promise<Result>>()
 
-  get(key: string) {
+  get(key: Key) {
     return this.#running.get(key)
   }
 
@@ -10,7 +10,7 @@ export class SingleFlight<Result> {
     return [...this.#running.keys()]
   }
 
-  run(key: string, work: () => Promise<Result>) {
+  run(key: Key, work: () => Promise<Result>) {
     const running = this.#running.get(key)
     if (running) return running
     const started = work().finally(() => this.#running.delete(key))
