@@ -38,7 +38,9 @@ export function useModal({ busy, close, focusFirst }: ModalOptions) {
     layer = panel.value!.closest<HTMLElement>('body > *')!
     modals.push(layer)
     lockBehind()
-    const first = focusFirst.map(selector => panel.value!.querySelector<HTMLElement>(selector)).find(Boolean)
+    const enabled = (selector: string) =>
+      [...panel.value!.querySelectorAll<HTMLElement>(selector)].find(control => !control.matches(':disabled'))
+    const first = focusFirst.map(enabled).find(Boolean)
     ;(first ?? panel.value!).focus({ preventScroll: true })
   })
   onBeforeUnmount(() => {
@@ -53,10 +55,18 @@ export function useModal({ busy, close, focusFirst }: ModalOptions) {
     if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
   }
 
-  // A button that is disabled while it works loses the focus, and with it the keyboard.
+  // A button that is disabled while it works loses the focus, and with it the keyboard. It gets both back.
+  let pressed: HTMLElement | undefined
+  useEventListener(panel, 'focusin', ({ target }) => {
+    if (target !== panel.value) pressed = (target as HTMLElement).closest('button:focus-visible') ?? undefined
+  })
+  useEventListener(panel, 'pointerdown', () => (pressed = undefined), { capture: true })
   watch(busy, async () => {
     await nextTick()
-    if (!panel.value?.contains(document.activeElement)) panel.value?.focus({ preventScroll: true })
+    if (document.activeElement === panel.value || !panel.value?.contains(document.activeElement))
+      (pressed?.isConnected && !pressed.matches(':disabled') ? pressed : panel.value)?.focus({
+        preventScroll: true,
+      })
   })
 
   // So does a control that is disabled or goes away for another reason: then the keys arrive at the body.

@@ -4,7 +4,7 @@ import { directorAssetIndexPath, directorModelPath } from '#director-document/co
 import { parseDirectorDocumentText, type DirectorDocument } from '#director-document/schema/document'
 import type { WorkspaceFileClient } from '#renderer/files'
 
-export const UNCONFIRMED_SAVE = '保存结果未确认，请重新打开导演台检查'
+const UNCONFIRMED_SAVE = '保存结果未确认，请重新打开导演台检查'
 const OVERTAKEN = '导演台模型已在其他页面修改，本次未覆盖；请重新打开导演台加载最新内容'
 
 /**

@@ -127,7 +127,7 @@ export async function inspectTrajectory(
   }
 }
 
-export function createFailureRanges() {
+function createFailureRanges() {
   const ranges: FailureRange[] = []
   let lasting = new Map<string, FailureRange>()
   return {

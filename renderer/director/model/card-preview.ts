@@ -3,6 +3,7 @@ import type { AnimationPlan } from '#director-document/schema/plan'
 import type { DirectorScene } from '#director-document/schema/scene'
 import type { StageLook } from '#renderer/director/stage/stage-types'
 import { renderDirectorPreview } from '#renderer/director/stage/stills'
+import { untilNextRun } from '#renderer/kit'
 import type { DirectorState } from './director-state.ts'
 
 /** The picture on the node's card. It is made once the node is near the view, and never while the editor is open. */
@@ -27,18 +28,17 @@ export function useCardPreview({ surroundings, store, look, editorOpen, report }
   const wanted = () => surroundings.isPreviewReady() && !store.modelLoading.value && !store.modelError.value
   watch(
     [wanted, editorOpen, store.scene, store.selectedPlan, look],
-    async ([isWanted, open, scene, plan, shown], _, onCleanup) => {
+    async ([isWanted, open, scene, plan, shown]) => {
       // nobody recognises an empty stage by its picture, which is all but black
       const isEmpty = !scene.objectList.length && !shown.settings?.panoramaUrl
       if (!isWanted || isEmpty) preview.value = ''
       if (!isWanted || isEmpty || open) return
-      const overtaken = new AbortController()
-      onCleanup(() => overtaken.abort())
+      const signal = untilNextRun()
       try {
-        const image = await previewOf(scene, plan, shown, overtaken.signal)
-        if (!overtaken.signal.aborted) preview.value = image
+        const image = await previewOf(scene, plan, shown, signal)
+        if (!signal.aborted) preview.value = image
       } catch (error) {
-        if (!overtaken.signal.aborted) report(error, '预览生成失败')
+        if (!signal.aborted) report(error, '预览生成失败')
       }
     },
     { immediate: true },

@@ -1,9 +1,7 @@
-import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { createDirectorShare } from '#renderer/director/document/director-client'
-import { translateUi } from '#renderer/i18n'
-import { copyText } from '#renderer/kit'
+import { copyAndTell } from '#renderer/kit'
 import type { DirectorState } from './director-state.ts'
 
 /** A link that shows the stage as it is now, on this device. */
@@ -30,15 +28,6 @@ export function shareLink({ nodeId, store, report }: DirectorState) {
       sharing.value = false
     },
 
-    async copyShare() {
-      const copied =
-        shareUrl.value &&
-        (await copyText(shareUrl.value).then(
-          () => true,
-          () => false,
-        ))
-      if (copied) ElMessage.success(translateUi('已复制'))
-      else ElMessage.error(translateUi('复制失败'))
-    },
+    copyShare: () => copyAndTell(shareUrl.value),
   }
 }

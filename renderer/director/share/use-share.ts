@@ -8,6 +8,7 @@ import {
   type DirectorDocument,
 } from '#director-document/schema/document'
 import { currentMessageLanguage, t, translateUi } from '#renderer/i18n'
+import { untilNextRun } from '#renderer/kit'
 
 /** Reads a shared stage, and again in another language: the server words its refusals. */
 export function useShare(token: string) {
@@ -26,15 +27,14 @@ export function useShare(token: string) {
 
   watch(
     currentMessageLanguage,
-    async (_, __, onCleanup) => {
-      const overtaken = new AbortController()
-      onCleanup(() => overtaken.abort())
+    async () => {
+      const signal = untilNextRun()
       loading.value = true
       error.value = ''
       try {
-        await read(overtaken.signal)
+        await read(signal)
       } catch (cause) {
-        if (overtaken.signal.aborted) return
+        if (signal.aborted) return
         error.value =
           cause instanceof DirectorDocumentError
             ? translateUi(cause.message) || t('directorShare.incompatible')

@@ -25,7 +25,7 @@ const WHEEL_STEPS = [
   110,
 ]
 
-export const nextFocalLength = (present: number, longer: boolean) =>
+const nextFocalLength = (present: number, longer: boolean) =>
   longer
     ? (WHEEL_STEPS.find(step => step > present + 1e-6) ?? 110)
     : (WHEEL_STEPS.findLast(step => step < present - 1e-6) ?? 6)

@@ -19,7 +19,7 @@ import type { EditorView } from './view.ts'
 export type StageLoading = ReturnType<typeof useStageLoading>
 
 /** All of a scene that can't be changed on the live objects. */
-export const structureOf = ({ objectList, ...rest }: DirectorScene) =>
+const structureOf = ({ objectList, ...rest }: DirectorScene) =>
   JSON.stringify([
     rest,
     objectList.map(
