@@ -170,6 +170,16 @@ test('tabs keep their splits through a rename and a reload', async () => {
   await app.open(project)
   await showPanel('document')
   await poll(groups).toEqual(split)
+
+  // a tab that is closed by its key keeps what was typed a moment ago
+  await click(tab('drafts/a.md'))
+  await append(' last')
+  await app.page.focus('.dv-active-group .dv-active-tab')
+  await app.press('Delete')
+  await poll(groups).toEqual([['drafts/b.txt'], ['drafts/b.txt']])
+  expect(await stored('drafts/a.md')).toContain('more last')
+  await app.page.waitForSelector('.dv-active-tab:focus')
+  await expectAccessible(app.page, '.document-workspace')
 })
 
 test('search jumps to a match, and replaces only what is still as it was found', async () => {
@@ -316,7 +326,7 @@ test('a viewer borrows a node from the canvas, and gives it back', async () => {
   ])
   await choose('保存到素材库')
   await button('取消', '.save-asset')
-  await button('关闭 Story')
+  await click(tipped('关闭 Story'))
   await showPanel('canvas')
   await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once'])
 })
