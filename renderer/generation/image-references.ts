@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { ImageModel, ReferenceInput } from '#contracts/models/media-models'
 import { type WorkspaceFileClient, readDataUrl } from '#renderer/files'
-import { loadImage } from '#renderer/media'
+import { withImage } from '#renderer/media'
 import type { ImageReference, ImageRequest } from './generation-requests.ts'
 
 type ReferenceFile = { path: string; revision?: string; fit?: ReturnType<typeof fitOf> }
@@ -63,25 +63,18 @@ export function fitOf(
   return Object.values(fit).some(limit => limit !== undefined) ? fit : undefined
 }
 
-async function convertToPng(file: Blob, size?: ImageReference['size'], signal?: AbortSignal) {
-  const address = URL.createObjectURL(file)
-  try {
-    const { image, release } = await loadImage(address, signal)
-    try {
-      const { width, height } = size ?? { width: image.naturalWidth, height: image.naturalHeight }
-      if (Math.max(width, height) > MOST_EDGE || width * height > MOST_PIXELS)
-        throw failure('图片超过局部编辑上限（单边 8192 像素、合计 3600 万像素）')
-      const canvas = new OffscreenCanvas(width, height)
-      const drawing = canvas.getContext('2d')
-      if (!drawing) throw failure('无法创建蒙版画布')
-      drawing.drawImage(image, 0, 0, width, height)
-      return await canvas.convertToBlob({ type: 'image/png' })
-    } finally {
-      release()
-    }
-  } finally {
-    URL.revokeObjectURL(address)
+function convertToPng(file: Blob, size?: ImageReference['size'], signal?: AbortSignal) {
+  const draw = (image: HTMLImageElement) => {
+    const { width, height } = size ?? { width: image.naturalWidth, height: image.naturalHeight }
+    if (Math.max(width, height) > MOST_EDGE || width * height > MOST_PIXELS)
+      throw failure('图片超过局部编辑上限（单边 8192 像素、合计 3600 万像素）')
+    const canvas = new OffscreenCanvas(width, height)
+    const drawing = canvas.getContext('2d')
+    if (!drawing) throw failure('无法创建蒙版画布')
+    drawing.drawImage(image, 0, 0, width, height)
+    return canvas.convertToBlob({ type: 'image/png' })
   }
+  return withImage(file, draw, signal)
 }
 
 const dataAddress = (file: Blob, mimeType?: string) =>

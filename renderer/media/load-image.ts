@@ -21,6 +21,25 @@ export async function loadImage(address: string, signal?: AbortSignal, crossOrig
   }
 }
 
+/** Lends the picture that a file holds, decoded, for as long as the work with it takes. */
+export async function withImage<Result>(
+  file: Blob,
+  work: (image: HTMLImageElement) => Result | Promise<Result>,
+  signal?: AbortSignal,
+) {
+  const address = URL.createObjectURL(file)
+  try {
+    const { image, release } = await loadImage(address, signal)
+    try {
+      return await work(image)
+    } finally {
+      release()
+    }
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}
+
 /**
  * Ends its request and frees its pixels. Without the attribute, Chromium would watch the window's size for the image,
  * and keep it for as long as the page.

@@ -1,6 +1,7 @@
 import { LRUCache } from 'lru-cache'
 import type { ObjectDirective } from 'vue'
 import { videoPlaybackUrl } from './media-urls.ts'
+import { unloadMedia } from './unload-media.ts'
 
 /** The address that did better than the first choice, for each video that needed another. */
 const fallbacks = new LRUCache<string, string>({ max: 256 })
@@ -51,9 +52,7 @@ export function attachVideoSource(video: HTMLVideoElement, source: string) {
 
   return () => {
     attached.abort()
-    video.pause()
-    video.removeAttribute('src')
-    video.load()
+    unloadMedia(video)
   }
 }
 

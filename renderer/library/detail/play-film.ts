@@ -1,5 +1,6 @@
 import Hls, { type HlsConfig } from 'hls.js/light'
 import type { Playback } from '#contracts/api/library'
+import { unloadMedia } from '#renderer/media'
 
 type Stream = NonNullable<Playback['adaptive']>
 
@@ -77,11 +78,7 @@ export function playFilm(video: HTMLVideoElement, source: string, playback: Play
   else load(fallback, 'progressive', play)
 
   document.addEventListener('visibilitychange', () => document.hidden && video.pause(), { signal })
-  signal.addEventListener('abort', () => {
-    video.pause()
-    video.removeAttribute('src') // or it would keep its connection
-    video.load()
-  })
+  signal.addEventListener('abort', () => unloadMedia(video))
 }
 
 /** Object addresses of the master playlist and its variant, from the texts at hand: the first request is for a piece. */

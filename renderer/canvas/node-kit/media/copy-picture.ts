@@ -1,4 +1,4 @@
-import { loadImage } from '#renderer/media'
+import { withImage } from '#renderer/media'
 
 /** Puts a picture on the system's clipboard, as PNG: programs take nothing else from there. */
 export async function copyPicture(file: Blob) {
@@ -8,15 +8,9 @@ export async function copyPicture(file: Blob) {
   else await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])
 }
 
-async function toPng(file: Blob) {
-  const address = URL.createObjectURL(file)
-  try {
-    const { image, release } = await loadImage(address)
+const toPng = (file: Blob) =>
+  withImage(file, image => {
     const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
     canvas.getContext('2d')!.drawImage(image, 0, 0)
-    release()
-    return await canvas.convertToBlob({ type: 'image/png' })
-  } finally {
-    URL.revokeObjectURL(address)
-  }
-}
+    return canvas.convertToBlob({ type: 'image/png' })
+  })

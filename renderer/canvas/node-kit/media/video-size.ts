@@ -1,4 +1,5 @@
 import type { Size } from '#renderer/canvas/core/graph/box'
+import { unloadMedia } from '#renderer/media'
 
 /** A video that takes longer to tell finds its room once it shows. */
 const PATIENCE_MS = 1500
@@ -11,7 +12,6 @@ export async function videoSize(address: string): Promise<Size | undefined> {
     setTimeout(resolve, PATIENCE_MS)
   })
   const { videoWidth: width, videoHeight: height } = video
-  video.removeAttribute('src')
-  video.load() // gives back its decoder
+  unloadMedia(video)
   return width && height ? { width, height } : undefined
 }

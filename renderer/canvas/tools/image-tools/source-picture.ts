@@ -5,11 +5,11 @@ import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { NewMedia } from '#renderer/canvas/editing/use-new-media-block'
 import { assertLocalImageSize } from '#renderer/canvas/node-kit/media/image-limits'
+import { createSurface, releaseSurface } from '#renderer/canvas/tools/drawing-surface'
 import { isPlainWorkspacePath, type WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { isCancellation } from '#renderer/kit'
-import { loadImage } from '#renderer/media'
-import { createSurface, releaseSurface } from '#renderer/canvas/tools/drawing-surface'
+import { withImage } from '#renderer/media'
 
 export const SOURCE_CHANGED = '原图片已变化或正在处理，请重新操作'
 const UNREADABLE = '无法读取有效原图片'
@@ -56,16 +56,12 @@ export async function readSource(files: WorkspaceFileClient, media: MediaValue, 
 /** Drawings of lines and curves have pixels only once they are shown, and some have no size but that. */
 async function decode(file: Blob, shown: Size) {
   if (file.type !== 'image/svg+xml') return createImageBitmap(file)
-  const address = URL.createObjectURL(file)
   const surface = createSurface(shown)
   try {
-    const { image, release } = await loadImage(address)
-    surface.drawImage(image, 0, 0, shown.width, shown.height)
-    release()
+    await withImage(file, image => surface.drawImage(image, 0, 0, shown.width, shown.height))
     return await createImageBitmap(surface.canvas)
   } finally {
     releaseSurface(surface)
-    URL.revokeObjectURL(address)
   }
 }
 
