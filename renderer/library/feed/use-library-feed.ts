@@ -1,8 +1,9 @@
-import { computed, onWatcherCleanup, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { libraryApi, type FeedPage, type LibraryCatalog } from '#contracts/api/library'
 import { failure } from '#contracts/errors'
 import { libraryDisplayItem } from '#contracts/library/library-display-item'
 import { userErrorText } from '#renderer/i18n'
+import { untilNextRun } from '#renderer/kit'
 import { useContentLanguage } from '#renderer/library/library-page'
 import { askLibrary } from './ask-library.ts'
 import type { FeedItem, FeedMedia, FeedSource } from './feed-records.ts'
@@ -150,11 +151,4 @@ async function loadSession(id: string, signal: AbortSignal): Promise<Loaded> {
   const shown = page.items.map(item => libraryDisplayItem(item) as FeedItem)
   const { items, missing } = mergeSession(session, shown)
   return { items, total: items.length, partial: page.partial, session, missing }
-}
-
-/** Aborts when the watcher that calls it runs again, or ends. */
-function untilNextRun() {
-  const run = new AbortController()
-  onWatcherCleanup(() => run.abort())
-  return run.signal
 }

@@ -3,6 +3,7 @@ import { assetDisplayName, type NamedAsset } from '#contracts/workspace/asset-na
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { isPlainWorkspacePath } from '#renderer/files'
+import { untilNextRun } from '#renderer/kit'
 
 /** What a node's file is called, also after a renaming; by the `fallback` where it has no name of its own. */
 export function useFileName(
@@ -17,12 +18,11 @@ export function useFileName(
     (path, _, onCleanup) => {
       file.value = path ? { path, mime: toValue(media)!.mimeType } : undefined
       if (!path || !isPlainWorkspacePath(path)) return
-      const left = new AbortController()
-      onCleanup(() => left.abort())
+      const signal = untilNextRun()
       const files = workspaceFiles()
       async function read() {
-        const found = await files.stat(path!, left.signal).catch(() => undefined) // its path names it then
-        if (found && !left.signal.aborted) file.value = found
+        const found = await files.stat(path!, signal).catch(() => undefined) // its path names it then
+        if (found && !signal.aborted) file.value = found
       }
       onCleanup(files.watchName(path, read))
       void read()

@@ -13,6 +13,7 @@ import type { TimeRange } from '#renderer/canvas/tools/ffmpeg/audio-operation'
 import { frameAround, scaleClipOutput } from '#renderer/canvas/tools/ffmpeg/clip-size'
 import { readVideoMeasures } from '#renderer/canvas/tools/video/video-stills'
 import { translateUi } from '#renderer/i18n'
+import { untilNextRun } from '#renderer/kit'
 
 export type ClipTrack = ReturnType<typeof useClipTrack>
 
@@ -58,12 +59,11 @@ export function useClipTrack(context: NodeContext) {
     () =>
       (previewReady.value || asked.value) &&
       clips.value.find(({ duration }) => duration === undefined)?.file.url,
-    async (path, _, onCleanup) => {
+    async path => {
       if (!path) return
-      const left = new AbortController()
-      onCleanup(() => left.abort())
-      const found = await readVideoMeasures(workspaceFiles().url(path), left.signal).catch(() => UNREADABLE)
-      if (!left.signal.aborted) measures.set(path, found)
+      const signal = untilNextRun()
+      const found = await readVideoMeasures(workspaceFiles().url(path), signal).catch(() => UNREADABLE)
+      if (!signal.aborted) measures.set(path, found)
     },
     { immediate: true },
   )

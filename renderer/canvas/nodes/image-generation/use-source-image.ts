@@ -1,6 +1,7 @@
 import { ref, shallowRef, watch } from 'vue'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { untilNextRun } from '#renderer/kit'
 import { readPngChunks } from './read-png-chunks.ts'
 import type { SourceImage } from './settings-issue.ts'
 
@@ -27,12 +28,11 @@ export function useSourceImage(source: () => MediaValue | undefined) {
       original.value = undefined
       reading.value = Boolean(path)
       if (!path) return
-      const left = new AbortController()
-      onCleanup(() => left.abort())
+      const signal = untilNextRun()
       onCleanup(workspaceFiles().watchUrl(path, () => changes.value++))
       // one that can't be read has no known size, and the settings say what is missing
-      const found = await read(path, left.signal).catch(() => undefined)
-      if (left.signal.aborted) return
+      const found = await read(path, signal).catch(() => undefined)
+      if (signal.aborted) return
       original.value = found
       reading.value = false
     },

@@ -1,6 +1,7 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { Material, SRGBColorSpace, Texture, WebGLRenderer, type Mesh, type Scene } from 'three'
 import { computed, onBeforeUnmount, onMounted, ref, shallowRef, watch, type Ref } from 'vue'
+import { untilNextRun } from '#renderer/kit'
 import { loadImage } from '#renderer/media'
 
 export type StageOptions = {
@@ -60,19 +61,18 @@ export function useStage({ viewport, scene, src, show, setUp, draw }: StageOptio
 
   watch(
     src,
-    async (address, _, onCleanup) => {
-      const left = new AbortController()
-      onCleanup(() => left.abort())
+    async address => {
+      const signal = untilNextRun()
       show(undefined)
       picture.value = address ? 'loading' : 'none'
       requestFrame()
       if (!address) return
       try {
-        show(await loadImageTexture(address, left.signal))
+        show(await loadImageTexture(address, signal))
         picture.value = 'shown'
         requestFrame()
       } catch {
-        if (!left.signal.aborted) picture.value = 'failed'
+        if (!signal.aborted) picture.value = 'failed'
       }
     },
     { immediate: true },

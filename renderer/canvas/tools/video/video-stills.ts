@@ -2,6 +2,7 @@ import { ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { mediaDuration, mediaEvent } from '#renderer/canvas/tools/timed-media/media-element'
+import { untilNextRun } from '#renderer/kit'
 import { attachVideoSource } from '#renderer/media'
 
 export const FILMSTRIP_FRAMES = 12
@@ -27,11 +28,10 @@ export function useFilmstrip(address: () => string | undefined, count?: number) 
   const pictures = ref<string[]>([])
   watch(
     address,
-    (src, _, onCleanup) => {
-      const left = new AbortController()
-      onCleanup(() => left.abort())
+    src => {
+      const signal = untilNextRun()
       pictures.value = []
-      if (src) void buildFilmstrip(src, left.signal, picture => pictures.value.push(picture), count)
+      if (src) void buildFilmstrip(src, signal, picture => pictures.value.push(picture), count)
     },
     { immediate: true },
   )

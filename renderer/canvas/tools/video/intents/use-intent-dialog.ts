@@ -14,7 +14,7 @@ import {
 } from '#renderer/canvas/tools/video/rules/edit-material'
 import { durationsForMode, inheritedParametersForMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { translateUi } from '#renderer/i18n'
-import { describeError, showErrorToast } from '#renderer/kit'
+import { describeError, showErrorToast, untilNextRun } from '#renderer/kit'
 import { loadMediaModels } from '#renderer/models'
 import { composeEditPrompt, editResolutions, isTooLong, TOO_LONG } from './edit-node-data.ts'
 import { editReferences } from './edit-references.ts'
@@ -55,12 +55,11 @@ export function useIntentDialog(node: GraphNode, video: MediaValue, intent: Vide
   const references = shallowRef<ProbedOutput[] | undefined>([])
   watch(
     () => attached.value.map(({ key }) => key).join(),
-    async (_keys, _before, onCleanup) => {
-      const left = new AbortController()
-      onCleanup(() => left.abort())
+    async () => {
+      const signal = untilNextRun()
       references.value = undefined
       if (source.value) failed.value = ''
-      const probing = beginWork({ signal: left.signal })
+      const probing = beginWork({ signal })
       await probing
         .step(Promise.all(attached.value.map(one => nodes.probe(probing, one))))
         .then(all => (references.value = all), fail)

@@ -5,7 +5,7 @@ import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { mediaDuration, mediaEvent } from '#renderer/canvas/tools/timed-media/media-element'
 import { drawVideo } from '#renderer/canvas/tools/video/video-stills'
 import { translateUi } from '#renderer/i18n'
-import { isCancellation } from '#renderer/kit'
+import { isCancellation, untilNextRun } from '#renderer/kit'
 import { attachVideoSource } from '#renderer/media'
 import { loadPoster, posterCache } from './posters.ts'
 import { usePlayerActivity } from './use-player-activity.ts'
@@ -44,12 +44,11 @@ export function useVideoPlayer(
   )
   watch(
     () => inSight.value && !poster.value && src(),
-    async (address, _, onCleanup) => {
+    async address => {
       if (!address) return
-      const left = new AbortController()
-      onCleanup(() => left.abort())
-      const url = await loadPoster(address, left.signal)
-      if (url && !left.signal.aborted) poster.value = url
+      const signal = untilNextRun()
+      const url = await loadPoster(address, signal)
+      if (url && !signal.aborted) poster.value = url
     },
     { immediate: true },
   )
