@@ -1,6 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { charactersApi } from '#contracts/api/characters'
 import { failure } from '#contracts/errors'
+import { assetExtension } from '#contracts/workspace/asset-name'
 import { tellPage } from '#renderer/page'
 import { ask } from '#renderer/requests'
 import { getWorkspaceScope, workspaceOwnerHeaders } from '#renderer/scope'
@@ -28,13 +29,6 @@ export function onCharacterChange(listener: () => void) {
   onScopeDispose(() => window.removeEventListener(CHANGED, listener))
 }
 
-const extensions: Record<string, string> = {
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-  'image/avif': 'avif',
-}
-
 /** A character's first pictures as files, named after it. */
 export async function characterImageFiles(character: Character, count: number, signal?: AbortSignal) {
   const images = character.images.slice(0, Math.max(0, count))
@@ -56,7 +50,7 @@ export async function characterImageFiles(character: Character, count: number, s
     const picture = await reply.blob()
     const type = picture.type.startsWith('image/') ? picture.type : mime || 'image/png'
     const number = images.length > 1 ? ` ${files.length + 1}` : ''
-    files.push(new File([picture], `${name}${number}.${extensions[type] ?? 'png'}`, { type }))
+    files.push(new File([picture], `${name}${number}.${assetExtension(type) || 'png'}`, { type }))
   }
   return files
 }

@@ -8,7 +8,7 @@ import {
   PhWaveform,
 } from '@phosphor-icons/vue'
 import type { Component } from 'vue'
-import { mediaKindOf } from './media-kind.ts'
+import { fileKindOf } from './file-kind.ts'
 import { suffixOf } from './resources.ts'
 
 export const mediaIcons = { image: PhImage, video: PhFilmStrip, audio: PhWaveform, other: PhFile }
@@ -20,4 +20,4 @@ const textIcons: [RegExp, Component][] = [
 ]
 
 export const fileIcon = (file: { path: string; mime?: string }): Component =>
-  textIcons.find(([suffixes]) => suffixes.test(suffixOf(file.path)))?.[1] ?? mediaIcons[mediaKindOf(file)]
+  textIcons.find(([suffixes]) => suffixes.test(suffixOf(file.path)))?.[1] ?? mediaIcons[fileKindOf(file)]

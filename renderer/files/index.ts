@@ -1,5 +1,6 @@
 /** The files of a project. */
 
+export { ensureFolder, unlessExists } from './ensure-folder.ts'
 export type {
   CanvasRemoval,
   CanvasSnapshot,

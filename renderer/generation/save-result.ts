@@ -1,13 +1,8 @@
-import { failure, type StatusError } from '#contracts/errors'
+import { failure } from '#contracts/errors'
 import { pause } from '#contracts/pause'
-import type { WorkspaceFileClient } from '#renderer/files'
+import { assetExtension } from '#contracts/workspace/asset-name'
+import { ensureFolder, unlessExists, type WorkspaceFileClient } from '#renderer/files'
 
-const extensions: Record<string, string> = {
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'video/mp4': 'mp4',
-  'video/webm': 'webm',
-}
 const TRIES = 3
 
 /** Saves a result that the main process hasn't saved itself. A try whose reply was lost leaves no second file. */
@@ -17,12 +12,11 @@ export async function saveGenerationOutput(
   signal?: AbortSignal,
 ) {
   const directory = folder.replace(/\/+$/, '') || 'assets'
-  const path = `${directory}/${crypto.randomUUID()}.${extensions[mime] ?? 'png'}`
+  const path = `${directory}/${crypto.randomUUID()}.${assetExtension(mime) || 'png'}`
   let bytes: Blob | undefined
   for (let attempt = 1; ; attempt++) {
     try {
-      for (const parent of new Set(['assets', directory]))
-        await files.mkdir(parent, signal).catch(unlessExists)
+      await ensureFolder(files, directory, signal)
       bytes ??= await files.read(url, signal)
       await files.write(path, bytes, true, signal).catch(async error => {
         unlessExists(error)
@@ -36,10 +30,6 @@ export async function saveGenerationOutput(
       await pause(400 * attempt, signal)
     }
   }
-}
-
-function unlessExists(error: StatusError) {
-  if (error.code !== 'EEXIST') throw error
 }
 
 async function haveSameBytes(a: Blob, b: Blob) {

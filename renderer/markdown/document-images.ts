@@ -1,22 +1,12 @@
-import { failure, statusOf } from '#contracts/errors'
-import type { WorkspaceFileClient } from '#renderer/files'
+import { failure } from '#contracts/errors'
+import { knownMimeType, mediaKindOf } from '#contracts/media/file-extensions'
+import { assetExtension } from '#contracts/workspace/asset-name'
+import { ensureFolder, type WorkspaceFileClient } from '#renderer/files'
 
 const FOLDER = 'assets/documentAttachments'
-const types: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  webp: 'image/webp',
-  gif: 'image/gif',
-  bmp: 'image/bmp',
-  svg: 'image/svg+xml',
-  avif: 'image/avif',
-  ico: 'image/x-icon',
-}
-const suffixOf = ({ name }: File) => name.slice(name.lastIndexOf('.') + 1).toLowerCase()
 
 export const imagesAmong = (files: FileList) =>
-  [...files].filter(file => (file.type ? file.type.startsWith('image/') : suffixOf(file) in types))
+  [...files].filter(({ type, name }) => mediaKindOf(type || knownMimeType(name)) === 'image')
 
 /** Office programs add a picture of whatever is copied: where there are words, those are meant. */
 export function pastedImages({ clipboardData }: ClipboardEvent) {
@@ -32,12 +22,10 @@ export async function storeDocumentImage(
   image: File,
   signal?: AbortSignal,
 ) {
-  const suffix = Object.keys(types).find(known => types[known] === image.type) ?? suffixOf(image)
-  const type = types[suffix]
-  if (!type) throw failure('只能插入 PNG、JPEG、WebP、GIF、BMP、SVG、AVIF、ICO 图片')
-  for (const folder of ['assets', FOLDER])
-    await files.mkdir(folder, signal).catch(error => statusOf(error) === 409 || Promise.reject(error))
-  const path = `${FOLDER}/${crypto.randomUUID()}.${suffix}`
+  const path = `${FOLDER}/${crypto.randomUUID()}.${assetExtension(image.type, image.name)}`
+  const type = knownMimeType(path)
+  if (mediaKindOf(type) !== 'image') throw failure('只能插入 PNG、JPEG、WebP、GIF、BMP、SVG、AVIF、ICO 图片')
+  await ensureFolder(files, FOLDER, signal)
   // it is served with the type that it is stored with, and an SVG without its type isn't shown
   await files.write(path, new File([image], image.name, { type }), true, signal)
   return { path, reference: relativeReference(documentPath, path) }

@@ -1,3 +1,5 @@
+import type { MediaKind } from '#contracts/models/media-models'
+
 export type FileDataType = 'IMAGE' | 'VIDEO' | 'AUDIO' | 'STRING' | 'FILE'
 
 /** What a file is, told by its name alone. */
@@ -14,7 +16,11 @@ export function assetMediaKind(name: string, storedMime = ''): { mimeType: strin
 }
 
 export const knownMimeType = (name: string) =>
-  mimeTypes.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase())
+  mimeTypes.get(/\.([a-z\d]+)$/i.exec(name)?.[1]!.toLowerCase() ?? '')
+
+/** Of a MIME type that is a picture's, a film's or a sound's. */
+export const mediaKindOf = (mimeType = '') =>
+  /^(image|video|audio)\//i.exec(mimeType)?.[1]!.toLowerCase() as MediaKind | undefined
 
 const mediaDataType = (mimeType: string) =>
   (['IMAGE', 'VIDEO', 'AUDIO'] as const).find(kind => mimeType.toUpperCase().startsWith(`${kind}/`))

@@ -1,3 +1,4 @@
+import { mediaKindOf } from '#contracts/media/file-extensions'
 import { bareType } from '#contracts/media/media-formats'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 
@@ -111,6 +112,6 @@ const encoder = new TextEncoder()
 const byteLength = (text: string) => encoder.encode(text).length
 
 function kindWord(mime: string) {
-  const kind = /^(image|video|audio)\//i.exec(mime)?.[1]?.toLowerCase()
+  const kind = mediaKindOf(mime)
   return kind ? kind[0]!.toUpperCase() + kind.slice(1) : 'Media'
 }

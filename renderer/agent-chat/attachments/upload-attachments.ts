@@ -1,6 +1,5 @@
-import { isRecord } from '#contracts/json'
 import type { DraftAttachment } from '#renderer/agent-chat/drafts/conversation-draft'
-import { createWorkspaceFileClient } from '#renderer/files'
+import { createWorkspaceFileClient, ensureFolder } from '#renderer/files'
 
 const FOLDER = 'assets/chat'
 
@@ -12,10 +11,7 @@ export async function uploadAttachments(
 ) {
   if (!message.attachments.some(({ file }) => file)) return
   const files = createWorkspaceFileClient(directory)
-  for (const folder of ['assets', FOLDER])
-    await files.mkdir(folder, signal).catch(error => {
-      if (!isRecord(error) || error.code !== 'EEXIST') throw error
-    })
+  await ensureFolder(files, FOLDER, signal)
   for (const [index, { name, mimeType, file }] of message.attachments.entries()) {
     if (!file) continue
     const path = `${FOLDER}/${crypto.randomUUID()}${/\.[a-z\d]{1,10}$/i.exec(name)?.[0].toLowerCase() ?? ''}`

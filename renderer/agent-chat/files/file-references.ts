@@ -1,13 +1,8 @@
+import { knownMimeType, mediaKindOf } from '#contracts/media/file-extensions'
+
 /** A file that the agent names: in the open project, or anywhere on the user's device. */
 export type AgentFileReference = { path: string; scope: 'device' | 'project' }
 
-export type MediaKind = keyof typeof MEDIA_FILES
-
-const MEDIA_FILES = {
-  image: /\.(png|jpe?g|webp|gif|avif|svg|bmp)$/i,
-  video: /\.(mp4|mov|webm|mkv|m4v)$/i,
-  audio: /\.(mp3|wav|m4a|aac|flac|ogg)$/i,
-}
 const OTHER_FILES =
   /\.(md|markdown|txt|json|csv|srt|vtt|ass|pdf|docx?|xlsx?|pptx?|html?|css|[jt]sx?|vue|py|sh|ya?ml|toml|zip|glb|gltf|fbx|obj|blend|psd)$/i
 
@@ -25,11 +20,11 @@ export function parseFileReference(text: string): AgentFileReference | undefined
     return { path: path.replace(/^\.\//, ''), scope: 'project' }
 }
 
-export const mediaKindOf = (path: string) =>
-  (Object.keys(MEDIA_FILES) as MediaKind[]).find(kind => MEDIA_FILES[kind].test(path))
+export const mediaKindOfPath = (path: string) => mediaKindOf(knownMimeType(path))
 
-export const isMediaReference = ({ path }: AgentFileReference) => mediaKindOf(path) !== undefined
+export const isMediaReference = ({ path }: AgentFileReference) => mediaKindOfPath(path) !== undefined
 
-export const hasKnownExtension = (path: string) => mediaKindOf(path) !== undefined || OTHER_FILES.test(path)
+export const hasKnownExtension = (path: string) =>
+  mediaKindOfPath(path) !== undefined || OTHER_FILES.test(path)
 
 export const fileBaseName = (path: string) => path.split(/[/\\]/).findLast(Boolean) ?? path

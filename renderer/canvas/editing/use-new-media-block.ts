@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { mediaKindOf } from '#contracts/media/file-extensions'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { frameAround } from '#renderer/canvas/core/groups/group-frames'
@@ -114,7 +115,7 @@ export function useNewMediaBlock() {
 type StoredNode = Awaited<ReturnType<typeof store>>
 
 function kindOf({ type }: File) {
-  const kind = /^(image|video|audio)\//.exec(type)?.[1]
+  const kind = mediaKindOf(type)
   if (!kind) throw failure('素材类型与节点不匹配')
   if (kind === 'image' && !canAddNode('remote-imageNode')) throw failure('请先启用图片节点插件', 409)
   return kind

@@ -1,3 +1,4 @@
+import { mediaKindOf } from '#contracts/media/file-extensions'
 import { folderOf, isInternalAssetPath } from '#contracts/workspace/workspace-path'
 import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
 import { translateUi } from '#renderer/i18n'
@@ -13,7 +14,7 @@ export function entryMenu(entry: FileTreeEntry, actions: TreeActions, open: () =
   const [isFile, hasPath] = [type === 'file', type !== 'node']
   // nodes keep their files in `assets`, and find them by their paths
   const isFixed = isInternalAssetPath(path)
-  const isAsset = isFile && (isFixed || /^(image|video|audio)\//.test(mime))
+  const isAsset = isFile && (isFixed || mediaKindOf(mime) !== undefined)
   const hasChoice = isFile && matchingFileExtensions({ kind: 'file', path }).length > 1
   const isLocal = isFile && isDesktopApp()
   const folder = type === 'directory' ? path : folderOf(path)

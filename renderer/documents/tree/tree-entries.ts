@@ -1,5 +1,5 @@
 import { folderOf, lastSegment } from '#contracts/workspace/workspace-path'
-import { mediaKindOf, type MediaKind } from '#renderer/documents/media-kind'
+import { fileKindOf, type FileKind } from '#renderer/documents/file-kind'
 import type { DocumentSelection } from '#renderer/documents/resources'
 import type { WorkspaceFileEntry } from '#renderer/files'
 
@@ -25,8 +25,8 @@ export const selectionOfEntry = ({ path, nodeId, name: label }: FileTreeEntry): 
 
 export const shownName = ({ type, name }: FileTreeEntry) =>
   type === 'canvas' ? name.replace(/\.json$/i, '') : name
-export const kindOf = (entry: FileTreeEntry): MediaKind =>
-  entry.type === 'file' ? mediaKindOf(entry) : 'other'
+export const kindOf = (entry: FileTreeEntry): FileKind =>
+  entry.type === 'file' ? fileKindOf(entry) : 'other'
 export const isOpenable = ({ type }: FileTreeEntry) => type === 'file' || type === 'node'
 
 export function foldersAbove(path: string): string[] {

@@ -1,9 +1,9 @@
 import { folderOf, isInternalAssetPath } from '#contracts/workspace/workspace-path'
-import { mediaKinds, type MediaKind } from '#renderer/documents/media-kind'
+import { fileKinds, type FileKind } from '#renderer/documents/file-kind'
 import { searchTerms } from '#renderer/documents/search-terms'
 import { isOpenable, kindOf, shownName, type FileTreeEntry } from './tree-entries.ts'
 
-export type SectionId = 'docs' | 'canvases' | 'assets' | `assets:${MediaKind}` | 'folders'
+export type SectionId = 'docs' | 'canvases' | 'assets' | `assets:${FileKind}` | 'folders'
 export type NodeList = 'loading' | 'error' | FileTreeEntry[]
 
 export type ItemRow = {
@@ -109,7 +109,7 @@ export function treeRows(entries: readonly FileTreeEntry[], view: TreeView) {
 
   list('docs', 0)
   list('canvases', 0)
-  const assets = mediaKinds.map(kind => `assets:${kind}` as const)
+  const assets = fileKinds.map(kind => `assets:${kind}` as const)
   if (
     heading(
       'assets',

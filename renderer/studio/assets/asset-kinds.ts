@@ -1,7 +1,7 @@
 import { t, translateUi } from '#renderer/i18n'
-import type { AssetKind } from './assets.ts'
+import type { MediaKind } from '#contracts/models/media-models'
 
-export type AssetKindText = { kind: AssetKind; label: string }
+export type AssetKindText = { kind: MediaKind; label: string }
 
 export const assetKinds = (): AssetKindText[] => [
   { kind: 'image', label: translateUi('图片') },

@@ -1,16 +1,17 @@
+import { mediaKindOf } from '#contracts/media/file-extensions'
+import type { MediaKind } from '#contracts/models/media-models'
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { isRecord } from '#contracts/json'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { previewUrl } from '#renderer/media'
 
-export type AssetKind = 'image' | 'video' | 'audio'
 export type AssetOrder = 'recent' | 'name' | 'size'
 
 /** A picture, clip or sound of a project. */
 export type Asset = {
   path: string
   mime: string
-  kind: AssetKind
+  kind: MediaKind
   name: string
   size: number
   updatedAt?: string
@@ -19,9 +20,6 @@ export type Asset = {
   displayName?: string
   originalName?: string
 }
-
-const mediaKindOf = (mime = '') =>
-  /^(image|video|audio)\//i.exec(mime)?.[1]?.toLowerCase() as AssetKind | undefined
 
 /** The media among a project's files, the newest first. */
 export function readAssets(entries: unknown[]): Asset[] {
@@ -34,7 +32,7 @@ export function readAssets(entries: unknown[]): Asset[] {
   return assets.sort((a, b) => time(b) - time(a))
 }
 
-export type AssetFilter = { kind: AssetKind | 'all'; search: string; order: AssetOrder }
+export type AssetFilter = { kind: MediaKind | 'all'; search: string; order: AssetOrder }
 
 export function chooseAssets(assets: Asset[], { kind, search, order }: AssetFilter, locale?: string) {
   const text = search.trim().toLocaleLowerCase(locale)

@@ -2,17 +2,9 @@ import { addressOf } from '#contracts/api/address'
 import { libraryApi, type LibraryImage } from '#contracts/api/library'
 import { failure, statusOf } from '#contracts/errors'
 import { sha256 } from '#contracts/sha256'
+import { assetExtension } from '#contracts/workspace/asset-name'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { libraryImageSources } from '#renderer/library'
-
-const extensions: Record<string, string> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-  'image/avif': 'avif',
-  'image/svg+xml': 'svg',
-}
 
 /** Where a picture can be read: the library's own copy, or else its address on the web, through our server first. */
 export function referenceCandidates(image: LibraryImage = {}) {
@@ -33,7 +25,7 @@ export async function importLibraryReference(
   const picture = await firstPicture(candidates, signal)
   const digest = await digestOf(picture)
   const mimeType = picture.type || 'image/jpeg'
-  const path = `assets/library-${digest}.${extensions[mimeType] ?? 'img'}`
+  const path = `assets/library-${digest}.${assetExtension(mimeType) || 'img'}`
 
   async function verify() {
     const { size, mime } = await files.stat(path, signal)

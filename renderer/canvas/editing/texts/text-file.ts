@@ -3,7 +3,7 @@ import type { JsonRecord } from '#contracts/json'
 import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { canvasTextSnapshotPaths } from '#creative-core/canvas-text-snapshots'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
-import type { WorkspaceFileClient } from '#renderer/files'
+import { unlessExists, type WorkspaceFileClient } from '#renderer/files'
 
 export type TextFiles = Pick<WorkspaceFileClient, 'readTextSnapshot' | 'writeText'>
 export type StoredText = { text: string; revision: string }
@@ -23,7 +23,7 @@ export async function carriedText(data: JsonRecord, path: string) {
 
 /** Puts a text that only the canvas holds into a file, and makes sure that it is there. */
 export async function createTextFile(files: TextFiles, path: string, text: string): Promise<StoredText> {
-  await files.writeText(path, text, null).catch(error => error.code === 'EEXIST' || Promise.reject(error))
+  await files.writeText(path, text, null).catch(unlessExists)
   const stored = await files.readTextSnapshot(path)
   // a node that was written in, but not saved with its canvas any more, has nothing to lose by its file
   if (text === '' || stored.text === text.replace(/^\ufeff/, '') || stored.text === text) return stored
