@@ -1,6 +1,7 @@
 import { deviceFilesApi } from '#contracts/api/device-files'
 import { msg } from '#contracts/i18n/message'
 import type { WorkspaceFileReference } from '#renderer/files'
+import { onMac } from '#renderer/page'
 import { ask } from '#renderer/requests'
 
 const told = { failed: () => msg`无法定位文件` }
@@ -14,7 +15,7 @@ export function revealLabel() {
 }
 
 /** What the system calls its trash; a text for `translateUi`. */
-export const trashName = () => (/Macintosh/.test(navigator.userAgent) ? '废纸篓' : '回收站')
+export const trashName = () => (onMac ? '废纸篓' : '回收站')
 
 /** `prepare` makes a copy for others to open where the file has no name of its own. */
 export const resolveLocalPath = (file: WorkspaceFileReference, prepare = false) =>

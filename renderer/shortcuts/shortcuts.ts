@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import { isRecord } from '#contracts/json'
 import { translateUi } from '#renderer/i18n'
+import { onMac } from '#renderer/page'
 
 /**
  * A shortcut is text: alternatives separated by " / ", each of them modifiers and at most one key joined by "+", as in
@@ -48,7 +49,6 @@ export type ShortcutAction = Omit<ShortcutRow, 'keys'> & { id: CanvasShortcutId 
 
 export const canvasShortcutCatalog: readonly ShortcutAction[] = rows
 
-const onMac = globalThis.navigator?.platform.includes('Mac') ?? false
 const modifiers = ['Ctrl', 'Alt', 'Shift', 'Meta']
 
 /** Keys that are shown by another name than their code. */

@@ -1,6 +1,7 @@
+import { onMac } from '#renderer/page'
+
 /** How much a turn of the wheel zooms, by the unit in which browsers measure it: pixels, lines or pages. */
 const STEPS = [0.002, 0.05, 1]
-const onMac = globalThis.navigator?.platform.includes('Mac') ?? false
 
 export type WheelTurn = Pick<WheelEvent, 'deltaY' | 'deltaMode' | 'ctrlKey'>
 
