@@ -3,12 +3,11 @@ import { copyData } from '#renderer/canvas/core/graph/stored-records'
 import { boxInGroup } from '#renderer/canvas/core/groups/group-frames'
 import { placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { translateUi } from '#renderer/i18n'
-import type { VideoGenerationNodeData } from './settings/video-settings.ts'
+import { settingFields, type VideoGenerationNodeData } from './settings/video-settings.ts'
 
-const COPIED = [
+const COPIED: string[] = [
   ...['handles', 'prompt', 'promptModel', 'autoLink', 'referenceOrder', 'videoEditIntent', 'replaceTab'],
-  ...['model', 'mode', 'modeChosen', 'duration', 'resolution', 'ratio', 'generateAudio', 'parameters'],
-  ...['referenceVoices', 'keyframes', 'pinnedFrames'],
+  ...['model', ...settingFields],
 ]
 const GAP = 60
 /** A copy that nobody has started by then never starts. */

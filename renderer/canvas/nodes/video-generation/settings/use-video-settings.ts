@@ -18,6 +18,7 @@ import { isFrameMode } from './video-modes.ts'
 import { quoteSignature } from './video-order.ts'
 import {
   referenceOf,
+  settingFields,
   videoInputs,
   type VideoGenerationNodeData,
   type VideoInputs,
@@ -26,11 +27,6 @@ import {
 import { videoSetup } from './video-setup.ts'
 
 export type VideoNodeSettings = ReturnType<typeof useVideoSettings>
-
-const fields = [
-  ...(['mode', 'modeChosen', 'duration', 'resolution', 'ratio', 'generateAudio', 'parameters'] as const),
-  ...(['referenceVoices', 'keyframes', 'pinnedFrames'] as const),
-]
 
 /** The node's model and settings, kept within the model's rules, and what still keeps them from being ordered. */
 export function useVideoSettings(
@@ -46,12 +42,12 @@ export function useVideoSettings(
     ...videoInputs(references.references.value),
     shot: shotOf(graph, node),
   }))
-  const own = () => Object.fromEntries(fields.map(field => [field, data[field]])) as VideoSettings
+  const own = () => Object.fromEntries(settingFields.map(field => [field, data[field]])) as VideoSettings
   const setup = computed(() => model.value && videoSetup(model.value, own(), inputs.value))
 
   /** Writes only what differs. */
   function store(settings: VideoSettings) {
-    for (const field of fields)
+    for (const field of settingFields)
       if (JSON.stringify(data[field]) !== JSON.stringify(settings[field]))
         Object.assign(data, { [field]: settings[field] })
   }

@@ -30,6 +30,12 @@ export type VideoSettings = {
   videoCount?: number
 }
 
+/** Their names, but for the number of videos. */
+export const settingFields = [
+  ...(['mode', 'modeChosen', 'duration', 'resolution', 'ratio', 'generateAudio', 'parameters'] as const),
+  ...(['referenceVoices', 'keyframes', 'pinnedFrames'] as const),
+]
+
 export type VideoGenerationNodeData = NodeData &
   VideoSettings & {
     /** The text of `promptModel`. */
