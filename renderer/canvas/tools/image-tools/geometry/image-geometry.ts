@@ -1,7 +1,7 @@
 import { clamp } from '@vueuse/core'
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
-import type { Box, Size } from '#renderer/canvas/core/graph/box'
+import type { Box, BoxHandle, Size } from '#renderer/canvas/core/graph/box'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
 import { assertLocalImageSize, isValidCropRect } from '#renderer/canvas/node-kit/media/image-limits'
@@ -67,10 +67,6 @@ export function cropRectFromDrag(anchor: CanvasPoint, pointer: CanvasPoint, imag
   }
 }
 
-/** The corners and sides of a box, by their points of the compass. */
-export const boxHandles = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'] as const
-export type BoxHandle = (typeof boxHandles)[number]
-
 /** The crop when one of its handles is at the pointer. A side that is dragged with a ratio keeps its middle. */
 export function resizeCrop(
   start: Box,
@@ -115,11 +111,3 @@ export const regionInPixels = ({ x, y, width, height }: Box, image: Size) =>
     { x: x * image.width, y: y * image.height, width: width * image.width, height: height * image.height },
     image,
   )
-
-/** Places an element at a box of the picture that it lies in. */
-export const boxStyle = ({ x, y, width, height }: Box, image: Size) => ({
-  left: `${(x / image.width) * 100}%`,
-  top: `${(y / image.height) * 100}%`,
-  width: `${(width / image.width) * 100}%`,
-  height: `${(height / image.height) * 100}%`,
-})

@@ -1,13 +1,11 @@
 import { clamp } from '@vueuse/core'
 import type { CanvasPoint } from '#creative-core/canvas-document'
-import type { Size } from '#renderer/canvas/core/graph/box'
+import type { BoxHandle, Size } from '#renderer/canvas/core/graph/box'
 import { normalizeCropRect, type CropRect } from '#renderer/canvas/tools/ffmpeg/video-geometry'
-
-export const cropHandles = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'] as const
 
 /** A drag as it began, in the frame's pixels. */
 export type CropDrag = {
-  mode: 'draw' | 'move' | (typeof cropHandles)[number]
+  mode: 'draw' | 'move' | BoxHandle
   from: CanvasPoint
   crop: CropRect
 }
