@@ -1,4 +1,6 @@
+import { ElMessage } from 'element-plus'
 import { failure } from '#contracts/errors'
+import { translateUi } from '#renderer/i18n'
 
 export async function copyText(text: string) {
   if (window.quorDesktop) return window.quorDesktop.writeClipboardText(text)
@@ -8,6 +10,13 @@ export async function copyText(text: string) {
     copyBySelection(text) // a plain browser may refuse the clipboard to pages without a fresh click
   }
 }
+
+/** The user hears whether it worked. */
+export const copyAndTell = (text: string) =>
+  copyText(text).then(
+    () => ElMessage.success(translateUi('已复制')),
+    () => ElMessage.error(translateUi('复制失败，请重试')),
+  )
 
 function copyBySelection(text: string) {
   const field = document.createElement('textarea')
