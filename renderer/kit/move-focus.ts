@@ -16,3 +16,10 @@ export function moveFocus(event: KeyboardEvent, items: HTMLElement[], along: 'co
   items[target]?.focus()
   return true
 }
+
+/** The item under the pointer gets the focus from another, so that a list never shows two as the next. */
+export function focusUnderPointer({ target }: PointerEvent, items: HTMLElement[]) {
+  const focused = document.activeElement as HTMLElement
+  const item = items.find(one => one.contains(target as Node))
+  if (item && item !== focused && items.includes(focused)) item.focus({ preventScroll: true })
+}

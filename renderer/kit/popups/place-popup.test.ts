@@ -8,7 +8,7 @@ const box = (left: number, top: number, width = 100) => ({
 })
 
 /** Where a popup of 200 by 300 comes to lie in a window of 1000 by 600. */
-async function place(rules: PopupRules, anchor: PopupAnchor, rtl: boolean) {
+async function place(rules: PopupRules, anchor: PopupAnchor, rtl: boolean, textSize = 1) {
   const style = { width: '200px', maxHeight: '' }
   const getDimensions = () => ({
     width: parseFloat(style.width),
@@ -26,7 +26,10 @@ async function place(rules: PopupRules, anchor: PopupAnchor, rtl: boolean) {
     convertOffsetParentRelativeRectToViewportRelativeRect: ({ rect }: { rect: object }) => rect,
   } as unknown as Platform
   const popup = { style } as HTMLElement
-  const { x, y } = await computePosition(popup, popup, { ...popupPlacement(rules, rtl), platform })
+  const { x, y } = await computePosition(popup, popup, {
+    ...popupPlacement(rules, { rtl, textSize, titleBar: 48 * textSize }),
+    platform,
+  })
   return [x, y, style.width, style.maxHeight].join(' ').trim()
 }
 
@@ -49,3 +52,8 @@ test.each([
 ])('%s', async (_name, rules, anchor, rtl, expected) =>
   expect(await place(rules, anchor, rtl)).toBe(expected),
 )
+
+test('with larger text, it is wider and stays below the higher title bar', async () => {
+  expect(await place(list(280), box(40, 100), false, 1.25)).toBe('40 136 350px 450px')
+  expect(await place(contextMenu, { x: 300, y: 10 }, false, 1.25)).toBe('300 68 200px')
+})

@@ -13,18 +13,27 @@ export type PopupRules = {
   gap: number
   /** It opens to the side instead, onward in the direction of reading if it fits there. */
   beside?: boolean
-  /** What it keeps from the window's top and from its starting side, where that is more than from the other edges. */
-  clear?: { top?: number; start?: number }
+  /** It keeps clear of the window's title bar, and of the studio's rail. */
+  clear?: { titleBar?: boolean; rail?: boolean }
   upwards: (room: Room) => boolean
   /** Its greatest height in the room of its side. Without one, it is pushed into the window. */
-  maxHeight?: (room: number) => number
-  width?: (anchorWidth: number) => number
+  maxHeight?: (room: number, textSize: number) => number
+  width?: (anchorWidth: number, textSize: number) => number
+}
+
+/** What a popup has around it. */
+export type PopupPage = {
+  rtl: boolean
+  /** 1 for text of the usual size; lengths are given for that. */
+  textSize: number
+  /** How far down the title bar reaches. */
+  titleBar: number
 }
 
 const EDGE = 12
-/** The window's own buttons, and the studio's rail. */
-const TITLE_BAR = 56
 const RAIL = 64
+const BELOW_TITLE_BAR = 8
+const onPage = { titleBar: true, rail: true }
 
 /** Where each kind of popup opens. */
 export const popupRules = {
@@ -32,15 +41,15 @@ export const popupRules = {
   menu: {
     align: 'end',
     gap: 6,
-    clear: { top: TITLE_BAR, start: RAIL },
+    clear: onPage,
     upwards: ({ below, height }) => height > below,
   },
-  contextMenu: { align: 'start', gap: 0, clear: { top: TITLE_BAR, start: RAIL }, upwards: () => false },
+  contextMenu: { align: 'start', gap: 0, clear: onPage, upwards: () => false },
   submenu: {
     align: 'start',
     gap: 8,
     beside: true,
-    clear: { top: TITLE_BAR, start: RAIL },
+    clear: onPage,
     upwards: () => false,
   },
   /** As wide as its select; below it, unless there is little room and more above. */
@@ -48,8 +57,8 @@ export const popupRules = {
     align: 'start',
     gap: 6,
     upwards: ({ above, below }) => below < 240 && above > below,
-    maxHeight: room => Math.max(0, Math.min(360, room)),
-    width: anchorWidth => Math.max(anchorWidth, leastWidth),
+    maxHeight: (room, textSize) => Math.max(0, Math.min(360 * textSize, room)),
+    width: (anchorWidth, textSize) => Math.max(anchorWidth, leastWidth * textSize),
   }),
   /** Below the line that is being written, or above it where only that has room. */
   suggestions: {
@@ -61,19 +70,19 @@ export const popupRules = {
   panel: (width: number): PopupRules => ({
     align: 'start',
     gap: 8,
-    clear: { top: TITLE_BAR },
+    clear: { titleBar: true },
     upwards: ({ above, below }) => above >= below,
-    maxHeight: room => Math.max(160, Math.min(600, room)),
-    width: () => width,
+    maxHeight: (room, textSize) => Math.max(160, Math.min(600 * textSize, room)),
+    width: (_, textSize) => width * textSize,
   }),
 } satisfies Record<string, PopupRules | ((pixels: number) => PopupRules)>
 
 /** The rules as the positioning library takes them. */
-export function popupPlacement(rules: PopupRules, rtl: boolean) {
+export function popupPlacement(rules: PopupRules, { rtl, textSize, titleBar }: PopupPage) {
   const { align, gap, clear, maxHeight, width } = rules
-  const start = clear?.start ?? EDGE
+  const start = clear?.rail ? RAIL : EDGE
   const padding = {
-    top: clear?.top ?? EDGE,
+    top: clear?.titleBar ? titleBar + BELOW_TITLE_BAR : EDGE,
     bottom: EDGE,
     left: rtl ? EDGE : start,
     right: rtl ? start : EDGE,
@@ -99,8 +108,9 @@ export function popupPlacement(rules: PopupRules, rtl: boolean) {
   const fit = size({
     padding,
     apply({ elements: { floating }, rects, availableHeight, availableWidth }) {
-      if (width) floating.style.width = `${Math.min(width(rects.reference.width), availableWidth)}px`
-      if (maxHeight) floating.style.maxHeight = `${maxHeight(availableHeight)}px`
+      if (width)
+        floating.style.width = `${Math.min(width(rects.reference.width, textSize), availableWidth)}px`
+      if (maxHeight) floating.style.maxHeight = `${maxHeight(availableHeight, textSize)}px`
     },
   })
   return {

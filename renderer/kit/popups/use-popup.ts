@@ -1,7 +1,13 @@
 import { autoUpdate, useFloating } from '@floating-ui/vue'
 import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, toValue, watch, type MaybeRefOrGetter, type Ref } from 'vue'
-import { anchorBox, popupPlacement, type PopupAnchor, type PopupRules } from './place-popup.ts'
+import {
+  anchorBox,
+  popupPlacement,
+  type PopupAnchor,
+  type PopupPage,
+  type PopupRules,
+} from './place-popup.ts'
 
 export type PopupOptions = {
   /** The popup's element while it is shown, teleported to the body. */
@@ -27,7 +33,9 @@ export function usePopup({ popup, anchor, rules, owner, close, focus }: PopupOpt
     if (!at) return undefined
     return at instanceof Element ? at : { getBoundingClientRect: () => anchorBox(at) }
   })
-  const placing = computed(() => popupPlacement(toValue(rules), !!popup.value && document.dir === 'rtl'))
+  /** Measured anew at each opening. */
+  const page = computed(() => popup.value && readPage())
+  const placing = computed(() => popupPlacement(toValue(rules), page.value || USUAL_PAGE))
   const { floatingStyles, isPositioned, update } = useFloating(reference, popup, {
     open: () => !!popup.value,
     strategy: 'fixed',
@@ -74,6 +82,15 @@ export function usePopup({ popup, anchor, rules, owner, close, focus }: PopupOpt
   useEventListener(() => popup.value && document, 'keydown', onLostKey, { capture: true })
 
   return { style: floatingStyles, onKeydown, update }
+}
+
+const TITLE_BAR = 48
+const USUAL_PAGE: PopupPage = { rtl: false, textSize: 1, titleBar: TITLE_BAR }
+
+function readPage(): PopupPage {
+  const textSize = parseFloat(getComputedStyle(document.documentElement).fontSize) / 16
+  const rows = [...document.querySelectorAll('.window-row')].map(row => row.getBoundingClientRect().bottom)
+  return { rtl: document.dir === 'rtl', textSize, titleBar: Math.max(TITLE_BAR * textSize, ...rows) }
 }
 
 /** Enters a popup among those shown. What it returns takes it out again. */
