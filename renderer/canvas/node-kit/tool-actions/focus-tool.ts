@@ -1,0 +1,22 @@
+import { nextTick, watch } from 'vue'
+
+const CONTROL = ':is(button, input, textarea):enabled, [tabindex="0"]'
+
+/**
+ * Who has opened a tool by keyboard goes on in it, once the element that holds its controls is there. For the mouse, keys
+ * stay with the canvas.
+ */
+export function focusTool(controls: () => Element | null | undefined) {
+  watch(
+    controls,
+    async element => {
+      await nextTick() // the menu with the tool's entry gives the focus back, or the toolbar goes and leaves it to the page
+      const first = element?.querySelector<HTMLElement>(CONTROL)
+      const before = document.activeElement
+      if (!first || (before !== document.body && !before?.matches(':focus-visible'))) return
+      first.focus({ preventScroll: true })
+      if (!first.matches(':focus-visible')) first.blur()
+    },
+    { immediate: true, flush: 'post' },
+  )
+}
