@@ -2,7 +2,7 @@ import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { extractAudioForNode } from '#renderer/canvas/tools/ffmpeg/audio-operation'
 import { isBrowserPlayableAudio } from '#renderer/canvas/tools/ffmpeg/audio-types'
-import { useMediaNode } from '#renderer/canvas/node-kit/media/use-media-node'
+import { useMediaNode } from '#renderer/canvas/node-kit/intake/use-media-node'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { showErrorToast } from '#renderer/kit'
 

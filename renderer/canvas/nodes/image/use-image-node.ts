@@ -9,7 +9,7 @@ import {
   storeMediaPixels,
 } from '#renderer/canvas/node-kit/media/media-size'
 import { useImagePixels } from '#renderer/canvas/node-kit/media/use-image-pixels'
-import { useMediaNode } from '#renderer/canvas/node-kit/media/use-media-node'
+import { useMediaNode } from '#renderer/canvas/node-kit/intake/use-media-node'
 import { useMediaUrl } from '#renderer/canvas/node-kit/media/use-media-url'
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'

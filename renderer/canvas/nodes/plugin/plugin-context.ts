@@ -4,7 +4,7 @@ import { declaredPorts, pluginKinds } from '#renderer/canvas/core/kinds/plugin-k
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { retainNodeMedia } from '#renderer/canvas/node-kit/media/library-files'
+import { retainNodeMedia } from '#renderer/canvas/node-kit/intake/library-files'
 import type { MediaKind } from '#renderer/canvas/node-kit/media/media-kinds'
 import { useFileName } from '#renderer/canvas/node-kit/media/use-file-name'
 import { useMediaUrl } from '#renderer/canvas/node-kit/media/use-media-url'

@@ -13,7 +13,7 @@ import {
 } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import { useNodeJob } from '#renderer/canvas/node-kit/generation/job/use-node-job'
 import { useGeneratingNode } from '#renderer/canvas/node-kit/generation/use-generating-node'
-import type { ReferenceType } from '#renderer/canvas/node-kit/media/import-files'
+import type { ReferenceType } from '#renderer/canvas/node-kit/intake/import-files'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useGenerationClient } from '#renderer/generation'
 import { createBatchCopies, takeBatchStart } from './batch-copies.ts'

@@ -15,7 +15,7 @@ import {
   placeBeside,
   type PlaceOptions,
 } from '#renderer/canvas/editing/placing/place-beside'
-import { nodeTypeOf } from '#renderer/canvas/node-kit/media/import-files'
+import { nodeTypeOf } from '#renderer/canvas/node-kit/intake/import-files'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'

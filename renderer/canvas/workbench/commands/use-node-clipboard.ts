@@ -10,7 +10,7 @@ import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { readPageClipboardText, showErrorToast } from '#renderer/kit'
 import { isNodeMarker } from '#renderer/canvas/editing/copying/clipboard-record'
 import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
-import { unreadableClipboard } from '#renderer/canvas/node-kit/media/clipboard-media'
+import { unreadableClipboard } from '#renderer/canvas/node-kit/intake/clipboard-media'
 
 export type NodeClipboardOptions = {
   canvas: OpenCanvas

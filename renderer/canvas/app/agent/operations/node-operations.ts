@@ -17,7 +17,7 @@ import { addEmptyGroup, EMPTY_GROUP } from '#renderer/canvas/editing/groups/grou
 import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
 import { bringIntoView } from '#renderer/canvas/editing/placing/show-nodes'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
-import { importWorkspaceFilesAsNodes } from '#renderer/canvas/node-kit/media/import-library-files'
+import { importWorkspaceFilesAsNodes } from '#renderer/canvas/node-kit/intake/import-library-files'
 import { translateUi } from '#renderer/i18n'
 import { readPageClipboardText } from '#renderer/kit'
 import { nodeAnswer, placedNode, receipt, requireNodes, withNodes, type Operations } from './operation.ts'

@@ -5,7 +5,7 @@ import { msg } from '#contracts/i18n/message'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
-import { nodeTypeOf } from '#renderer/canvas/node-kit/media/import-files'
+import { nodeTypeOf } from '#renderer/canvas/node-kit/intake/import-files'
 import { videoFrameSize } from '#renderer/canvas/node-kit/media/media-size'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import {

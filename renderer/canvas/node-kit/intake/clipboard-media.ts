@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { generalSettings } from '#renderer/app-settings'
 import { formatShortcut, splitShortcutAlternatives } from '#renderer/shortcuts'
-import { classifyMediaFile } from './media-kinds.ts'
+import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 
 /** The pictures, clips and sounds that come with a paste. */
 export function pastedMediaFiles({ clipboardData }: ClipboardEvent) {

@@ -9,7 +9,7 @@ import {
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { WorkspaceFileClient, WorkspaceFileStat } from '#renderer/files'
-import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from './media-kinds.ts'
+import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from '#renderer/canvas/node-kit/media/media-kinds'
 
 export type CanvasAsset = WorkspaceFileStat & { name: string; kind: MediaKind; mimeType: string }
 

@@ -9,9 +9,9 @@ import { occupiedBoxes } from '#renderer/canvas/editing/placing/place-beside'
 import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { asMarkdown, nodeTypeOf, plannedSize } from './import-files.ts'
-import { storedMediaPixels } from './media-size.ts'
+import { storedMediaPixels } from '#renderer/canvas/node-kit/media/media-size'
 import { retainedPath, statCanvasAsset, type CanvasAsset } from './library-files.ts'
-import { videoSize } from './video-size.ts'
+import { videoSize } from '#renderer/canvas/node-kit/media/video-size'
 
 /**
  * Makes a node of each of the project's own files: all of them, or none when one can't be taken. Without a place, they

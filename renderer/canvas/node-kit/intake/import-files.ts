@@ -13,10 +13,10 @@ import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { showErrorToast } from '#renderer/kit'
 import { fitPlainText } from '#renderer/markdown'
-import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from './media-kinds.ts'
-import { pictureSize } from './picture-size.ts'
+import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from '#renderer/canvas/node-kit/media/media-kinds'
+import { pictureSize } from '#renderer/canvas/node-kit/media/picture-size'
 import { beginUploadProgress } from './upload-entries.ts'
-import { videoSize } from './video-size.ts'
+import { videoSize } from '#renderer/canvas/node-kit/media/video-size'
 
 /** What ports take of the files that people pick. */
 export type ReferenceType = 'IMAGE' | 'VIDEO' | 'AUDIO'

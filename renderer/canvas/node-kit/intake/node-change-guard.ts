@@ -3,7 +3,7 @@ import { msg } from '#contracts/i18n/message'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { userErrorText } from '#renderer/i18n'
-import { holdsMedia, nodeChangeSignature } from './node-media.ts'
+import { holdsMedia, nodeChangeSignature } from '#renderer/canvas/node-kit/media/node-media'
 
 export type NodeChangeGuard = CanvasWork & {
   /** The check before a stored file goes into the node: where it fails, it says where the file has stayed. */
