@@ -1,8 +1,6 @@
 import { statusOf } from '#contracts/errors'
 import { isUnsaved, savedState, step, type SavingEvent } from './save-step.ts'
 
-export type SelfSaving = ReturnType<typeof createSelfSaving>
-
 export type SelfSavingOptions = {
   /** The rest after an edit, in ms. */
   pause: number

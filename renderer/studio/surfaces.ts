@@ -13,7 +13,7 @@ type Surface = {
 }
 
 /** The places of the studio; one shows at a time. `look` is the canvas. */
-export const surfaces = {
+const surfaces = {
   home: { view: onDemand(() => import('./home/studio-home.vue')) },
   look: { view: onDemand(() => import('./canvas-surface.vue')) },
   history: {

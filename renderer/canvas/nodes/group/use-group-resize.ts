@@ -12,7 +12,7 @@ export type Corner = { x: -1 | 1; y: -1 | 1 }
 const LEAST = { width: 120, height: 80 }
 
 /** A frame whose corner was dragged; the opposite one stays where it is. */
-export function dragCorner(frame: Box, corner: Corner, dragged: { x: number; y: number }): Box {
+function dragCorner(frame: Box, corner: Corner, dragged: { x: number; y: number }): Box {
   const width = Math.max(LEAST.width, frame.width + dragged.x * corner.x)
   const height = Math.max(LEAST.height, frame.height + dragged.y * corner.y)
   return {

@@ -107,7 +107,7 @@ const qualitySection: Section = ({ quality }, model) => {
 }
 
 /** What the model does when nothing was chosen. */
-export function shownQuality(quality: string, { modelId, quality: values = [] }: ImageModel) {
+function shownQuality(quality: string, { modelId, quality: values = [] }: ImageModel) {
   if (quality || !values.length) return quality
   if (modelId.startsWith('gpt-image-2') && values.includes('medium')) return 'medium'
   return values.includes('auto') ? 'auto' : ''

@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 
 export const SPEEDS = { min: 0.1, max: 4 }
 
-export const isValidSpeed = (speed: number) => speed >= SPEEDS.min && speed <= SPEEDS.max
+const isValidSpeed = (speed: number) => speed >= SPEEDS.min && speed <= SPEEDS.max
 
 /** Filters that change a sound's speed and keep its pitch. One of them only goes from half to double. */
 export function atempoChain(speed: number, refusal = '视频速度须在 0.1 至 4 倍之间') {

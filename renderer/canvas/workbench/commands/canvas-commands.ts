@@ -13,7 +13,7 @@ import { showErrorToast } from '#renderer/kit'
 import { matchesShortcut, type CanvasShortcutId, type CanvasShortcuts } from '#renderer/shortcuts'
 
 /** In the order in which keys are matched. */
-export const canvasCommands: readonly CanvasCommand[] = [
+const canvasCommands: readonly CanvasCommand[] = [
   deleteCommand,
   ...editingCommands,
   ...historyCommands,

@@ -33,7 +33,7 @@ const price = (...row: Parameters<typeof spec>) => ({ ...spec(...row), credit: t
 
 const isPrice = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0
 /** The bare number, with at most four decimals. */
-const formatCredits = (amount: number) => String(Number(amount.toFixed(4)))
+const amountText = (amount: number) => String(Number(amount.toFixed(4)))
 
 const sizeValues = ({ sizes = [] }: MediaModel) =>
   sizes.map(size => String((typeof size === 'object' ? size?.value : size) ?? '')).filter(Boolean)
@@ -65,7 +65,7 @@ function videoSpecs(model: VideoModel) {
     ),
     spec('参考素材', references),
     videoPriceSpec(model),
-    price('单次最低', [minimumCredits >= 0.01 && say('{0} 积分', formatCredits(minimumCredits))]),
+    price('单次最低', [minimumCredits >= 0.01 && say('{0} 积分', amountText(minimumCredits))]),
   ]
 }
 
@@ -99,8 +99,7 @@ function videoPriceSpec(model: VideoModel) {
   const items = sizeValues(model).map(size => {
     const amount = prices?.[size] ?? prices?.default
     return (
-      isPrice(amount) &&
-      say(billingUnit === 'video' ? '{0} {1}/条' : '{0} {1}/秒', size, formatCredits(amount))
+      isPrice(amount) && say(billingUnit === 'video' ? '{0} {1}/条' : '{0} {1}/秒', size, amountText(amount))
     )
   })
   const notes = dotted(
@@ -137,7 +136,7 @@ function imageCreditItems(model: ImageModel): Texts {
     ([size, amount]) => sizes.includes(size) && isPrice(amount),
   )
   const byPrice = [...Map.groupBy(priced, ([, amount]) => amount)]
-  const perImage = (amount: number) => say('{0} 积分/张', formatCredits(amount))
+  const perImage = (amount: number) => say('{0} 积分/张', amountText(amount))
   if (byPrice.length > 1)
     return byPrice.map(([amount, entries]) => {
       const labels = firstOf(

@@ -32,8 +32,6 @@ import { layoutSegmentPrompt } from './segment-prompt.ts'
 import { useRemakeJob } from './use-remake-job.ts'
 import { useRemakeQuote } from './use-remake-quote.ts'
 
-export type SegmentRemake = ReturnType<typeof useSegmentRemake>
-
 export type SegmentRemakeOptions = {
   context: NodeContext
   data: VideoGenerationNodeData
