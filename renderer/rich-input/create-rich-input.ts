@@ -68,6 +68,12 @@ export function createRichInput(options: RichInputOptions) {
       ...(options.drawMention && { nodeViews: { chip: ownChips(options.drawMention) } }),
       handleScrollToSelection: () => scrollToCaret(),
       handleDOMEvents: {
+        // the editor itself would mark each Escape as done, and nothing around it would close
+        keydown(_, event) {
+          if (event.key !== 'Escape' || event.isComposing) return false
+          if (options.onKey?.(event)) event.preventDefault()
+          return true
+        },
         compositionend(_, { timeStamp }) {
           composedAt = timeStamp
           setTimeout(settle, AFTER_COMPOSITION) // the editor takes in the word a moment later

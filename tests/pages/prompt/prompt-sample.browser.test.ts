@@ -1,6 +1,7 @@
 import type { KeyInput, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { PromptModel } from '#creative-core/prompt-model'
+import { expectAccessible } from '#tests/support/accessibility'
 import { openTestPage, type TestPage } from '#tests/support/test-page'
 import { hostileMarkup } from './hostile-markup.ts'
 
@@ -116,7 +117,8 @@ test('the at sign opens a menu that keys walk, search and leave', async () => {
   expect(await active()).toBe('Asset library')
   await press('ArrowUp', 'ArrowUp', 'ArrowUp', 'ArrowRight')
   expect(await page.$$eval('[role=option]', options => options.length)).toBe(80)
-  expect(await page.$eval('.referenceMenu p', note => note.textContent)).toContain('13 more')
+  expect(await page.$eval('.referenceMenu > p', note => note.textContent)).toContain('13 more')
+  await expectAccessible(page, '.referenceMenu')
   await press('Escape')
   await page.keyboard.type('study 90')
   await expect.poll(menuOpen).toBe(false) // a space ends it
@@ -128,6 +130,14 @@ test('the at sign opens a menu that keys walk, search and leave', async () => {
   await expect.poll(menuOpen).toBe(false)
   await page.keyboard.type('!')
   await expect.poll(text).toMatch(/ \{\{ref 2\}\}!$/)
+})
+
+test('an Escape that the prompt has no use for reaches what is around it', async () => {
+  await page.evaluate(() =>
+    addEventListener('keydown', event => (document.title = `${event.defaultPrevented}`)),
+  )
+  await press('Escape')
+  expect(await page.title()).toBe('false')
 })
 
 test('Enter takes the word of an input method, not the row of the menu', async () => {

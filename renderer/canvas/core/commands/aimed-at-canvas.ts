@@ -25,10 +25,13 @@ export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromBu
   return isForEmptyNote(event) || !(isForField || target.closest(others))
 }
 
-/** For the keys of panels and players, which are their own. Undo and the like are for the canvas from their buttons and sliders, too. */
+/**
+ * For the keys of panels and players, which are their own. Undo and the like are for the canvas from their buttons and
+ * sliders, too, and Escape leads back to it from everywhere.
+ */
 export function keepKeys(event: KeyboardEvent) {
   const isForCanvas = (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${DIAL}`)
-  if (!isForCanvas) event.stopPropagation()
+  if (!isForCanvas && event.key !== 'Escape') event.stopPropagation()
 }
 
 /** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */

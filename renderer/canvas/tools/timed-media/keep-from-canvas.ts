@@ -8,5 +8,5 @@ export const keepFromCanvas = {
   mousedown: stop,
   dblclick: stop,
   click: stop,
-  keydown: (event: KeyboardEvent) => event.key === 'Escape' || keepKeys(event),
+  keydown: keepKeys,
 }

@@ -56,11 +56,12 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
   }
 
   useEventListener(window, 'keydown', event => {
-    const { key, shiftKey, target, defaultPrevented } = event
+    const { key, shiftKey, target, defaultPrevented, isComposing } = event
     if (!active.value) return
     if (
       key === 'Escape' &&
       !defaultPrevented &&
+      !isComposing &&
       (target as Element).closest('.vue-flow__node, .node-entry__main')
     )
       leave()
