@@ -45,6 +45,8 @@ test('a node that is dropped on a collapsed group goes into it at once', async (
   await page.locator('[data-id=g] .node-title').click()
   await click('展开分组')
   await shown('a', 'b', 'g')
+  await page.locator('[data-id=g] .node-title').click({ button: 'right' })
+  await control(page, '删除选中节点（2）', 'menuitem').wait()
 })
 
 test('nodes that an earlier version left hidden are there again, and a group can be wired unselected', async () => {
