@@ -59,8 +59,12 @@ test('a film is played, captured, trimmed, cropped, retimed and separated by han
   expect(await framesOf('video · 0.80–2.00 秒')).toEqual(Array.from({ length: 30 }, (_, index) => 20 + index))
 
   await select('video')
-  await app.choose('更多', '画面裁剪')
+  await page.focus('.node-toolbar ::-p-aria(更多)')
+  await app.press('Enter')
+  await page.focus('[role=menu] ::-p-aria(画面裁剪)')
+  await app.press('Enter')
   await app.says('256 x 144')
+  await page.waitForSelector('.edit-bar :focus') // who works by keyboard goes on there
   const corner = (await (await page.$('[data-drag=se]'))!.boundingBox())!
   await app.drag([corner.x + 10, corner.y + 10], [corner.x + 300, corner.y + 200])
   await page.locator('.edit-bar .el-button').click()
