@@ -5,6 +5,7 @@ import { membersOf } from '#director-document/edits/assemblies'
 import { editedMembers, objectEditOf, selectionIdOf, type ObjectEdit } from '#director-document/edits/objects'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { applyObjectTransforms, paintObject } from '#renderer/director/stage/live-objects'
+import { pointerPlace } from '#renderer/kit'
 import type { Anchors } from './anchors.ts'
 import type { EditorState } from './editor-state.ts'
 import type { Recording } from './recording.ts'
@@ -55,21 +56,18 @@ export function useSelection(
     if (state.viewMode === 'stage' && !state.editLocked && !dragged && !state.live!.gizmo.axis) pick(event)
   })
 
-  function pick({ clientX, clientY, altKey }: MouseEvent) {
+  function pick(event: MouseEvent) {
     const { stage, canvas, bodies } = state.live!
-    const { left, top, width, height } = canvas.getBoundingClientRect()
+    const { x, y } = pointerPlace(canvas, event)
     const ray = new Raycaster()
-    ray.setFromCamera(
-      new Vector2(((clientX - left) / width) * 2 - 1, 1 - ((clientY - top) / height) * 2),
-      stage.camera,
-    )
+    ray.setFromCamera(new Vector2(2 * x - 1, 1 - 2 * y), stage.camera)
 
     const choices = new Map<Object3D, () => void>()
     for (const [id, { group }] of bodies) choices.set(group, () => anchors.select(id))
     for (const object of host.scene.objectList.filter(({ hidden }) => !hidden))
       choices.set(
         stage.objectOf(object.halvixId)!,
-        () => (host.selectedObjectId = altKey ? object.halvixId : selectionIdOf(object)),
+        () => (host.selectedObjectId = event.altKey ? object.halvixId : selectionIdOf(object)),
       )
 
     let hit =

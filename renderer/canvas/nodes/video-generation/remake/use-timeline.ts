@@ -5,7 +5,7 @@ import {
   type RemakeRange,
   type SegmentRemakeDraft,
 } from '#renderer/canvas/tools/video/rules/remake-draft'
-import { usePointerDrag } from '#renderer/kit'
+import { pointerPlace, usePointerDrag } from '#renderer/kit'
 import {
   areValidRanges,
   changedRange,
@@ -47,10 +47,7 @@ export function useTimeline({ lane, draft, disabled, report }: TimelineOptions) 
     if (!ranges.value.some(({ id }) => id === selected.value)) selected.value = undefined
   })
 
-  function timeAt({ clientX }: PointerEvent) {
-    const { left, width } = lane.value!.getBoundingClientRect()
-    return width && clamp((clientX - left) / width, 0, 1) * duration.value
-  }
+  const timeAt = (event: PointerEvent) => clamp(pointerPlace(lane.value!, event).x, 0, 1) * duration.value
 
   function newRange(time: number, until?: number, id: string = crypto.randomUUID()) {
     const made = newRangeAt(time, ranges.value, duration.value, id, until)
