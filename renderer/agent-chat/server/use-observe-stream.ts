@@ -2,6 +2,7 @@ import { applyImmutable, type Op } from '@earendil-works/chord/delta'
 import { onScopeDispose, readonly, ref, watch } from 'vue'
 import type { AgentConversationView, ConversationObserveEvent } from '#contracts/agent/conversation-view'
 import { failure, statusOf } from '#contracts/errors'
+import { pause } from '#contracts/pause'
 import { readJsonLines, withStreamSlot } from '#renderer/requests'
 import type { AgentClient } from './agent-client.ts'
 
@@ -70,7 +71,7 @@ export function useObserveStream({ client, file, wanted, durable, onView }: Obse
       if (signal.aborted) return
       observer = undefined
       reconnecting.value = true
-      await new Promise(resolve => setTimeout(resolve, delay))
+      await pause(delay)
     }
   }
 

@@ -1,6 +1,7 @@
 import { onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import type { GenerationEstimate, GenerationQuote } from '#contracts/generation/generation-records'
+import { pause } from '#contracts/pause'
 import { describeError } from '#renderer/kit'
 
 const FRESH_MS = 30_000
@@ -62,7 +63,7 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
     estimating.value = key() !== '' && wanted() && !freshOnly(held.value)
     if (!estimating.value) return
     error.value = ''
-    await new Promise(resolve => setTimeout(resolve, SETTLE_MS))
+    await pause(SETTLE_MS)
     if (signal.aborted) return
     try {
       held.value = await ask(signal)
