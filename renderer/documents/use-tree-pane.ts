@@ -36,7 +36,10 @@ export function useTreePane(panel: Readonly<ShallowRef<HTMLElement | null>>) {
       else collapsed.value = !shown
       store()
     },
-    nudge: (steps: number) => (width.value = bounded(width.value + steps * forwards() * TREE_WIDTH.step)),
+    nudge(steps: number) {
+      width.value = bounded(width.value + steps * forwards() * TREE_WIDTH.step)
+      store()
+    },
     drag(press: PointerEvent) {
       const before = width.value
       pointer.start(press, () => ({
