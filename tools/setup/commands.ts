@@ -6,13 +6,17 @@ import { installSystemTools } from './system-tools.ts'
 type Step = Command | ((args: string[]) => void | Promise<void>)
 
 const [name = '', ...rest] = process.argv.slice(2)
-const checks: Step[] = [
+const own = (command: string): Command => ['node', 'tools/setup/commands.ts', command]
+
+/** The checks, and beside them what else has to be done before the tests. */
+const checksBeside = (...others: string[]): Step[] => [
   ['node', 'tools/i18n/run.ts', 'check'],
   () =>
     runSideBySide([
       ['eslint', '.'],
       ['prettier', '--check', '--log-level=warn', '.'],
       ['vue-tsc', '--noEmit'],
+      ...others.map(own),
     ]),
 ]
 
@@ -25,10 +29,18 @@ const commands: Record<string, Step[]> = {
   build: [buildPage],
   package: [buildPage, ['node', 'apps/desktop/scripts/main.ts']],
   bench: [installSystemTools, buildPage, ['node', 'tools/bench/main.ts']],
-  check: checks,
+  check: checksBeside(),
+  tools: [installSystemTools],
   // whoever names files wants their result soon, and may share the tree with others' unfinished work
-  test: [installSystemTools, ...(rest.length ? [] : checks), buildPage, ['vitest', 'run']],
-  quick: [installSystemTools, ...(rest.length ? [] : checks), ['vitest', 'run', '--project', 'node']],
+  test: [
+    ...(rest.length ? [installSystemTools] : checksBeside('tools', 'build')),
+    buildPage,
+    ['vitest', 'run'],
+  ],
+  quick: [
+    ...(rest.length ? [installSystemTools] : checksBeside('tools')),
+    ['vitest', 'run', '--project', 'node'],
+  ],
 }
 
 const steps = commands[name]

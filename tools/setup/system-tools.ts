@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { findChromium, findProgram } from '#shell/chromium/find-chromium'
 
 type SystemTool = { name: string; debianPackage: string; present(): boolean }
@@ -35,27 +36,41 @@ const systemTools: SystemTool[] = [
   },
 ]
 
+const TRIES = 4
+
 /** Finds them, and installs the missing ones where that needs nobody's consent. */
-export function installSystemTools() {
+export async function installSystemTools() {
   if (process.platform !== 'linux') return
-  const missing = systemTools.filter(tool => !tool.present())
+  const missing = findMissing()
   if (!missing.length) return
   const packages = missing.map(tool => tool.debianPackage)
-  if (!findProgram(['apt-get']) || process.getuid?.() !== 0) {
-    const names = missing.map(tool => tool.name).join(', ')
-    const hint = findProgram(['apt-get']) ? ` (sudo apt-get install ${packages.join(' ')})` : ''
-    console.error(`Quorvex needs ${names}: please install what is missing${hint} and start again.`)
-    process.exit(1)
+  const aptGet = findProgram(['apt-get'])
+  if (aptGet && process.getuid?.() === 0) {
+    console.log(`Installing ${packages.join(', ')} …`)
+    // a mirror breaks off, or another program is just installing something
+    for (let tries = 1; !install(packages) && tries < TRIES; tries++) await sleep(tries * 10_000)
   }
-  console.log(`Installing ${packages.join(', ')} …`)
-  aptGet('update')
-  aptGet('install', '--yes', '--no-install-recommends', ...packages)
+  const left = findMissing()
+  if (!left.length) return
+  const names = left.map(tool => tool.name).join(', ')
+  const hint = aptGet ? ` (sudo apt-get install ${left.map(tool => tool.debianPackage).join(' ')})` : ''
+  console.error(`Quorvex needs ${names}: please install what is missing${hint} and start again.`)
+  process.exit(1)
 }
 
-function aptGet(...args: string[]) {
+function findMissing() {
+  fonts = undefined
+  return systemTools.filter(tool => !tool.present())
+}
+
+/** Whether all went well. */
+function install(packages: string[]) {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  const { status } = spawnSync('apt-get', ['-qq', ...args], { stdio: 'inherit', env })
-  if (status !== 0) process.exit(status ?? 1)
+  const run = (program: string, ...args: string[]) =>
+    spawnSync(program, args, { stdio: ['ignore', 'inherit', 'inherit'], env }).status === 0
+  run('dpkg', '--configure', '-a') // what an interrupted installation left half done keeps out all others
+  run('apt-get', '-qq', 'update') // old lists may still do
+  return run('apt-get', '-qq', 'install', '--yes', '--no-install-recommends', ...packages)
 }
 
 function hasChromium() {
