@@ -170,6 +170,28 @@ test('a drag ends with the focus of the window, and is one step to undo', async 
   }
 })
 
+test('a dragged node lies above all others, and a dragged group still below its members', async () => {
+  const group = { id: 'g', type: 'canvasGroup', position: { x: 500, y: 0 }, data: { label: 'g' } }
+  const frame = { ...group, style: { width: '600px', height: '300px' } }
+  const member = { ...text('m', 100, 100), parentNode: 'g' }
+  await show('above.json', { nodes: [text('a', 0, 0), text('b', 0, 250), frame, member] })
+  const gestures = [
+    { dragged: 'a', by: 130, over: 'b', above: 'a' },
+    { dragged: 'g', by: 40, over: 'm', above: 'm' },
+  ]
+  for (const { dragged, by, over, above } of gestures) {
+    const { x, y } = (await (await page.$(`[data-id=${dragged}] .node-title`))!.boundingBox())!
+    await drag([x + 5, y + 5], [x + 5, y + 5 + by], false)
+    const seen = await page.evaluate(id => {
+      const { x, y, width, height } = document.querySelector(`[data-id=${id}]`)!.getBoundingClientRect()
+      const top = document.elementFromPoint(x + width / 2, y + height / 2)
+      return top?.closest<HTMLElement>('.vue-flow__node')?.dataset.id
+    }, over)
+    await page.mouse.up()
+    expect(seen).toBe(above)
+  }
+})
+
 test('all selected nodes are joined to another one at once, and to a new one', async () => {
   await show('joined.json', { nodes: [text('a', 0, 0), text('b', 0, 400), text('c', 1200, 100)] })
   const before = await look()
