@@ -1,5 +1,6 @@
 import type { CloudUser as SessionUser } from '#contracts/api/account'
 import { failure, statusOf } from '#contracts/errors'
+import { isLanguageTag } from '#contracts/i18n/languages'
 import { discardBody } from '#runtime-core/response-body'
 import { assertGenerationAllowed, cloudApiUrl, cloudFileUrl, cloudOrigin } from './cloud-paths.ts'
 import { readCloudReply } from './cloud-reply.ts'
@@ -77,6 +78,12 @@ export class CloudGateway {
     return this.#switches > 0
   }
 
+  /** Answers a test whether the account is still the one of this moment. */
+  watchAccount() {
+    const { account, authRevision } = this
+    return () => account === this.account && authRevision === this.authRevision && !this.sessionChanging
+  }
+
   view() {
     return {
       origin: this.origin,
@@ -89,7 +96,7 @@ export class CloudGateway {
   setLanguage(value: string | string[] | undefined) {
     const [first] = [value].flat()
     const tag = first?.split(',')[0]?.split(';')[0]?.trim() ?? ''
-    if (/^[A-Za-z]{2,3}(-[A-Za-z0-9]{2,8})*$/.test(tag)) this.language = tag
+    if (isLanguageTag(tag)) this.language = tag
   }
 
   /** Fails once the account has changed since `revision` was taken, or the gateway has stopped. */

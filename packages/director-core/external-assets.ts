@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto'
-import { open } from 'node:fs/promises'
+import { hash } from 'node:crypto'
 import { failure, statusOf } from '#contracts/errors'
 import {
   directorExternalAssetIndexSchema,
@@ -10,7 +9,8 @@ import {
 import { NEW_REVISION } from '#director-document/contract/fields'
 import { directorExternalAssetIndexPath } from '#director-document/contract/paths'
 import { sameJson } from '#director-document/records'
-import { readJsonFile, type LocatedFile, type StageFiles } from './stage-files.ts'
+import { fileDigest } from '#runtime-core/file-digest'
+import { readJsonFile, type StageFiles } from './stage-files.ts'
 import { now } from './tables.ts'
 
 const MOST_ATTEMPTS = 10
@@ -28,11 +28,10 @@ export async function registerExternalAsset(
   projectId: string,
   { nodeId, path, kind, name }: Pick<ExternalAsset, 'path' | 'kind' | 'name'> & { nodeId: string },
 ) {
-  const file = await files.locate(path, projectId)
-  const { revision, mime, size } = file
+  const { revision, mime, size, diskPath, bytes } = await files.locate(path, projectId)
   if (mime === 'inode/directory') throw failure('文件不存在', 404)
   if (size > LARGEST_EXTERNAL_ASSET) throw failure('单个文件不能超过 200MB', 413)
-  const sha256 = await digestOf(file)
+  const sha256 = diskPath ? await fileDigest(diskPath, 'sha256', 'hex') : hash('sha256', bytes!)
   const asset: ExternalAsset = {
     id: crypto.randomUUID(),
     name,
@@ -78,14 +77,4 @@ async function changeAssets(
       if (statusOf(error) !== 409 || attempt === MOST_ATTEMPTS) throw error
     }
   }
-}
-
-/** Through one buffer: a stream's pieces would pile up until the next collection. */
-async function digestOf({ diskPath, bytes }: LocatedFile) {
-  const hash = createHash('sha256')
-  if (!diskPath) return hash.update(bytes!).digest('hex')
-  await using file = await open(diskPath)
-  const buffer = Buffer.allocUnsafe(1024 * 1024)
-  for (let read; (read = (await file.read(buffer)).bytesRead);) hash.update(buffer.subarray(0, read))
-  return hash.digest('hex')
 }

@@ -1,7 +1,7 @@
 import { unlessMissing } from '#contracts/errors'
 import { NEW_REVISION } from '#director-document/contract/fields'
 
-export type LocatedFile = {
+type LocatedFile = {
   revision: string
   mime: string
   size: number

@@ -1,7 +1,5 @@
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 
-/** Whose records are meant. */
-
 export const now = () => new Date().toISOString()
 
 /**

@@ -1,3 +1,4 @@
+import { isLanguageTag } from '#contracts/i18n/languages'
 import type { SignInSettings } from '#contracts/models/vendor-addresses'
 import type { DesktopRuntime } from '#runtime/index'
 import { displayPath } from '#runtime-core/display-path'
@@ -82,7 +83,7 @@ export function createBridgeHandlers(context: BridgeContext): BridgeHandlers {
     saveReady: () => save.ready(),
     saveComplete: (id, ok, message) => save.complete(id, ok, message),
     setLanguage(tag) {
-      if (typeof tag === 'string' && /^[a-z]{2,3}(-[a-z\d]{2,8})*$/i.test(tag)) context.setLanguage(tag)
+      if (typeof tag === 'string' && isLanguageTag(tag)) context.setLanguage(tag)
     },
   }
 }

@@ -1,6 +1,7 @@
 import { chmodSync, copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
+import { mcpProgramFile } from '#host/agent-apps/launcher'
 import { nodeProgram, run, type Target } from './node-programs.ts'
 
 /** By this mark Node finds out that it carries a program. */
@@ -20,16 +21,17 @@ export async function buildMcpProgram(root: string, target: Target) {
   )
   run(process.execPath, ['--experimental-sea-config', settings!])
 
-  const program = join(folder, target.startsWith('win32') ? 'quorvex-mcp.exe' : 'quorvex-mcp')
+  const [platform] = target.split('-') as [NodeJS.Platform]
+  const program = join(folder, mcpProgramFile({ platform }))
   copyFileSync(nodeProgram(root, target), program)
   chmodSync(program, 0o755)
   // what follows makes Apple's signature invalid, and an invalid one is worse than none
-  const signs = process.platform === 'darwin' && target.startsWith('darwin')
+  const signs = process.platform === 'darwin' && platform === 'darwin'
   if (signs) run('codesign', ['--remove-signature', program])
   run(process.execPath, [
     join(root, 'node_modules/postject/dist/cli.js'),
     ...[program, 'NODE_SEA_BLOB', blob!, '--sentinel-fuse', FUSE, '--overwrite'],
-    ...(target.startsWith('darwin') ? ['--macho-segment-name', 'NODE_SEA'] : []),
+    ...(platform === 'darwin' ? ['--macho-segment-name', 'NODE_SEA'] : []),
   ])
   if (signs) run('codesign', ['--sign', '-', program])
   return program

@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import {
   type AfterPackContext,
   Arch,
@@ -71,7 +71,7 @@ async function buildInstallers(
         buildResources: join(root, 'apps/desktop/assets'),
       },
       extraResources: [
-        { from: mcpProgram, to: `mcp-bridge/${target === 'win32-x64' ? 'quorvex-mcp.exe' : 'quorvex-mcp'}` },
+        { from: mcpProgram, to: `mcp-bridge/${basename(mcpProgram)}` },
         ...iconFiles.map(icon => ({ from: join(root, 'apps/desktop/assets', icon), to: icon })),
       ],
       afterPack: context => finishFolder(root, context, settings),

@@ -1,11 +1,9 @@
 import { copyFile, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
+import { WINDOWS_DOWNLOAD } from '#host/updates/app-manifest'
 import { fileDigest } from '#runtime-core/file-digest'
 
 export type Release = { version: string; build: number }
-
-/** By this name the app offers the installer when a feed names no other. */
-const MANUAL_DOWNLOAD = 'quorvex-desktop-windows.exe'
 
 /** Writes beside the finished files what installed apps read to find them. */
 export async function describeRelease(artifacts: string[], release: Release) {
@@ -14,7 +12,7 @@ export async function describeRelease(artifacts: string[], release: Release) {
   const folder = dirname(files[0].path)
   const installer = files.find(({ path }) => extname(path) === '.exe')
   await writeFile(join(folder, installer ? 'latest.yml' : 'latest-mac.yml'), description(files, release))
-  if (installer) await copyFile(installer.path, join(folder, MANUAL_DOWNLOAD))
+  if (installer) await copyFile(installer.path, join(folder, WINDOWS_DOWNLOAD))
 }
 
 type ReleaseFile = { path: string; sha512: string; size: number }

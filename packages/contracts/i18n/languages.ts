@@ -27,6 +27,9 @@ export const SUPPORTED_LANGUAGES = [
 
 export type LanguageCode = (typeof SUPPORTED_LANGUAGES)[number]['code']
 
+/** Whether a text has the form of a language's tag, such as "zh-Hant-TW". */
+export const isLanguageTag = (text: string) => /^[a-z]{2,3}(-[a-z\d]{2,8})*$/i.test(text)
+
 /** The interface language that a tag from the system, a URL or a stored setting stands for. */
 export function normalizeLanguage(value: unknown): LanguageCode | undefined {
   if (typeof value !== 'string') return undefined
@@ -41,7 +44,7 @@ export function normalizeLanguage(value: unknown): LanguageCode | undefined {
 /** The catalog a request's language tag asks for: any language, with a region only for Chinese. */
 export function normalizeLocale(value: string): string | undefined {
   const tag = value.trim().replaceAll('_', '-')
-  if (!/^[a-z]{2,3}(-[a-z\d]{2,8})*$/i.test(tag)) return undefined
+  if (!isLanguageTag(tag)) return undefined
   const script = likelyScript(tag)
   if (script === undefined) return undefined
   const primary = tag.split('-')[0]!.toLowerCase()
@@ -60,7 +63,7 @@ export function pickLanguage(tags: readonly string[] = []): LanguageCode {
 }
 
 /** The interface language that the operating system's preferences lead to. */
-export function systemLanguage() {
+function systemLanguage() {
   const { languages, language } = navigator
   return pickLanguage(languages.length ? languages : language ? [language] : [])
 }

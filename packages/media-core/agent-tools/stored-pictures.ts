@@ -1,9 +1,8 @@
 import { hash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { basename } from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import type { Message } from '@earendil-works/pi-ai'
 import { LRUCache } from 'lru-cache'
+import { fileDigest } from '#runtime-core/file-digest'
 import { type ImagePart, type LocatedFile, type MediaSource, textPart } from './model-media.ts'
 import { NOTES } from './tool-texts.ts'
 import { readWorkspaceImage } from './workspace-image.ts'
@@ -57,5 +56,5 @@ async function shown(part: Part, source: MediaSource): Promise<Part> {
 async function digestOf({ diskPath, bytes }: LocatedFile) {
   const name = diskPath && basename(diskPath)
   if (name && /^[\da-f]{64}$/.test(name)) return name
-  return hash('sha256', bytes ?? (await buffer(createReadStream(diskPath!))))
+  return bytes ? hash('sha256', bytes) : fileDigest(diskPath!, 'sha256', 'hex')
 }

@@ -10,6 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import type { McpLauncher } from '#contracts/desktop/bridge'
+import { isUninstalledMacApp } from '#host/updates/app-bundle'
 
 export type McpLauncherEnv = {
   packaged: boolean
@@ -23,7 +24,8 @@ export type McpLauncherEnv = {
 
 const MCP_BRIDGE_PROGRAM = 'quorvex-mcp'
 
-const mcpProgramFile = ({ platform }: McpLauncherEnv) =>
+/** The bridge's program file, as packing names it. */
+export const mcpProgramFile = ({ platform }: Pick<McpLauncherEnv, 'platform'>) =>
   MCP_BRIDGE_PROGRAM + (platform === 'win32' ? '.exe' : '')
 const packagedMcpProgram = (env: McpLauncherEnv) => join(env.resources, 'mcp-bridge', mcpProgramFile(env))
 const windowsMcpDirectory = (env: McpLauncherEnv) => join(env.localAppData, env.productName, 'mcp-bridge')
@@ -31,7 +33,7 @@ const windowsMcpDirectory = (env: McpLauncherEnv) => join(env.localAppData, env.
 /** The bridge program, where it has a place that will still be there tomorrow. */
 export function mcpLauncher(env: McpLauncherEnv): McpLauncher | null {
   if (!env.packaged || !existsSync(packagedMcpProgram(env))) return null
-  if (env.platform === 'darwin' && !/^\/Volumes\/|\/AppTranslocation\//.test(env.resources))
+  if (env.platform === 'darwin' && !isUninstalledMacApp(env.resources))
     return { command: packagedMcpProgram(env), args: [] }
   if (env.platform === 'win32' && env.localAppData)
     return { command: join(windowsMcpDirectory(env), mcpProgramFile(env)), args: [] }

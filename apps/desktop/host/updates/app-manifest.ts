@@ -30,3 +30,6 @@ const sourceDefaults = {
 
 /** Where a site keeps the releases; packing writes it into the app, and the host falls back to it. */
 export const updateFeedOf = (webOrigin: string) => `${webOrigin}/desktop-downloads/updates/`
+
+/** By this name the app offers its installer when a feed names no other. */
+export const WINDOWS_DOWNLOAD = 'quorvex-desktop-windows.exe'

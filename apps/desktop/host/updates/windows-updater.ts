@@ -1,5 +1,6 @@
 import type { AppUpdater, UpdateInfo } from 'electron-updater'
 import { failure } from '#contracts/errors'
+import { WINDOWS_DOWNLOAD } from './app-manifest.ts'
 import { assertSafeFeed } from './feed.ts'
 import { pickWindowsInstaller, type ReleaseFile } from './release-description.ts'
 import { newerDesktopRelease, type Release } from './release-order.ts'
@@ -25,7 +26,7 @@ export type WindowsUpdaterOptions = {
  */
 export function createWindowsUpdater(options: WindowsUpdaterOptions): SystemUpdater {
   const { feed, running, state } = options
-  let manualAddress = `${feed}quorvex-desktop-windows.exe`
+  let manualAddress = feed + WINDOWS_DOWNLOAD
   let loading: Promise<PackageUpdater | null> | undefined
 
   async function load() {

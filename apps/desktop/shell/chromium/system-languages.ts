@@ -1,3 +1,5 @@
+import { isLanguageTag } from '#contracts/i18n/languages'
+
 /**
  * The user's languages in their order, as the browser wants them. By itself it knows only those that its own menus
  * speak, and on many systems these are English alone.
@@ -5,5 +7,5 @@
 export function systemLanguages({ LANGUAGE = '', LC_ALL, LC_MESSAGES, LANG = '' }: NodeJS.ProcessEnv) {
   const locales = [...LANGUAGE.split(':'), LC_ALL || LC_MESSAGES || LANG]
   const tags = locales.map(locale => locale.replace(/[.@].*/, '').replaceAll('_', '-'))
-  return [...new Set(tags)].filter(tag => /^[a-z]{2,3}(-[a-z\d]{2,8})*$/i.test(tag)).join(',')
+  return [...new Set(tags)].filter(isLanguageTag).join(',')
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WindowOptions } from '#shell/shell'
@@ -24,5 +24,4 @@ export function findPreloadFile(folder: string, bridge: Bridge) {
   return file
 }
 
-const placeOf = (folder: string, source: string) =>
-  join(folder, `${createHash('sha256').update(source).digest('hex').slice(0, 16)}.js`)
+const placeOf = (folder: string, source: string) => join(folder, `${hash('sha256', source).slice(0, 16)}.js`)
