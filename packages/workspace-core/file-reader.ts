@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import { failure } from '#contracts/errors'
-import { APP_FILES, OUTPAINT_MASK } from '#contracts/workspace/project-layout'
+import { APP_FILES, mayBeCanvas, OUTPAINT_MASK } from '#contracts/workspace/project-layout'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import type { FileContents } from './file-contents.ts'
@@ -64,7 +64,7 @@ export class FileReader {
   }
 
   async isCanvasFile(scope: FileScope, path: string) {
-    if (!/\.json$/i.test(path)) return false
+    if (!mayBeCanvas(path)) return false
     const { bytes } = await readWorkspaceRange(await this.locate(scope, path), { limit: 4096 })
     return hasCanvasHeader(bytes.toString('utf8'))
   }

@@ -114,10 +114,7 @@ export type WorkspaceHooks = {
 
 type RemovedFile = { path: string; mime: string; blob: string | null }
 
-/**
- * The files of all projects. Users come first, projects last; an empty project means the request's own, else
- * "default".
- */
+/** The files of all projects. Where no project is named, the request's own is meant, else "default". */
 export type WorkspaceFiles = {
   hooks: WorkspaceHooks
   /** The path as given, when it is one that the caller may reach. */

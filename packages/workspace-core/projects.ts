@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { failure } from '#contracts/errors'
 
-export const PROJECT_NAME_MAX = 40
+const PROJECT_NAME_MAX = 40
 
 export const newProjectId = () => randomBytes(12).toString('hex')
 

@@ -1,5 +1,6 @@
 import type { WorkspaceMutation } from '#contracts/api/files'
 import { failure } from '#contracts/errors'
+import { MIME_TYPE } from '#contracts/media/media-formats'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { FileRow } from './file-index.ts'
@@ -84,9 +85,9 @@ export function fileOfBytes(
   return { path, mime, revision, stage: staging => staging.bytes(bytes) }
 }
 
-/** A media type as it is stored: one without the usual form could break a reply's header. */
-export function cleanMime(mime: unknown) {
-  return typeof mime === 'string' && /^[\w.+-]+\/[\w.+-]+$/.test(mime) ? mime : 'application/octet-stream'
+/** A media type as it is stored. */
+export function cleanMime(mime: unknown, fallback = 'application/octet-stream') {
+  return typeof mime === 'string' && MIME_TYPE.test(mime) ? mime : fallback
 }
 
 export function assertFileSize({ byteLength }: { byteLength: number }) {

@@ -83,3 +83,6 @@ export function isReferenceMediaMime(mime: string) {
 
 /** A MIME type without its parameters. */
 export const bareType = (mime = '') => mime.split(';')[0]!.trim().toLowerCase()
+
+/** A type as it may be stored and sent on: one without the usual form could break a reply's header. */
+export const MIME_TYPE = /^[\w.+-]+\/[\w.+-]+$/

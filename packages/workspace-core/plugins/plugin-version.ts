@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 
-export const MAX_VERSION_LENGTH = 256
+const MAX_VERSION_LENGTH = 256
 
 /** By Semantic Versioning 2.0.0, whose numbers may be of any size. */
 export type Version = { numbers: bigint[]; prerelease: string[] }

@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { readWorkspaceRange } from '#workspace-core/workspace-read'
+import { cleanMime } from '#workspace-core/write-files'
 import { assertToolMayRead, toolWorkspaceFiles } from './tool-workspace-files.ts'
 
 const MOST_BYTES = 200_000
@@ -52,9 +53,8 @@ export function createWorkspaceFilesCore({ workspaceFiles }: { workspaceFiles: W
       const path = files.path(args.path)
       const bytes = Buffer.from(String(args.content ?? ''))
       if (bytes.length > MOST_BYTES) throw failure('文件内容不能超过 200KB', 413)
-      const mime =
-        typeof args.mime === 'string' && /^[\w.+-]+\/[\w.+-]+$/.test(args.mime) ? args.mime : 'text/plain'
-      return { path, revision: await files.upsert(path, mime, bytes), bytes: bytes.length }
+      const revision = await files.upsert(path, cleanMime(args.mime, 'text/plain'), bytes)
+      return { path, revision, bytes: bytes.length }
     },
   }
 }

@@ -14,8 +14,6 @@ import { ensureWorkspaceBlobColumn, tableColumns } from '#workspace-core/table-c
 import { DESKTOP_SCHEMA } from './desktop-schema.ts'
 import { addMissingColumns, upgradeData } from './upgrade-database.ts'
 
-/** The one user of this machine's stores. The signed-in cloud account is no user here, only an account key. */
-
 export const DATABASE_FILE = 'desktop.sqlite'
 
 /** Moves a database from before there were projects. */

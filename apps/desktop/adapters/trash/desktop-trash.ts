@@ -73,6 +73,15 @@ export class DesktopTrash {
     return () => this.#drop(kept)
   }
 
+  /** What the signed-in account can bring back, the newest first. */
+  list() {
+    return this.#store.all<{ id: string; projectId: string; path: string; mime: string; deletedAt: string }>(
+      `SELECT id, project_id AS projectId, path, mime, deleted_at AS deletedAt FROM desktop_trash
+       WHERE account IN ('', ?) ORDER BY deleted_at DESC`,
+      this.#store.activeAccount,
+    )
+  }
+
   /** Puts a file back where it was, under another name when that place is taken. */
   async restore(id: string, signal?: AbortSignal) {
     const row = await this.#store.get<TrashRow>('SELECT * FROM desktop_trash WHERE id = ?', id)

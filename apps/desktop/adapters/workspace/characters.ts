@@ -82,21 +82,26 @@ export class Characters {
     }
   }
 
-  async #read(project: string) {
-    const { bytes, revision } = await this.#files.read(CHARACTERS_PATH, project)
-    let file: unknown
-    try {
-      file = JSON.parse(bytes.toString('utf8'))
-    } catch (cause) {
-      throw failure('角色资产文件不是有效的 JSON', 422, { cause })
-    }
-    if (!isRecord(file) || file.version !== 1 || !Array.isArray(file.items))
-      throw failure('角色资产文件格式无法识别')
-    return { ...(file as CharacterFile), revision }
+  #read(project: string) {
+    return readCharacterFile(this.#files, project)
   }
 }
 
-function isCharacter(item: unknown): item is JsonRecord & { id: string; name: string } {
+/** The characters of a project as they are stored, with whatever else its file holds. */
+export async function readCharacterFile(files: Pick<DesktopWorkspaceFiles, 'read'>, project: string) {
+  const { bytes, revision } = await files.read(CHARACTERS_PATH, project)
+  let file: unknown
+  try {
+    file = JSON.parse(bytes.toString('utf8'))
+  } catch (cause) {
+    throw failure('角色资产文件不是有效的 JSON', 422, { cause })
+  }
+  if (!isRecord(file) || file.version !== 1 || !Array.isArray(file.items))
+    throw failure('角色资产文件格式无法识别')
+  return { ...(file as CharacterFile), revision }
+}
+
+export function isCharacter(item: unknown): item is JsonRecord & { id: string; name: string } {
   return isRecord(item) && typeof item.id === 'string' && item.id !== '' && typeof item.name === 'string'
 }
 

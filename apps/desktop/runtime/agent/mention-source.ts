@@ -6,7 +6,6 @@ import { assetMediaKind } from '#contracts/media/file-extensions'
 import { filterAsync } from '#contracts/sequential'
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { isNamedById, isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
-import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { folderOf, lastSegment } from '#contracts/workspace/workspace-path'
 import { translate } from '#runtime-core/translation'
 
@@ -21,11 +20,7 @@ export async function answerMentionQuery(files: DesktopWorkspaceFiles, query: UR
   const entries = (await files.list()).filter(({ mime }) => mime !== 'inode/directory')
   const path = query.get('path') ?? ''
 
-  const canvases = () =>
-    filterAsync(
-      entries.filter(entry => mayBeCanvas(entry.path)),
-      entry => files.isCanvasFile(entry.path).catch(() => false),
-    )
+  const canvases = () => filterAsync(entries, entry => files.isCanvasFile(entry.path).catch(() => false))
 
   async function shortText({ path, size }: Entry) {
     if (size > LONGEST_TEXT * 4) return undefined

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PersonalDocument } from '#contracts/api/personalization'
 import { failure, statusOf, unlessMissing } from '#contracts/errors'
-import { createQueues } from '#contracts/in-turn'
+import { createQueue } from '#contracts/in-turn'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
 import type { RuntimeServices } from '#runtime/services'
 
@@ -14,7 +14,7 @@ const UNWRITTEN: PersonalDocument = { content: '', revision: null }
 /** What the user has written for the agent: `agents`, `memory` and `system` in each project, and `global` for all. */
 export function createPersonalization({ files, computer, options }: RuntimeServices) {
   const globalFile = join(options.directory, 'instructions.md')
-  const oneAtATime = createQueues()
+  const inTurn = createQueue()
 
   async function read(kind: unknown): Promise<PersonalDocument> {
     if (kind === 'global') return readGlobal()
@@ -34,7 +34,7 @@ export function createPersonalization({ files, computer, options }: RuntimeServi
 
   async function write(kind: unknown, { content, revision }: PersonalDocument): Promise<PersonalDocument> {
     const bytes = Buffer.from(content)
-    if (kind === 'global') return oneAtATime('', () => writeGlobal(bytes, revision))
+    if (kind === 'global') return inTurn(() => writeGlobal(bytes, revision))
     try {
       return {
         content,

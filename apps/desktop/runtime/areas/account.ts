@@ -92,12 +92,11 @@ async function forwardJson(
 ) {
   const { method = 'GET' } = request
   const body = method === 'POST' ? await helpers.readJson(request, FEEDBACK_BYTES) : undefined
-  const { account, authRevision } = cloud
+  const isSame = cloud.watchAccount()
   try {
     return await cloud.json(url.pathname + url.search, { method, body, anonymous })
   } catch (error) {
-    const same = account === cloud.account && authRevision === cloud.authRevision
-    if (same || statusOf(error)) throw error
+    if (isSame() || statusOf(error)) throw error
     throw failure('账号已切换，这次结果已忽略', 409, { cause: error })
   }
 }

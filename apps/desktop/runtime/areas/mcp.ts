@@ -1,7 +1,6 @@
 import { createMcpApi } from '#agent-core/mcp/mcp-api'
 import { mcpAccessApi } from '#contracts/api/mcp'
 import { failure, type StatusError } from '#contracts/errors'
-import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import type { Area } from '#runtime-core/routes'
 import { pageRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
@@ -16,8 +15,7 @@ export function createMcpArea(services: RuntimeServices): Area {
     const paths: string[] = []
     for (const entry of await toolFiles.files.list(project)) {
       if (paths.length === most) break
-      if (mayBeCanvas(entry.path) && (await toolFiles.isCanvasFile(entry, project).catch(unlessGone)))
-        paths.push(entry.path)
+      if (await toolFiles.isCanvasFile(entry, project).catch(unlessGone)) paths.push(entry.path)
     }
     return paths
   }

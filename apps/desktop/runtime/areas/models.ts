@@ -37,16 +37,13 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
     { request, response }: RouteCall,
     work: (signal: AbortSignal) => Promise<Result>,
   ) {
-    const { account, authRevision } = cloud
+    const isSame = cloud.watchAccount()
     try {
       const signal = incomingRequestSignal(request, signedIn.signal)
       return await withRequestSignal(request, response, signal, work)
     } finally {
-      assertStill(account, authRevision)
+      if (!isSame()) throw switched()
     }
-  }
-  function assertStill(account: string, authRevision: number) {
-    if (account !== cloud.account || authRevision !== cloud.authRevision) throw switched()
   }
 
   async function ownTextModels(signal: AbortSignal): Promise<PublicTextModel[]> {

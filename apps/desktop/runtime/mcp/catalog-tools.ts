@@ -2,7 +2,6 @@ import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { filterAsync, mapAsync } from '#contracts/sequential'
-import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { translate } from '#runtime-core/translation'
 import type { RuntimeServices } from '#runtime/services'
 import type { WorkspaceListEntry } from '#workspace-core/file-types'
@@ -16,8 +15,7 @@ const MOST = { projects: 100, canvases: 200, nodes: 160, edges: 400, bytes: 8 * 
 /** A look into any project and its canvases, without opening them. */
 export function createWorkspaceCatalogTools({ store, toolFiles }: RuntimeServices): ExecutableAgentTool[] {
   const { files } = toolFiles
-  const isCanvas = async (project: string, path: string) =>
-    mayBeCanvas(path) && files.isCanvasFile(path, project).catch(() => false)
+  const isCanvas = (project: string, path: string) => files.isCanvasFile(path, project).catch(() => false)
 
   const canvasFilesOf = async (project: string) =>
     filterAsync(await files.list(project), ({ path }) => isCanvas(project, path))

@@ -9,7 +9,7 @@ import { createWorkspaceImageTool } from '#media-core/agent-tools/workspace-imag
 import { libraryTools, quoteTools } from '#runtime/agent/service-tools'
 import { mediaSource } from '#runtime/agent/turn-tools'
 import type { RuntimeServices } from '#runtime/services'
-import { createMcpReadTools } from './read-tools.ts'
+import { createStoreTools } from './store-tools.ts'
 import { createWorkspaceFilesTool } from './workspace-files-tool.ts'
 
 /** What outside agents can do in the main process, in the order in which they are told. */
@@ -25,7 +25,7 @@ export function createToolSource(services: RuntimeServices): McpToolSource {
       createWorkspaceImageTool(sourceFor(signal)),
       createVideoReviewTool(sourceFor(signal)),
     ],
-    stores: [...createMcpReadTools(services), ...quoteTools(services)],
+    stores: [...createStoreTools(services), ...quoteTools(services)],
     host: options => computer.tools(options),
     canvasImages: {
       ...canvasImageToolDefinition,

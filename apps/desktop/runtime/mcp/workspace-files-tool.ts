@@ -7,6 +7,7 @@ import type { RuntimeServices } from '#runtime/services'
 import { assertToolMayRead } from '#workspace-core/tools/tool-workspace-files'
 import { createWorkspaceFilesCore } from '#workspace-core/tools/workspace-files-core'
 import { readWorkspaceRange } from '#workspace-core/workspace-read'
+import { cleanMime } from '#workspace-core/write-files'
 import { missingPath } from './tool-values.ts'
 import { WORKSPACE_FILES_TOOL } from './tool-texts.ts'
 
@@ -83,11 +84,10 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
     async writeBinary(path, args) {
       const bytes = decodeBase64(String(args.base64 ?? ''))
       if (bytes.length > MOST_BINARY_BYTES) throw failure('文件不能超过 20MB', 413)
-      const mime = /^[\w.+-]+\/[\w.+-]+$/.exec(String(args.mime))?.[0] ?? 'application/octet-stream'
       const replaced = args.exclusive === false ? await entryAt(path) : undefined
       const { revision } = await files.writeBytes({
         path,
-        mime,
+        mime: cleanMime(args.mime),
         bytes,
         revision: replaced?.revision ?? null,
       })

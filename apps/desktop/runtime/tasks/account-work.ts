@@ -29,8 +29,7 @@ export function createAccountLifetime(cloud: CloudGateway) {
       if (!account) throw failure('请先登录账号', 401)
       if (account !== owner) throw failure(changed, 409)
       const signal = AbortSignal.any([lifetime.signal, session.signal])
-      const isCurrent = () =>
-        cloud.account === account && cloud.authRevision === authRevision && !cloud.sessionChanging
+      const isCurrent = cloud.watchAccount()
       const assertCurrent = () => {
         lifetime.signal.throwIfAborted()
         if (!isCurrent()) throw failure(changed, 409)

@@ -16,7 +16,7 @@ export function taskMediaExtension(mime: string) {
 }
 
 /** A result may have a type that no request would name. */
-export function resultExtension(mime: string) {
+function resultExtension(mime: string) {
   const known = taskMediaExtension(mime)
   return known === 'bin' ? mime.slice(mime.indexOf('/') + 1).replace(/^x-/, '') : known
 }

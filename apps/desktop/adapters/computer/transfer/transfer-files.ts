@@ -4,6 +4,7 @@ import { basename, dirname, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import { failure } from '#contracts/errors'
+import { MIME_TYPE } from '#contracts/media/media-formats'
 import { isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { WorkspaceFileEntry } from '#workspace-core/file-types'
@@ -16,8 +17,6 @@ export type TransferScope = {
   /** For copies that nobody has named a place for. */
   scratch: string
 }
-
-export const MIME_FORM = /^[\w.+-]+\/[\w.+-]+$/
 
 const IN_LARGE_PIECES = { highWaterMark: 1024 * 1024 }
 const MIME_TYPES: Record<string, string> = {
@@ -52,7 +51,7 @@ export async function importFromDevice(
   if (!(await stat(source)).isFile()) throw failure('请选择实际文件，不能导入整个文件夹。')
   const extension = extensionOf(source)
   const type = givenMime ?? MIME_TYPES[extension] ?? 'application/octet-stream'
-  if (!MIME_FORM.test(type)) throw failure('文件类型无效。')
+  if (!MIME_TYPE.test(type)) throw failure('文件类型无效。')
 
   const path = `assets/imported-${crypto.randomUUID()}${extension}`
   // a write that is refused never reads the stream: it must be closed, and its failures stay the write's

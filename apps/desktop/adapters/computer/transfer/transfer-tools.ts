@@ -5,7 +5,8 @@ import { descriptions } from '#adapters/computer/tool-texts'
 import type { LocalFileLocations } from '#adapters/device/local-file-locations'
 import { toolParameters } from '#contracts/agent/tool-parameters'
 import { parseRequest } from '#adapters/device/parse-request'
-import { exportToDevice, importFromDevice, MIME_FORM, type TransferScope } from './transfer-files.ts'
+import { MIME_TYPE } from '#contracts/media/media-formats'
+import { exportToDevice, importFromDevice, type TransferScope } from './transfer-files.ts'
 
 export type TransferOptions = TransferScope & {
   cwd: string
@@ -18,7 +19,7 @@ const path = z.string().min(1)
 const schemas = {
   importLocalFile: z.strictObject({
     source: path,
-    mime: z.string().meta({ pattern: MIME_FORM.source }).optional(),
+    mime: z.string().meta({ pattern: MIME_TYPE.source }).optional(),
   }),
   exportWorkspaceFile: z.strictObject({ path, destination: path.optional() }),
   locateLocalFiles: z.strictObject({ paths: z.array(path).min(1).max(50) }),

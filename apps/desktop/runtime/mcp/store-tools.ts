@@ -1,7 +1,9 @@
+import { isCharacter, readCharacterFile } from '#adapters/workspace/characters'
 import type { ExecutableAgentTool } from '#contracts/agent/tool-definition'
+import type { Project } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import type { JsonRecord } from '#contracts/json'
 import { mapAsync } from '#contracts/sequential'
 import { projectNow } from '#runtime-core/request-project'
 import type { RuntimeServices } from '#runtime/services'
@@ -13,34 +15,23 @@ import { agentTaskSummary, clipForAgent, missingPath, pageOf, wholeNumber } from
 const offers = (models: unknown) =>
   Array.isArray(models) && models.some(model => model?.configured !== false && !model?.paused)
 
-/** What outside agents may ask of the stores without a page. Three of the tools change a little. */
-export function createMcpReadTools(services: RuntimeServices): ExecutableAgentTool[] {
+/** What outside agents may ask of the app's stores, without a page. */
+export function createStoreTools(services: RuntimeServices): ExecutableAgentTool[] {
   const { store, files, tasks, cloud, trash } = services
 
   function accountGuard() {
-    const { account, authRevision } = cloud
+    const isSame = cloud.watchAccount()
     return () => {
-      if (cloud.account !== account || cloud.authRevision !== authRevision || cloud.sessionChanging)
-        throw failure('账号已切换，请重新读取', 409)
+      if (!isSame()) throw failure('账号已切换，请重新读取', 409)
     }
   }
 
-  async function charactersOf({
-    id: projectId,
-    name: projectName,
-  }: {
-    id: string
-    name: string
-  }): Promise<JsonRecord[]> {
-    try {
-      const { bytes } = await files.read('assets/characters.json', projectId)
-      const { version, items } = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
-      return (version === 1 ? (items as unknown[]) : [])
-        .filter(item => isRecord(item) && typeof item.id === 'string' && typeof item.name === 'string')
-        .map(item => ({ ...(clipForAgent(item) as JsonRecord), projectId, projectName }))
-    } catch {
-      return [] // one project without a readable library doesn't hide the others
-    }
+  async function charactersOf({ id: projectId, name: projectName }: Project): Promise<JsonRecord[]> {
+    // one project without a readable library doesn't hide the others
+    const { items } = await readCharacterFile(files, projectId).catch(() => ({ items: [] }))
+    return items
+      .filter(isCharacter)
+      .map(item => ({ ...(clipForAgent(item) as JsonRecord), projectId, projectName }))
   }
 
   async function assetMetadata(args: JsonRecord) {
@@ -141,12 +132,7 @@ export function createMcpReadTools(services: RuntimeServices): ExecutableAgentTo
     {
       ...TOOLS.listTrash,
       async execute(args) {
-        const rows = await store.all<{ projectId: string }>(
-          `SELECT id, project_id AS projectId, path, mime, deleted_at AS deletedAt FROM desktop_trash
-           WHERE account IN ('', ?) ORDER BY deleted_at DESC`,
-          cloud.account,
-        )
-        const page = pageOf(rows, args)
+        const page = pageOf(await trash.list(), args)
         return {
           ...page,
           items: await mapAsync(page.items, async row => ({
