@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AgentAttachment, AgentMention } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
 import { listOf, trimmed, type JsonRecord } from '#contracts/json'
+import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 import { projectNow } from '#runtime-core/request-project'
 import type { RouteHelpers } from '#runtime-core/routes'
 
@@ -55,7 +56,7 @@ export function readCanvasId({ canvas }: JsonRecord) {
 }
 
 export const readModelChoice = ({ providerId, modelId, thinkingLevel }: JsonRecord) => ({
-  providerId: textIn(providerId) || 'quorvex',
+  providerId: textIn(providerId) || OFFICIAL_PROVIDER_ID,
   modelId: textIn(modelId),
   thinkingLevel: textIn(thinkingLevel),
 })

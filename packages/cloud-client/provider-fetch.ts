@@ -32,10 +32,7 @@ export function createProviderFetch(send: ModelFetch): typeof fetch {
 }
 
 /** A test run with `KVT_MOCK_PROVIDERS` reaches nothing but mock services on this machine. */
-export function assertProviderRequestAllowed(
-  { protocol, hostname, origin, pathname }: URL,
-  env = process.env,
-) {
+function assertProviderRequestAllowed({ protocol, hostname, origin, pathname }: URL, env = process.env) {
   if (env.KVT_MOCK_PROVIDERS?.trim() !== '1') return
   if (protocol === 'http:' && LOOPBACK.includes(hostname)) return
   const target = origin + pathname

@@ -4,11 +4,9 @@ import type { CanvasDocument, CanvasEdge, CanvasNode, CanvasPoint, CanvasViewpor
 
 export type * from './canvas-records.ts'
 
-/** The key whose value true makes a JSON file a canvas. */
-export const canvasMarkerKeys = ['quorvexCanvas'] as const
-
+/** What makes a JSON file a canvas. */
 export function hasCanvasMarker(value: unknown): value is JsonRecord {
-  return isRecord(value) && canvasMarkerKeys.some(key => value[key] === true)
+  return isRecord(value) && value.quorvexCanvas === true
 }
 
 /** Tells a canvas by its text, or by its first 4096 bytes. */

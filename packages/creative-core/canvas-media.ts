@@ -85,7 +85,7 @@ export function planCanvasMedia(
 }
 
 /** The node, and the part of a remade video, that a job's directory belongs to. */
-export function canvasMediaTarget(directory: unknown) {
+function canvasMediaTarget(directory: unknown) {
   if (!isWorkspacePath(directory)) return
   const [, nodeId, runId, partId] =
     /^assets\/([^/]+)(?:\/segment-remake\/([^/]+)\/([^/]+))?$/.exec(directory) ?? []

@@ -8,7 +8,7 @@ import { markdownFileReferences, type MarkdownFileReference } from './markdown-r
 // still holds links as seen from `textSnapshotPath`; `textSnapshotPaths` says where those between copied texts lead.
 
 /** Where a text node keeps its text. */
-export function canonicalNodeTextPath(nodeId: string) {
+function canonicalNodeTextPath(nodeId: string) {
   const path = nodeTextFile(nodeId)
   if (!isTextBodyPath(path)) throw invalid()
   return path

@@ -1,4 +1,4 @@
-import { isRecord } from '#contracts/json'
+import { recordOf, recordsOf } from '#contracts/json'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 
 /** Where a project keeps its saved characters. */
@@ -6,14 +6,8 @@ export const CHARACTERS_PATH = 'assets/characters.json'
 
 /** The project files that saved characters show; throws when the text is not JSON. */
 export function characterFileReferences(text: string, scope: ReferenceScope): string[] {
-  const file: unknown = JSON.parse(text)
-  return listIn(file, 'items')
-    .flatMap(character => listIn(character, 'images'))
-    .map(image => workspaceFileReference(isRecord(image) ? image.path : undefined, scope))
+  return recordsOf(recordOf(JSON.parse(text)).items)
+    .flatMap(character => recordsOf(character.images))
+    .map(image => workspaceFileReference(image.path, scope))
     .flatMap(reference => (reference?.sameScope ? [reference.path] : []))
-}
-
-function listIn(value: unknown, key: string): unknown[] {
-  const list = isRecord(value) ? value[key] : undefined
-  return Array.isArray(list) ? list : []
 }

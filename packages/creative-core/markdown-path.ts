@@ -19,6 +19,15 @@ export function resolveMarkdownPath(address: string, documentPath = ''): string 
   return folder.join('/')
 }
 
+/** The same, and undefined also for addresses that lead out of the project. */
+export function findMarkdownPath(address: string, documentPath: string) {
+  try {
+    return resolveMarkdownPath(address, documentPath)
+  } catch {
+    return
+  }
+}
+
 /** The address by which a document names a project file, encoded so that it stays one word in any markup. */
 export function relativeMarkdownPath(path: string, documentPath: string) {
   const folder = foldersOf(documentPath)

@@ -5,9 +5,9 @@ import {
 } from '#contracts/workspace/workspace-reference'
 import {
   encodeAddressPart,
+  findMarkdownPath,
   isAbsoluteAddress,
   relativeMarkdownPath,
-  resolveMarkdownPath,
 } from './markdown-path.ts'
 import { markdownPlaces } from './markdown-places.ts'
 
@@ -39,9 +39,9 @@ type Move = { from: string; to: string; mapPath: (path: string) => string; scope
 /** The new address; undefined when it stays as written, also where it never led to a file. */
 function rebaseAddress(address: string, { from, to, mapPath, scope }: Move) {
   if (isAbsoluteAddress(address)) return scope && rebaseFileUrl(address, mapPath, scope)
-  const path = tryResolve(address, from)
+  const path = findMarkdownPath(address, from)
   const mapped = path && mapPath(path)
-  if (!mapped || tryResolve(address, to) === mapped) return
+  if (!mapped || findMarkdownPath(address, to) === mapped) return
   return relativeMarkdownPath(mapped, to) + encodeSuffix(/[?#][^]*/.exec(address)?.[0] ?? '')
 }
 
@@ -53,14 +53,6 @@ function rebaseFileUrl(address: string, mapPath: Move['mapPath'], scope: Referen
   url.searchParams.set('path', mapped)
   url.searchParams.delete('v') // told caches the version of the file at the old path
   return encodeSuffix(address.startsWith('/') ? url.pathname + url.search + url.hash : url.href)
-}
-
-function tryResolve(address: string, documentPath: string) {
-  try {
-    return resolveMarkdownPath(address, documentPath)
-  } catch {
-    return // such an address stays as written
-  }
 }
 
 const encodeSuffix = (text: string) => text.replace(/[\s"'`<>\\()[\]]/g, encodeAddressPart)

@@ -1,7 +1,7 @@
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { markdownAddresses, type MarkdownAddress } from './markdown-addresses.ts'
-import { isAbsoluteAddress, resolveMarkdownPath } from './markdown-path.ts'
+import { findMarkdownPath, isAbsoluteAddress } from './markdown-path.ts'
 
 /** A project file that a document shows ("media") or only links to. */
 export type MarkdownFileReference = { path: string; kind: MarkdownAddress['kind'] }
@@ -30,9 +30,5 @@ function projectPath(url: string, documentPath: string, scope?: ReferenceScope) 
     const reference = workspaceFileReference(url, scope)
     return reference?.sameScope ? reference.path : undefined
   }
-  try {
-    return resolveMarkdownPath(url, documentPath)
-  } catch {
-    return // leads nowhere in the project
-  }
+  return findMarkdownPath(url, documentPath)
 }

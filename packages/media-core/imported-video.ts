@@ -26,7 +26,7 @@ export async function probeImportedVideo(file: string, signal: AbortSignal) {
 }
 
 /** The size is the one that is shown: phones store an upright video on its side. */
-export function describeVideo({ streams = [], format = {} }: VideoProbe) {
+function describeVideo({ streams = [], format = {} }: VideoProbe) {
   const video = streams.find(
     ({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic,
   )

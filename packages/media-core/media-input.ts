@@ -1,8 +1,8 @@
 /** Part of the names of derived files: raised when the lists below change what can be read. */
 export const MEDIA_INPUT_VERSION = 2
 
-export const VIDEO_CONTAINER_FORMATS = 'mov,mp4,m4a,3gp,3g2,mj2,matroska,webm,avi,mpeg,mpegts,ogg,flv,asf'
-export const LOCAL_VIDEO_FORMATS = `${VIDEO_CONTAINER_FORMATS},asf_o,h264,hevc,m4v,mpegvideo,mpegtsraw,ivf,obu`
+const VIDEO_CONTAINER_FORMATS = 'mov,mp4,m4a,3gp,3g2,mj2,matroska,webm,avi,mpeg,mpegts,ogg,flv,asf'
+const LOCAL_VIDEO_FORMATS = `${VIDEO_CONTAINER_FORMATS},asf_o,h264,hevc,m4v,mpegvideo,mpegtsraw,ivf,obu`
 const IMAGES = [
   'png_pipe,jpeg_pipe,jpegls_pipe,jpegxl_pipe,jpegxs_pipe,j2k_pipe,webp_pipe,gif,gif_pipe,apng,bmp_pipe',
   'tiff_pipe,svg_pipe,ico,dds_pipe,exr_pipe,hdr_pipe,pfm_pipe,ppm_pipe,pgm_pipe,pbm_pipe,pam_pipe',

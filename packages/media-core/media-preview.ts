@@ -35,19 +35,8 @@ export async function createMediaPreview(
     const args = [
       ...['-v', 'error', '-threads', '1', ...localMediaInputOptions('image')],
       ...[...(video ? [] : ['-noautorotate']), '-i', piped ? 'pipe:0' : path],
-      ...[
-        '-vf',
-        filters.join(),
-        '-frames:v',
-        '1',
-        '-f',
-        'image2pipe',
-        '-c:v',
-        'mjpeg',
-        '-q:v',
-        '7',
-        'pipe:1',
-      ],
+      ...['-vf', filters.join(), '-frames:v', '1'],
+      ...['-f', 'image2pipe', '-c:v', 'mjpeg', '-q:v', '7', 'pipe:1'],
     ]
     return runTool(ffmpegPath(), args, {
       signal,

@@ -40,16 +40,8 @@ export async function keepOriginal(
   const args = [
     ...['-v', 'error', '-threads', '1', '-filter_complex_threads', '1'],
     ...inputs.flatMap(path => [...localMediaInputOptions('picture'), '-noautorotate', '-i', path]),
-    ...[
-      '-filter_complex',
-      graph(before!, sent, region),
-      '-map',
-      '[done]',
-      '-frames:v',
-      '1',
-      '-map_metadata',
-      '-1',
-    ],
+    ...['-filter_complex', graph(before!, sent, region), '-map', '[done]'],
+    ...['-frames:v', '1', '-map_metadata', '-1'],
     ...(jpeg ? ['-c:v', 'mjpeg', '-qmin', '1', '-q:v', '1', '-pix_fmt', 'yuvj444p'] : ['-c:v', 'png']),
     ...['-f', 'image2', '-update', '1', '-y', target],
   ]

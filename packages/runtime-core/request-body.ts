@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import { failure } from '#contracts/errors'
 import { incomingRequestSignal } from './http-incoming-requests.ts'
 
-export const MODEL_REQUEST_MAX_BYTES = 64 * 1024 * 1024
+const MODEL_REQUEST_MAX_BYTES = 64 * 1024 * 1024
 
 export type BytesRequestOptions = { maxBytes?: number; tooLargeMessage?: string; signal?: AbortSignal }
 

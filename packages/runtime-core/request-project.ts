@@ -40,7 +40,7 @@ export function withRequestProject<Result>(
 }
 
 /** The project that a request names by header or query, as written; the file store checks the id. */
-export function workspaceProjectOf(request?: Pick<IncomingMessage, 'headers' | 'url'>) {
+function workspaceProjectOf(request?: Pick<IncomingMessage, 'headers' | 'url'>) {
   if (!request) return null
   const header = String(request.headers['x-workspace-project'] ?? '').trim()
   const { url = '' } = request

@@ -32,10 +32,10 @@ const forms = {
 type Table = keyof typeof forms
 type Form = 'legacy' | 'scoped'
 
-export const PROJECTS_TABLE_DDL = `CREATE TABLE IF NOT EXISTS projects (${OWNER}, id TEXT NOT NULL, name TEXT NOT NULL,
+const PROJECTS_TABLE_DDL = `CREATE TABLE IF NOT EXISTS projects (${OWNER}, id TEXT NOT NULL, name TEXT NOT NULL,
   created_at TEXT NOT NULL, last_opened_at TEXT, PRIMARY KEY (user_id, id), UNIQUE (user_id, name))`
 
-export const ensureProjectsSchema = (db: SqliteDatabase) => db.exec(PROJECTS_TABLE_DDL)
+const ensureProjectsSchema = (db: SqliteDatabase) => db.exec(PROJECTS_TABLE_DDL)
 export const dropProjectsTable = (db: SqliteDatabase) => db.exec('DROP TABLE IF EXISTS projects')
 
 export async function detectProjectLayout(db: SqliteDatabase): Promise<ProjectLayout> {
@@ -47,7 +47,7 @@ export async function detectProjectLayout(db: SqliteDatabase): Promise<ProjectLa
 }
 
 /** Makes the index of files, or rebuilds one from the time when every content lay in its row. */
-export async function ensureWorkspaceSchema(db: SqliteDatabase) {
+async function ensureWorkspaceSchema(db: SqliteDatabase) {
   const columns = await tableColumns(db, 'workspace_files')
   if (!columns.length) await create(db, 'workspace_files', 'legacy')
   const needsBytes = "SELECT 1 FROM pragma_table_info('workspace_files') WHERE name = 'bytes' AND \"notnull\""
@@ -57,7 +57,7 @@ export async function ensureWorkspaceSchema(db: SqliteDatabase) {
   return { created: false, upgraded: true, rows: await rebuildFiles(db, 'legacy') }
 }
 
-export async function ensureWorkspaceStateSchema(db: SqliteDatabase) {
+async function ensureWorkspaceStateSchema(db: SqliteDatabase) {
   const form = await formOf(db, 'workspace_state')
   if (!form) await create(db, 'workspace_state', 'scoped')
   if (form !== 'legacy') return { created: !form, upgraded: false, rows: 0 }

@@ -4,7 +4,7 @@ import { messageOf } from '#contracts/errors'
 
 type Log = (line: string) => void
 
-export const DATA_FOLDER = '.quorvex'
+const DATA_FOLDER = '.quorvex'
 
 export type DataDirectoryOptions = {
   home: string

@@ -3,7 +3,7 @@ import type { CommitChange, ConversationId } from '@earendil-works/pi-durable'
 import { METADATA_KIND } from '#agent-core/durable/documents'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { messageOf } from '#contracts/errors'
-import { createQueues } from '#contracts/in-turn'
+import { createQueue } from '#contracts/in-turn'
 import { withWorkspaceProject } from '#runtime-core/request-project'
 import { archiveConversation } from './archive-conversation.ts'
 
@@ -13,7 +13,7 @@ const USUAL_DELAY_MS = 300
 export function createAgentArchive(runtime: ScopeRuntime) {
   const { host, index, project } = runtime
   const marked = new Set<ConversationId>()
-  const oneAtATime = createQueues()
+  const inTurn = createQueue()
   let delay = USUAL_DELAY_MS
   let timer: NodeJS.Timeout | undefined
   let closed = false
@@ -28,7 +28,7 @@ export function createAgentArchive(runtime: ScopeRuntime) {
     flush().catch(error => console.warn('[agent-archive]', messageOf(error).slice(0, 200)))
   }
 
-  const flush = () => oneAtATime('', () => withWorkspaceProject(project, run))
+  const flush = () => inTurn(() => withWorkspaceProject(project, run))
 
   /** Each conversation once; one that is marked again meanwhile waits for the next run. */
   async function run() {

@@ -19,7 +19,7 @@ import { newConversationPath } from '#contracts/agent/conversation-ids'
 import { KEPT_CONTEXT_TOKENS } from '#contracts/agent/conversation-view'
 import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import { failure, messageOf } from '#contracts/errors'
-import { createQueues } from '#contracts/in-turn'
+import { createQueue } from '#contracts/in-turn'
 import { AgentMetadata, now, plain } from './documents.ts'
 import { background, isBusy, newestEntryId } from './reading.ts'
 import type { DurableRuntimeOptions, Scope } from './runtime-options.ts'
@@ -48,7 +48,7 @@ export class DurableAgentRuntime {
   readonly pictures: ReturnType<typeof createToolPictures>
   readonly #extend: Extend
   readonly #registry = createRegistry()
-  readonly #admissions = createQueues()
+  readonly #admission = createQueue()
   #toolsLoaded = false
 
   private constructor(options: DurableRuntimeOptions, extend: Extend) {
@@ -116,7 +116,7 @@ export class DurableAgentRuntime {
 
   /** Changes that look before they write run one at a time. Work in here must not ask for admission again. */
   admit<Result>(work: () => Promise<Result>) {
-    return this.#admissions('', work)
+    return this.#admission(work)
   }
 
   commit<Result>(change: (tx: Tx) => Result | Promise<Result>) {

@@ -15,16 +15,11 @@ export type ParentReporter = ReturnType<typeof createParentReporter>
 
 /** How one turn of a single-file child keeps its parent informed: in the parent's file, and in its running turn. */
 export function createParentReporter(
-  context: FileTurnContext,
+  { legacy, liveTurns }: FileTurnContext,
   file: string,
   parentFile: string,
   send: SendEvent,
 ) {
-  const {
-    legacy,
-    liveTurns,
-    call: {},
-  } = context
   const reports: string[] = []
 
   async function tell(status: AgentStatus, text: string) {

@@ -1,12 +1,12 @@
 import { openLineStream } from '#agent-core/line-stream'
 import type { AgentTurnEvent } from '#contracts/agent/turn-events'
-import { createQueues } from '#contracts/in-turn'
+import { createQueue } from '#contracts/in-turn'
 import type { FileTurnContext } from './file-turn-context.ts'
 
 /** A conversation's stream: the end of a compaction is in the file before the page hears of it. */
 export function conversationEvents({ legacy, call }: FileTurnContext, file: string) {
   const stream = openLineStream<AgentTurnEvent>(call.response)
-  const inOrder = createQueues()
+  const inTurn = createQueue()
   async function pass(event: AgentTurnEvent) {
     if (event.type === 'compaction' && !event.active && event.status !== 'skipped') {
       const { status = 'failed', reason, tokensBefore, tokensAfter, createdAt, contextUsage } = event
@@ -20,7 +20,7 @@ export function conversationEvents({ legacy, call }: FileTurnContext, file: stri
     stream.send(event)
   }
   return {
-    send: (event: AgentTurnEvent) => void inOrder('', () => pass(event)),
-    [Symbol.asyncDispose]: () => inOrder('', async () => stream[Symbol.dispose]()),
+    send: (event: AgentTurnEvent) => void inTurn(() => pass(event)),
+    [Symbol.asyncDispose]: () => inTurn(async () => stream[Symbol.dispose]()),
   }
 }

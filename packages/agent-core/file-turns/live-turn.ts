@@ -3,7 +3,7 @@ import type { TurnControl } from '#agent-core/session/run-agent-turn'
 import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
-import { createQueues } from '#contracts/in-turn'
+import { createQueue } from '#contracts/in-turn'
 import type { TurnTranscript } from './turn-transcript.ts'
 
 /** `pending`: stored. `queued`: handed to the model. `applied`: the model has taken it in. */
@@ -29,7 +29,7 @@ export class LiveAgentTurn {
   readonly end = Promise.withResolvers<void>()
   readonly #options: LiveTurnOptions
   readonly #stopping = new AbortController()
-  readonly #writes = createQueues()
+  readonly #writing = createQueue()
 
   constructor(options: LiveTurnOptions) {
     this.#options = options
@@ -52,7 +52,7 @@ export class LiveAgentTurn {
 
   /** In the order in which they were asked for, so that no earlier state replaces a later one. */
   write(change: Change) {
-    return this.#writes('', () => this.#options.update(change))
+    return this.#writing(() => this.#options.update(change))
   }
 
   /** Writes the messages and the waiting inputs. */

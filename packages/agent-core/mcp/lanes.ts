@@ -3,7 +3,7 @@ import { untilAborted } from '#contracts/until-aborted'
 
 const MOST_CALLS = 32
 
-export function assertRoom(taken: number) {
+function assertRoom(taken: number) {
   if (taken >= MOST_CALLS) throw failure('画布待处理命令较多，请等待当前操作完成', 429)
 }
 

@@ -5,11 +5,9 @@ import { parse } from 'yaml'
 import { recordOf, trimmed, type JsonRecord } from '#contracts/json'
 import { THINKING_LEVELS, type ThinkingLevel } from '#contracts/models/text-models'
 
-export const AGENT_NAME_PATTERN = /^[a-z][a-z\d-]{0,63}$/
-export const BUILTIN_AGENTS_DIR = fileURLToPath(
-  new URL('../../../resources/builtin-agents/', import.meta.url),
-)
-export const MODEL_ASSIGNMENTS_FILE = 'models.json'
+const AGENT_NAME_PATTERN = /^[a-z][a-z\d-]{0,63}$/
+const BUILTIN_AGENTS_DIR = fileURLToPath(new URL('../../../resources/builtin-agents/', import.meta.url))
+const MODEL_ASSIGNMENTS_FILE = 'models.json'
 
 /** One kind of sub-agent: a markdown file whose front matter describes it and whose body instructs it. */
 export type AgentProfile = {
@@ -70,8 +68,7 @@ export function parseAgentProfile(text: string, source: AgentProfile['source'], 
   const [, head = '', body = text] = /^\uFEFF?---\r?\n(.*?)^---[ \t]*$(.*)/ms.exec(text) ?? []
   let fields: JsonRecord
   try {
-    const value: unknown = parse(head)
-    fields = recordOf(value)
+    fields = recordOf(parse(head))
   } catch {
     return refused('frontmatter 不是有效的 YAML')
   }

@@ -9,7 +9,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { type AgentProfile, loadAgentProfiles, readModelAssignments } from './agent-profiles.ts'
 
-export const DEFAULT_AGENT = 'general'
+const DEFAULT_AGENT = 'general'
 
 const DEEPEST_DELEGATION = 4
 const STORYBOARD_TEAM = 'storyboardTeam'
@@ -57,7 +57,7 @@ export function createDelegationPlans(userDirectory: string, usableModels: () =>
 }
 
 /** A sub-agent, the `caller`, may delegate only to those that its profile lists. */
-export function delegationTarget(
+function delegationTarget(
   profiles: AgentProfile[],
   { caller, agent, team }: { caller?: string; agent?: string; team?: string },
 ) {
@@ -95,7 +95,7 @@ export function agentPlan(
 }
 
 /** Conversations once named a team and a member in place of a profile. */
-export const legacyTeamProfile = (team?: string, member = '') =>
+const legacyTeamProfile = (team?: string, member = '') =>
   team === STORYBOARD_TEAM && ['director', 'writer', 'reviewer'].includes(member)
     ? `storyboard-${member}`
     : undefined

@@ -6,6 +6,7 @@ import type { AgentMetadata } from '#agent-core/durable/documents'
 import { type DurableAgentRuntime, livingMetadata } from '#agent-core/durable/durable-runtime'
 import { background } from '#agent-core/durable/reading'
 import type { Scope } from '#agent-core/durable/runtime-options'
+import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 import type { DurableAgentOptions } from './durable-options.ts'
 
 export type ConversationModel = { ref: ModelRef; contextWindow: number; supportsImages: boolean }
@@ -21,7 +22,7 @@ export function createScopeModels({ resolveModel, beforeModelRequest }: DurableA
   const assertScope = () => scope(() => {})
 
   async function resolve({ providerId, modelId, thinkingLevel }: ModelChoice) {
-    const choice = { providerId: providerId || 'quorvex', modelId, thinkingLevel }
+    const choice = { providerId: providerId || OFFICIAL_PROVIDER_ID, modelId, thinkingLevel }
     const { settings, open } = await resolveModel(choice)
     const provider = `quor-${digest([choice.providerId, modelId, settings.baseUrl]).slice(0, 20)}`
     const signature = digest(settings)

@@ -3,6 +3,7 @@ import { renderChatMessage, toolStatusText } from '#agent-core/prompts/chat-mess
 import { noUsage } from '#agent-core/token-counts'
 import type { AgentChatMessage, AgentToolCall } from '#contracts/agent/chat-message'
 import { isRecord } from '#contracts/json'
+import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 import { type LegacyAgentConversation, listIn } from './stored-conversation.ts'
 
 type Shown = Pick<LegacyAgentConversation, 'messages' | 'providerId' | 'modelId'>
@@ -37,7 +38,7 @@ function replyWithResults(message: AgentChatMessage, { providerId, modelId }: Sh
       role: 'assistant',
       content: [...(text ? [{ type: 'text' as const, text }] : []), ...calls],
       api: 'openai-completions',
-      provider: providerId || 'quorvex',
+      provider: providerId || OFFICIAL_PROVIDER_ID,
       model: modelId || '',
       usage: noUsage(),
       stopReason: calls.length ? 'toolUse' : 'stop',

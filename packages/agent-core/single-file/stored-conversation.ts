@@ -9,6 +9,7 @@ import type {
   LegacyConversationView,
 } from '#contracts/agent/conversation-view'
 import { recordsOf } from '#contracts/json'
+import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 
 /** The project file `agent/<id>.json`: a whole conversation, or the archive's copy of a durable one. */
 export type LegacyAgentConversation = {
@@ -63,7 +64,7 @@ export function legacyView(
     file,
     name: stored.name || NEW_CONVERSATION_NAME,
     messages: [...(running ? messages : messages.map(interrupted)), ...unseen.map(reportMessage)],
-    providerId: stored.providerId || 'quorvex',
+    providerId: stored.providerId || OFFICIAL_PROVIDER_ID,
     modelId: stored.modelId || '',
     stats,
     contextUsage,

@@ -33,7 +33,7 @@ export type SendEvent = (event: AgentTurnEvent) => void
 
 /** Has the page carry out a tool. */
 export async function relayToPage(
-  { call: {}, canvasCalls, pageResultForModel }: TurnContext,
+  { canvasCalls, pageResultForModel }: TurnContext,
   asked: { name: string; args: JsonRecord },
   send: SendEvent,
   signal: AbortSignal,

@@ -9,8 +9,9 @@ import type {
   AgentToolCall,
 } from '#contracts/agent/chat-message'
 import { entryId, entryMessageId } from '#contracts/agent/conversation-ids'
-import { type CompactionRecord, hasLastingEffect } from '#contracts/agent/conversation-view'
+import type { CompactionRecord } from '#contracts/agent/conversation-view'
 import { TEXT_MODEL_FAILURES } from '#contracts/models/text-model-errors'
+import { hasLastingEffect } from './lasting-effect.ts'
 
 export const SHOWN_RESULT_LENGTH = 8000
 

@@ -27,7 +27,7 @@ export const movedAway = (name: string, tool: string) =>
     409,
   )
 
-export const STOP_NODE_FUNCTIONS: ReadonlySet<string> = new Set([
+const STOP_NODE_FUNCTIONS: ReadonlySet<string> = new Set([
   'node:cancelGeneration',
   'node:cancelInpaint',
   'node:stopDirectorTask',

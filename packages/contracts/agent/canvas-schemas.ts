@@ -2,7 +2,7 @@
 import { z } from 'zod'
 
 /** What `getCanvasNodes` can tell of a node. */
-export const NODE_FIELDS = ['label', 'type', 'position', 'geometry', 'ports', 'data', 'outputs'] as const
+const NODE_FIELDS = ['label', 'type', 'position', 'geometry', 'ports', 'data', 'outputs'] as const
 
 const MOST_PATH_BYTES = 2048
 

@@ -10,7 +10,7 @@ export const GENERATION_STATES = {
 } as const
 type GenerationState = (typeof GENERATION_STATES)[keyof typeof GENERATION_STATES]
 
-export const GENERATION_TRANSITIONS: Record<GenerationState, readonly GenerationState[]> = {
+const GENERATION_TRANSITIONS: Record<GenerationState, readonly GenerationState[]> = {
   queued: ['running', 'cancelled', 'failed', 'expired'],
   running: ['succeeded', 'failed', 'cancelled', 'expired'],
   succeeded: [],
@@ -19,7 +19,7 @@ export const GENERATION_TRANSITIONS: Record<GenerationState, readonly Generation
   expired: [],
 }
 
-export const GENERATION_OWNERS = { USER: 'user', ADMIN: 'admin', GUEST: 'guest' } as const
+const GENERATION_OWNERS = { USER: 'user', ADMIN: 'admin', GUEST: 'guest' } as const
 export type GenerationOwner = {
   type: (typeof GENERATION_OWNERS)[keyof typeof GENERATION_OWNERS]
   id: string | null
@@ -29,8 +29,8 @@ export type GenerationOwner = {
 /** How long a generation may wait, and how long its worker may stay silent. */
 export const GENERATION_LIMITS = { queueMs: 15 * 60_000, leaseMs: 30_000 } as const
 
-export const PUBLIC_REQUEST_ID_PATTERN = /^[\w-]{20,100}$/
-export const IDEMPOTENCY_KEY_PATTERN = /^[\w-]{10,100}$/
+const PUBLIC_REQUEST_ID_PATTERN = /^[\w-]{20,100}$/
+const IDEMPOTENCY_KEY_PATTERN = /^[\w-]{10,100}$/
 
 export const validRequestId = (value: unknown) => PUBLIC_REQUEST_ID_PATTERN.test(String(value ?? ''))
 export const validIdempotencyKey = (value: unknown) => IDEMPOTENCY_KEY_PATTERN.test(String(value ?? ''))

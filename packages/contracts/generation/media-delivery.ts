@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
 
 /** The protocol by which generated media are saved on the device, and what this app speaks of it. */
-export const DESKTOP_MEDIA_PROTOCOL = 1
+const DESKTOP_MEDIA_PROTOCOL = 1
 export const DESKTOP_MEDIA_CAPABILITIES = { mediaProtocols: [DESKTOP_MEDIA_PROTOCOL] } as const
 
 export const DELIVERY_STATES = { PENDING: 'pending', SAVED: 'saved', EXPIRED: 'expired' } as const

@@ -3,7 +3,7 @@ import { hasInternalErrorDetails } from '#contracts/error-copy/internal-details'
 import { parseJson, trimmed } from '#contracts/json'
 
 /** What users call a model whose id carries a vendor's product family or a build's date. */
-export const CUSTOMER_MODEL_NAMES: Readonly<Record<string, string>> = {
+const CUSTOMER_MODEL_NAMES: Readonly<Record<string, string>> = {
   'doubao-seedream-5-0-pro': 'seedream-5.0-pro',
   'doubao-seedream-5-0-flash': 'seedream-5.0-flash',
   'doubao-seedream-4-0': 'seedream-4.0',

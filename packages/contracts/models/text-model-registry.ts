@@ -20,7 +20,7 @@ export type ConfiguredLimits = {
 }
 
 export const DEFAULT_CONTEXT_WINDOW = 1_000_000
-export const DEFAULT_MAX_OUTPUT_TOKENS = 32_768
+const DEFAULT_MAX_OUTPUT_TOKENS = 32_768
 
 /** What most services with the chat-completions protocol understand. */
 const COMPLETIONS_COMPAT: ProtocolCompat = {

@@ -51,7 +51,7 @@ async function previewOf({ ensureMediaTools, signal }: MediaSource, file: Locate
 }
 
 /** Nothing for a picture that can't be read: the others are still worth seeing. */
-export const imageIfReadable = (source: MediaSource, path: unknown) =>
+const imageIfReadable = (source: MediaSource, path: unknown) =>
   readWorkspaceImage(source, path).catch(() => void source.signal?.throwIfAborted())
 
 /** Several pictures, each after its path. */

@@ -6,7 +6,7 @@ import { words } from './words.ts'
  * Filters that only compute. Not among them are those that load program libraries, shaders or neural networks
  * (`frei0r`, `ladspa`, `lv2`), listen on a port (`zmq`), or set up other filters anew while they run (`sendcmd`).
  */
-export const computingFilters = new Set([
+const computingFilters = new Set([
   // sound
   ...words(`
     abench acompressor acontrast acopy acrossfade acrossover acrusher adeclick adeclip adecorrelate adelay
@@ -59,7 +59,7 @@ export const computingFilters = new Set([
 ])
 
 /** Filters that read or write files, with the settings that name them. */
-export const fileFilters: Record<string, string[]> = {
+const fileFilters: Record<string, string[]> = {
   ametadata: ['file'],
   arnndn: ['model', 'm'],
   ass: ['filename', 'f', 'fontsdir'],

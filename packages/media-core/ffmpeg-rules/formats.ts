@@ -21,7 +21,7 @@ export const muxers = new Set(
 export const isSegmenter = (muxer: string) => muxer.endsWith('segment')
 
 /** Extensions by which ffmpeg chooses one of the muxers above. */
-export const mediaExtensions = new Set(
+const mediaExtensions = new Set(
   words(`
     3g2 3gp asf avi dv f4v flv ivf m2ts m2v m4v mkv mov mp4 mpeg mpg mts mxf nut ogv ts vob webm wmv
     264 265 h264 h265 hevc mjpeg obu rgb y4m yuv

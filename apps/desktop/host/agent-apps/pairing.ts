@@ -12,14 +12,14 @@ const canvasPluginClients = new Map(
   canvasPluginClientIds.map(id => [id === 'portable' ? 'cursor' : (id as string), mcpClientApps[id].label]),
 )
 
-export function parseCanvasPluginPairing(text: string): CanvasPairing | undefined {
+function parseCanvasPluginPairing(text: string): CanvasPairing | undefined {
   const [, client = '', digits, challenge = ''] = LINK.exec(text) ?? []
   const [label, port] = [canvasPluginClients.get(client), Number(digits)]
   return label && port > 1024 && port <= 65535 ? { client, label, port, challenge } : undefined
 }
 
 /** Any web page can open such a link, so the user is asked only when the plug-in is really there. */
-export async function deliverCanvasPairing(
+async function deliverCanvasPairing(
   { client, port, challenge }: CanvasPairing,
   makeAnswer: () => Promise<object>,
 ) {
