@@ -104,6 +104,7 @@ test('callers with credentials of their own need no cookie and no page, but the 
 
 test('a new page cuts the old streams and reads what the old page saved last', async () => {
   const events: string[] = []
+  const ordered = Promise.withResolvers<void>()
   const reloaded = Promise.withResolvers<void>()
   const runtime = await start({
     '/api/stream': async (_request, response) => {
@@ -116,7 +117,10 @@ test('a new page cuts the old streams and reads what the old page saved last', a
       await sleep(150)
       events.push('saved')
     },
-    '/api/generate': outlivePage(() => new Promise(() => {})),
+    '/api/generate': outlivePage(() => {
+      ordered.resolve()
+      return new Promise(() => {})
+    }),
     '/api/read': (...call) => {
       events.push('read')
       return saved(...call)
@@ -134,6 +138,7 @@ test('a new page cuts the old streams and reads what the old page saved last', a
   const cut = expect(stream.text()).rejects.toThrow()
   const lost = [post('/api/save'), post('/api/generate')].map(reply => expect(reply).rejects.toThrow())
   await expect.poll(() => events).toEqual(['saving'])
+  await ordered.promise
 
   runtime.renderer.committed()
   reloaded.resolve()
