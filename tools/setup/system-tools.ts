@@ -48,7 +48,10 @@ export async function installSystemTools() {
   if (aptGet && process.getuid?.() === 0) {
     console.log(`Installing ${packages.join(', ')} …`)
     // a mirror breaks off, or another program is just installing something
-    for (let tries = 1; !install(packages) && tries < TRIES; tries++) await sleep(tries * 10_000)
+    for (let tries = 0; tries < TRIES && findMissing().length; tries++) {
+      await sleep(tries * 10_000)
+      install(packages)
+    }
   }
   const left = findMissing()
   if (!left.length) return
@@ -63,14 +66,14 @@ function findMissing() {
   return systemTools.filter(tool => !tool.present())
 }
 
-/** Whether all went well. */
+/** What came of it is seen by what is there: any other broken package makes these programs fail, too. */
 function install(packages: string[]) {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   const run = (program: string, ...args: string[]) =>
-    spawnSync(program, args, { stdio: ['ignore', 'inherit', 'inherit'], env }).status === 0
+    spawnSync(program, args, { stdio: ['ignore', 'inherit', 'inherit'], env })
   run('dpkg', '--configure', '-a') // what an interrupted installation left half done keeps out all others
   run('apt-get', '-qq', 'update') // old lists may still do
-  return run('apt-get', '-qq', 'install', '--yes', '--no-install-recommends', ...packages)
+  run('apt-get', '-qq', 'install', '--yes', '--no-install-recommends', ...packages)
 }
 
 function hasChromium() {
