@@ -15,7 +15,9 @@ export function createDialogs(headless: boolean, ended: AbortSignal): Dialogs {
       console.log(`No dialog can be shown here: ${title}`)
       return null
     }
-    const { code, output } = await runProgram(zenity, [`--${kind}`, `--title=${title}`, ...args], ended)
+    const options = [`--${kind}`, `--title=${title}`, ...args]
+    const { code, output, errors } = await runProgram(zenity, options, ended)
+    if (code > 1) console.error(`The dialog “${title}” couldn't be shown: ${errors}`)
     return { accepted: code === 0, output }
   }
 

@@ -23,6 +23,7 @@ import { takeInstanceLock } from './single-instance.ts'
 import { systemCalls } from './system-calls.ts'
 import { systemLanguages } from './system-languages.ts'
 import { userFolders } from './user-folders.ts'
+import { utf8Locale } from './utf8-locale.ts'
 
 export type ChromiumShellOptions = {
   /** Names the user-data folder. */
@@ -49,7 +50,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const paths = { ...folders, userData: options.userData ?? folders.userData }
   const ended = new AbortController()
   // the app sets folders of its own for everything else that it runs
-  const env = { ...process.env, ...readableFileNames(process.env) }
+  const env = { ...process.env, ...utf8Locale(process.env) }
   const languages = systemLanguages(process.env)
 
   const quitRequested = createSignal<[], boolean>()
@@ -186,9 +187,4 @@ async function endBrowser({ puppeteer, root }: ChromiumBrowser) {
   if (!program || program.exitCode !== null || program.signalCode) return
   root.send('Browser.close').catch(() => undefined)
   await once(program, 'exit')
-}
-
-/** Without a UTF-8 locale, Chromium calls every download "download" whose name isn't plain ASCII. */
-function readableFileNames({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv) {
-  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? {} : { LC_ALL: '', LC_CTYPE: 'C.UTF-8' }
 }
