@@ -33,10 +33,7 @@ async function start(directory: string, ...half: [path?: string, number?: string
   }
   onTestFinished(kill)
   const lines: unknown[] = []
-  createInterface({ input: child.stdout }).on(
-    'line',
-    line => line.startsWith('[registry]') || lines.push(JSON.parse(line)),
-  )
+  createInterface({ input: child.stdout }).on('line', line => lines.push(JSON.parse(line)))
   const started = await vi.waitUntil(
     () => lines.find((line): line is { address: string; token: string } => typeof line === 'object'),
     30_000,
