@@ -39,16 +39,17 @@ export function exportStoryboardTable({ shots, columns }: StoryboardTable, forma
 
 const aliases: Record<TableField, string> = {
   durationSeconds: '时长,秒数,镜头时长,持续时间,duration,seconds,length',
-  scene: '场,场次',
+  scene: '场,场次,场景',
   segment: '片段,段落',
-  description: '画面,画面描述,画面内容,场景描述,内容,视觉,画面与动作,visual,action',
-  dialogue: '台词,旁白,对白,台词旁白,台词音效,对白声音,voiceover,script',
+  description:
+    '画面,画面描述,画面内容,画面说明,镜头描述,镜头内容,场景描述,描述,内容,视觉,画面与动作,visual,action',
+  dialogue: '台词,旁白,对白,对话,台词旁白,台词音效,对白声音,voiceover,script',
   speaker: '说话人,角色',
   shotSize: '景别,framing,scale',
   camera: '机位,机位构图,构图,角度,拍摄角度,机位与运镜,机位运镜,angle,camera angle,composition',
   movement: '运镜,镜头运动,机位运动,运动,camera movement,camera move',
   lens: '焦段与光圈,焦段,光圈,镜头参数,焦距,focal length,aperture',
-  sound: '音效,音乐,声音,声音设计,audio,sfx',
+  sound: '音效,音乐,配乐,声音,声音设计,audio,sfx',
   imagePrompt: '分镜图提示词,生图提示词,图像提示词,首帧提示词,图片提示词,keyframe prompt',
   videoPrompt: '视频提示词,动态提示词,motion prompt,prompt',
   assets: '资产,素材,资产ID,资产标记,出场资产,引用,asset ids',

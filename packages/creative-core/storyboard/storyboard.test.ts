@@ -190,6 +190,7 @@ describe('import', () => {
         { scene: '场次 2', segment: '', shotSize: 'b' },
       ],
     ],
+    ['|场景|镜头描述|\n|--|--|\n|海上|浪|', 'auto', [{ scene: '海上', description: '浪' }]],
     [
       'Mine:\n\n| Shot | s |\n|---|--:|\n| 1 | boat<br>comes | 4 |\n| 2 | sea | 1:10 |',
       'auto',
