@@ -10,7 +10,7 @@ import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { canAddNode, nodeKinds } from '#renderer/canvas/core/kinds/node-kinds'
 import { pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
-import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
+import { lateBodies, waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { AgentCanvasContext, CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
 import type { CanvasSaving } from '#renderer/canvas/editing/saving/use-canvas-saving'
 import { isUploading } from '#renderer/canvas/node-kit/intake/upload-entries'
@@ -63,6 +63,7 @@ export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvas
     /** `ofProject` leaves out the canvas's own signal: an operation may close that canvas itself. */
     async function run(call: CanvasToolCall, ofProject: AbortSignal) {
       const { canvas, flushSave } = followed
+      lateBodies(canvas.graph).calls.value++ // one that has rested behind others gets its bodies back meanwhile
       const signal = AbortSignal.any([ofProject, canvas.signal()])
       // an agent is told of all kinds of node, also right after the project has opened
       if (!isCanvasStop(call))

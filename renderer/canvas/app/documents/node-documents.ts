@@ -6,6 +6,7 @@ import type { useOpenCanvases } from '#renderer/canvas/app/use-open-canvases'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeDocumentsOf } from '#renderer/canvas/core/graph/document-views'
 import { pluginKinds, pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
+import { askForBody } from '#renderer/canvas/core/node/node-bodies'
 import { nodeTextPath } from '#renderer/canvas/core/node/node-asset-paths'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
@@ -144,6 +145,7 @@ export function createNodeDocuments(
       const mount = () => nodeDocumentsOf(graph).mounts.get(node.id)
       const loadError = () => pluginKinds.errors.get(node.type)
       await settled(until(pluginKindsSettled).toBe(true))
+      askForBody(graph, node.id)
       await settled(until(() => mount() ?? loadError()).toBeTruthy({ timeout: LONGEST_MOUNT_WAIT_MS }))
       const unmount = mount()?.(element)
       if (!unmount) throw failure(loadError() ?? '当前节点未提供文档视图，请确认节点正常加载并更新节点插件')

@@ -29,7 +29,7 @@ export function sightChanges<T extends Sighted>(things: Iterable<T>, view: View,
 }
 
 /** How far outside of the view a box lies on the screen; nothing or less where some of it is in it. */
-function distance(box: Box, { x, y, zoom, width, height }: View) {
+export function distance(box: Box, { x, y, zoom, width, height }: CanvasViewport & Size) {
   const left = box.x * zoom + x
   const top = box.y * zoom + y
   return Math.max(left - width, top - height, -left - box.width * zoom, -top - box.height * zoom)

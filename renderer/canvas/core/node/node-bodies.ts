@@ -1,12 +1,36 @@
 import { until } from '@vueuse/core'
-import { onScopeDispose, shallowReactive, watch } from 'vue'
+import { onScopeDispose, ref, shallowReactive, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 
 /** For each node whose body has loaded or failed: its error, empty when there is none. */
 const bodies = perCanvas('nodeBodies', () => shallowReactive(new Map<string, string>()))
+
+/** Nodes whose bodies have yet to get a part on which some of their functions depend. */
+const incomplete = perCanvas('incompleteBodies', () => shallowReactive(new Set<string>()))
+
+/** In a node's body: whoever waits for it waits until this holds, too. */
+export function useBodyCompletion(graph: CanvasGraph, nodeId: string, isComplete: () => boolean) {
+  const nodes = incomplete(graph)
+  watch(isComplete, now => (now ? nodes.delete(nodeId) : nodes.add(nodeId)), {
+    immediate: true,
+    flush: 'sync',
+  })
+  onScopeDispose(() => nodes.delete(nodeId))
+}
+
+/** Nodes that do without a body for now. `useLateBodies` brings them all in their turn. */
+export const lateBodies = perCanvas('lateBodies', () => ({
+  /** How large each is drawn meanwhile. */
+  away: shallowReactive(new Map<string, Size>()),
+  /** Those of them whose body somebody waits for. */
+  asked: new Set<string>(),
+  /** So often somebody has come who needs bodies, whether they were there or not. */
+  calls: ref(0),
+}))
 
 /** In a node's host: tells those who wait why there will be no body, the empty text once it is there, else nothing. */
 export function useNodeBodyState(graph: CanvasGraph, nodeId: string, state: () => string | undefined) {
@@ -18,6 +42,13 @@ export function useNodeBodyState(graph: CanvasGraph, nodeId: string, state: () =
 
 /** Whether the node says, in place of its body, that it can't be drawn. */
 export const hasBodyFailed = (graph: CanvasGraph, nodeId: string) => Boolean(bodies(graph).get(nodeId))
+
+/** A node that does without its body gets it soon. */
+export function askForBody(graph: CanvasGraph, nodeId: string) {
+  const { away, asked, calls } = lateBodies(graph)
+  if (away.has(nodeId)) asked.add(nodeId)
+  calls.value++
+}
 
 /**
  * Waits until a node's body is there, and with it the node's functions and events. Groups have none, and nor has what
@@ -31,7 +62,9 @@ export async function waitForNodeBody(graph: CanvasGraph, nodeId: string, signal
   signal?.throwIfAborted()
   signal?.addEventListener('abort', abort)
   const isHidden = () => graph.findNode(nodeId)?.hidden
-  const settled = () => !graph.findNode(nodeId) || isHidden() || bodies(graph).has(nodeId)
+  const isThere = () => bodies(graph).has(nodeId) && !incomplete(graph).has(nodeId)
+  const settled = () => !graph.findNode(nodeId) || isHidden() || isThere()
+  askForBody(graph, nodeId)
   try {
     await Promise.race([until(settled).toBe(true, { timeout: 120_000 }), aborted.promise])
   } finally {
@@ -42,4 +75,10 @@ export async function waitForNodeBody(graph: CanvasGraph, nodeId: string, signal
   const error = bodies(graph).get(nodeId)
   if (error === undefined) throw failure('画布初始化超时', 504)
   if (error) throw failure(msg`节点加载失败：${error}`, 409)
+}
+
+/** For whoever looks at all nodes: waits until none does without its body. One that can't be drawn is there, too. */
+export async function waitForAllBodies(graph: CanvasGraph, signal?: AbortSignal) {
+  await Promise.allSettled([...lateBodies(graph).away.keys()].map(id => waitForNodeBody(graph, id, signal)))
+  signal?.throwIfAborted()
 }

@@ -26,6 +26,11 @@ export type NodeEvents = {
   leave: () => EndingJob | undefined
   /** Stop what runs, let go of files. The node has saved before. */
   delete: () => unknown
+  /**
+   * Whether the body could go and be made anew, and nobody would notice: nothing runs, is open, plays or is yet to be
+   * read in it. Only bodies that answer ever go before their node.
+   */
+  rest: () => boolean
   /** Gives fields that the copy's data has in place of the node's own. */
   copy: () => JsonRecord | undefined | Promise<JsonRecord | undefined>
   /** Only true lets the connection into the node be made. */
@@ -51,7 +56,7 @@ type PortEvents = {
   [name: `output:${string}`]: (value: TypedValue | undefined) => unknown
 }
 type Handlers = { [Name in keyof NodeEvents]: Set<NodeEvents[Name]> }
-type Emitted<Name extends keyof NodeEvents> = Name extends 'canConnect'
+type Emitted<Name extends keyof NodeEvents> = Name extends 'canConnect' | 'rest'
   ? boolean
   : Name extends 'connect'
     ? void
@@ -109,6 +114,10 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
   const emitters = {
     save: (reason?: SaveReason) => (reason ? run('save', reason) : run('save')),
     leave: () => [...(byNode.get(nodeId)?.leave ?? [])].flatMap(handler => handler() ?? []),
+    rest: () => {
+      const handlers = [...(byNode.get(nodeId)?.rest ?? [])]
+      return handlers.length > 0 && handlers.every(handler => handler())
+    },
     async delete() {
       await whileSame(() => run('save'), '节点已切换，请重新操作')
       await run('delete')
@@ -149,6 +158,7 @@ function withoutRings(handler: (...args: unknown[]) => unknown, name: () => stri
 const noHandlers = (): Handlers => ({
   save: new Set(),
   leave: new Set(),
+  rest: new Set(),
   delete: new Set(),
   copy: new Set(),
   canConnect: new Set(),

@@ -4,6 +4,7 @@ import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { useViewMoves } from '#renderer/canvas/core/graph/use-view-moves'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import { lateBodies } from '#renderer/canvas/core/node/node-bodies'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { createTextDocument, type TextNodeDocument } from './text-document.ts'
 import type { TextFiles } from './text-file.ts'
@@ -63,6 +64,11 @@ export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isO
     const { on } = nodeEventsOf(graph, node.id)
     on('save', () => rest().then(document.flush))
     on('copy', () => rest().then(document.copy))
+    on('delete', () => {
+      // its body asks the same, once it has stopped what is being written
+      const isAlone = lateBodies(graph).away.has(node.id)
+      if (isAlone && document.loaded.value && document.error.value) throw failure(document.error.value, 409)
+    })
     return document
   }
 

@@ -33,9 +33,9 @@ test('a node’s functions are found and called while its body is there', async 
   expect([await call('node:getText'), await call('node:stop')]).toEqual(['new', null])
   await expect(call('node:getText', { limit: 10 })).rejects.toThrow('Invalid arguments for node:getText')
 
-  const { version } = tools
+  const version = tools.versionOf(['a'])
   body.stop()
-  expect(tools.version).toBeGreaterThan(version)
+  expect(tools.versionOf(['a'])).toBeGreaterThan(version)
   await expect(call('node:getText')).rejects.toThrow('节点未注册函数 node:getText')
 })
 

@@ -34,7 +34,8 @@ type ToolRecord = Omit<NodeToolEntry, 'nodeLabel' | 'parameters'> & {
 
 /** By node, then by full name, in the order in which they were registered last. */
 const registry = perCanvas('nodeTools', () => ({
-  version: 0,
+  /** How often the functions of a node have changed. */
+  changes: new Map<string, number>(),
   byNode: shallowReactive(new Map<string, Map<string, ToolRecord>>()),
 }))
 
@@ -42,6 +43,7 @@ const registry = perCanvas('nodeTools', () => ({
 export function useNodeTools(nodeId = useGraphNodeId(), graph = useCanvasGraph()) {
   if (!nodeId) throw failure('当前组件不属于画布节点')
   const tools = registry(graph)
+  const noteChange = () => tools.changes.set(nodeId, (tools.changes.get(nodeId) ?? 0) + 1)
 
   return {
     register<Schema extends z.ZodObject>({ name, description, parameters, execute }: NodeTool<Schema>) {
@@ -67,13 +69,13 @@ export function useNodeTools(nodeId = useGraphNodeId(), graph = useCanvasGraph()
       own.delete(fullName) // a new registration comes last
       own.set(fullName, record)
       tools.byNode.set(nodeId, own)
-      tools.version++
+      noteChange()
 
       const unregister = () => {
         if (own.get(fullName) !== record) return
         own.delete(fullName)
         if (!own.size && tools.byNode.get(nodeId) === own) tools.byNode.delete(nodeId)
-        tools.version++
+        noteChange()
       }
       onScopeDispose(unregister)
       return unregister
@@ -97,10 +99,9 @@ export function canvasNodeTools(graph: CanvasGraph) {
   }
 
   return {
-    /** Changes whenever a function comes or goes. */
-    get version() {
-      return tools.version
-    },
+    /** Changes whenever a function of these nodes comes or goes. */
+    versionOf: (nodeIds: readonly string[]) =>
+      nodeIds.reduce((sum, nodeId) => sum + (tools.changes.get(nodeId) ?? 0), 0),
     list,
     all: () => [...list(tools.byNode.keys())],
     /** The function's answer; null where it gives none. */

@@ -19,12 +19,14 @@ export type CanvasActionScope = {
   /** The user works on it now. */
   active: () => boolean
   findNode: (id: string) => GraphNode | undefined
+  /** Resolves once all nodes are there to tell what they can do. */
+  allThere: () => Promise<unknown>
 }
 
 const MOST_RECENT = 6
 
 export function createNodeActionRegistry<Action extends string>(
-  { scope, active, findNode }: CanvasActionScope,
+  { scope, active, findNode }: Omit<CanvasActionScope, 'allThere'>,
   actionNames: readonly Action[],
 ): NodeActionRegistry<Action> {
   type Entry = { node: GraphNode; handler: NodeActionHandler<Action> }
@@ -93,8 +95,10 @@ export function createCanvasToolActions(
     async refresh() {
       if (!canvas.active() || !canvas.scope()) return
       const version = bindingVersion
+      const allThere = canvas.allThere()
       const loaded = await loadMediaModels(true)
       if (version === bindingVersion && canvas.active()) models.value = loaded
+      await allThere
     },
     remember(id) {
       recent.value = [...new Set([id, ...recent.value])].slice(0, MOST_RECENT)

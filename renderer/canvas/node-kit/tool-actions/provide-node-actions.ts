@@ -1,5 +1,6 @@
 import { onScopeDispose } from 'vue'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { waitForAllBodies } from '#renderer/canvas/core/node/node-bodies'
 import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas-service'
 import { createCanvasToolActions, createVideoActionRegistry } from './action-registries.ts'
 import { useSecondaryToolClosing } from './secondary-tools.ts'
@@ -12,7 +13,7 @@ export function provideNodeActions(
   scope: () => string,
   active: () => boolean,
 ) {
-  const canvas = { scope, active, findNode: graph.findNode }
+  const canvas = { scope, active, findNode: graph.findNode, allThere: () => waitForAllBodies(graph) }
   const registries = {
     canvasToolActions: createCanvasToolActions(canvas, actions),
     canvasVideoActions: createVideoActionRegistry(canvas),

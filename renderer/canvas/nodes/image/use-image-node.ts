@@ -98,6 +98,11 @@ export function useImageNode(context: NodeContext) {
       throw failure('图片处理中，请完成后再切换或刷新节点', 409)
   })
 
+  nodeEvent.on('rest', () => {
+    const isOpen = picture.tool.value !== undefined || picture.preview.value
+    return !isOpen && !picture.busy.value && !entry.value && job.run.outcome.value === 'idle'
+  })
+
   const ready = usePreviewReady(node)
   const stored = useMediaUrl(image, { ready, onError: error => showErrorToast(error, '图片读取失败') })
   const incoming = useObjectUrl(() => entry.value?.file)

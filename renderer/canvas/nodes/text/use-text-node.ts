@@ -74,6 +74,11 @@ export function useTextNode(context: NodeContext) {
     run: makeStoryboard,
   })
 
+  context.nodeEvent.on('rest', () => {
+    const isOpen = view.editing || view.expanded || creating.value
+    return !isOpen && writing.outcome.value === 'idle'
+  })
+
   const expand = () => Object.assign(view, { editing: false, expanded: true, fullscreen: true })
 
   return {

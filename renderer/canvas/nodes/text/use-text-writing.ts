@@ -36,7 +36,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   let current = new AbortController()
   const cancel = () => current.abort()
 
-  const { run, generating } = useGenerationRun(context, {
+  const { run, generating, outcome } = useGenerationRun(context, {
     cancel,
     mapOutputs() {
       const { length } = text.value
@@ -138,6 +138,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     models,
     references,
     generating,
+    outcome,
     free,
     ready,
     cancel,

@@ -105,7 +105,6 @@ export const groupOperations: Operations<Name> = {
 
   arrangeCanvas: {
     oneStep: true,
-    measures: true,
     async run({ graph, signal }) {
       const { arrangedNodeIds, viewport } = await arrangeCanvas(graph, signal)
       return { ...receipt('arrangedNodeIds', 'arrangedCount', arrangedNodeIds), viewport }

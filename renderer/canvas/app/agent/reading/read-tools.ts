@@ -38,9 +38,10 @@ export function createCanvasReadTools(source: CanvasReadSource) {
   const nodeRevision = listRevision(graph.nodes)
   const edgeRevision = listRevision(graph.edges)
 
-  function revisionFor(tool: CanvasReadToolName) {
+  function revisionFor(tool: CanvasReadToolName, { nodeIds = [] }: { nodeIds?: readonly string[] }) {
     if (tool === 'getCanvasEdges') return edgeRevision()
-    return tool === 'getNodeTools' ? `${nodeRevision()}:${canvasNodeTools(graph).version}` : nodeRevision()
+    if (tool !== 'getNodeTools') return nodeRevision()
+    return `${nodeRevision()}:${canvasNodeTools(graph).versionOf(nodeIds)}`
   }
 
   return async ({ name: tool, args = {} }: CanvasToolCall, canvasId: string, signal?: AbortSignal) => {
@@ -53,7 +54,7 @@ export function createCanvasReadTools(source: CanvasReadSource) {
     if (tool === 'getCanvasNodes') await readAskedTexts(graph, query as never)
     signal?.throwIfAborted()
 
-    const key = { reader, canvasId, revision: revisionFor(tool), query: digest, tool }
+    const key = { reader, canvasId, revision: revisionFor(tool, query as never), query: digest, tool }
     const { next, ...members } = readTools[tool](source, query as never, {
       offset: readCursor(cursor, key),
       canvasId,
