@@ -3,7 +3,6 @@ import { lookup } from 'node:dns/promises'
 import { BlockList, type LookupFunction, isIP } from 'node:net'
 import { Readable, pipeline } from 'node:stream'
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
-import { Agent, request } from 'undici'
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
 import { discardBody } from './response-body.ts'
@@ -128,6 +127,7 @@ async function fetchDirectly(
   addresses: LookupAddress[],
   { signal, headers, method = 'GET', body }: PinnedFetchOptions,
 ) {
+  const { Agent, request } = await import('undici') // only now, since the window opens the sooner without it
   const agent = new Agent({ connect: { lookup: pinnedLookup(addresses) }, pipelining: 0 })
   const sent = new Headers({ accept: '*/*', 'accept-encoding': 'identity' })
   new Headers(headers).forEach((value, name) => sent.set(name, value))

@@ -12,7 +12,7 @@ import { CANVAS_PLUGIN_SCHEME, createPairingLinks } from './agent-apps/pairing.t
 import { applicationMenu } from './application-menu.ts'
 import { organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
 import { clearAutofillStores, clearRetiredPlatformLogins } from './leftovers.ts'
-import { type MainWindow, openMainWindow } from './main-window.ts'
+import type { MainWindow } from './main-window.ts'
 import { createNativeActions } from './native-actions.ts'
 import { createDesktopFetch } from './network.ts'
 import { reloadAfterCrash } from './page-crash.ts'
@@ -84,7 +84,8 @@ export async function startDesktop(
       requestFetch,
       native: createNativeActions(shell, () => main),
     })
-    const [server] = await Promise.all([starting, desktop])
+    // the browser starts the sooner, the less is loaded before it
+    const [server, { openMainWindow }] = await Promise.all([starting, import('./main-window.ts'), desktop])
     runtime = server
     server.cloud.setLanguage(locale)
 

@@ -1,5 +1,5 @@
-import { launch } from 'puppeteer-core'
 import type { Browser, CDPSession, Target } from 'puppeteer-core'
+import { runBrowser } from './run-browser.ts'
 
 /** The running browser, and the one session that sees all of it. */
 export type ChromiumBrowser = {
@@ -73,20 +73,7 @@ const FIXED_SWITCHES: Record<string, string | true> = {
 }
 
 export async function startBrowser(start: BrowserStart): Promise<ChromiumBrowser> {
-  const puppeteer = await launch({
-    executablePath: start.executable,
-    args: commandLine(start),
-    env: start.env,
-    ignoreDefaultArgs: true,
-    pipe: true,
-    defaultViewport: null,
-    networkEnabled: false,
-    issuesEnabled: false,
-    // the app decides what a signal means
-    handleSIGINT: false,
-    handleSIGTERM: false,
-    handleSIGHUP: false,
-  })
+  const puppeteer = await runBrowser(start.executable, commandLine(start), start.env)
   const [root, firstPage] = await Promise.all([
     puppeteer.target().createCDPSession(),
     puppeteer.waitForTarget(target => target.type() === 'page'),

@@ -1,0 +1,43 @@
+import { spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import type { Browser } from 'puppeteer-core'
+
+/**
+ * Starts a browser that is spoken to over a pipe, and ends with this process. Its library could start it as well, but
+ * is large: here it loads beside the browser.
+ */
+export async function runBrowser(
+  executable: string,
+  args: string[],
+  env: NodeJS.ProcessEnv,
+): Promise<Browser> {
+  const program = spawn(executable, [...args, '--remote-debugging-pipe'], {
+    env,
+    detached: true, // what Ctrl+C means is for the app to decide
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  const kill = () => process.kill(-program.pid!, 'SIGKILL') // with all its helpers
+  process.once('exit', kill)
+  program.once('exit', () => process.off('exit', kill))
+
+  let said = ''
+  program.stderr!.setEncoding('utf8').on('data', (words: string) => (said = (said + words).slice(-2000)))
+  const failed = new Promise<never>((_, reject) => {
+    program.once('error', reject)
+    program.once('close', code => reject(new Error(`The browser ended (${code}): ${said}`)))
+  })
+  failed.catch(() => {}) // once it runs, it may end
+
+  const [{ connect }, { PipeTransport }] = await Promise.all([
+    import('puppeteer-core'),
+    import('puppeteer-core/internal/node/PipeTransport.js'),
+  ])
+  const [, , , commands, replies] = program.stdio
+  const transport = new PipeTransport(commands as Writable, replies as Readable, () => undefined)
+  const options = { transport, defaultViewport: null, networkEnabled: false, issuesEnabled: false }
+  const browser = await connect(options).catch(() => {
+    program.kill('SIGKILL')
+    return failed // it knows why
+  })
+  return Object.assign(browser, { process: () => program })
+}
