@@ -13,6 +13,18 @@ const iconsByClass: Plugin = {
     id.includes('/element-plus/theme-chalk/') ? code.replaceAll('[class*=el-icon]', '.el-icon') : undefined,
 }
 
+/** Icons come in six weights. Of these two, each is drawn as a regular one. */
+const fewerIcons: Plugin = {
+  name: 'fewer-icons',
+  enforce: 'pre',
+  transform: (code, id) =>
+    id.includes('/@phosphor-icons/vue/')
+      ? code
+          .replaceAll(/[\w$]+\.value === "(?:light|duotone)" \? [^:]+: /g, '')
+          .replace(/([\w$]+)\.value === "regular"/, '["regular", "light", "duotone"].includes($1.value)')
+      : undefined,
+}
+
 /** What packages share between all its users would keep closed screens in memory. */
 const closedScreensGo: Plugin = {
   name: 'closed-screens-go',
@@ -30,7 +42,7 @@ const closedScreensGo: Plugin = {
 export default defineConfig({
   root: 'renderer',
   base: '/',
-  plugins: [vue(), elementPlus({}), iconsByClass, closedScreensGo],
+  plugins: [vue(), elementPlus({}), iconsByClass, fewerIcons, closedScreensGo],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,

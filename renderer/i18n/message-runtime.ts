@@ -32,14 +32,12 @@ export function setMessageLanguage(tag: string) {
 const LATER_MS = 1000
 
 /**
- * Settles when texts can be shown in a language, as far as they can be had. The English table comes with every
- * language: it fills gaps, and tells which error texts are the app's own. Chinese has no gaps, and lets it come later.
+ * Settles when texts can be shown in a language, as far as they can be had. The English table follows every other: it
+ * fills gaps, and tells which error texts are the app's own.
  */
-export async function loadMessageCatalog(code: string) {
-  const own = catalogs.load(code)
-  if (isChineseLanguage(code)) setTimeout(catalogs.load, LATER_MS, 'en')
-  else await catalogs.load('en')
-  await own
+export function loadMessageCatalog(code: string) {
+  if (code !== 'en') setTimeout(catalogs.load, LATER_MS, 'en')
+  return catalogs.load(code)
 }
 
 /** The text of a key or `msg` record. Views that call it follow the language by themselves. */
