@@ -54,6 +54,8 @@ test('a menu takes the focus and gives it back', async () => {
 
   await press('Enter')
   await expect.poll(focused).toBe('Open')
+  await page.hover('.pg-menu ::-p-text(Delete)')
+  expect(await focused()).toBe('Delete')
   await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await press('Escape')
   await expect.poll(focused).toBe('PopoverMenu')
@@ -89,6 +91,15 @@ test('a dialog keeps the focus until it closes', async () => {
   await press('Escape')
   await expect.poll(() => page.$('.fx-dialog')).toBeNull()
   expect(await focused()).toBe('Delete')
+
+  // also while the pressed button is disabled, which then has it again
+  await focus('PageDialog')
+  await press('Enter')
+  await page.waitForSelector('.pg-dialog input:focus')
+  await page.focus('.pg-dialog .el-button--primary')
+  await press('Enter')
+  await page.waitForFunction(() => document.activeElement?.matches('[role=dialog], body'))
+  await expect.poll(focused).toBe('Save')
 })
 
 test('a title becomes a tip with its shortcut as a key, and stays the name of a button without text', async () => {
