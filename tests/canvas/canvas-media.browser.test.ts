@@ -1,11 +1,12 @@
 import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { CDPSession, Page } from 'puppeteer-core'
+import type { CDPSession, KeyInput, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
 import { control } from '#tests/support/control'
+import { pressKeys } from '#tests/support/press-keys'
 
 const folder = mkdtempSync(join(tmpdir(), 'quor-pictures-'))
 const at = (name: string) => join(folder, name)
@@ -84,12 +85,7 @@ async function clear() {
   await keys('Delete')
   await pollNodes().toEqual({})
 }
-async function keys(...names: Parameters<Page['keyboard']['press']>[0][]) {
-  const last = names.pop()!
-  for (const name of names) await page.keyboard.down(name)
-  await page.keyboard.press(last)
-  for (const name of names) await page.keyboard.up(name)
-}
+const keys = (...together: KeyInput[]) => pressKeys(page, ...together)
 
 test('dropped files become nodes, turned photographs upright, and one undo takes them all back', async () => {
   const refused = page.locator('::-p-text(empty.png: the file is empty)').wait() // it passes

@@ -4,6 +4,7 @@ import { expectAccessible } from '#tests/support/accessibility'
 import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openCanvasDesk } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
+import { requestAsPage } from '#tests/support/page-requests'
 
 let app: Awaited<ReturnType<typeof openCanvasDesk>>
 let channel: Awaited<ReturnType<typeof takeCanvasChannel>>
@@ -21,25 +22,15 @@ const bytesOf = async (path: string) =>
 const stored = async (path: string) => String(await bytesOf(path))
 
 /** As a second writer. */
-const write = (path: string, content: string | Buffer) =>
-  app.page.evaluate(
-    async (url, bytes) => {
-      const { session } = await (await fetch('/api/imagine/session')).json()
-      const before = await fetch(url, { cache: 'no-store' })
-      const headers = {
-        'x-quorvex-workspace': '1',
-        'x-csrf-token': session.csrf,
-        'x-workspace-owner': session.user.workspaceKey || 'user:local',
-      }
-      const revision = before.ok
-        ? `&revision=${before.headers.get('etag')!.replaceAll('"', '')}`
-        : '&exclusive=1'
-      const reply = await fetch(url + revision, { method: 'PUT', headers, body: new Uint8Array(bytes) })
-      if (!reply.ok) throw new Error(await reply.text())
-    },
-    address(path),
-    [...Buffer.from(content)],
-  )
+async function write(path: string, content: string | Buffer) {
+  const url = address(path)
+  const etag = await app.page.evaluate(async url => {
+    const before = await fetch(url, { cache: 'no-store' })
+    return before.ok && before.headers.get('etag')
+  }, url)
+  const guard = etag ? `&revision=${etag.replaceAll('"', '')}` : '&exclusive=1'
+  await requestAsPage(app.page, 'PUT', url + guard, { bytes: content })
+}
 
 const VIEW = '.ext-view[data-active]'
 const click = (selector: string) => app.page.locator(selector).click()

@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { SUPPORTED_LANGUAGES } from '#contracts/i18n/languages'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
 import { control } from '#tests/support/control'
+import { pressKeys } from '#tests/support/press-keys'
 import { builtPage } from '#tools/setup/page-build'
 
 let desk: TestDesk
@@ -120,9 +121,7 @@ test('where a view stood outlives the storage of the page, as after a crash or u
     app.page.evaluate(async () => JSON.stringify(await (await fetch('/api/imagine/page-memory')).json()))
   await ready()
   expect(await zoom()).toBe(1)
-  await app.page.keyboard.down('Control')
-  await app.page.keyboard.press('Minus')
-  await app.page.keyboard.up('Control')
+  await pressKeys(app.page, 'Control', 'Minus')
   await expect.poll(zoom).toBeLessThan(0.9)
   // the view glides: what is copied is where it came to rest
   await expect.poll(async () => (await copied()).includes(String(await zoom()).slice(0, 6))).toBe(true)

@@ -2,6 +2,7 @@ import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 import { control } from '#tests/support/control'
+import { pressKeys } from '#tests/support/press-keys'
 
 let desk: TestDesk
 let app: TestApp
@@ -115,8 +116,7 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   expect(await page.$$('.vue-flow__edge')).toHaveLength(2)
 
   await page.focus('.referenceItem')
-  for (const key of ['Alt', 'ArrowRight'] as const) await page.keyboard.down(key)
-  for (const key of ['ArrowRight', 'Alt'] as const) await page.keyboard.up(key)
+  await pressKeys(page, 'Alt', 'ArrowRight')
   await expect.poll(prompt).toMatch(/^Image 2\son\sImage 1$/)
   await press()
   await pollPictures().toHaveLength(3)
@@ -149,8 +149,7 @@ test('four results come at once, and each can take the place of the first', asyn
   await press()
   await expect.poll(() => page.$$('.vue-flow__node')).toHaveLength(4)
   await page.focus('.vue-flow__node')
-  for (const key of ['Control', 'Digit0'] as const) await page.keyboard.down(key)
-  for (const key of ['Digit0', 'Control'] as const) await page.keyboard.up(key)
+  await pressKeys(page, 'Control', 'Digit0')
   await pollPictures().toEqual(['', ' · 2', ' · 3', ' · 4'].map(end => `Image node 1${end}`))
 
   const shown = () => page.$eval('.content-card img', image => (image as HTMLImageElement).src)
@@ -221,8 +220,7 @@ test('what goes wrong is told in plain words, with what it cost', async () => {
   }
   for (const [fault, words] of Object.entries(ends)) {
     await page.locator('.promptInput [contenteditable=true]').click()
-    for (const key of ['Control', 'KeyA'] as const) await page.keyboard.down(key)
-    for (const key of ['KeyA', 'Control'] as const) await page.keyboard.up(key)
+    await pressKeys(page, 'Control', 'KeyA')
     await page.keyboard.type(`${fault}\nA fox`)
     await pollPrice().toMatch(/\d/)
     if (!fault) await disconnect()

@@ -2,6 +2,8 @@ import { isDeepStrictEqual } from 'node:util'
 import type { KeyInput } from 'puppeteer-core'
 import { expect } from 'vitest'
 import { openTestDesk } from './app.ts'
+import { requestAsPage } from './page-requests.ts'
+import { pressKeys } from './press-keys.ts'
 
 export const text = (id: string, x: number, y: number, value = id) => ({
   id,
@@ -28,24 +30,22 @@ export async function openCanvasDesk(address = '?canvas') {
   const { page, asked, signIn } = await desk.start({ settings: { page: `/${address}` } })
   await page.waitForSelector('[data-canvas-ready]')
 
-  /** A request as the page's own clients make it. */
-  const ask = <Reply>(method: string, address: string, body?: object): Promise<Reply> =>
-    page.evaluate(
-      async (address, method, body) => {
-        const { session } = await (await fetch('/api/imagine/session')).json()
-        const headers = {
-          'content-type': 'application/json',
-          'x-quorvex-workspace': '1',
-          'x-csrf-token': session.csrf,
-          'x-workspace-owner': session.user.workspaceKey || 'user:local',
-        }
-        const reply = await fetch(address, { method, body, headers })
-        return reply.ok ? reply.json() : Promise.reject(new Error(await reply.text()))
-      },
-      `/api/imagine/workspace/${address}`,
-      method,
-      JSON.stringify(body),
+  const workspace = '/api/imagine/workspace/'
+  const ask = async <Reply>(method: string, address: string, body?: object): Promise<Reply> =>
+    JSON.parse(
+      String(
+        await requestAsPage(
+          page,
+          method,
+          workspace + address,
+          body && { type: 'application/json', bytes: JSON.stringify(body) },
+        ),
+      ),
     )
+
+  /** Stores a file in the default project. */
+  const store = (path: string, type: string, bytes: Buffer) =>
+    requestAsPage(page, 'PUT', `${workspace}files?exclusive=1&path=${path}&project=default`, { type, bytes })
 
   /** Opens a project on the canvas that was shown last, or on this one. */
   async function open(project = 'default', canvas?: string) {
@@ -82,10 +82,7 @@ export async function openCanvasDesk(address = '?canvas') {
     await page.waitForSelector('.vue-flow__node[style*="visible"]')
   }
 
-  async function press(...keys: KeyInput[]) {
-    for (const key of keys) await page.keyboard.down(key)
-    for (const key of keys.reverse()) await page.keyboard.up(key)
-  }
+  const press = (...keys: KeyInput[]) => pressKeys(page, ...keys)
 
   /** Names and places of all nodes on the canvas in front, and how many wires there are. */
   const look = () =>
@@ -116,5 +113,5 @@ export async function openCanvasDesk(address = '?canvas') {
     if (release) await page.mouse.up()
   }
 
-  return { desk, page, asked, signIn, ask, open, show, press, look, settled, drag }
+  return { desk, page, asked, signIn, ask, store, open, show, press, look, settled, drag }
 }

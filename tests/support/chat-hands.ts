@@ -1,5 +1,6 @@
 import type { KeyInput, Page } from 'puppeteer-core'
 import { control } from '#tests/support/control'
+import { pressKeys } from '#tests/support/press-keys'
 
 const CHAT = '.agentConversation:not([inert])'
 
@@ -11,10 +12,7 @@ export function chatHands(page: Page) {
   const texts = (selector: string) =>
     page.$$eval(selector, all => all.map(each => (each as HTMLElement).innerText.replace(/\s+/g, ' ').trim()))
 
-  async function keys(...held: KeyInput[]) {
-    for (const key of held) await page.keyboard.down(key)
-    for (const key of held.reverse()) await page.keyboard.up(key)
-  }
+  const keys = (...together: KeyInput[]) => pressKeys(page, ...together)
 
   async function write(...lines: string[]) {
     await (await page.waitForSelector(`${CHAT} .richInput[contenteditable=true]`))!.focus()

@@ -5,6 +5,7 @@ import type { ComponentInternalInstance, VNode } from 'vue'
 import { control } from '#tests/support/control'
 import type { ReceivedOrder } from '#tools/local-cloud/generation/received-order'
 import { openTestDesk, type TestApp } from './app.ts'
+import { requestAsPage } from './page-requests.ts'
 
 /* eslint-disable @typescript-eslint/no-explicit-any -- a test reads just what it expects */
 
@@ -71,31 +72,8 @@ export async function openPictureDesk() {
   await app.signIn()
   await reload()
 
-  /** A request as the page's own clients make it; bytes travel as base64. */
-  async function request(address: string, put?: { bytes: Buffer; type: string }) {
-    const reply = await app.page.evaluate(
-      async (address, body, type) => {
-        const { session } = await (await fetch('/api/imagine/session')).json()
-        const headers = {
-          'x-quorvex-workspace': '1',
-          'x-csrf-token': session.csrf,
-          'x-workspace-owner': session.user.workspaceKey,
-        }
-        const sent = body && {
-          method: 'PUT',
-          body: Uint8Array.from(atob(body), byte => byte.charCodeAt(0)),
-          headers: { ...headers, 'content-type': type! },
-        }
-        const reply = await fetch(`/api/imagine/${address}`, sent || { headers })
-        if (!reply.ok) throw new Error(await reply.text())
-        return btoa(Array.from(await reply.bytes(), byte => String.fromCharCode(byte)).join(''))
-      },
-      address,
-      put?.bytes.toString('base64'),
-      put?.type,
-    )
-    return Buffer.from(reply, 'base64')
-  }
+  const request = (address: string, put?: { bytes: Buffer; type: string }) =>
+    requestAsPage(app.page, put ? 'PUT' : 'GET', `/api/imagine/${address}`, put)
   const put = (path: string, bytes: Buffer, type = path.endsWith('.jpg') ? 'image/jpeg' : 'image/png') =>
     request(`workspace/files?exclusive=1&path=${path}`, { bytes, type })
   const json = async (address: string) => JSON.parse(String(await request(address)))

@@ -6,6 +6,7 @@ import { afterAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { text, wire } from '#tests/support/canvas-desk'
 import { drawPicture, openPictureDesk, pictureNode } from '#tests/support/picture-desk'
+import { pressKeys } from '#tests/support/press-keys'
 
 /* eslint-disable @typescript-eslint/no-explicit-any -- a test reads just what it expects */
 
@@ -173,9 +174,7 @@ test('the focus goes into panels and back, to a new shot and to the one after th
   await desk.page.keyboard.press('Enter')
   await expect.poll(descriptions).toEqual(['It stretches', 'It sleeps'])
   await desk.page.waitForSelector('.sheet-panel[aria-label="Shot 02"]')
-  await desk.page.keyboard.down('Control')
-  await desk.page.keyboard.press('KeyZ')
-  await desk.page.keyboard.up('Control')
+  await pressKeys(desk.page, 'Control', 'KeyZ')
   await expect.poll(descriptions).toHaveLength(3)
   await desk.page.keyboard.press('Escape')
   await expect.poll(focused).toEqual(['03', 'Edit shot'])
@@ -381,4 +380,13 @@ test('videos are made by clip or from first frames, and those that are done go t
     issues: ['Needs first frame'],
     finalPrompt: { edited: false },
   })
+
+  // pictures that are there aren't left out unasked
+  await call(nodeIds[0], 'setImage', { path: 'fox.png' })
+  await call(board, 'updateStoryboardSettings', { settings: { route: 'direct' } })
+  expect(await own()).toHaveLength(3)
+  await desk.focus(board)
+  await desk.choose('Create nodes', 'Video node that begins with the image')
+  await expect.poll(own).toHaveLength(6)
+  expect((await read()).settings.route).toBe('keyframe')
 })

@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { pressKeys } from '#tests/support/press-keys'
 import { openTestPage, type TestPage } from '#tests/support/test-page'
 
 let sample: TestPage
@@ -142,9 +143,7 @@ test('Enter in a cell is a line break, as are those of a paste, and what is copi
       return clipboardData.getData('text/plain')
     })
   await page.evaluate(() => window.edit('<p>so <u>un</u>der</p>\n\n| a |\n|---|\n| b |').focus())
-  await page.keyboard.down('Control')
-  await page.keyboard.press('KeyA')
-  await page.keyboard.up('Control')
+  await pressKeys(page, 'Control', 'KeyA')
   expect(await copied()).toBe('so under\n\n| a   |\n| --- |\n| b   |')
 })
 
