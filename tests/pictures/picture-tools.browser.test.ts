@@ -488,8 +488,20 @@ test('the palette and agents prepare nodes without ordering, and a group generat
   await desk.call('c', 'setPrompt', { prompt: 'A lake' })
   await desk.call('c', 'setConfig', { ratio: '16:9', count: 2 })
   const prices = await Promise.all(['a', 'b', 'c'].map(id => desk.call(id, 'getConfig', { quote: true })))
+  const price = (...of: typeof prices) =>
+    `${of.reduce((sum, { estimate }) => sum + estimate.points, 0)} credits`
+
+  // several selected nodes need no group for it
+  await desk.page.locator('[data-id=a] .node-title').click()
+  await desk.page.keyboard.down('Shift')
+  await desk.page.locator('[data-id=b] .node-title').click()
+  await desk.page.keyboard.up('Shift')
+  await desk.press('Generate all')
+  await told(price(...prices.slice(0, 2)))
+  await desk.press('Cancel')
+
   await generateAll()
-  await told(`${prices.reduce((sum, { estimate }) => sum + estimate.points, 0)} credits`)
+  await told(price(...prices))
   await told('1 node already has its result')
   expect(await orders()).toHaveLength(ordered)
   await desk.page.locator('.fx-confirm .el-button--primary').click()

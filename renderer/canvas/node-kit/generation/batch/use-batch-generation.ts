@@ -1,10 +1,12 @@
 import { ElMessage } from 'element-plus'
 import { nextTick, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { canvasMediaPath } from '#creative-core/canvas-media'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { isGroup, membersAsRead } from '#renderer/canvas/core/groups/group-frames'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
+import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { beginCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
@@ -12,7 +14,7 @@ import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 
 type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: string }
-type Question = {
+export type BatchQuestion = {
   points: number
   /** So many nodes have their results already, and keep them. */
   kept: number
@@ -21,17 +23,17 @@ type Question = {
 }
 
 /**
- * Generates with the nodes of a group that can, after one confirmation of what they cost together. Nobody pays again
- * for what is finished while something else is missing.
+ * Generates with all nodes that can, those in groups too, after one confirmation of what they cost together. Nobody
+ * pays again for what is finished while something else is missing.
  */
-export function useGroupGeneration(group: GraphNode) {
+export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
   const graph = useCanvasGraph()
   const batch = useCanvasService('batchCanvasHistory')
   const canvasSignal = useCanvasService('canvasOperationSignal')
   const tools = canvasNodeTools(graph)
   const generating = ref(false)
   /** The sum that the user is being asked about. */
-  const question = shallowRef<Question>()
+  const question = shallowRef<BatchQuestion>()
   let gone = false
   onScopeDispose(() => {
     gone = true
@@ -39,8 +41,8 @@ export function useGroupGeneration(group: GraphNode) {
   })
 
   /** Hidden nodes have no functions, so their groups open first. */
-  async function listFunctions(work: CanvasWork) {
-    const nodes = membersAsRead(graph.nodes.value, [group])
+  async function listFunctions(roots: readonly GraphNode[], work: CanvasWork) {
+    const nodes = membersAsRead(graph.nodes.value, roots)
     const collapsed = nodes.filter(node => isGroup(node) && node.data.collapsed === true)
     if (collapsed.length) await batch(() => collapsed.forEach(({ data }) => (data.collapsed = false)))
     await nextTick()
@@ -54,13 +56,13 @@ export function useGroupGeneration(group: GraphNode) {
     const { estimate, referenceMismatch } = (await work.step(call)) as Quoted
     const points = estimate?.points ?? 0
     if (points > 0 && points < Infinity) return points
-    const written = String(graph.findNode(nodeId)?.data.prompt ?? '').trim()
-    if (!written) throw failure('分组里有节点还没有提示词')
+    const node = graph.findNode(nodeId)!
+    if (!String(node.data.prompt ?? '').trim()) throw failure(msg`“${nodeDisplayLabel(node)}”还没有提示词`)
     throw failure(referenceMismatch || '预计积分暂不可用，请稍后重试', 503)
   }
 
-  async function generateWholeGroup(work: CanvasWork) {
-    const listed = (await listFunctions(work)).map(({ nodeId, name }) => {
+  async function generateAll(roots: readonly GraphNode[], work: CanvasWork) {
+    const listed = (await listFunctions(roots, work)).map(({ nodeId, name }) => {
       const { taskRequestId, outputs } = graph.findNode(nodeId)?.data ?? {}
       const kind = name === 'node:generateVideo' ? 'video' : 'image'
       return { nodeId, name, runs: Boolean(taskRequestId), done: canvasMediaPath(outputs, kind) !== '' }
@@ -68,7 +70,10 @@ export function useGroupGeneration(group: GraphNode) {
     const idle = listed.filter(({ runs }) => !runs)
     const missing = idle.filter(({ done }) => !done)
     const functions = missing.length ? missing : idle
-    if (!functions.length) return void ElMessage.info(translateUi('分组里没有可生成的节点'))
+    if (!functions.length)
+      return void ElMessage.info(
+        translateUi(listed.length ? '节点正在生成，请等待完成' : '分组里没有可生成的节点'),
+      )
     const prices: number[] = []
     for (const { nodeId } of functions) prices.push(await priceOf(nodeId, work))
     if (gone) return
@@ -93,10 +98,11 @@ export function useGroupGeneration(group: GraphNode) {
     generating,
     question,
     async generate() {
+      const roots = [...chosen()]
       generating.value = true
       try {
-        // what was confirmed is ordered, also when the user has turned to another node by then
-        await generateWholeGroup(beginCanvasWork(graph, [canvasSignal()], { nodes: [group] }))
+        // what was confirmed is ordered, also when the user has turned to other nodes by then
+        await generateAll(roots, beginCanvasWork(graph, [canvasSignal()], { nodes: roots }))
       } catch (error) {
         showErrorToast(error, '整组生成失败')
       } finally {
