@@ -55,15 +55,18 @@ export async function bringIntoView(
   const view = graph.dimensions.value
   const { rail, canvases, controls } = canvasBars(graph).value
   const lane = freeHorizontalLanes(graph.vueFlowRef.value!, rail)
+  const below = controls.height + AIR + Math.max(panel, panelHeight)
   // A single node's toolbar may open only later, once there is something to work on. It's as high as the other bars.
   const toolbar = canvases.height - 20
-  const above = canvases.height + (frame ? 0 : toolbar + TITLE)
-  const below = controls.height + AIR + Math.max(panel, panelHeight)
+  const least = view.height / 5
+  const tight = view.height - canvases.height - toolbar - TITLE - below < least
+  const withToolbar = !tight || graph.vueFlowRef.value!.querySelector('.node-toolbar')
+  const above = canvases.height + (frame ? 0 : TITLE + (withToolbar ? toolbar : 0))
   const room = {
     x: lane.left,
     width: Math.max(100, lane.width),
     y: above,
-    height: Math.max(view.height / 5, view.height - above - below),
+    height: Math.max(least, view.height - above - below),
   }
   const viewport = graph.viewport.value
   const minZoom = keepZoom ? viewport.zoom : graph.minZoom.value
