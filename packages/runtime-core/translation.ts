@@ -33,8 +33,17 @@ export function setLocaleFallback(fallback: () => string) {
   fallbackLocale = fallback
 }
 
+/** To find out takes as long as a small reply, and the page's requests all say the same. */
+let latest = { header: '', locale: '' }
+
 /** The best language we have for an `accept-language` value. */
 export function resolveRequestLocale(header = '') {
+  if (!header.trim()) return fallbackLocale()
+  if (header !== latest.header) latest = { header, locale: bestLocale(header) }
+  return latest.locale
+}
+
+function bestLocale(header: string) {
   const wanted = header
     .split(',')
     .map(entry =>
@@ -47,7 +56,7 @@ export function resolveRequestLocale(header = '') {
     })
     .sort((one, other) => other.weight - one.weight)
   const found = wanted.find(({ locale }) => locale === 'zh-CN' || catalogOf(locale))
-  return found?.locale ?? (header.trim() ? 'en' : fallbackLocale())
+  return found?.locale ?? 'en'
 }
 
 /** The text of a key or `msg` record in the current language. */

@@ -26,20 +26,25 @@ export function routeTable(
   // every request goes through the tables of all areas, so most routes are passed over by this alone
   const alike = Map.groupBy(routes, ({ method, segments }) => `${method} ${segments.length}`)
 
-  const handle: RouteHandler = async (request, response, url, helpers) => {
+  const handle: RouteHandler = (request, response, url, helpers) => {
     const segments = url.pathname.split('/')
-    const candidates = alike.get(`${request.method} ${segments.length}`) ?? []
-    for (const { method, segments: pattern, route } of candidates) {
+    for (const { segments: pattern, route } of alike.get(`${request.method} ${segments.length}`) ?? []) {
       const params = match(pattern, segments)
-      if (!params) continue
-      if (method !== 'GET' && method !== 'HEAD') helpers.sameOrigin(request)
-      const body = await route({ request, response, url, params, helpers })
-      if (body !== undefined) helpers.json(response, 200, body)
-      return true
+      if (params) return answer(route, { request, response, url, params, helpers })
     }
-    return false
+    return notOurs
   }
   return handle
+}
+
+const notOurs = Promise.resolve(false)
+
+async function answer(route: Route, call: RouteCall) {
+  const { request, response, helpers } = call
+  if (request.method !== 'GET' && request.method !== 'HEAD') helpers.sameOrigin(request)
+  const body = await route(call)
+  if (body !== undefined) helpers.json(response, 200, body)
+  return true
 }
 
 /** Both have as many segments. */
