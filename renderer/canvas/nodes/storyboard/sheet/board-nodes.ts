@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { outputNodeTypes } from '#creative-core/storyboard/storyboard-bindings'
 import { storyboardClips, type OutputKind } from '#creative-core/storyboard/storyboard-clips'
 import { normalizeStoryboard, STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
-import { shotsOf } from '#creative-core/storyboard/storyboard-edits'
+import { shotsOf, withSettings } from '#creative-core/storyboard/storyboard-edits'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
@@ -30,21 +30,22 @@ type ClipWire = Wire & { sourceHandle: string }
 export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, signal }: StoryboardCommit) {
   const slot = (key: string, kind: OutputKind) => boardOutputs(graph, node.id, boardOf(node)).slot(key, kind)
 
-  /** Videos from first frames get their pictures' nodes as well. */
+  /** Videos from first frames get their pictures' nodes as well. A `route` becomes the board's. */
   async function materialize(
     asked: OutputKind | 'both',
     shotIds?: readonly string[],
     overwrite = false,
     revision?: string,
+    route = boardOf(node).settings.route,
   ) {
     const before = boardOf(node)
-    const needsBoth = asked === 'both' || (asked === 'video' && before.settings.route === 'keyframe')
+    const needsBoth = asked === 'both' || (asked === 'video' && route === 'keyframe')
     const kinds: OutputKind[] = needsBoth ? ['image', 'video'] : [asked]
     if (!kinds.every(kind => canAddNode(outputNodeTypes[kind]))) throw failure('请先在设置中启用生成节点')
     shotsOf(before, shotIds) // fails before anything has changed
     const nodeIds: string[] = []
     const after = await commit(
-      () => ({}),
+      board => withSettings(board, { route }),
       revision,
       draft => {
         const bound = boardOutputs(graph, node.id, draft.board).slot
@@ -103,8 +104,8 @@ export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, 
       await focusNode(key, kind)
     },
 
-    /** The first press makes the cut. Later ones bring it into view, with the videos that are finished since. */
-    async sendToClipEdit() {
+    /** The first press makes the cut of that name. Later ones bring it into view, with the videos finished since. */
+    async sendToClipEdit(film?: string) {
       if (!canAddNode(CLIP_EDIT.type)) throw failure('请先在设置中启用剪辑节点')
       const sent = await step(board => {
         const { made, slot } = boardOutputs(graph, node.id, board)
@@ -121,7 +122,7 @@ export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, 
         const cut = graph.nodes.value.find(
           ({ type, data }) => type === CLIP_EDIT.type && data.sentFrom === node.id,
         )
-        const label = [board.title || node.data.label, translateUi('剪辑')].filter(Boolean).join(' · ')
+        const label = [film, translateUi('剪辑')].filter(Boolean).join(' · ')
         const data = { label, sentFrom: node.id, sentClips, referenceOrder: { in: sentClips } }
         if (cut) addNewClips(cut, wires)
         return {

@@ -8,6 +8,7 @@ import type { StoryboardOperation } from '#creative-core/storyboard/storyboard-s
 import { addAgentContext } from '#renderer/agent-chat'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeDataFlow } from '#renderer/canvas/core/ports/data-flow'
+import { projectTitle } from '#renderer/canvas/editing/project-title'
 import { boardOf } from '#renderer/canvas/editing/storyboards/unbind-outputs'
 import { useCharacterList } from '#renderer/canvas/node-kit/characters/use-character-list'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -91,7 +92,11 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
     return { done: states.filter(state => state === 'done').length, all: states.length }
   }
   const connectedScript = () => nodeDataFlow(graph).getTargetValues(node.id, 'script')[0]?.value
+  const screenplay = computed(() => board.value.screenplay || documentText(String(connectedScript() ?? '')))
   const title = () => board.value.title || node.data.label
+  /** The node's own name only tells from which text it was made. */
+  const filmTitle = async () =>
+    board.value.title || (await projectTitle()) || titleLine(screenplay.value) || node.data.label
 
   return {
     ...editing,
@@ -114,7 +119,7 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
     videoUnits: computed(() => storyboardClips(board.value, 'video')),
     fields: computed(() => boardFields(board.value)),
     hidden: computed(() => hiddenFieldIds(board.value)),
-    screenplay: computed(() => board.value.screenplay || documentText(String(connectedScript() ?? ''))),
+    screenplay,
     /** What actions work on: the ticked shots, or all. */
     scope: () => (selected.value.length ? [...selected.value] : undefined),
     scopeText: () =>
@@ -123,6 +128,7 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
       const changes = cellChange(shot, field, text)
       if (changes) await changeShots({ op: 'update', id: shot.id, changes })
     },
+    sendToClipEdit: async () => nodes.sendToClipEdit(await filmTitle()),
     goToNode: (key: string, kind: OutputKind) => nodes.focusNode(key, kind).catch(tell),
     askAgent() {
       const name = title() || translateUi('分镜')
@@ -132,3 +138,10 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
     },
   }
 }
+
+/** A short first line above a text is its title. */
+function titleLine(text: string) {
+  const [first = '', ...others] = text.trim().split('\n')
+  return others.length && first.length <= LONGEST_TITLE ? first.trim() : ''
+}
+const LONGEST_TITLE = 40

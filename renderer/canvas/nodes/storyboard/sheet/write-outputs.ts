@@ -168,7 +168,7 @@ function outputLabel(board: StoryboardDocument, kind: OutputKind, { shots }: Sto
   return translateUi(kind === 'image' ? msg`分镜 ${numbers} · 分镜图` : msg`分镜 ${numbers} · 视频`)
 }
 
-/** New nodes stand in columns beside the board; each video beside its first frame, which has kept the place free. */
+/** New nodes stand in columns beside the board; each video beside its picture, which has kept the place free. */
 function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
   const { ratio, [`${kind}Model` as const]: model } = board.settings
   const type = outputNodeTypes[kind]
@@ -176,7 +176,6 @@ function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
   const size = { width: Math.max(460, Math.ceil(frame.width)), height: 420 }
   const across = size.width + 120
   const { slot } = boardOutputs(graph, owner.id, board)
-  const inPairs = board.settings.route === 'keyframe'
   const pair = { ...size, width: across + size.width }
   let place: ReturnType<typeof findPlacementsBeside> | undefined
 
@@ -190,10 +189,10 @@ function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
       ...(kind === 'video' && { videoCount: 1 }),
     }
     place ??= findPlacementsBeside(graph, owner)
-    const frame = kind === 'video' && inPairs ? slot(key, 'image') : undefined
-    const position = place(kind === 'image' && inPairs ? pair : size, {
+    const frame = kind === 'video' ? slot(key, 'image') : undefined
+    const position = place(kind === 'image' ? pair : size, {
       shift: kind === 'video' ? across : 0,
-      step: inPairs ? 2 * across : across,
+      step: 2 * across,
       wanted: frame && !frame.parentNode && { x: frame.position.x + across, y: frame.position.y },
     })
     return { id: crypto.randomUUID() as string, type, position, data }
