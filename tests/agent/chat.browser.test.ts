@@ -161,6 +161,14 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
 test('while the agent works, messages queue, come back, pause and go on; then history is edited and forked', async () => {
   await startOver()
   await chat.open()
+  // also from the first texts that a page draws
+  const enlarge = await page.waitForSelector('[data-stream-markdown=code-block] button[aria-label=Maximize]')
+  await enlarge!.evaluate(button => (button as HTMLElement).click())
+  await page.waitForSelector('[data-stream-markdown=modal]:focus')
+  expect((await box('[data-stream-markdown=modal]')).top).toBeLessThan(100)
+  await chat.keys('Escape')
+  await page.waitForSelector('[data-stream-markdown=modal]', { hidden: true })
+
   await newChat()
   await chat.send('!slow 600', '!say never')
   await page.waitForSelector('.transcript-row:not([aria-busy=true])')
@@ -269,7 +277,7 @@ test('a question keeps what was typed, calls from the closed window, and can be 
   await chat.send('!slow 2', style)
   await page.waitForSelector('[data-action=stop]')
   await newChat()
-  await page.waitForSelector('.conversationHistoryTrigger.is-waiting', { timeout: 20_000 })
+  await page.waitForSelector('.conversationHistoryTrigger.is-waiting')
   await page.locator('.conversationHistoryTrigger').click()
   await page.locator('.conversation-history__open:has(strong)').click()
   await page.locator('.questionCard [value=Ink]').click()

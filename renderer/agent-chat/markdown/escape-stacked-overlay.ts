@@ -16,6 +16,7 @@ export const escapeStackedOverlay = (overlay: Component, cancels = false) =>
     props: { open: Boolean, close: Function as PropType<() => void> },
     emits: ['update:open', 'cancel'],
     setup(props, { attrs, slots, emit }) {
+      makeOverlayRoom()
       const { nextZIndex } = useZIndex()
       const layer = shallowRef<number>()
 
@@ -31,9 +32,14 @@ export const escapeStackedOverlay = (overlay: Component, cancels = false) =>
           if (!open) return
           nextZIndex() // for its backdrop
           layer.value = nextZIndex()
-          onClosed(listenForEscape(layer.value, close))
+          const stopListening = listenForEscape(layer.value, close)
+          const before = document.activeElement as HTMLElement | null
+          onClosed(() => {
+            stopListening()
+            before?.focus({ preventScroll: true })
+          })
           // only pictures close in a way of their own
-          if (!cancels) void nextTick(() => nameModal(props.close ? '图片预览' : '全屏预览'))
+          if (!cancels) void nextTick(() => enterModal(props.close ? '图片预览' : '全屏预览'))
         },
         { immediate: true },
       )
@@ -53,6 +59,13 @@ export const escapeStackedOverlay = (overlay: Component, cancels = false) =>
         )
     },
   })
+
+/** The renderer makes it after its first text, whose overlays would open without any style, below the window. */
+function makeOverlayRoom() {
+  const id = 'stream-markdown-overlay'
+  if (document.getElementById(id)) return
+  document.body.append(Object.assign(document.createElement('div'), { id, className: 'stream-markdown' }))
+}
 
 function listenForEscape(layer: number, close: () => void) {
   const listening = new AbortController()
@@ -81,7 +94,10 @@ const liesUnderDialog = (layer: number) =>
     dialog => dialog.checkVisibility() && Number(getComputedStyle(dialog).zIndex) > layer,
   )
 
-function nameModal(name: string) {
-  const modal = [...document.querySelectorAll('[data-stream-markdown=modal]')].at(-1)
-  if (modal) Object.assign(modal, { role: 'dialog', ariaLabel: translateUi(name) })
+/** It has no name, and leaves the keyboard to what lies behind it. */
+function enterModal(name: string) {
+  const modal = [...document.querySelectorAll<HTMLElement>('[data-stream-markdown=modal]')].at(-1)
+  if (!modal) return
+  Object.assign(modal, { role: 'dialog', ariaLabel: translateUi(name), tabIndex: -1 })
+  modal.focus({ preventScroll: true })
 }
