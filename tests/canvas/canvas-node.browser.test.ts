@@ -6,7 +6,7 @@ import { makeMedia } from '#media-core/testing/media'
 import { openCanvasDesk, text, wire } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
 
-const { desk, page, asked, show, press, look, settled } = await openCanvasDesk()
+const { desk, page, asked, store, show, press, look, settled } = await openCanvasDesk()
 afterAll(() => desk[Symbol.asyncDispose]())
 
 const node = (id: string) => `.vue-flow__node[data-id="${id}"]`
@@ -53,24 +53,7 @@ test('a node’s menu copies, doubles and removes it', async () => {
 
 test('a node’s menu leads to its file', async () => {
   const file = makeMedia(join(desk.data, 'shore.jpg'), 'testsrc2=s=300x200', ['-frames:v', '1'])
-  await page.evaluate(
-    async bytes => {
-      const { session } = await (await fetch('/api/imagine/session')).json()
-      const headers = {
-        'content-type': 'image/jpeg',
-        'x-quorvex-workspace': '1',
-        'x-csrf-token': session.csrf,
-        'x-workspace-owner': session.user.workspaceKey || 'user:local',
-      }
-      const body = Uint8Array.from(atob(bytes), character => character.charCodeAt(0))
-      await fetch('/api/imagine/workspace/files?exclusive=1&path=shore.jpg&project=default', {
-        method: 'PUT',
-        headers,
-        body,
-      })
-    },
-    readFileSync(file, 'base64'),
-  )
+  await store('shore.jpg', 'image/jpeg', readFileSync(file))
   await show('file.json', { nodes: [picture] })
   await page.waitForSelector(`${node('picture')} img`)
 

@@ -3,6 +3,7 @@ import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-
 import { copyData, storedEdge, storedNode } from '#renderer/canvas/core/graph/stored-records'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { nextTurn } from '#renderer/page'
+import { postponeBodies } from './use-late-bodies.ts'
 
 /** So many are drawn at least before the page turns to the user again. */
 const NODES = 25
@@ -19,6 +20,7 @@ export async function showInPortions(
 ) {
   // the graph makes all records at once, which is quick; none is drawn before the lists are cut
   graph.setNodes(nodes.map(node => copyData(storedNode(node)) as object as GraphNode))
+  postponeBodies(graph)
   await appear(graph.nodes, NODES, signal, nearestFirst(graph))
   graph.setEdges(edges.map(edge => copyData(storedEdge(edge))))
   await appear(graph.edges, EDGES, signal)

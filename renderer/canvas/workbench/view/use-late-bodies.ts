@@ -14,6 +14,8 @@ import { isNear, lateTurns } from './late-turns.ts'
 
 /** Bodies that are needed are made for so long at a time; the page turns to the user in between. */
 const SLICE_MS = 8
+/** The others take longer turns, since the whole canvas is laid out anew after each. */
+const IDLE_SLICE_MS = 24
 /** So long a canvas that is opened or left keeps the bodies that it could do without. */
 const REST_AFTER_MS = 5 * 60_000
 
@@ -31,8 +33,9 @@ const viewOf = ({ viewport, dimensions }: CanvasGraph) => ({ ...viewport.value, 
 export function postponeBodies(graph: CanvasGraph) {
   const { positionOf } = canvasTree(graph.nodes.value)
   const view = viewOf(graph)
+  const textSize = parseFloat(getComputedStyle(document.documentElement).fontSize)
   for (const node of graph.nodes.value) {
-    const frame = lateFrame(node)
+    const frame = lateFrame(node, textSize)
     if (frame && !isNear({ ...positionOf(node), ...frame }, view)) lateBodies(graph).away.set(node.id, frame)
   }
 }
@@ -102,7 +105,7 @@ export function useLateBodies(
     idle = requestIdleCallback(
       async deadline => {
         const next = () => (mayCome() ? turns().later.shift() : undefined)
-        await bringSome(next, Math.max(SLICE_MS, deadline.timeRemaining()))
+        await bringSome(next, Math.max(IDLE_SLICE_MS, deadline.timeRemaining()))
         idle = 0
         bringOthers()
       },

@@ -1,0 +1,155 @@
+import { readFileSync } from 'node:fs'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeMedia } from '#media-core/testing/media'
+import { text, wire } from '#tests/support/canvas-desk'
+import { openMediaDesk, type MediaDesk } from '#tests/support/media-desk'
+
+let app: MediaDesk
+
+beforeAll(async () => {
+  app = await openMediaDesk()
+  const make = async (name: string, type: string, source: string, options: string[] = []) =>
+    app.store(name, type, readFileSync(makeMedia(app.at(name), source, options)))
+  await make('shore.png', 'image/png', 'testsrc2=s=640x360', ['-frames:v', '1'])
+  await make('waves.mp4', 'video/mp4', 'testsrc2=s=640x360:d=1')
+  await make('wind.mp3', 'audio/mpeg', 'sine=d=2')
+  await app.store('assets/note/content.md', 'text/plain', Buffer.from('A fox at dusk'))
+  await app.page.evaluateOnNewDocument(() => {
+    // the page never has time: bodies come only where somebody needs them
+    window.requestIdleCallback = () => 0
+    // a canvas has been left for long after a moment
+    const wait = window.setTimeout.bind(window)
+    const soon = (run: () => void, time?: number) => wait(run, time === 300_000 ? 300 : time)
+    window.setTimeout = soon as typeof setTimeout
+  })
+})
+afterAll(() => app?.[Symbol.asyncDispose]())
+
+const FAR = 30_000
+const port = (id: string, type: string, dataType: string, label: string) => ({ id, type, dataType, label })
+const filled = (
+  id: string,
+  kind: string,
+  [x, y]: [number, number],
+  file: string,
+  mimeType: string,
+  ports: object[],
+) => ({
+  id,
+  type: `remote-${kind}Node`,
+  position: { x: FAR + x, y },
+  data: {
+    label: id,
+    handles: ports,
+    outputs: { [kind]: { dataType: kind.toUpperCase(), value: { url: file, mimeType } } },
+    ...(kind !== 'audio' && { mediaPixels: { width: 640, height: 360 } }),
+  },
+})
+const canvas = {
+  nodes: [
+    text('near', 0, 0),
+    {
+      id: 'note',
+      type: 'remote-textNode',
+      position: { x: FAR, y: 0 },
+      data: { label: 'note', textPath: 'assets/note/content.md' },
+    },
+    filled('shore', 'image', [400, 0], 'shore.png', 'image/png', [
+      port('in', 'target', 'IMAGE', '来源图片'),
+      port('image', 'source', 'IMAGE', '图片输出'),
+    ]),
+    filled('waves', 'video', [0, 400], 'waves.mp4', 'video/mp4', [
+      port('video', 'source', 'VIDEO', '视频输出'),
+    ]),
+    filled('wind', 'audio', [700, 400], 'wind.mp3', 'audio/mpeg', [
+      port('audio', 'source', 'AUDIO', '音频输出'),
+    ]),
+  ],
+  edges: [wire('near', 'note'), { ...wire('waves', 'note'), sourceHandle: 'video' }],
+}
+/** Nodes that have no body now. */
+const late = (canvas = ':not([inert])') =>
+  app.page.$$eval(`.canvas${canvas} .vue-flow__node:has(.late-node)`, all =>
+    all.map(node => node.getAttribute('data-id')),
+  )
+const boxes = () =>
+  app.page.evaluate(() => [
+    ...[...document.querySelectorAll<HTMLElement>('.canvas:not([inert]) .vue-flow__node')].map(
+      ({ dataset, offsetWidth, offsetHeight }) => [dataset.id, offsetWidth, offsetHeight].join(' '),
+    ),
+    ...[...document.querySelectorAll('.canvas:not([inert]) .canvas-edge')].map(wire =>
+      wire.getAttribute('d')!.replace(/\d+\.\d+/g, place => String(Math.round(Number(place)))),
+    ),
+  ])
+
+test('nodes far from the view do without bodies until it gets there, and nothing moves then', async () => {
+  await app.show('late.json', canvas)
+  expect(await late()).toEqual(['note', 'shore', 'waves', 'wind'])
+  const before = await app.settled(boxes)
+  expect(before).toHaveLength(7)
+
+  await app.press('Control', 'KeyF')
+  await app.page.waitForSelector('[type=search]:focus')
+  await app.page.keyboard.type('wind')
+  await app.press('ArrowDown')
+  await app.press('Enter')
+  await expect.poll(() => late()).toEqual([])
+  expect(await app.settled(boxes)).toEqual(before)
+})
+
+test('agents, copies, deletion, undo and the palette find nodes that have no body yet as they find others', async () => {
+  await app.show('asked.json', canvas)
+  const call = app.conversation('asked.json')
+  const { nodeTools } = await call('getNodeTools', { nodeIds: ['waves'], limit: 50 })
+  expect(nodeTools.map(({ name }: { name: string }) => name)).toEqual(
+    expect.arrayContaining(['node:processVideo', 'node:captureVideoFrame', 'node:controlPlayback']),
+  )
+  const read = { nodeId: 'note', name: 'node:getText', args: { offset: 0, limit: 100 } }
+  expect(await call('nodeTools', read)).toMatchObject({ text: 'A fox at dusk' })
+  expect(await late()).toEqual(['shore', 'wind'])
+
+  const { rootIds } = await call('duplicateNodes', { nodeIds: ['shore'] })
+  const output = { image: { value: { mimeType: 'image/png' } } }
+  const outputsOf = async (id: string) =>
+    (await call('getCanvasNodes', { nodeIds: [id], fields: ['outputs'] })).nodes[0].outputs
+  expect(await outputsOf(rootIds[0])).toMatchObject(output)
+
+  await call('deleteNodes', { nodeIds: ['wind'] })
+  expect(await late()).toEqual([])
+  await call('undoCanvas')
+  expect(await outputsOf('wind')).toMatchObject({ audio: { value: { url: 'wind.mp3' } } })
+
+  await app.show('palette.json', canvas)
+  await app.click('全部功能')
+  await app.page.waitForSelector('.tool-palette button[title=按静音切分]:enabled')
+})
+
+test('a canvas that was left for long gives up bodies; it comes back whole, with its undo and what was open', async () => {
+  const nodes = canvas.nodes.map(node => ({
+    ...node,
+    position: node.id === 'near' ? node.position : { ...node.position, x: node.position.x - FAR + 500 },
+  }))
+  await app.show('other.json', { nodes: [text('b', 0, 0)] })
+  await app.show('left.json', { ...canvas, nodes, viewport: { x: 100, y: 200, zoom: 0.3 } })
+  const call = app.conversation('left.json')
+  await call('renameNodes', { renames: [{ nodeId: 'shore', label: 'coast' }] })
+  await call('nodeTools', {
+    nodeId: 'waves',
+    name: 'node:controlPlayback',
+    args: { action: 'seek', time: 0.5 },
+  })
+  const before = await app.settled(boxes)
+
+  const tab = (name: string) => app.page.locator(`[role=tab] ::-p-text(${name})`).click()
+  await tab('other')
+  const behind = () => late('[inert]')
+  await expect.poll(behind).toEqual(expect.arrayContaining(['note', 'shore', 'wind']))
+  expect(await behind()).not.toContain('waves') // it stands where the user has left it
+
+  await tab('left')
+  await app.page.waitForSelector('.canvas:not([inert]) [data-id=shore] img')
+  expect(await late()).toEqual([])
+  expect(await app.settled(boxes)).toEqual(before)
+  await app.press('Control', 'KeyZ')
+  await app.page.waitForSelector('[data-id=shore] .node-title ::-p-text(shore)')
+})
