@@ -1,6 +1,14 @@
 import { setTimeout as rest } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
-import { loaded, median, openBrowser, openPage, serveBareGraph, serveCanvas } from './canvas-pages.ts'
+import {
+  complete,
+  loaded,
+  median,
+  openBrowser,
+  openPage,
+  serveBareGraph,
+  serveCanvas,
+} from './canvas-pages.ts'
 import type { Comparison } from './comparison.ts'
 
 const FRAMES = 120
@@ -8,7 +16,7 @@ const FRAMES = 120
 const ROUNDS = 7
 const gestures = ['pan', 'zoom', 'drag', 'select'] as const
 type Gesture = (typeof gestures)[number]
-type Times = Record<Gesture | 'open', number>
+type Times = Record<Gesture | 'open' | 'whole', number>
 
 /** A large canvas with real nodes, against the library alone with as many empty ones. */
 export async function compareCanvasFrames(): Promise<Comparison[]> {
@@ -22,7 +30,18 @@ export async function compareCanvasFrames(): Promise<Comparison[]> {
       goal: 'at most 1.2',
     })),
     { name: 'Canvas of 1,000 nodes, drag: slow frames', unit: 'µs', ...large('drag'), goal: 'at most 1.3' },
-    { name: 'Canvas of 1,000 nodes, until all is there', unit: 'ms', ...large('open'), goal: 'at most 1.5' },
+    {
+      name: 'Canvas of 1,000 nodes, until all in view is there',
+      unit: 'ms',
+      ...large('open'),
+      goal: 'at most 1.5',
+    },
+    {
+      name: 'Canvas of 1,000 nodes, until those out of view are drawn, too',
+      unit: 'ms',
+      ...large('whole'),
+      goal: 'at most 2.5',
+    },
   ]
 }
 
@@ -32,7 +51,9 @@ async function compareWithBare(count: number, wanted: readonly Gesture[]) {
   const visit = async (address: string): Promise<Times> => {
     const start = performance.now()
     await using page = await openPage(browser, address, count)
-    return { open: performance.now() - start, ...(await measure(page, wanted)) }
+    const open = performance.now() - start
+    await complete(page)
+    return { open, whole: performance.now() - start, ...(await measure(page, wanted)) }
   }
   const rounds: { ours: Times; bare: Times }[] = []
   while (rounds.length < ROUNDS) {

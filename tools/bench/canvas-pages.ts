@@ -93,7 +93,10 @@ declare global {
   }
 }
 
-/** Opens a canvas, and waits until all of it, `count` nodes and one more, is there and has its size. */
+/**
+ * Opens a canvas, and waits until all of it, `count` nodes and one more, is there and has its size; and until what is in
+ * the view is drawn in full.
+ */
 export async function openPage(browser: Browser, address: string, count: number): Promise<Page> {
   const page = await browser.newPage()
   await page.evaluateOnNewDocument(() => {
@@ -113,7 +116,13 @@ export async function openPage(browser: Browser, address: string, count: number)
   await page.waitForFunction(
     expected => {
       const nodes = [...document.querySelectorAll<HTMLElement>('.vue-flow__node')]
-      return nodes.length === expected && nodes.every(({ style }) => style.visibility === 'visible')
+      const isInView = ({ left, top, right, bottom }: DOMRect) =>
+        right > 0 && bottom > 0 && left < innerWidth && top < innerHeight
+      return (
+        nodes.length === expected &&
+        nodes.every(({ style }) => style.visibility === 'visible') &&
+        ![...document.querySelectorAll('.late-node')].some(node => isInView(node.getBoundingClientRect()))
+      )
     },
     { timeout: 120_000 },
     count + 1, // a storyboard, or whatever the nodes lead to
@@ -121,11 +130,17 @@ export async function openPage(browser: Browser, address: string, count: number)
   return page
 }
 
-/** Waits until texts and pictures have come: none in the last second. */
-export const loaded = (page: Page) =>
-  page.waitForFunction(
+/** Waits until all nodes are drawn in full, also those that nobody sees. */
+export const complete = (page: Page) =>
+  page.waitForFunction(() => !document.querySelector('.late-node'), { timeout: 120_000 })
+
+/** Waits until texts and pictures have come, too: none in the last second. */
+export async function loaded(page: Page) {
+  await complete(page)
+  await page.waitForFunction(
     () => performance.now() - Math.max(0, ...window.loads.map(({ responseEnd }) => responseEnd)) > 1000,
     { timeout: 120_000 },
   )
+}
 
 export const median = (values: number[]) => values.toSorted((one, other) => one - other)[values.length >> 1]!
