@@ -7,6 +7,7 @@ import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { assertPromptReferencesConnected } from '#renderer/canvas/core/ports/prompt-references'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useOutputHistory } from '#renderer/canvas/node-kit/generation/history/use-output-history'
+import { answerWithPrice } from '#renderer/canvas/node-kit/generation/job/answer-with-price'
 import { useHeldQuote } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import { useNodeJob } from '#renderer/canvas/node-kit/generation/job/use-node-job'
 import { useGeneratingNode } from '#renderer/canvas/node-kit/generation/use-generating-node'
@@ -119,12 +120,12 @@ export function useImageGeneration(context: NodeContext) {
     return { status: 'generating' }
   }
 
-  /** While no price shows, a press only asks for one. */
+  /** While no price shows, a press only tells it. */
   async function press() {
     if (job.pending.value || quotes.held.value) return generate()
     assertFree()
     checkOrder()
-    await quotes.price(beginWork().signal)
+    await answerWithPrice(quotes.price(beginWork().signal))
   }
 
   const showsStage = () => ['image:lighting', 'image:angle'].includes(picture.tool.value?.id ?? '')

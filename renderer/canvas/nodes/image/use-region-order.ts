@@ -4,6 +4,7 @@ import { promptModelFromText } from '#creative-core/prompt-model'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
+import { answerWithPrice } from '#renderer/canvas/node-kit/generation/job/answer-with-price'
 import { useHeldQuote } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import { isSizeOffered, withChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { parseStoredModelKey, storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
@@ -141,10 +142,10 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
     quotes,
     isComplete,
     starting,
-    /** While no price shows, a press only asks for one. */
+    /** While no price shows, a press only tells it. */
     send: () =>
-      whileStarting<unknown>(() => (quotes.held.value ? order({}) : quotes.price(beginWork().signal))).catch(
-        error => job.tell(error, '局部重绘失败'),
-      ),
+      whileStarting<unknown>(() =>
+        quotes.held.value ? order({}) : answerWithPrice(quotes.price(beginWork().signal)),
+      ).catch(error => job.tell(error, '局部重绘失败')),
   }
 }

@@ -6,6 +6,7 @@ import { isActiveNode } from '#renderer/canvas/core/graph/document-views'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { useOutputHistory } from '#renderer/canvas/node-kit/generation/history/use-output-history'
+import { answerWithPrice } from '#renderer/canvas/node-kit/generation/job/answer-with-price'
 import {
   totalPoints,
   useHeldQuote,
@@ -96,12 +97,12 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
     return { status: 'generating', ...(batchNodeIds && { batchNodeIds }) }
   }
 
-  /** While no price shows, a press only asks for one; a remake asks by itself. */
+  /** While no price shows, a press only tells it; a remake asks by itself. */
   async function press() {
     if (remake || job.pending.value || quotes.held.value) return startVideoGeneration()
     assertFree()
     checkOrder()
-    await quotes.price(beginWork().signal)
+    await answerWithPrice(quotes.price(beginWork().signal), count.value)
   }
 
   function assertFree() {

@@ -53,12 +53,15 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
     return price
   }
 
+  /** The question that is out, so that a press waits for the same answer. */
+  let asking: { key: string; price: Promise<Price> } | undefined
   let current = new AbortController()
   onScopeDispose(() => current.abort())
 
   /** Asks for the price of the settings as they are now, once they have settled. */
   async function refresh() {
     current.abort()
+    asking = undefined
     const { signal } = (current = new AbortController())
     estimating.value = key() !== '' && wanted() && !freshOnly(held.value)
     if (!estimating.value) return
@@ -66,11 +69,15 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
     await pause(SETTLE_MS)
     if (signal.aborted) return
     try {
-      held.value = await ask(signal)
+      asking = { key: key(), price: ask(signal) }
+      held.value = await asking.price
     } catch (cause) {
       if (!signal.aborted) error.value = describeError(cause, '当前素材或参数不符合模型要求')?.message ?? ''
     } finally {
-      if (!signal.aborted) estimating.value = false
+      if (!signal.aborted) {
+        estimating.value = false
+        asking = undefined
+      }
     }
   }
   function forget() {
@@ -83,9 +90,11 @@ export function useHeldQuote({ key, wanted = () => true, estimate }: HeldQuoteOp
   /** The price of the settings as they are, without waiting for them to settle or for anybody to want it. */
   async function price(signal: AbortSignal, { anew = false, fresh = false } = {}) {
     const asked = key()
-    const now = (!anew && freshOnly(known.get(asked))) || (await ask(signal, fresh))
+    const open = !anew && !fresh && asking?.key === asked && asking.price
+    const now = (!anew && freshOnly(known.get(asked))) || (await (open || ask(signal, fresh)))
     if (key() === asked) {
       current.abort()
+      asking = undefined
       estimating.value = false
       held.value = now
       error.value = ''

@@ -5,6 +5,7 @@ import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
+import { answerWithPrice } from '#renderer/canvas/node-kit/generation/job/answer-with-price'
 import { useHeldQuote } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
@@ -78,12 +79,12 @@ export function useVariation(picture: Picture, { label, prompt, output, change }
     return { nodeId }
   }
 
-  /** While no price shows, a press only asks for one. */
+  /** While no price shows, a press only tells it. */
   function generate() {
     const failed = translateUi(msg`${label}失败`)
     const points = quotes.held.value?.points
     if (points) return picture.finish(failed, work => orderAt(points, work))
-    return picture.attempt(failed, work => quotes.price(work.signal))
+    return picture.attempt(failed, work => answerWithPrice(quotes.price(work.signal)))
   }
 
   return { list, model, quotes, generate }
