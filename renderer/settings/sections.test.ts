@@ -21,13 +21,16 @@ test.each([
 
 test.each([
   ['dark', 'ui'],
-  ['font', 'ui'],
+  ['dark mode', 'ui'],
+  ['font size', 'ui'],
   ['undo', 'shortcuts'],
   ['zoom', 'shortcuts'],
   ['trash', 'storage'],
   ['backup', 'storage'],
   ['api key', 'languageModel'],
   ['provider', 'languageModel'],
+  ['sign in', 'languageModel'],
+  ['plugin', 'nodes'],
   ['token', 'mcp'],
   ['codex', 'mcp'],
   ['command', 'computer'],

@@ -36,7 +36,8 @@ const settingsGroups: SettingsGroup[] = [
           '明暗主题',
           '浅色',
           '深色',
-          '自定义背景色',
+          '强调颜色',
+          '背景颜色',
           '字体大小',
           '界面圆角',
           '字体、配色、夜间模式',
@@ -98,7 +99,7 @@ const settingsGroups: SettingsGroup[] = [
         id: 'languageModel',
         label: '文本模型',
         description: 'Agent 与文本节点默认使用的模型',
-        holds: ['API Key', 'API 地址', '模型配置', '授权中心', 'OAuth 登录', 'Token'],
+        holds: ['API Key', 'API 地址', '模型配置', '授权中心', '账号登录', 'OAuth 登录', 'Token'],
         icon: 'textModel',
         page: lazyPanel(() => import('./models/text-models-page.vue')),
       },
@@ -169,17 +170,18 @@ export function sectionOf(panel = '') {
   return all.find(({ id }) => id === panel.split(':')[0]) ?? all[0]!
 }
 
-/** Sections whose words, or whose group's, hold the text that is searched for. */
+/** Sections whose words, or whose group's, hold each word that is searched for: "font size" finds "Font, text size". */
 export function findSections(search: string, translate: (key: string) => string, locale?: string) {
-  const wanted = search.trim().toLocaleLowerCase(locale)
+  /** People write "plugin", "plug-in" and "sign in" as they like. */
+  const plain = (text: string) => text.toLocaleLowerCase(locale).replaceAll('-', '')
+  const wanted = plain(search).trim().split(/\s+/)
   return settingsGroups.flatMap(group => {
-    const sections = group.sections.filter(({ label, description, holds }) =>
-      [label, description, ...holds, group.label]
-        .map(key => key && translate(key))
-        .join(' ')
-        .toLocaleLowerCase(locale)
-        .includes(wanted),
-    )
+    const sections = group.sections.filter(({ label, description, holds }) => {
+      const words = plain(
+        [label, description, ...holds, group.label].map(key => key && translate(key)).join(' '),
+      )
+      return wanted.every(word => words.includes(word))
+    })
     return sections.length ? [{ ...group, sections }] : []
   })
 }
