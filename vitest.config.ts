@@ -16,7 +16,7 @@ export default defineConfig({
     // limits for what hangs, not for what a busy machine makes slow
     testTimeout: 120_000,
     hookTimeout: 120_000,
-    expect: { poll: { timeout: 30_000 } },
+    expect: { poll: { timeout: 60_000 } },
     projects: [
       {
         extends: true,

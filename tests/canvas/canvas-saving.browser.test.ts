@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import { launchBrowser } from '#tests/support/browser'
@@ -86,9 +86,9 @@ test('a server that fails for a while is told, and then has everything', async (
 
 test('a canvas whose file others have ruined goes on in a copy, and the file can be deleted', async () => {
   await show('ruined.json', { nodes: [text('r', 0, 0)] })
-  await ask('PUT', `files?path=ruined.json&revision=${await revisionOf('ruined.json')}`, {
-    quorvexCanvas: true,
-  })
+  const ruin = async () =>
+    ask('PUT', `files?path=ruined.json&revision=${await revisionOf('ruined.json')}`, { quorvexCanvas: true })
+  await vi.waitFor(ruin, 30_000) // the page may be saving what it has just opened
   await type(page, 'r', 'written on')
   await control(page, '刷新画布').click()
   const title = '.canvas:not([inert]) .node-title'

@@ -41,8 +41,7 @@ const functionsOf =
   (name: string, args: JsonRecord = {}) =>
     app.conversation()('nodeTools', { nodeId, name: `node:${name}`, args })
 
-const lastRun = (state: string) =>
-  app.page.waitForSelector(`.run.is-${state}:last-child`, { timeout: 60_000 })
+const lastRun = (state: string) => app.page.waitForSelector(`.run.is-${state}:last-child`)
 const textOf = async (run: ReturnType<typeof lastRun>) => (await run)!.evaluate(row => row.textContent)
 
 test('the assistant saves what it has looked at as one step, and nothing else', async () => {

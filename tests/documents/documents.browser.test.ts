@@ -9,7 +9,6 @@ import { requestAsPage } from '#tests/support/page-requests'
 let app: Awaited<ReturnType<typeof openCanvasDesk>>
 let channel: Awaited<ReturnType<typeof takeCanvasChannel>>
 let project: string
-const poll = <Value>(look: () => Promise<Value>) => expect.poll(look, { timeout: 20_000 })
 
 const address = (path: string) => `/api/imagine/workspace/files?path=${encodeURIComponent(path)}`
 const bytesOf = async (path: string) =>
@@ -106,18 +105,18 @@ test('a new file saves itself, and overwrites nobody', async () => {
   await button('新建文件', '.editor-empty')
   await answer('笔记')
   await append('hello')
-  await poll(() => stored('笔记.md')).toBe('hello')
+  await expect.poll(() => stored('笔记.md')).toBe('hello')
   await expectAccessible(app.page, '.documentTopbar, .file-tree, .ext-view')
 
   await write('笔记.md', 'theirs')
   await append(' mine')
   await button('另存副本')
   await answer('copy.md')
-  await poll(() => stored('copy.md')).toBe('hello mine')
+  await expect.poll(() => stored('copy.md')).toBe('hello mine')
   expect(await stored('笔记.md')).toBe('theirs')
   await button('载入磁盘版本')
   await button('载入')
-  await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['theirs'])
+  await expect.poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['theirs'])
 
   await click(`${VIEW} .textNodeMarkdown`)
   await app.page.evaluate(() => {
@@ -129,12 +128,14 @@ test('a new file saves itself, and overwrites nobody', async () => {
       new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
     )
   })
-  await poll(() => stored('笔记.md')).toMatch(/^theirs!\[\]\(assets\/documentAttachments\/[\w-]+\.svg\)$/)
-  await poll(() => app.page.$eval(`${VIEW} img`, image => image.naturalWidth)).toBe(9)
+  await expect
+    .poll(() => stored('笔记.md'))
+    .toMatch(/^theirs!\[\]\(assets\/documentAttachments\/[\w-]+\.svg\)$/)
+  await expect.poll(() => app.page.$eval(`${VIEW} img`, image => image.naturalWidth)).toBe(9)
 
   await open('mark.log')
   await append(',c', 'textarea')
-  await poll(() => stored('mark.log')).toBe('\ufeffa,b,c')
+  await expect.poll(() => stored('mark.log')).toBe('\ufeffa,b,c')
   await open('gbk.log')
   await app.page.waitForSelector(`${VIEW} textarea[readonly]`)
 })
@@ -152,22 +153,22 @@ test('tabs keep their splits through a rename and a reload', async () => {
   await choose('重命名')
   await answer('drafts')
   const split = [['drafts/b.txt', 'drafts/a.md'], ['drafts/b.txt']]
-  await poll(groups).toEqual(split)
+  await expect.poll(groups).toEqual(split)
   expect(await stored('drafts/a.md')).toBe('---\ntitle: x\n---\n\n<!-- kept -->\n\n# Plan\n\nfox one more')
 
-  await poll(() =>
-    app.page.evaluate(async () => (await fetch('/api/imagine/app-settings')).text()),
-  ).toContain('drafts/a.md')
+  await expect
+    .poll(() => app.page.evaluate(async () => (await fetch('/api/imagine/app-settings')).text()))
+    .toContain('drafts/a.md')
   await app.open(project)
   await showPanel('document')
-  await poll(groups).toEqual(split)
+  await expect.poll(groups).toEqual(split)
 
   // a tab that is closed by its key keeps what was typed a moment ago
   await click(tab('drafts/a.md'))
   await append(' last')
   await app.page.focus('.dv-active-group .dv-active-tab')
   await app.press('Delete')
-  await poll(groups).toEqual([['drafts/b.txt'], ['drafts/b.txt']])
+  await expect.poll(groups).toEqual([['drafts/b.txt'], ['drafts/b.txt']])
   expect(await stored('drafts/a.md')).toContain('more last')
   await app.page.waitForSelector('.dv-active-tab:focus')
   await expectAccessible(app.page, '.document-workspace')
@@ -179,34 +180,34 @@ test('search jumps to a match, and replaces only what is still as it was found',
   await app.press('Control', 'Shift', 'F')
   await app.page.waitForSelector('[role=dialog] input:focus')
   await app.page.keyboard.type('FOX\n')
-  await poll(() => texts('.match mark')).toEqual(['fox', 'fox'])
+  await expect.poll(() => texts('.match mark')).toEqual(['fox', 'fox'])
   await write('notes/a.md', 'fox, edited')
   await app.page.type('[aria-label="替换文本"]', '$&')
   await button('预览替换')
   await button('确认替换勾选文件')
-  await poll(() => texts('[role=dialog] [role=alert]')).toEqual(['磁盘内容已变化，请重新搜索'])
-  await poll(() => stored('notes/b.txt')).toBe('first\r\nsecond $&\r\n')
+  await expect.poll(() => texts('[role=dialog] [role=alert]')).toEqual(['磁盘内容已变化，请重新搜索'])
+  await expect.poll(() => stored('notes/b.txt')).toBe('first\r\nsecond $&\r\n')
   expect(await stored('notes/a.md')).toBe('fox, edited')
   await button('撤销')
-  await poll(() => stored('notes/b.txt')).toBe('first\r\nsecond fox\r\n')
+  await expect.poll(() => stored('notes/b.txt')).toBe('first\r\nsecond fox\r\n')
 
   // however many are shown, all are replaced once
   await write('notes/many.txt', 'Anna '.repeat(700))
   await write('notes/next.txt', 'Anna')
   await app.page.locator('[aria-label="查找文本"]').fill('anna')
   await button('搜索')
-  await poll(() => texts('.results header small')).toEqual(['700 处', '1 处'])
+  await expect.poll(() => texts('.results header small')).toEqual(['700 处', '1 处'])
   await app.page.locator('[aria-label="替换文本"]').fill('Joanna')
   await button('预览替换')
   await button('确认替换勾选文件')
-  await poll(() => stored('notes/next.txt')).toBe('Joanna')
+  await expect.poll(() => stored('notes/next.txt')).toBe('Joanna')
   expect(await stored('notes/many.txt')).toBe('Joanna '.repeat(700))
 
   await app.page.locator('[aria-label="查找文本"]').fill('second')
   await button('搜索')
   await click('button.match')
   const selected = () => app.page.evaluate(() => getSelection()!.toString())
-  await poll(selected).toBe('second')
+  await expect.poll(selected).toBe('second')
 })
 
 test('the text of a node is edited in both panels, and its tab goes with it', async () => {
@@ -214,22 +215,22 @@ test('the text of a node is edited in both panels, and its tab goes with it', as
   await app.page.waitForSelector('.editor-empty')
   await app.press('Control', 'p')
   await app.page.keyboard.type('story')
-  await poll(() => texts('[role=option] span')).toEqual(['Story'])
+  await expect.poll(() => texts('[role=option] span')).toEqual(['Story'])
   await app.press('Enter')
   await append(' upon')
   await showPanel('canvas')
-  await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once upon'])
+  await expect.poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once upon'])
 
   // its file is known as the node, wherever one comes across it
   const call = channel.conversation('board.json')
-  await poll(() => stored('assets/story/content.md')).toBe('Once upon')
+  await expect.poll(() => stored('assets/story/content.md')).toBe('Once upon')
   await showPanel('document')
   await click('[role=treeitem]') // the tree is there
   expect(await texts('.file-tree [role=treeitem]')).not.toContain(expect.stringContaining('content'))
   await app.press('Control', 'Shift', 'F')
   await app.page.waitForSelector('[role=dialog] input:focus')
   await app.page.keyboard.type('upon\n')
-  await poll(() => texts('.results header .one-line')).toEqual(['Story', 'board.json'])
+  await expect.poll(() => texts('.results header .one-line')).toEqual(['Story', 'board.json'])
   await click('button.match')
   await call('openDocument', { path: 'assets/story/content.md' })
   expect(await texts('.editor-tab')).toEqual(['Story'])
@@ -238,13 +239,13 @@ test('the text of a node is edited in both panels, and its tab goes with it', as
 
   await call('nodeTools', { nodeId: 'story', name: 'node:setText', args: { text: 'Twice' } })
   await showPanel('document')
-  await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['Twice'])
+  await expect.poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['Twice'])
   await append('!')
   await call('deleteNodes', { nodeIds: ['story'] })
-  await poll(() => texts('.editor-tab')).toEqual([])
+  await expect.poll(() => texts('.editor-tab')).toEqual([])
   await showPanel('canvas')
   await app.press('Control', 'z')
-  await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Twice!'])
+  await expect.poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Twice!'])
 })
 
 test('agents open, write, move and close documents, but not over newer typing', async () => {
@@ -254,11 +255,11 @@ test('agents open, write, move and close documents, but not over newer typing', 
   await showPanel('canvas')
   await write('copy.md', 'hello again')
   await showPanel('document')
-  await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['hello again'])
+  await expect.poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['hello again'])
   await open('mark.log')
   await write('copy.md', 'hello')
   await click(tab('copy.md'))
-  await poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['hello'])
+  await expect.poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['hello'])
   await append('?')
   await expect(call('writeDocument', { documentId, text: 'x', expectedText: text })).rejects.toThrow(
     '文档内容已变化',
@@ -282,7 +283,7 @@ test('a long document opens as its source, which is searched as well', async () 
   await app.page.keyboard.type('needle\n')
   const selected = () =>
     app.page.$eval(`${VIEW} textarea`, area => area.value.slice(area.selectionStart, area.selectionEnd))
-  await poll(selected).toBe('Needle')
+  await expect.poll(selected).toBe('Needle')
   expect(await app.page.$eval(`${VIEW} .found-mark mark`, mark => mark.textContent)).toBe('Needle')
 })
 
@@ -306,7 +307,7 @@ test('a viewer borrows a node from the canvas, and gives it back', async () => {
   await click('[role=treeitem][title^=Story]')
   await click('[role=radiogroup] [value=ext-node]')
   await button('打开')
-  await poll(() => texts(`${VIEW} .documentNode .textNodeMarkdown`)).toEqual(['Once'])
+  await expect.poll(() => texts(`${VIEW} .documentNode .textNodeMarkdown`)).toEqual(['Once'])
   await menuOf(`${VIEW} .documentNode .textNodeMarkdown`)
   expect(await texts('[role=menu] > button > span')).toEqual([
     '保存到素材库',
@@ -319,7 +320,7 @@ test('a viewer borrows a node from the canvas, and gives it back', async () => {
   await button('取消', '.save-asset')
   await click(tipped('关闭 Story'))
   await showPanel('canvas')
-  await poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once'])
+  await expect.poll(() => texts('.canvas .textNodeMarkdown')).toEqual(['Once'])
 })
 
 test('an installed viewer is offered, edits its file and keeps its settings', async () => {
@@ -330,6 +331,6 @@ test('an installed viewer is offered, edits its file and keeps its settings', as
   await button('打开')
   await button('Numbers')
   await button('Sort')
-  await poll(() => texts('.lines ol li')).toEqual(['apple', 'pear'])
-  await poll(() => stored('list.csv')).toBe('apple\npear')
+  await expect.poll(() => texts('.lines ol li')).toEqual(['apple', 'pear'])
+  await expect.poll(() => stored('list.csv')).toBe('apple\npear')
 })

@@ -72,7 +72,7 @@ test('a film, from an idea in the library to its file', async () => {
   agent = await connect()
   const states = async () =>
     (await use(board, 'getStoryboard')).videoUnits.map(({ state }: { state: string }) => state)
-  await expect.poll(states, { timeout: 60_000 }).toEqual(['done', 'done'])
+  await expect.poll(states).toEqual(['done', 'done'])
 
   // the app's own agent tidies up, and the film is cut, joined and saved
   const chat = chatHands(app.page)

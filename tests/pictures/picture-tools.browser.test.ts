@@ -48,9 +48,7 @@ const gone = (selector: string) => desk.page.waitForSelector(selector, { hidden:
 const shownPath = async (id: string) =>
   (await desk.nodes()).find(node => node.id === id).outputs.image?.value.url
 const succeeded = (id: string) =>
-  expect
-    .poll(() => desk.call(id, 'getGenerationStatus'), { timeout: 40_000 })
-    .toMatchObject({ status: 'succeeded' })
+  expect.poll(() => desk.call(id, 'getGenerationStatus')).toMatchObject({ status: 'succeeded' })
 async function undo() {
   await desk.page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await desk.page.keyboard.down('Control')
@@ -247,7 +245,7 @@ test('new paint lies where it was asked for, at the price that was shown, and is
   await desk.page.locator('.send:not([aria-busy=true])').click()
   await expect.poll(orders).toHaveLength(1)
   await desk.crash()
-  await expect.poll(() => shownPath('plain'), { timeout: 40_000 }).toMatch(/^assets\/plain\//)
+  await expect.poll(() => shownPath('plain')).toMatch(/^assets\/plain\//)
   const painted = readPixels(await desk.pictureOf('plain'))
   expect(painted.at(0.3, 0.2)).not.toEqual(source.at(0.3, 0.2))
   expect(painted.at(0.3, 0.8)).toEqual(source.at(0.3, 0.8))

@@ -4,12 +4,15 @@ import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { connect, type ConnectionTransport, type Page } from 'puppeteer-core'
+import { connect, type ConnectionTransport, type Page, type Target } from 'puppeteer-core'
 import type { HostSettings } from '#host/settings'
 import type { Shell } from '#shell/shell'
 import { startCloud } from '#tools/local-cloud/cloud'
 import { searchAddress } from '#tools/local-cloud/search/address'
 import { builtPage } from '#tools/setup/page-build'
+
+/** Milliseconds until something that doesn't show counts as missing: also a busy machine needs less. */
+const PATIENCE = 60_000
 
 /**
  * What a test can answer in the desktop's place. Unanswered, files are saved as proposed, other dialogs are cancelled
@@ -191,8 +194,11 @@ async function startApp(
 
 async function windowPage(transport: ConnectionTransport) {
   const browser = await connect({ transport, defaultViewport: null })
-  const target = await browser.waitForTarget(candidate => /^http:\/\/127\.0\.0\.1:/.test(candidate.url()))
-  return (await target.page())!
+  const isApp = (candidate: Target) => /^http:\/\/127\.0\.0\.1:/.test(candidate.url())
+  const target = await browser.waitForTarget(isApp, { timeout: PATIENCE })
+  const page = (await target.page())!
+  page.setDefaultTimeout(PATIENCE)
+  return page
 }
 
 /** As the sign-in form does it. The local cloud's code is always the same. */

@@ -275,7 +275,7 @@ test('a model writes from references, and what it has written stays when it stop
   await press('Redo')
   await expect.poll(() => fileOf('e')).toBe('The end')
   await write('!cut\n!long 60')
-  await expect.poll(() => status('e'), { timeout: 60_000 }).toBe('failed')
+  await expect.poll(() => status('e')).toBe('failed')
   expect(await fileOf('e')).toBe((await call('e', 'getText', { limit: 16_000 })).text)
   expect((await fileOf('e'))!.match(/word1\b/g)).toHaveLength(1) // of four attempts, the last
 

@@ -46,7 +46,7 @@ const wire = (source: string) => ({
 })
 
 const node = async (id: string) => (await desk.nodes()).find(node => node.id === id)
-const soon = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 60_000 })
+const soon = <Value>(read: () => Promise<Value>) => expect.poll(read)
 const says = (words: string) => desk.page.waitForSelector(`::-p-text(${JSON.stringify(words)})`)
 const price = () => desk.page.$eval('.price [aria-hidden]:last-child', shown => shown.textContent)
 const send = () => desk.page.locator('.send:enabled').click()

@@ -94,7 +94,7 @@ test('messages go one at a time; those cancelled are kept, and tried again under
 
   for (const _click of [1, 2]) void actions.retryInput(ledger.all()[0]!)
   ;(await submitted(2)).resolve(QUEUED)
-  await vi.waitUntil(() => !sending.admitting.value)
+  await expect.poll(() => sending.admitting.value).toBe(false)
   expect(submits.map(({ request }) => `${request.inputId} ${request.whenBusy}`)).toEqual([
     'a followUp',
     'a followUp',

@@ -11,7 +11,6 @@ import { createChatStreamFolder } from './chat-stream-folder.ts'
 
 // The folder, and the turns of single-file conversations that it folds, over HTTP.
 
-vi.setConfig({ testTimeout: 60_000 })
 const desk = useAgentDesk()
 
 /** `react` is the page: it sees each event after the folder. */

@@ -9,7 +9,6 @@ import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
 import { openPageOn } from '#tests/support/page-on-server'
 import type { NodeTextEvent, NodeTextRequest } from './generate-text.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
 const desk = useAgentDesk()
 beforeAll(() => {
   openPageOn(desk.runtime)

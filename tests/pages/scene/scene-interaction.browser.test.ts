@@ -180,7 +180,7 @@ test('texts in three modes face the camera from wherever it looks; what a font l
       })
     })
   const isWritten = (counts: number[]) => counts.every(count => count > 100)
-  await expect.poll(redPixels, { timeout: 20_000 }).toSatisfy(isWritten)
+  await expect.poll(redPixels).toSatisfy(isWritten)
   const front = await redPixels()
   await page.evaluate(({ camera } = window.sample.runtime) => {
     camera.position.set(10, 0, 0)

@@ -6,7 +6,6 @@ import { call, type TestChat, toolCalls } from '#tests/support/agent-client'
 import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
 
 vi.hoisted(() => vi.stubEnv('QUOR_AGENT_QUESTION_WAIT_MS', '4000'))
-vi.setConfig({ testTimeout: 60_000 })
 const desk = useAgentDesk()
 
 const texts = ({ messages }: AgentConversationView) => messages.map(({ content }) => content)
@@ -18,7 +17,7 @@ const slow = '!slow 600\n!say never'
 
 async function expectPatchesToMatch(chat: TestChat) {
   const fresh = async () => (await desk.ask('GET', `get?sessionFile=${chat.file}`)).data
-  await vi.waitFor(async () => expect(chat.view()).toEqual(await fresh()), 10_000)
+  await vi.waitFor(async () => expect(chat.view()).toEqual(await fresh()), 30_000)
 }
 
 describe('a turn', () => {
@@ -117,7 +116,7 @@ describe('a turn', () => {
     await first.send('!say next', { whenBusy: 'followUp' })
     first.leave()
     const refusal = async () => (await first.send('lost', { resumeInputId: 'none' })).error
-    await vi.waitFor(async () => expect(await refusal()).toBe('对话连接已断开，请重新连接后再发送'))
+    await expect.poll(refusal).toBe('对话连接已断开，请重新连接后再发送')
     const second = await desk.open(first.file)
     await second.until(view => texts(view).includes('next'))
     expect(texts(second.view())[1]).toMatch(/word200$/)
@@ -196,7 +195,7 @@ describe('sub-agents', () => {
     const children = chat.view().subAgents.map(({ file }) => file)
     const listed = (await desk.ask('GET', 'list')).data.map(({ file }: { file: string }) => file)
     expect([chat.file, ...children].map(file => listed.includes(file))).toEqual([true, false, false])
-    await vi.waitFor(async () => expect(await desk.paths()).toEqual(expect.arrayContaining(children)), 10_000)
+    await vi.waitFor(async () => expect(await desk.paths()).toEqual(expect.arrayContaining(children)), 30_000)
     expect((await chat.about('DELETE', 'delete')).data.files).toEqual([chat.file, ...children])
     expect((await desk.paths()).filter(path => [chat.file, ...children].includes(path))).toEqual([])
     expect(await desk.ask('GET', `get?sessionFile=${children[0]}`)).toMatchObject({ status: 404 })
@@ -340,6 +339,6 @@ test('a failure that passes leaves no trace; one that stays ends in plain words,
   const { id: providerId } = await desk.services.textProviders.save(provider)
   await chat.say('hello', { providerId, modelId: 'm' })
   await chat.until(({ lastFailure }) => lastFailure?.message === '模型账号验证未通过，请检查设置或重新登录。')
-  await vi.waitFor(async () => expect((await desk.stored(chat.file)).providerId).toBe(providerId), 10_000)
+  await vi.waitFor(async () => expect((await desk.stored(chat.file)).providerId).toBe(providerId), 30_000)
   expect(await desk.filesHolding(key)).toEqual([])
 })

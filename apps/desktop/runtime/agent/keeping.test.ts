@@ -13,7 +13,6 @@ import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
 
 // What becomes of conversations when the account, the project or the app itself goes.
 
-vi.setConfig({ testTimeout: 90_000 })
 const desk = useAgentDesk()
 
 const archived = (file: string, messages: number) =>
@@ -21,7 +20,7 @@ const archived = (file: string, messages: number) =>
     const stored = await desk.stored(file)
     expect(stored.messages).toHaveLength(messages)
     return stored
-  }, 20_000)
+  }, 30_000)
 
 const recovered = async () => (await desk.paths()).filter(path => path.includes('recovered-'))
 
@@ -95,10 +94,10 @@ test('an account that only looks at a chat of another one leaves no second copy'
 
   await desk.signIn()
   await desk.open(chat.file)
-  await vi.waitFor(async () => expect(await writer()).not.toBe(own), 20_000)
+  await vi.waitFor(async () => expect(await writer()).not.toBe(own), 30_000)
   await desk.signIn(owner)
   await desk.ask('GET', 'list')
-  await vi.waitFor(async () => expect(await writer()).toBe(own), 20_000)
+  await vi.waitFor(async () => expect(await writer()).toBe(own), 30_000)
   expect(await recovered()).toEqual(before)
 })
 
@@ -269,5 +268,5 @@ test('after a kill in a reply and in a tool, what was said is there and nothing 
   await work.say('!say alive')
   await reply.say('!say later', { resumeInputId: queued.inputId })
   expect(reply.view().pausedInputs).toEqual([])
-  await vi.waitFor(() => expect(second.modelRequests()).toBe(2))
+  await expect.poll(second.modelRequests).toBe(2)
 })

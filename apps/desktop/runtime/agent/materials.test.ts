@@ -9,7 +9,6 @@ import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
 
 // What the agent is shown of a project: pictures, films, mentions and the user's own instructions.
 
-vi.setConfig({ testTimeout: 60_000 })
 const desk = useAgentDesk()
 
 const make = (name: string, source: string, ...options: string[]) =>
@@ -27,7 +26,7 @@ beforeAll(async () => {
   )
   await desk.put('assets/chat/kept.mp4', 'kept', 'video/mp4')
   await desk.put('films/fake.mp4', 'only words', 'video/mp4')
-}, 60_000)
+})
 
 const picturesSent = () => JSON.stringify(desk.asked.at(-1)).match(/data:image\/\w+;base64,[^"]+/g) ?? []
 
@@ -49,7 +48,7 @@ test('attached pictures reach the model, a large one as a JPEG', async () => {
   // only requests hold them: no log and no archive does
   await chat.say('!say again')
   expect(picturesSent()).toEqual(sent)
-  await vi.waitFor(async () => expect((await desk.stored(chat.file)).messages).toHaveLength(4), 20_000)
+  await vi.waitFor(async () => expect((await desk.stored(chat.file)).messages).toHaveLength(4), 30_000)
   expect(await desk.filesHolding(sent[1]!.slice(-200))).toEqual([])
   await desk.put('assets/chat/b.bmp', png, 'image/png')
   await chat.say('!say changed')

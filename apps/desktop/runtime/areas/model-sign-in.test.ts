@@ -79,7 +79,7 @@ const until = ({ requestId }: ModelOAuthFlowState, reached: (state: ModelOAuthFl
       if (state.prompt?.message.includes('blank')) await answer(state, '')
       return Boolean(reached(state) || !state.pending) && state
     },
-    { timeout: 20_000 },
+    { timeout: 30_000 },
   )
 const answer = ({ requestId, prompt }: ModelOAuthFlowState, value: string) =>
   step('input', { requestId, promptId: prompt!.id, value })

@@ -110,7 +110,7 @@ test('an order that never arrived goes out once the app is back, and is paid onc
   onTestFinished(second.stop)
   const status = async () =>
     (await second.ask('GET', `/api/imagine/generation/${request.requestId}`)).body.status
-  await expect.poll(status, { timeout: 20_000 }).toBe('succeeded')
+  await expect.poll(status).toBe('succeeded')
 })
 
 test('killed during the second of two downloads, the app fetches only that one again', async () => {

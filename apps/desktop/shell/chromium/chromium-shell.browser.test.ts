@@ -78,7 +78,7 @@ beforeEach(async () => {
 afterAll(async () => {
   const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never)
   shell.exit(0)
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledExactlyOnceWith(0), 15_000)
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledExactlyOnceWith(0), 30_000)
   server.close()
   rmSync(userData, { recursive: true, force: true })
 })
