@@ -105,6 +105,12 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
   await expect.poll(names).toEqual(['Zebra'])
   await press('button', 'New canvas')
   await canvasOpens()
+  const name = await page.waitForSelector('[aria-label="Project name"]')
+  await name!.focus()
+  await page.keyboard.press('KeyA', { commands: ['SelectAll'] })
+  await page.keyboard.type('Zebra')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => name!.evaluate(field => (field as HTMLInputElement).value)).toBe('Untitled') // it is taken
   await press('button', 'Quorvex · Home')
   await press('button', 'Projects')
   await expect.poll(names).toEqual(['Untitled', 'Zebra'])
