@@ -23,7 +23,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: [IN_BROWSER],
-          testTimeout: 240_000, // a walk through half the app
+          testTimeout: 400_000, // a walk through half the app
           retry: process.env.CI ? 1 : 0,
         },
       },

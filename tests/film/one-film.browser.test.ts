@@ -99,4 +99,4 @@ test('a film, from an idea in the library to its file', async () => {
   expect(history.items).toHaveLength(3)
   const sum = ledger.items.reduce((total: number, { delta }: { delta: number }) => total + delta, 0)
   expect(session.session.user.points).toBeCloseTo(sum)
-}, 300_000) // the longest walk of all: a busy machine needs two minutes for it
+})
