@@ -120,9 +120,11 @@ test('typing writes plain text, and pastes are read as what they are', async () 
 })
 
 test('Enter in a cell is a line break, as are those of a paste, and what is copied is markdown', async () => {
-  await page.evaluate(() => window.edit('| a |\n|---|\n| b |').focus())
-  await page.keyboard.press('ArrowUp')
-  await page.keyboard.press('End')
+  await page.evaluate(() => {
+    const text = window.edit('| a |\n|---|\n| b |')
+    text.focus()
+    text.editor.commands.setTextSelection(12) // behind the b
+  })
   await page.keyboard.press('Enter')
   await page.keyboard.type('c')
   const table = '| a      |\n| ------ |\n| b<br>c |'
