@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createHash } from 'node:crypto'
-import { createWriteStream, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, createWriteStream, mkdirSync, rmSync } from 'node:fs'
 import { get, type IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -30,12 +30,18 @@ export async function compareUpdateDownload(megabytes = MEGABYTES): Promise<Comp
 
 type App = Awaited<ReturnType<typeof installApp>>
 
-/** Without the archive of the version before, which would first be read to see whether it will do. */
+/**
+ * Written in pieces, since one large buffer would count as the download's memory. Without the archive of the version
+ * before, which would first be read to see whether it will do.
+ */
 async function publish({ cloud, waiting }: App, version: string, megabytes: number) {
   const name = `Quorvex-${version}-${process.arch}.zip`
   rmSync(waiting, { recursive: true, force: true })
   mkdirSync(cloud.releases.folder, { recursive: true })
-  writeFileSync(join(cloud.releases.folder, name), Buffer.alloc(megabytes * 2 ** 20, version))
+  const file = join(cloud.releases.folder, name)
+  rmSync(file, { force: true })
+  const piece = Buffer.alloc(2 ** 20, version)
+  for (let written = 0; written < megabytes; written++) appendFileSync(file, piece)
   await cloud.releases.publish(version)
   return `${cloud.origin}/desktop-downloads/updates/${name}`
 }
