@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { mkdtempSync, readFileSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 
 let userData: string
@@ -66,6 +67,18 @@ test('a killed app takes its browser along and doesn’t keep the next start out
   await next.says('quit')
   expect(await next.ended).toEqual([0, null])
   expect(browsers()).toEqual([])
+})
+
+test('of a browser that can’t start, the app says why', async () => {
+  const program = join(import.meta.dirname, 'small-app.ts')
+  const env = { ...process.env, QUOR_CHROMIUM_PATH: userData } // a folder passes for a program until it is run
+  const { stderr } = spawn(process.execPath, [program, userData], {
+    env,
+    stdio: ['ignore', 'ignore', 'pipe'],
+  })
+  const said = await text(stderr)
+  expect(said).toContain('EACCES')
+  expect(said).not.toContain('pid')
 })
 
 test('a killed browser closes the app’s windows', async () => {

@@ -16,7 +16,14 @@ export async function runBrowser(
     detached: true, // what Ctrl+C means is for the app to decide
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
-  const kill = () => process.kill(-program.pid!, 'SIGKILL') // with all its helpers
+  /** With all its helpers. */
+  function kill() {
+    try {
+      process.kill(-program.pid!, 'SIGKILL')
+    } catch {
+      // it never started, or has just ended
+    }
+  }
   process.once('exit', kill)
   program.once('exit', () => process.off('exit', kill))
 
