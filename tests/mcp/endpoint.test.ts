@@ -144,6 +144,12 @@ test('projects, names, tags and the trash are reached without a page', async () 
     items: [{ description: `${'x'.repeat(500)}…` }],
     ignoredProjectId: true,
   })
+  // read in part, it would be written back damaged
+  await desk.put(
+    'assets/characters.json',
+    Buffer.from('{"version":1,"items":[{"id":"1","name":"Zoë"}]}', 'latin1'),
+  )
+  expect(await agent.call('listCharacters')).toMatchObject({ items: [] })
 
   const path = 'art/a.png'
   await desk.put(path, 'picture', 'image/png')

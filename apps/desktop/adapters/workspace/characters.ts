@@ -92,7 +92,8 @@ export async function readCharacterFile(files: Pick<DesktopWorkspaceFiles, 'read
   const { bytes, revision } = await files.read(CHARACTERS_PATH, project)
   let file: unknown
   try {
-    file = JSON.parse(bytes.toString('utf8'))
+    // whoever changes it writes back what was read
+    file = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
   } catch (cause) {
     throw failure('角色资产文件不是有效的 JSON', 422, { cause })
   }
