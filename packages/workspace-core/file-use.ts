@@ -110,7 +110,7 @@ export class FileUse {
 const isCharacterFile = ({ path }: FileRow) => path === CHARACTERS_PATH
 
 function isDocument({ path, mime }: FileRow) {
-  return isMarkdownFile(path, mime) && !/^(agent|settings|skills)\//i.test(path)
+  return isMarkdownFile(path, mime) && !isSystemPath(path)
 }
 
 /** Replacing a file's text is fine for those who read it; replacing a picture changes their work. */

@@ -1,53 +1,21 @@
-const withoutProject = new Set([
-  '/api/desktop/status',
-  '/api/desktop/login',
-  '/api/desktop/logout',
-  '/api/desktop/oauth/config',
-  '/api/desktop/oauth/start',
-  '/api/desktop/oauth/complete',
-  '/api/desktop/oauth/cancel',
-  '/api/desktop/model-oauth/start',
-  '/api/desktop/model-oauth/poll',
-  '/api/desktop/model-oauth/input',
-  '/api/desktop/model-oauth/cancel',
-  '/api/desktop/model-oauth/accounts',
-  '/api/desktop/model-oauth/remove-account',
-  '/api/imagine/session',
-  '/api/imagine/logout',
-  '/api/imagine/config',
-  '/api/imagine/announcements',
-  '/api/imagine/email/config',
-  '/api/imagine/email/request-code',
-  '/api/imagine/email/verify-code',
-  '/api/imagine/password/reset',
-  '/api/imagine/workspace/projects',
-  '/api/imagine/workspace/projects/unfinished',
-  '/api/imagine/workspace/projects/open',
-  '/api/imagine/workspace/projects/rename',
-  '/api/imagine/workspace/projects/remove',
-  '/api/imagine/image',
-  '/api/imagine/mcp',
-  '/api/library/items',
-  '/api/library/catalog',
-  '/api/catalog',
-  '/api/prompts',
-  '/health',
-])
+import { accountApi, accountChangesApi, cloudAccountApi, signInApi } from '#contracts/api/account'
+import { feedbackApi } from '#contracts/api/feedback'
+import { libraryApi } from '#contracts/api/library'
+import { mcpAccessApi } from '#contracts/api/mcp'
+import { modelSignInApi } from '#contracts/api/model-sign-in'
+import { projectsApi } from '#contracts/api/projects'
+import { serviceApi } from '#contracts/api/service'
 
-/** These need none themselves, nor does any path below them. */
-const treesWithoutProject = [
-  '/api/imagine/ledger',
-  '/api/imagine/feedback',
-  '/api/imagine/password',
-  '/api/imagine/profile',
-  '/api/imagine/error-explanation',
-  '/api/library/videos',
+/** What these answer belongs to an account, to this device or to the service. */
+const withoutProject = [
+  ...[accountApi, accountChangesApi, cloudAccountApi, signInApi, modelSignInApi, mcpAccessApi],
+  ...[projectsApi, serviceApi, feedbackApi, libraryApi],
 ]
+const paths = [
+  ...withoutProject.flatMap(api => Object.values(api)).map(({ path }) => path.split('/:')[0]),
+  ...['/api/imagine/email/config', '/api/imagine/error-explanation', '/api/catalog'], // not asked by our page
+]
+const needsNone = new RegExp(`^(${paths.join('|')})(/|$)`)
 
 /** Whether a path works on the request's project. */
-export function requiresDesktopProject(pathname: string) {
-  return (
-    !withoutProject.has(pathname) &&
-    !treesWithoutProject.some(tree => pathname === tree || pathname.startsWith(`${tree}/`))
-  )
-}
+export const requiresDesktopProject = (pathname: string) => !needsNone.test(pathname)

@@ -1,24 +1,17 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { readModelJson } from '#runtime-core/request-body'
 import { TextOperations } from '#runtime-core/text-operations'
 import { type Connect, streamAnswer } from './stream-text.ts'
 
-/** Who asks. A service may add what it needs to know. */
-export type AiSession = { role?: string; userId?: string }
-
-type TextStreamOptions<Session extends AiSession> = {
+type TextStreamOptions<Session> = {
   connect: Connect<Session>
   /** Fails to refuse, before the request is read. */
   assertIdentity?(session: Session): unknown
 }
 
-/** The answers of text models that are being streamed to readers. */
-export function createTextStreams<Session extends AiSession>({
-  connect,
-  assertIdentity,
-}: TextStreamOptions<Session>) {
+/** The answers of text models that are being streamed to readers. `Session`: what a service knows of who asks. */
+export function createTextStreams<Session = void>({ connect, assertIdentity }: TextStreamOptions<Session>) {
   const operations = new TextOperations()
 
   /** `payload` is the body where the caller has read it already. */
@@ -35,7 +28,6 @@ export function createTextStreams<Session extends AiSession>({
     response.once('close', disconnect)
     signal?.addEventListener('abort', disconnect)
     try {
-      if (session.role !== 'user' || !session.userId) throw failure('请先登录后使用文本模型', 401)
       await assertIdentity?.(session)
       const body = payload ?? ((await readModelJson(request, undefined, operation.signal)) as JsonRecord)
       await streamAnswer(connect, { response, session, body, operation })

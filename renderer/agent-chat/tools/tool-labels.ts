@@ -1,9 +1,11 @@
-import { canvasToolTexts } from '#contracts/agent/canvas-tool-texts'
+import { canvasToolTexts, projectToolTexts } from '#contracts/agent/canvas-tool-texts'
 
 /** What the user reads in place of a tool's name; message keys. */
 export const toolLabels = new Map(
   Object.entries({
-    ...Object.fromEntries(Object.entries(canvasToolTexts).map(([name, [label]]) => [name, label])),
+    ...Object.fromEntries(
+      Object.entries({ ...canvasToolTexts, ...projectToolTexts }).map(([name, [label]]) => [name, label]),
+    ),
 
     webSearch: '搜索网页',
     webFetch: '读取网页',
@@ -26,8 +28,6 @@ export const toolLabels = new Map(
     writeWorkspaceFile: '写入工作区文件',
 
     getAppState: '查看工作区',
-    listProjects: '查看项目',
-    switchProject: '切换项目',
     listSkills: '查看可用技能',
     readSkill: '读取创作方法',
     searchInspirationLibrary: '检索灵感库',

@@ -10,7 +10,6 @@ import type { JsonRecord } from '#contracts/json'
 import { customerModelName } from '#contracts/models/model-display'
 import { OFFICIAL_PROVIDER_ID, type PublicTextModel } from '#contracts/models/text-models'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
-import { LOCAL_USER } from '#runtime-core/local-user'
 import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
 import { readModelJson } from '#runtime-core/request-body'
 import { withRequestSignal } from '#runtime-core/request-signal'
@@ -116,7 +115,7 @@ export function createModelsArea({ cloud, textModels, textProviders }: RuntimeSe
 
       'POST /api/ai/generate': withCode(
         generation(({ request, response }, payload, signal) =>
-          streams.streamText(request, response, { role: 'user', userId: LOCAL_USER }, { payload, signal }),
+          streams.streamText(request, response, undefined, { payload, signal }),
         ),
       ),
 

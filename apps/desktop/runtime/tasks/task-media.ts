@@ -1,4 +1,5 @@
 import type { GenerationJob, GenerationMediaItem } from '#contracts/generation/generation-records'
+import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { videoOutputExtension } from '#media-core/video-format'
 import { hashFile } from '#workspace-core/file-hash'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
@@ -85,7 +86,7 @@ export function localTaskMedia(
 ): GenerationMediaItem {
   const { source, noWatermarkConfirmed } = (item.watermark ?? {}) as Record<string, unknown>
   const known = typeof source === 'string' && cleanSources[source] === noWatermarkConfirmed
-  const url = `/api/imagine/workspace/files?project=${encodeURIComponent(project)}&path=${encodeURIComponent(path)}`
+  const url = `${WORKSPACE_FILE_ROUTE}?project=${encodeURIComponent(project)}&path=${encodeURIComponent(path)}`
   return {
     ...item,
     path,

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { descriptionLocale } from '#cloud-client/text-streams/reader-language'
 import { createTextStreams } from '#cloud-client/text-streams/text-streams'
-import type { StatusError } from '#contracts/errors'
+import { failure, type StatusError } from '#contracts/errors'
 import type { RouteHelpers } from '#runtime-core/routes'
 import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
 import type { AiHost, AiSession } from './host-services.ts'
@@ -16,7 +16,10 @@ export function createAiCompat<Session extends AiSession>({ host }: { host: AiHo
   const { cloudServices } = host
   const { streamText, ...streams } = createTextStreams<Session>({
     connect: connectOwnModels(host),
-    assertIdentity: session => cloudServices.assertTextIdentity(session),
+    assertIdentity(session) {
+      if (session.role !== 'user' || !session.userId) throw failure('请先登录后使用文本模型', 401)
+      return cloudServices.assertTextIdentity(session)
+    },
   })
 
   let refreshing: Promise<unknown> | undefined

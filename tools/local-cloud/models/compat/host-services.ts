@@ -1,9 +1,9 @@
 import type { TextModelEntry } from '#contracts/models/text-model-registry'
 import type { TextBilling } from '#contracts/models/text-models'
 import type { AgentModelOptions } from '#cloud-client/agent-model'
-import type { AiSession } from '#cloud-client/text-streams/text-streams'
 
-export type { AiSession }
+/** Who asks. */
+export type AiSession = { role?: string; userId?: string }
 
 /** What the operator of a service has set. */
 export type Management = {
