@@ -52,9 +52,9 @@ export function installHoverTips() {
     tip.style.top = `${Math.round(above < MARGIN ? place.bottom + MARGIN : above)}px`
   }
 
-  const enter = ({ target: under }: Event) => {
+  const enter = ({ target: under, buttons }: PointerEvent) => {
     const found = under instanceof Element ? tipTarget(under) : undefined
-    if (!found || found === target) return
+    if (!found || found === target || buttons) return // who drags something over it asks nothing
     hide()
     takeTitle(found)
     target = found

@@ -192,6 +192,26 @@ test('a dragged node lies above all others, and a dragged group still below its 
   }
 })
 
+test('a copy that is dragged off a chosen node lies above it and its panel, and is chosen then', async () => {
+  await show('copy-above.json', { nodes: [text('a', 0, 0)] })
+  const { x, y } = (await (await page.$('[data-id=a] .node-title'))!.boundingBox())!
+  await page.mouse.click(x + 5, y + 5)
+  await page.waitForSelector('[data-id=a].selected')
+  await page.keyboard.down('Alt')
+  await drag([x + 5, y + 5], [x + 85, y + 125], false)
+  await page.keyboard.up('Alt')
+  const copy = (await page.waitForSelector('.vue-flow__node.selected:not([data-id=a])'))!
+  const isOnTop = () =>
+    copy.evaluate(node => {
+      const { x, y, width, height } = node.getBoundingClientRect()
+      return node.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+  await expect.poll(isOnTop).toBe(true)
+  await page.mouse.up()
+  await settled(look)
+  expect(await isOnTop()).toBe(true)
+})
+
 test('all selected nodes are joined to another one at once, and to a new one', async () => {
   await show('joined.json', { nodes: [text('a', 0, 0), text('b', 0, 400), text('c', 1200, 100)] })
   const before = await look()

@@ -1,5 +1,5 @@
-import { shallowRef, watch } from 'vue'
-import type { CanvasGraph } from './canvas-graph.ts'
+import { computed, shallowRef, watch } from 'vue'
+import type { CanvasGraph, GraphNode } from './canvas-graph.ts'
 import { shiftWithoutLayers } from './shift-without-layers.ts'
 
 /**
@@ -7,12 +7,15 @@ import { shiftWithoutLayers } from './shift-without-layers.ts'
  * one, and a group has to stay below its members.
  */
 export function liftDraggedNode({ vueFlowRef, onNodeDragStart, onNodeDragStop }: CanvasGraph) {
-  const lifted = shallowRef<Element | null>()
+  const held = shallowRef<GraphNode>()
   onNodeDragStart(({ node, nodes }) => {
-    if (nodes.length === 1 && !node.isParent)
-      lifted.value = vueFlowRef.value?.querySelector(`.vue-flow__node[data-id="${CSS.escape(node.id)}"]`)
+    if (nodes.length === 1 && !node.isParent) held.value = node
   })
-  onNodeDragStop(() => (lifted.value = undefined))
+  onNodeDragStop(() => (held.value = undefined))
+  const lifted = computed(() => {
+    if (!held.value?.dragging) return undefined // copies of it are dragged off, and it stays below them
+    return vueFlowRef.value?.querySelector(`.vue-flow__node[data-id="${CSS.escape(held.value.id)}"]`)
+  })
   watch(lifted, (now, before) => {
     before?.removeAttribute('data-lifted')
     now?.setAttribute('data-lifted', '')

@@ -3,6 +3,7 @@ import { canvasTree } from '#creative-core/canvas-groups'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { runAlone } from '#renderer/canvas/core/commands/run-alone'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
 import { showErrorToast } from '#renderer/kit'
 import { dropIntoGroups } from '#renderer/canvas/editing/groups/drop-into-groups'
 import { duplicateNodes } from './duplicate-nodes.ts'
@@ -24,15 +25,19 @@ export function startDragCopy(
   let running: Promise<unknown> | undefined
 
   function placeCopies() {
-    for (const [id, copy] of copies) copy.position = { ...targets.get(id)! }
+    for (const [id, copy] of copies)
+      Object.assign(copy, { position: { ...targets.get(id)! }, dragging: true })
   }
 
   async function run() {
     for (const node of roots) node.dragging = false // or they couldn't be copied
-    const { ids } = await duplicateNodes(graph, roots, { signal, withEdges, positions: targets })
+    const { ids, rootIds } = await duplicateNodes(graph, roots, { signal, withEdges, positions: targets })
     for (const { id } of roots) copies.set(id, graph.findNode(ids.get(id))!)
     placeCopies()
+    // a selected node lies above others, and its panel would cover the copy
+    if (roots.some(({ selected }) => selected)) await selectNodes(graph, rootIds)
     await released.promise
+    for (const copy of copies.values()) copy.dragging = false
     await nextTick()
     signal.throwIfAborted()
     dropIntoGroups(graph, [...copies.values()])
