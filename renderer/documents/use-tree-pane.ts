@@ -1,9 +1,8 @@
 import { clamp, useElementSize } from '@vueuse/core'
 import { computed, ref, watch, type ShallowRef } from 'vue'
 import { settingsBackedStorage as storage } from '#renderer/app-settings'
-import { usePointerDrag } from '#renderer/kit'
 
-export const TREE_WIDTH = { least: 220, usual: 280, most: 420, step: 16 }
+export const TREE_WIDTH = { least: 220, usual: 280, most: 420 }
 const NARROW_BELOW = 720
 const WIDTH_KEY = 'quorvex:documentTreeWidth'
 const COLLAPSED_KEY = 'quorvex:documentTreeCollapsed'
@@ -18,8 +17,6 @@ export function useTreePane(panel: Readonly<ShallowRef<HTMLElement | null>>) {
   const room = useElementSize(panel).width
   const narrow = computed(() => room.value > 0 && room.value < NARROW_BELOW)
   watch(narrow, () => (drawerOpen.value = false))
-  const forwards = () => (document.dir === 'rtl' ? -1 : 1)
-  const pointer = usePointerDrag()
 
   function store() {
     storage.setItem(WIDTH_KEY, String(width.value))
@@ -36,16 +33,7 @@ export function useTreePane(panel: Readonly<ShallowRef<HTMLElement | null>>) {
       else collapsed.value = !shown
       store()
     },
-    nudge(steps: number) {
-      width.value = bounded(width.value + steps * forwards() * TREE_WIDTH.step)
-      store()
-    },
-    drag(press: PointerEvent) {
-      const before = width.value
-      pointer.start(press, () => ({
-        move: (_, { x }) => (width.value = bounded(before + x * forwards())),
-        end: store,
-      }))
-    },
+    resize: (wanted: number) => (width.value = bounded(wanted)),
+    store,
   }
 }

@@ -17,6 +17,13 @@ export function moveFocus(event: KeyboardEvent, items: HTMLElement[], along: 'co
   return true
 }
 
+/** In a row or a table of choices, the arrow keys choose. */
+export function chooseByKey(event: KeyboardEvent) {
+  const buttons = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>('button:enabled')]
+  if (moveFocus(event, buttons, 'row') || moveFocus(event, buttons))
+    (document.activeElement as HTMLElement).click()
+}
+
 /** The item under the pointer gets the focus from another, so that a list never shows two as the next. */
 export function focusUnderPointer({ target }: PointerEvent, items: HTMLElement[]) {
   const focused = document.activeElement as HTMLElement

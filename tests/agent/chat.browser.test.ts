@@ -452,7 +452,7 @@ test('the window moves, resizes and docks within reach, and a located node keeps
   await hands.drag([start.x + 40, start.y + 24], [start.x - 60, start.y + 24])
   expect(await page.$('.conversation-history')).toBeNull()
   await hands.drag([start.x - 101, 400], [start.x - 201, 400])
-  await page.focus('.resizeHandle.corner')
+  await page.focus('.resize-handle.is-corner')
   await chat.keys('ArrowUp')
   expect(await box('#agentPanel')).toMatchObject({ x: start.x - 200, width: 500, height: 624 })
 

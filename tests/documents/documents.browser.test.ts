@@ -51,8 +51,10 @@ const groups = () =>
       ),
     ),
   )
-const showPanel = (panel: string) =>
-  click(`:is(:not([hidden]) > .canvas-strip, .document-panel:not([inert])) [data-panel=${panel}]`)
+const showPanel = (panel: 'canvas' | 'document') =>
+  click(
+    `:is(:not([hidden]) > .canvas-strip, .document-panel:not([inert])) .panel-switcher > :${panel === 'canvas' ? 'first' : 'last'}-child`,
+  )
 
 async function answer(text: string) {
   await app.page.waitForSelector('.rename-dialog input:focus')

@@ -41,7 +41,7 @@ test('all that the app says along a walk through it is in the chosen language', 
 
   await goHome()
   await click('.top-bar__pill.is-inviting')
-  await each('.sign-in .segments button')
+  await each('.sign-in .option-group button')
   await signIn()
   await goHome()
   await each('.edge-rail button')

@@ -17,7 +17,7 @@ async function fill({ ask, open }: Desk, from: number, to: number, name: string,
 }
 
 async function showDocuments({ page }: Desk) {
-  await page.click('[data-panel=document]')
+  await page.click('.panel-switcher > :last-child')
   await page.waitForSelector('[role=treeitem]')
 }
 

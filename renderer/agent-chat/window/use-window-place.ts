@@ -14,8 +14,6 @@ import {
 } from './window-geometry.ts'
 
 type AgentWindowDrag = {
-  /** The edges that follow the pointer; none when the whole window does. */
-  edges: readonly Edge[]
   press: PointerEvent
   element: HTMLElement
   from: WindowPlace
@@ -24,14 +22,13 @@ type AgentWindowDrag = {
 }
 
 const LEAST_MOVE = 6
-const KEY_STEP = 16
 const TITLE_BAR = 48
 
 /** What is pressed, written in or selected; the window is moved by all the rest, and by its title. */
 const IN_USE = `button, input, textarea, select, a, label, [contenteditable], p, pre, code, .el-input, .el-select,
-  .resizeHandle, .messageBubble, .messageInput, .pending-panel, .message-list__scroll:not(:has(.agentEmptyState))`
+  .resize-handle, .messageBubble, .messageInput, .pending-panel, .message-list__scroll:not(:has(.agentEmptyState))`
 
-/** Where the window is, and the ways to move and resize it. */
+/** Where the window is, and how it is moved and resized. */
 export function useWindowPlace(host: ChatHost, open: () => boolean) {
   const place = shallowRef(firstPlace(measureAgentViewport(host)))
   const drag = shallowRef<AgentWindowDrag>()
@@ -51,40 +48,27 @@ export function useWindowPlace(host: ChatHost, open: () => boolean) {
     place.value = placeWindow({ ...place.value, docked: !place.value.docked })
   }
 
-  function begin(press: PointerEvent, edges: readonly Edge[]) {
-    if (press.button !== 0 || drag.value) return
-    drag.value = {
-      edges,
-      press,
-      element: press.currentTarget as HTMLElement,
-      from: place.value,
-      active: false,
-    }
-    if (edges.length) takePointer(drag.value)
-  }
-
   function takePointer(begun: AgentWindowDrag) {
     begun.element.setPointerCapture(begun.press.pointerId)
     drag.value = { ...begun, active: true }
   }
 
-  function onPress(event: PointerEvent) {
+  function onPress(press: PointerEvent) {
     moved = false
-    const target = event.target as Element
+    const target = press.target as Element
     const grips = target.closest('.conversationHistoryTrigger') || !target.closest(IN_USE)
-    if (grips && !place.value.docked) begin(event, [])
+    if (!grips || place.value.docked || press.button !== 0 || drag.value) return
+    drag.value = { press, element: press.currentTarget as HTMLElement, from: place.value, active: false }
   }
 
   function onMove({ pointerId, clientX, clientY }: PointerEvent) {
     if (drag.value?.press.pointerId !== pointerId) return
-    const { edges, press, from, active } = drag.value
+    const { press, from, active } = drag.value
     const [dx, dy] = [clientX - press.clientX, clientY - press.clientY]
     if (!active && Math.hypot(dx, dy) < LEAST_MOVE) return
     if (!active) takePointer(drag.value)
-    moved = !edges.length
-    place.value = moved
-      ? placeWindow(from, from.left + dx, from.top + dy)
-      : edges.reduce((place, edge) => moveEdge(place, edge, edge === 'bottom' ? dy : dx), from)
+    moved = true
+    place.value = placeWindow(from, from.left + dx, from.top + dy)
   }
 
   function endDrag() {
@@ -103,19 +87,14 @@ export function useWindowPlace(host: ChatHost, open: () => boolean) {
     moved = false
   }
 
-  function resizeByKey(event: KeyboardEvent, edges: readonly Edge[]) {
-    const upright = event.key === 'ArrowUp' || event.key === 'ArrowDown'
-    const edge = event.key.startsWith('Arrow') && edges.find(each => (each === 'bottom') === upright)
-    if (!edge) return
-    event.preventDefault()
-    place.value = moveEdge(
+  function resize(edges: readonly Edge[], width: number, height: number) {
+    place.value = edges.reduce(
+      (place, edge) => moveEdge(place, edge, edge === 'bottom' ? height : width),
       place.value,
-      edge,
-      ['ArrowUp', 'ArrowLeft'].includes(event.key) ? -KEY_STEP : KEY_STEP,
     )
   }
 
-  return { place, drag, toggleDock, onPress, onClick, beginResize: begin, resizeByKey }
+  return { place, drag, toggleDock, onPress, onClick, resize }
 }
 
 function measureAgentViewport({ page, controls }: ChatHost): Room {

@@ -61,10 +61,9 @@ export function largestSize(place: WindowPlace, edge: Edge) {
   return Math.max(0, edge === 'right' ? room.width - margin - left : room.top + room.height - margin - top)
 }
 
-/** Moves one edge by so many pixels, to the right or down; the opposite one stays. */
-export function moveEdge(place: WindowPlace, edge: Edge, by: number): WindowPlace {
-  const { width, height } = windowBox(place)
-  const wanted = { left: width - by, right: width + by, bottom: height + by }[edge]
+/** Moves one edge until the window is as wide or as high as wanted, if it can be; the opposite edge stays. */
+export function moveEdge(place: WindowPlace, edge: Edge, wanted: number): WindowPlace {
+  const { width } = windowBox(place)
   const size = Math.min(largestSize(place, edge), Math.max(LEAST[edge], wanted))
   if (edge === 'bottom') return { ...place, height: size }
   return placeWindow({ ...place, width: size }, edge === 'left' ? place.left + width - size : place.left)

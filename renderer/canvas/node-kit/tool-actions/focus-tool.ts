@@ -1,6 +1,6 @@
 import { nextTick, watch } from 'vue'
 
-const CONTROL = ':is(button, input, textarea):enabled, [tabindex="0"]'
+const CONTROL = ':is(button, input, textarea):enabled:not([tabindex="-1"]), [tabindex="0"]'
 
 /**
  * Who has opened a tool by keyboard goes on in it, once the element that holds its controls is there. For the mouse, keys

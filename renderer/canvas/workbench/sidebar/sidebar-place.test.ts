@@ -35,6 +35,6 @@ test('it stays clear of the rail, the canvas list and the controls, also in a sm
 
 test('it can be dragged to a size between its least and what there is room for', () => {
   const from = { x: 80, y: 64, width: 320, height: 400 }
-  expect(resizeSidebar(from, { x: 500, y: 900 }, room)).toEqual({ width: 480, height: 672 })
-  expect(resizeSidebar(from, { x: -500, y: -900 }, room)).toEqual({ width: 240, height: 320 })
+  expect(resizeSidebar(from, { width: 820, height: 1300 }, room)).toEqual({ width: 480, height: 672 })
+  expect(resizeSidebar(from, { width: -180, height: -500 }, room)).toEqual({ width: 240, height: 320 })
 })

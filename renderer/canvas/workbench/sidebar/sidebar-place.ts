@@ -7,8 +7,8 @@ export type SidebarPlace = Box & { docked: boolean; tab: 'canvas' | 'assets'; vi
 /** The canvas, and how much of its edges rail, canvas list and controls take. */
 export type Room = Size & { start: number; top: number; bottom: number }
 
-const LEAST = { width: 240, height: 320 }
-const WIDEST = 480
+export const SIDEBAR_WIDTH = { least: 240, usual: 320, most: 480 }
+const LEAST_HEIGHT = 320
 /** Beside it, where nothing else stands. */
 const END = 16
 
@@ -23,8 +23,8 @@ export function readSidebarPlace(text: string | null): SidebarPlace {
     tab: kept.tab === 'assets' ? 'assets' : 'canvas',
     view: kept.view === 'list' ? 'list' : 'grid',
     docked: kept.docked === true,
-    width: within(LEAST.width, WIDEST, number('width', 320)),
-    height: Math.max(LEAST.height, number('height', 640)),
+    width: within(SIDEBAR_WIDTH.least, SIDEBAR_WIDTH.most, number('width', SIDEBAR_WIDTH.usual)),
+    height: Math.max(LEAST_HEIGHT, number('height', 640)),
     x: number('x', 16),
     y: number('y', 64),
   }
@@ -32,7 +32,7 @@ export function readSidebarPlace(text: string | null): SidebarPlace {
 
 /** Where the sidebar stands now. A smaller window doesn't change what the user chose for a larger one. */
 export function fitSidebar(place: Box, room: Room): Box {
-  const width = Math.min(place.width, Math.max(LEAST.width, room.width - room.start - END))
+  const width = Math.min(place.width, Math.max(SIDEBAR_WIDTH.least, room.width - room.start - END))
   const height = Math.min(place.height, Math.max(240, room.height - room.top - room.bottom))
   return {
     width,
@@ -42,11 +42,11 @@ export function fitSidebar(place: Box, room: Room): Box {
   }
 }
 
-/** The size that the user drags it to; it stays in the room. */
-export function resizeSidebar(from: Box, by: { x: number; y: number }, room: Room): Size {
-  const free = { width: room.width - from.x - END, height: room.height - from.y - room.bottom }
+/** The size that the user wants, as far as there is room for it from where it stands. */
+export function resizeSidebar({ x, y }: Box, wanted: Size, room: Room): Size {
+  const free = { width: room.width - x - END, height: room.height - y - room.bottom }
   return {
-    width: within(LEAST.width, Math.min(WIDEST, free.width), from.width + by.x),
-    height: within(Math.min(LEAST.height, free.height), free.height, from.height + by.y),
+    width: within(SIDEBAR_WIDTH.least, Math.min(SIDEBAR_WIDTH.most, free.width), wanted.width),
+    height: within(Math.min(LEAST_HEIGHT, free.height), free.height, wanted.height),
   }
 }
