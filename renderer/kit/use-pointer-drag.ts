@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef } from 'vue'
+import { watchGestureEnd } from './pointer-gestures.ts'
 
 export type DragHandlers = {
   /** With how far the pointer has come since the press, in pixels of the screen. */
@@ -19,18 +20,18 @@ export function usePointerDrag() {
     const element = press.currentTarget as HTMLElement
     const { move, end } = begin()
     const listening = new AbortController()
-    const on = (name: `${'' | 'lost'}pointer${string}`, handler: (event: PointerEvent) => void) =>
-      element.addEventListener(
-        name,
-        event => (event as PointerEvent).pointerId === press.pointerId && handler(event as PointerEvent),
-        { signal: listening.signal },
-      )
+    const on = (name: 'pointermove' | 'pointerup', handler: (event: PointerEvent) => void) =>
+      element.addEventListener(name, event => event.pointerId === press.pointerId && handler(event), {
+        signal: listening.signal,
+      })
     const follow = (event: PointerEvent) =>
       move(event, { x: event.clientX - press.clientX, y: event.clientY - press.clientY })
 
+    const stopWatching = watchGestureEnd(press, stop)
     finish.value = released => {
       finish.value = undefined
       listening.abort()
+      stopWatching()
       if (element.hasPointerCapture(press.pointerId)) element.releasePointerCapture(press.pointerId)
       end?.(released)
     }
@@ -40,8 +41,6 @@ export function usePointerDrag() {
       if (event.clientX !== press.clientX || event.clientY !== press.clientY) follow(event)
       finish.value?.(true)
     })
-    on('pointercancel', stop)
-    on('lostpointercapture', stop)
   }
 
   return { start, stop, dragging: () => finish.value !== undefined }

@@ -154,15 +154,29 @@ test('an actor is recorded and its keyframes are edited, while the base scene st
   await plan(tracks => tracks.map(({ joint }) => joint)).toEqual([undefined, 'head'])
 
   await app.idle()
-  const [lane, key] = [await boxOf('.lane.is-object'), await boxOf('.lane.is-object .keyframe:last-child')]
-  await app.drag([key.x + key.width / 2, key.y + 12], [lane.x + lane.width * 0.75, key.y + 12])
+  const lane = await boxOf('.lane.is-object')
+  async function lastKeyframe(): Promise<[number, number]> {
+    await app.idle()
+    const { x, y, width } = await boxOf('.lane.is-object .keyframe:last-child')
+    return [x + width / 2, y + 12]
+  }
+  const dragTo = async (part: number) => {
+    const [x, y] = await lastKeyframe()
+    await app.drag([x, y], [lane.x + lane.width * part, y])
+  }
+  await dragTo(0.75)
   await times().toEqual([0, 0.7, 1.3, 3])
   await app.idle()
   await app.press('ArrowLeft')
   await times().toEqual([0, 0.7, 1.3, 2.9])
-  await app.idle()
+  // one that goes while it is dragged leaves the others to be dragged
+  await page.mouse.move(...(await lastKeyframe()))
+  await page.mouse.down()
   await app.press('Delete')
   await times().toEqual([0, 0.7, 1.3])
+  await page.mouse.up()
+  await dragTo(0.5)
+  await times().toEqual([0, 0.7, 2])
   await stored(({ scene }) => scene, 'record').toEqual(document.scene)
 
   // a camera that followed her keeps its framing when she goes, and undo brings all back

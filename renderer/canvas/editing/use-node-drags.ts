@@ -1,10 +1,10 @@
 import { onScopeDispose, watch, type Ref } from 'vue'
 import { generalSettings } from '#renderer/app-settings'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { endGesture, watchGestureEnd, type Gesture } from '#renderer/kit'
 import { matchesHeldShortcut, type CanvasShortcutId } from '#renderer/shortcuts'
 import { startDragCopy, type DragCopy } from './copying/drag-copy.ts'
 import { dropIntoGroups } from './groups/drop-into-groups.ts'
-import { endGesture, watchGestureEnd, type Gesture } from './pointer-gestures.ts'
 
 /** What follows when nodes are dragged: they change groups, or copies of them do. Every drag ends, and once. */
 export function useNodeDrags(canvas: OpenCanvas, active: Readonly<Ref<boolean>>) {

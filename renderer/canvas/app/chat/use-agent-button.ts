@@ -2,6 +2,7 @@ import { StorageSerializers, useEventListener, useLocalStorage, useResizeObserve
 import { computed, onMounted, shallowRef } from 'vue'
 import type { ChatHost } from '#renderer/agent-chat'
 import { LAYOUT_EVENT } from '#renderer/canvas/core/graph/free-lanes'
+import { usePointerDrag } from '#renderer/kit'
 import { clampButton, dockedButton, type ButtonPlace, type ButtonRoom } from './agent-button-place.ts'
 
 const LEAST_MOVE = 4
@@ -41,25 +42,24 @@ export function useAgentButton({ directory, page, controls }: ChatHost, onClick:
     return valid ? clampButton(own, room.value) : dockedButton(room.value, document.dir === 'rtl')
   })
 
-  let press: { x: number; y: number; from: ButtonPlace } | undefined
+  const pointer = usePointerDrag()
   let wasDragged = false
   const listeners = {
-    pointerdown({ button, currentTarget, pointerId, x, y }: PointerEvent) {
-      if (button !== 0) return
-      const element = currentTarget as HTMLElement
-      const [own, whole] = [element.getBoundingClientRect(), page().getBoundingClientRect()]
-      element.setPointerCapture(pointerId)
-      press = { x, y, from: { left: own.x - whole.x, top: own.y - whole.y } }
+    pointerdown(press: PointerEvent) {
       wasDragged = false
-    },
-    pointermove({ x, y }: PointerEvent) {
-      if (!press || (!dragged.value && Math.hypot(x - press.x, y - press.y) < LEAST_MOVE)) return
-      dragged.value = { left: press.from.left + x - press.x, top: press.from.top + y - press.y }
-      wasDragged = true
-    },
-    lostpointercapture() {
-      if (dragged.value) stored.value = place.value
-      press = dragged.value = undefined
+      const own = (press.currentTarget as Element).getBoundingClientRect()
+      const whole = page().getBoundingClientRect()
+      pointer.start(press, () => ({
+        move(_, { x, y }) {
+          if (!wasDragged && Math.hypot(x, y) < LEAST_MOVE) return
+          dragged.value = { left: own.x - whole.x + x, top: own.y - whole.y + y }
+          wasDragged = true
+        },
+        end() {
+          if (dragged.value) stored.value = place.value
+          dragged.value = undefined
+        },
+      }))
     },
     click: ({ detail }: MouseEvent) => (wasDragged && detail > 0) || onClick(),
   }

@@ -1,10 +1,9 @@
-import { onScopeDispose, ref, watch } from 'vue'
-import { resizeGroup } from '#renderer/canvas/core/groups/group-frames'
-import { watchGestureEnd } from '#renderer/canvas/editing/pointer-gestures'
-import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { watch } from 'vue'
 import type { Box } from '#renderer/canvas/core/graph/box'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { resizeGroup } from '#renderer/canvas/core/groups/group-frames'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { showErrorToast } from '#renderer/kit'
+import { showErrorToast, usePointerDrag } from '#renderer/kit'
 
 /** Where a corner lies: -1 is left or top, 1 is right or bottom. */
 export type Corner = { x: -1 | 1; y: -1 | 1 }
@@ -27,46 +26,37 @@ function dragCorner(frame: Box, corner: Corner, dragged: { x: number; y: number 
 export function useGroupResize(graph: CanvasGraph, group: GraphNode) {
   const batch = useCanvasService('batchCanvasHistory')
   const active = useCanvasService('canvasUiActive')
-  const resizing = ref(false)
-  let end: (() => void) | undefined
+  const drag = usePointerDrag()
+  const place = ({ clientX: x, clientY: y }: PointerEvent) => graph.screenToFlowCoordinate({ x, y })
 
   function start(press: PointerEvent, corner: Corner) {
-    if (press.button !== 0 || end) return
-    const handle = press.currentTarget as HTMLElement
-    const place = (event: PointerEvent) =>
-      graph.screenToFlowCoordinate({ x: event.clientX, y: event.clientY })
-    const from = place(press)
-    const frame = { ...group.position, ...group.dimensions }
-    const over = Promise.withResolvers<void>()
-    const listening = new AbortController()
-    const stopWatching = watchGestureEnd(press, () => end?.(), { released: true })
-    end = () => {
-      end = undefined
-      stopWatching()
-      listening.abort()
-      group.resizing = resizing.value = false
-      over.resolve()
-    }
-    handle.addEventListener('pointermove', move, { signal: listening.signal })
-    handle.setPointerCapture(press.pointerId)
-    group.resizing = resizing.value = true
-    batch(() => over.promise).catch(error => {
-      end?.()
-      showErrorToast(error, '分组缩放失败')
+    drag.start(press, () => {
+      const from = place(press)
+      const frame = { ...group.position, ...group.dimensions }
+      const over = Promise.withResolvers<void>()
+      group.resizing = true
+      batch(() => over.promise).catch(error => {
+        drag.stop()
+        showErrorToast(error, '分组缩放失败')
+      })
+      return {
+        move(event) {
+          if (graph.findNode(group.id) !== group) return drag.stop()
+          const to = place(event)
+          const dragged = { x: to.x - from.x, y: to.y - from.y }
+          resizeGroup(graph.nodes.value, group, dragCorner(frame, corner, dragged))
+        },
+        end() {
+          group.resizing = false
+          over.resolve()
+        },
+      }
     })
-
-    function move(event: PointerEvent) {
-      if (event.pointerId !== press.pointerId) return
-      if (graph.findNode(group.id) !== group) return end?.()
-      const to = place(event)
-      resizeGroup(graph.nodes.value, group, dragCorner(frame, corner, { x: to.x - from.x, y: to.y - from.y }))
-    }
   }
 
   watch(
     () => active.value,
-    now => now === false && end?.(),
+    now => now === false && drag.stop(),
   )
-  onScopeDispose(() => end?.())
-  return { resizing, start }
+  return { resizing: drag.dragging, start }
 }
