@@ -1,7 +1,7 @@
 /**
  * A browser opens six connections to one server for requests with cookies, and a seventh waits until one of them ends.
- * It has six others for requests without, and streams take those: a film that plays, a save or an upload never waits
- * for one of them to end. Half are for streams that only listen, for as long as a canvas or a chat is open.
+ * It has six others for requests without them, and streams take those: a film that plays, a save or an upload never
+ * waits for one of them to end. Half are for streams that only listen, for as long as a canvas or a chat is open.
  */
 const MOST_OF_A_SORT = 3
 

@@ -1,6 +1,6 @@
 import type { AgentChatMessage, AgentInputData } from './chat-message.ts'
 
-/** So many messages come with a snapshot, and with each earlier page. */
+/** How many messages come with a snapshot, and with each earlier page. */
 export const HISTORY_PAGE_SIZE = 100
 
 /** The end of a conversation that is never condensed. A shorter one has nothing to condense. */

@@ -17,7 +17,7 @@ import {
 } from './model-media.ts'
 import { NOTES, videoReviewDefinition } from './tool-texts.ts'
 
-/** So many frames spread over the film, or those at these seconds. */
+/** How many frames spread over the film, or those at these seconds. */
 export type Sampling = { path: string; frameCount?: number; timestamps?: number[] }
 
 /** Films only: a playlist would lead ffmpeg to other files. */

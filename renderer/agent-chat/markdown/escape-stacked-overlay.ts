@@ -94,7 +94,7 @@ const liesUnderDialog = (layer: number) =>
     dialog => dialog.checkVisibility() && Number(getComputedStyle(dialog).zIndex) > layer,
   )
 
-/** It has no name, and leaves the keyboard to what lies behind it. */
+/** The library's dialog has no name, and leaves the keyboard to what lies behind it. */
 function enterModal(name: string) {
   const modal = [...document.querySelectorAll<HTMLElement>('[data-stream-markdown=modal]')].at(-1)
   if (!modal) return

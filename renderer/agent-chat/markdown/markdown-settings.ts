@@ -22,7 +22,7 @@ const HtmlAsText: FunctionalComponent<{ node: HtmlNode }> = ({ node }) =>
   h('span', { class: 'messageMarkdown__html' }, node.value)
 HtmlAsText.inheritAttrs = false
 
-/** Its buttons have a tip, and no name. */
+/** The renderer's buttons have a tip, and no name. */
 const NamedButton: FunctionalComponent<{ name?: string }> = (props, { slots }) =>
   h(UI.Button as Component, { ...props, 'aria-label': props.name }, slots)
 NamedButton.inheritAttrs = false

@@ -30,7 +30,7 @@ export const agentQuestionReply: InjectionKey<
   (prompt: string) => Promise<'applied' | 'queued' | 'cancelled'>
 > = Symbol('agentQuestionReply')
 
-/** It has ended without an answer, which can still be sent as a message. */
+/** Whether a question has ended without its answer, which can still be sent as a message. */
 export const wentUnanswered = (tool: AgentToolCall) =>
   tool.status === 'success' ? readToolCall(tool).result.unanswered === true : tool.status !== 'running'
 

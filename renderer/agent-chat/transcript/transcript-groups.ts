@@ -52,7 +52,7 @@ export function transcriptGroups(
   return groups
 }
 
-/** These children have a button in the row that started them, which stands for their reports. */
+/** The files of sub-agents that have a button in the row that started them, which stands for their reports. */
 const spawnedFiles = perObject((message: AgentChatMessage) =>
   toolsOf(message).flatMap(tool =>
     tool.name === 'subagent' ? childTasks(tool).map(({ file }) => file) : [],

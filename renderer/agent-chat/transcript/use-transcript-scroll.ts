@@ -13,7 +13,7 @@ export type TranscriptScrollOptions = {
   paddingStart: () => number
 }
 
-/** So close to the end counts as at it. */
+/** How close to the end counts as at it. */
 const NEAR = 48
 /** Until rows that have just come are drawn and measured. */
 const SETTLING_FRAMES = 12

@@ -31,7 +31,7 @@ export type NewMediaBlock = {
   media: Iterable<NewMedia> | AsyncIterable<NewMedia>
   beside: GraphNode
   place?: PlaceOptions
-  /** So many in each row; one when absent. */
+  /** How many in each row; one when absent. */
   columns?: number
   /** The name of a new group around them. */
   group?: string

@@ -15,7 +15,7 @@ import { poseCameraAtTime } from './cameras.ts'
 import { fitSunShadow } from './lighting.ts'
 import type { DirectorStage } from './stage-types.ts'
 
-/** It holds nothing that would have to be freed; objects keep their last pose. It asks for no frame. */
+/** A player holds nothing that would have to be freed, asks for no frame, and leaves objects in their last pose. */
 export type PlanAnimationPlayer = {
   /** Poses objects and joints. What it shows depends on the time alone. */
   setTime(time: number): void

@@ -9,7 +9,7 @@ export type ErrorDescription = {
   requestId: string
 }
 
-/** These say less than whoever calls knows about what was tried; the second only where there is no task. */
+/** Sentences that say less than the caller's fallback. The second says enough where there is a task. */
 const vague = ['操作失败，请重试', '暂时无法读取服务响应，请稍后查看状态；已有任务不会重复提交']
 
 /** A failure in words for the user, the fallback where they would say nothing; undefined for what is no failure. */

@@ -33,7 +33,7 @@ import { type GenerationTaskRecord, isInDoubt, isLost, isSettled, type TaskKind 
 import type { TaskServices } from './task-services.ts'
 
 const RESUME_MS = 2000
-/** So long a cancel waits for word of an order that may never have arrived. */
+/** How long a cancel waits for word of an order that may never have arrived. */
 const DOUBT_MS = 2000
 /** The pauses between the tries of an order grow up to this. */
 const LONGEST_DOUBT_MS = 60_000

@@ -28,7 +28,7 @@ type NamedFile = {
   fit?: ImageFit
 }
 
-/** So many copies are known by name: a price is asked for again and again before the order goes out. */
+/** How many copies are known by name: a price is asked for again and again before the order goes out. */
 const MOST_COPIES = 100
 
 const CHANGED = '参考素材已更新，请重新读取'

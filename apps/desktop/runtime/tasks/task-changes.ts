@@ -19,7 +19,7 @@ import { isFinal, isInDoubt, isLost, isSettled } from './task-record.ts'
 /** A task and what has happened give its next state; undefined leaves it as it is. */
 type Change = TaskResult | undefined
 
-/** So long the cloud may say that it doesn't know a job, before that is believed. */
+/** How long the cloud may say that it doesn't know a job, before that is believed. */
 const UNKNOWN_MS = 10 * 60_000
 
 /** A job that the cloud has lost is asked about for as long as the cloud would keep its results. */

@@ -4,7 +4,7 @@ const REST_MS = 150
 
 /**
  * The library ends a pan by wheel only after a second turn of it: a single notch would leave the view moving for good.
- * That one gets a turn by nothing.
+ * So a single notch is followed by a turn of no length.
  */
 export function endWheelMoves(graph: CanvasGraph) {
   let single: ReturnType<typeof setTimeout> | undefined

@@ -142,7 +142,7 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
   return { on, emit }
 }
 
-/** So often a value may change before the page can draw; the framework stops there too, but only while developing. */
+/** How often a value may change before the page can draw; the framework stops there too, but only while developing. */
 const MOST_CHANGES = 100
 
 /** Connections may run in a ring, where an output that follows its input never comes to rest: it is stopped there. */

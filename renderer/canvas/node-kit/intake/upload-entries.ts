@@ -18,7 +18,7 @@ export type UploadEntry = {
   saved?: { path: string; revision: string; directory: string }
 }
 
-/** So long a finished one is still shown. */
+/** How long a finished one is still shown. */
 const DONE_MS = 2000
 
 /** By node. The page has one table: whoever gives a node a file only makes an entry here. */

@@ -17,7 +17,7 @@ export type ToolActionHandler = NodeActionHandler & {
   beforeOpen?: (id: string) => unknown
 }
 
-/** So many frames a node has to get ready. */
+/** How many frames a node has to get ready. */
 const MOST_FRAMES = 60
 
 export const useCanvasToolActions = () => useCanvasService('canvasToolActions')

@@ -30,7 +30,7 @@ import { prepareVariation } from './variation/prepare-variation.ts'
 
 const BUSY = '图片处理中，请稍后重试'
 const NO_SOURCE = '请先设置有效原图，等待当前处理完成'
-/** So long an agent waits for a panorama to be shown. It is told that it is open in any case. */
+/** How long an agent waits for a panorama to be shown. It is told that it is open in any case. */
 const PREVIEW_MS = 20_000
 
 /** A node that has been made is shown to the user, who is to decide what becomes of it. */

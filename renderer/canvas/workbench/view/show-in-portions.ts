@@ -5,7 +5,7 @@ import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { nextTurn } from '#renderer/page'
 import { postponeBodies } from './use-late-bodies.ts'
 
-/** So many are drawn at least before the page turns to the user again. */
+/** How many are drawn at least before the page turns to the user again. */
 const NODES = 25
 const EDGES = 400
 

@@ -5,7 +5,7 @@ import { markZoom, zoomMarksOf } from '#renderer/canvas/core/graph/zoom-marks'
 
 /** Styling a thousand ports anew takes longer than a frame, so it waits until the zoom has come to rest. */
 const SETTLE_MS = 80
-/** So many nodes are styled anew in one frame; from afar, there may be hundreds. */
+/** How many nodes are styled anew in one frame; from afar, there may be hundreds. */
 const MOST_A_FRAME = 48
 const FROM_AFAR = 0.4
 

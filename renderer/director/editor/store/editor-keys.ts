@@ -2,7 +2,7 @@ import { commandKey } from '#renderer/shortcuts'
 import type { EditorStore } from './editor-store.ts'
 
 const TYPING = 'input, textarea, select, [contenteditable=true], [role=slider], [role=combobox]'
-/** These have keys of their own. */
+/** The panels that have keys of their own. */
 const PANELS =
   '.animationTimeline, .directorPanel, .cameraInspector, .environmentInspector, .objectProperties'
 

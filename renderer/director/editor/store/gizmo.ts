@@ -126,7 +126,7 @@ export function useGizmo(
     }
   }
 
-  /** Its bindings stay, with offsets that keep it where it was dropped. */
+  /** A camera's bindings stay, with offsets that keep it where it was dropped. */
   async function dropCamera({ gizmo, stage }: LiveStage, anchor: CameraAnchor) {
     const moved = viewFromPose(view.resolved(anchor), gizmo.object!.position, gizmo.object!.quaternion)
     const tracking = mapBindings(anchor, (binding, kind) =>

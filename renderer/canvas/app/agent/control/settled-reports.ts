@@ -3,7 +3,7 @@ import type { McpSettledReport } from '#contracts/mcp/control-messages'
 import { ask } from '#renderer/requests'
 import { getWorkspaceScope } from '#renderer/scope'
 
-/** They outlive the canvas that made them: until it has one, the main process keeps the project busy. */
+/** Reports of ended calls outlive their canvas: until the main process has one, it keeps the project busy. */
 const pending = new Set<McpSettledReport>()
 let isFlushing = false
 

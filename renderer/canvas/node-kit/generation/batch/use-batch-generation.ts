@@ -16,7 +16,7 @@ import { showErrorToast } from '#renderer/kit'
 type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: string }
 export type BatchQuestion = {
   points: number
-  /** So many nodes have their results already, and keep them. */
+  /** How many nodes have their results already, and keep them. */
   kept: number
   replaces: boolean
   answer: (agreed: boolean) => void

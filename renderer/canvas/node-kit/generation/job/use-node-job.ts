@@ -34,7 +34,7 @@ export type NodeJob = ReturnType<typeof useNodeJob>
 export type JobOrder = {
   /** New nodes for all results but the first. */
   extraNodeIds?: string[]
-  /** So many jobs, one after another. The first result is the node's own. */
+  /** How many jobs, one after another. The first result is the node's own. */
   rounds?: number
   /** What must stay as it is until the order goes out. */
   unchanged: () => unknown

@@ -42,7 +42,7 @@ export function useRemakeJob(context: NodeContext, { data, modelId, status, canc
       durationSeconds: () => (data.duration! > 0 ? data.duration : undefined),
     }),
     pending,
-    /** Its jobs are known from the start. */
+    /** A remake's jobs are known from the start. */
     confirming: computed(() => false),
     deleting: useJobRemoval(context, { run, pending, cancel, keepsJobs: true }),
     cancel,

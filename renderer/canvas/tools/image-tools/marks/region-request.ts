@@ -75,7 +75,7 @@ async function paintMask(marks: Marks, size: Size) {
   throw failure(painted ? '不要涂满整张图片，保留涂抹以外的内容' : '请先涂抹需要重绘的区域')
 }
 
-/** So many rows are read at a time, until both kinds of pixels have been seen. */
+/** How many rows are read at a time, until both kinds of pixels have been seen. */
 const STRIP = 256
 
 function scanAlpha(surface: CanvasRenderingContext2D) {

@@ -43,7 +43,7 @@ export function useMarkLayers(
       const surface = surfaceOf(stroke.tool === 'eraser' ? finished : drawing, { wiped: isShape })
       paintStroke(surface, { ...stroke, points: stroke.points.slice(-2) }, mode)
     },
-    /** It has been committed, or dropped. */
+    /** The stroke has been committed, or dropped. */
     endPreview({ tool }: ImageMarkStroke) {
       if (!drawing.value) return
       surfaceOf(drawing, { wiped: true })

@@ -120,7 +120,7 @@ export function outpaintSizeForModel(model: ImageModel, layout: OutpaintLayout) 
   return size
 }
 
-/** So much a model's answer may be bent back. */
+/** How much a model's answer may be bent back. */
 const MOST_BENT = 0.01
 
 /** The larger picture is the model's reference too, and must suit it as one. */

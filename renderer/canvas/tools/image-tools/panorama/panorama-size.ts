@@ -3,7 +3,7 @@ import { parseSizeDimensions, sizeMultiple } from '#renderer/canvas/node-kit/gen
 import type { PanoramaMode } from '#renderer/canvas/tools/image-stages/panorama-view'
 import { isSizeAllowed } from '#renderer/generation'
 
-/** So many times wider than high. */
+/** How many times wider than high. */
 export const panoramaWidths = { sphere: 2, cylinder: 4 }
 
 /** What to ask a model for, the wished size if one is given; nothing where it can't make such a picture. */

@@ -44,7 +44,7 @@ export type VideoIntentsOptions = {
   disabled: () => boolean
 }
 
-/** These are described in the new node itself. */
+/** Intents whose wishes are described in the new node itself. */
 const WITHOUT_DIALOG = ['video:edit', 'video:replace-element']
 
 /** What models can do with a node's video, for people and for agents. Each way ends in a new node that is yet to generate. */

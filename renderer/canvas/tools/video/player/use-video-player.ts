@@ -12,7 +12,7 @@ import { usePlayerActivity } from './use-player-activity.ts'
 
 export type VideoPlayback = ReturnType<typeof useVideoPlayer>
 
-/** So long a player out of view keeps its decoder. */
+/** How long a player out of view keeps its decoder. */
 const RELEASE_MS = 30_000
 const POSTER_WIDTH = 640
 
