@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import type { MutationReply, WorkspaceMutation } from '#contracts/api/files'
 import { failure } from '#contracts/errors'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { hasCanvasMarker } from '#creative-core/canvas-document'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import type { FileScope } from './file-scope.ts'
@@ -144,7 +145,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
 /** A page's text or small file. Canvases are only stored through their merge, or somebody's work would be lost. */
 async function writeText(store: FileStore, scope: FileScope, mutation: WorkspaceMutation) {
   const { path, revision, content, encoding } = mutation
-  if (encoding === 'text' && /\.json$/i.test(path) && isCanvasText(content)) {
+  if (encoding === 'text' && mayBeCanvas(path) && isCanvasText(content)) {
     if (await store.index.row(scope, path))
       throw failure('画布保存已升级，请先保留本页内容再刷新页面；在线内容未被覆盖', 409)
   }

@@ -2,6 +2,7 @@ import { nextTick } from 'vue'
 import type { CanvasToolArguments } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { assertAgentMayWrite, assertProjectAssetPath, isWithin } from '#contracts/workspace/workspace-path'
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import { readFileHeader } from '#renderer/files'
@@ -110,8 +111,7 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
       const { entries } = await step(scope.files.list('', signal))
       const found = entries.filter(entry => isWithin(entry.path, path))
       if (!found.length) await step(scope.files.stat(path, signal)) // fails, in the server's words
-      const isJson =
-        /\.json$/i.test(path) && found.some(entry => entry.path === path && entry.type === 'file')
+      const isJson = mayBeCanvas(path) && found.some(entry => entry.path === path && entry.type === 'file')
       if (isJson && (await step(readFileHeader(scope.files, path)))?.isCanvas)
         throw failure('画布文件请使用 renameCanvas 或 moveCanvas')
       await step(scope.host.mutateFiles({ path, target }, signal))
@@ -122,7 +122,7 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
 
 function assertWritable(path: string, text: string) {
   assertAgentMayWrite(path)
-  if (/\.json$/i.test(path) && hasCanvasHeader(text.slice(0, 4096)))
+  if (mayBeCanvas(path) && hasCanvasHeader(text.slice(0, 4096)))
     throw failure('画布文件请使用画布工具修改、重命名或删除；复制请使用 duplicateCanvas', 409)
 }
 

@@ -1,4 +1,4 @@
-import { isAppFile, nodeOf } from '#contracts/workspace/project-layout'
+import { isAppFile, mayBeCanvas, nodeOf } from '#contracts/workspace/project-layout'
 import { isMarkdownFile } from '#contracts/workspace/workspace-path'
 import { readFileHeader, type WorkspaceFileEntry } from '#renderer/files'
 import type { DocumentScope } from './document-scope.ts'
@@ -17,7 +17,7 @@ export function createProjectFiles({ files, host }: Pick<DocumentScope, 'files' 
   /** A file is tested once for each revision. */
   async function findCanvases(entries: readonly WorkspaceFileEntry[], signal: AbortSignal) {
     const possible = entries.filter(
-      entry => entry.type === 'file' && /\.json$/i.test(entry.path) && !isAppFile(entry),
+      entry => entry.type === 'file' && mayBeCanvas(entry.path) && !isAppFile(entry),
     )
     const tests = await fewAtATime(possible, async ({ path, revision }) => {
       signal.throwIfAborted()

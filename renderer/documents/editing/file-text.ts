@@ -1,4 +1,5 @@
 import { failure, statusOf } from '#contracts/errors'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { hasCanvasHeader, validCanvas } from '#creative-core/canvas-document'
 import type { DocumentScope } from '#renderer/documents/document-scope'
 
@@ -27,7 +28,7 @@ export async function readFileText({ files }: DocumentScope, path: string, signa
 /** Refuses with 409 when the file is no longer the one that was `read`. */
 export async function writeFileText(scope: DocumentScope, path: string, read: FileText, text: string) {
   if (!read.isUtf8) throw notUtf8()
-  const isCanvas = /\.json$/i.test(path) && hasCanvasHeader(read.text.slice(0, 4096))
+  const isCanvas = mayBeCanvas(path) && hasCanvasHeader(read.text.slice(0, 4096))
   if (isCanvas && !holdsCanvas(text)) throw failure('画布文件格式无效', 409)
   const revision = await scope.files.writeText(path, read.mark + text, read.revision)
   scope.host.fileWritten(path)

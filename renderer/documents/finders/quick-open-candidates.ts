@@ -1,4 +1,4 @@
-import { isAppFile } from '#contracts/workspace/project-layout'
+import { isAppFile, mayBeCanvas } from '#contracts/workspace/project-layout'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import type { DocumentScope } from '#renderer/documents/document-scope'
 import { fewAtATime } from '#renderer/documents/few-at-a-time'
@@ -24,7 +24,7 @@ export async function listWorkspaceNodeFiles(
     async ({ path, name, revision }): Promise<DocumentSelection[]> => {
       try {
         signal.throwIfAborted()
-        if (!/\.json$/i.test(path) || !(await readFileHeader(files, path))?.isCanvas)
+        if (!mayBeCanvas(path) || !(await readFileHeader(files, path))?.isCanvas)
           return [fileSelection(path, name)]
         const nodes = await host.listTextNodes(path, signal, revision)
         return nodes.map(({ nodeId, label }) => ({ canvasPath: path, nodeId, label }))

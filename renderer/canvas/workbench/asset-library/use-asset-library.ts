@@ -2,6 +2,7 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-name'
+import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
@@ -52,9 +53,7 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
   /** By revision: whether that JSON file is a canvas. */
   let knownCanvases = new Map<string, boolean>()
   async function hiddenAmong(entries: readonly WorkspaceFileEntry[]) {
-    const doubtful = entries.filter(
-      entry => /\.json$/i.test(entry.path) && entry.type === 'file' && !isInternalAssetPath(entry.path),
-    )
+    const doubtful = entries.filter(entry => entry.type === 'file' && mayBeCanvas(entry.path))
     const known = new Map<string, boolean>()
     const hidden = new Set<string>()
     await Promise.all(
