@@ -11,6 +11,7 @@ test.each([
   ['  ', 'image/png; q=1', 'Media.png'],
   ['photo.JPEG', 'image/jpeg', 'photo.jpeg'],
   ['photo.JPEG', 'image/png', 'photo.png'],
+  ['photo', 'image/bmp', 'photo.bmp'],
   ['cafe\u0301 . ', '', 'caf\u00e9'],
   ['图'.repeat(100), 'image/png', `${'图'.repeat(60)}.png`],
   ['a' + '😀'.repeat(60), '', 'a' + '😀'.repeat(44)],

@@ -13,6 +13,8 @@ const extensions: Record<string, string[]> = {
   'image/gif': ['gif'],
   'image/avif': ['avif'],
   'image/svg+xml': ['svg'],
+  'image/bmp': ['bmp'],
+  'image/x-icon': ['ico'],
   'video/mp4': ['mp4'],
   'video/quicktime': ['mov'],
   'video/webm': ['webm'],
