@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
+import { openTestDesk, type StartOptions, type TestApp, type TestDesk } from '#tests/support/app'
 
 let desk: TestDesk
 beforeAll(async () => {
@@ -141,8 +141,11 @@ test('a sign-in saves the page, shows the new account and outlives a crash', asy
   expect(await next.quit()).toBe(0)
 })
 
-test('a server that can not start gives an error box and no window', async () => {
-  const app = await desk.start({ settings: { cloudOrigin: 'http://cloud.example' } })
+test.each<[what: string, StartOptions]>([
+  ['a server that can not start', { settings: { cloudOrigin: 'http://cloud.example' } }],
+  ['a folder that can not be made', { userData: 'x'.repeat(300) }],
+])('%s gives an error box and no window', async (_, options) => {
+  const app = await desk.start(options)
   expect(await app.exited).toBe(1)
   expect(app.asked).toMatchObject([{ name: 'showError' }])
   expect(app.log()).toContain('Quorvex启动失败')

@@ -42,12 +42,6 @@ export async function startDesktop(
     pairingLinks.accept(args)
     main?.show()
   }
-  if (!(await shell.takeInstanceLock(onSecondStart))) return shell.exit(0)
-  pairingLinks.accept(process.argv)
-  shell.onActivate(url => {
-    if (url === null || pairingLinks.accept([url])) main?.show()
-  })
-
   // a side job that fails, such as opening a link, must not take unsaved work with it
   process.on('unhandledRejection', error => console.error(error))
   let locale = resolveRequestLocale(`${shell.locale},en;q=0.5`)
@@ -56,6 +50,12 @@ export async function startDesktop(
   let desktop: Promise<void> | undefined
   let runtime: DesktopRuntime | undefined
   try {
+    makeFolder(shell.paths.userData)
+    if (!(await shell.takeInstanceLock(onSecondStart))) return shell.exit(0)
+    pairingLinks.accept(process.argv)
+    shell.onActivate(url => {
+      if (url === null || pairingLinks.accept([url])) main?.show()
+    })
     clearAutofillStores(shell.paths.userData, console.log)
     clearRetiredPlatformLogins(shell.paths.userData, console.log)
     // takes as long as the server, so they start together
@@ -154,18 +154,20 @@ function openDataDirectory({ paths, packaged }: Shell, { dataDirectory }: HostSe
   const legacy = join(userData, 'workspace')
   const directory =
     dataDirectory ?? resolveDataDirectory({ home, legacy, packaged, log: console.log }).directory
-  try {
-    mkdirSync(directory, { recursive: true, mode: 0o700 })
-    accessSync(directory, constants.W_OK)
-  } catch (cause) {
-    throw isDiskFull(cause)
-      ? cause
-      : failure(t`数据文件夹无法写入，请检查它的权限：${directory}`, 500, { cause })
-  }
+  makeFolder(directory)
   if (!holdProcessLock(join(directory, 'instance.lock'))) return null
   organizeDataDirectory(directory, console.log)
   setRuntimeEnvironment(directory)
   return directory
+}
+
+function makeFolder(path: string) {
+  try {
+    mkdirSync(path, { recursive: true, mode: 0o700 })
+    accessSync(path, constants.W_OK)
+  } catch (cause) {
+    throw isDiskFull(cause) ? cause : failure(t`数据文件夹无法写入，请检查它的权限：${path}`, 500, { cause })
+  }
 }
 
 /** Versions before this one let the browser's cache grow without a bound: it is emptied once. */

@@ -112,7 +112,6 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       })
       // the user closed the blank window, or it ended by itself: without a window nobody else would end the app
       started.puppeteer.once('disconnected', () => windows.size === 0 && shell.exit(0))
-      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.quit())
     },
     darkAppearance: async () =>
       (await deskPage()).run(() => matchMedia('(prefers-color-scheme: dark)').matches),
@@ -175,6 +174,8 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     clipboard: createClipboard(deskPage),
     secrets: createSecretStorage([ringKeeper(options.name), fileKeeper(paths.userData)]),
   }
+  // also during the start: a browser or a dialog that is left alone would stay for a while
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.quit())
   return shell
 }
 

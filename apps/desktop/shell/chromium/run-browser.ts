@@ -42,7 +42,8 @@ export async function runBrowser(
   const [, , , commands, replies] = program.stdio
   const transport = new PipeTransport(commands as Writable, replies as Readable, () => undefined)
   const options = { transport, defaultViewport: null, networkEnabled: false, issuesEnabled: false }
-  const browser = await connect(options).catch(() => {
+  // a pipe that closed before the library was there says no more
+  const browser = await Promise.race([connect(options), failed]).catch(() => {
     program.kill('SIGKILL')
     return failed // it knows why
   })
