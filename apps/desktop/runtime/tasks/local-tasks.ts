@@ -161,8 +161,8 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       async finish() {
         for (const task of await tasks.unfinishedOf(project)) {
           const left = await tasks.change(task, abandon)
-          // what can't be sent now goes with a later poll
-          if (!isFinal(left.status) && left.account === cloud.account) jobs.cancel(left).catch(() => {})
+          // this cancels it now, even if its order is still unanswered; what can't be sent goes with a later poll
+          if (!isFinal(left.status) && left.account === cloud.account) jobs.poll(left).catch(() => {})
         }
       },
     }),
