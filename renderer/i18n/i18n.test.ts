@@ -1,5 +1,5 @@
 // @vitest-environment node
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { effect } from 'vue'
 import { createCatalogs } from './catalogs.ts'
 import { msg } from './index.ts'
@@ -18,6 +18,13 @@ test('a view follows the language by itself', () => {
   setMessageLanguage('ja')
   setMessageLanguage('zh_TW')
   expect(seen).toEqual(['请先登录 / 设置', '先にログインしてください / 設定', '請先登入 / 設定'])
+})
+
+test('a language whose table can’t be had begins in English', async () => {
+  vi.resetModules()
+  const fresh = await import('./message-runtime.ts')
+  await fresh.loadMessageCatalog('sw')
+  expect(fresh.translateMessage('充值', undefined, 'ar')).toBe('Top up')
 })
 
 test('texts carry values', () => {

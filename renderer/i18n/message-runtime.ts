@@ -35,9 +35,10 @@ const LATER_MS = 1000
  * Settles when texts can be shown in a language, as far as they can be had. The English table follows every other: it
  * fills gaps, and tells which error texts are the app's own.
  */
-export function loadMessageCatalog(code: string) {
+export async function loadMessageCatalog(code: string) {
   if (code !== 'en') setTimeout(catalogs.load, LATER_MS, 'en')
-  return catalogs.load(code)
+  await catalogs.load(code)
+  if (!catalogs.of(code) && !isChineseLanguage(code)) await catalogs.load('en')
 }
 
 /** The text of a key or `msg` record. Views that call it follow the language by themselves. */
