@@ -1,6 +1,6 @@
-import { promiseTimeout } from '@vueuse/core'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
+import { pause } from '#contracts/pause'
 import type { AgentClient } from './agent-client.ts'
 
 export const NOT_STOPPED = '停止未完成，请重试'
@@ -16,7 +16,7 @@ export async function requestStop(client: AgentClient, file: string): Promise<Co
   for (let looks = 0; !durable && typeof stopped === 'boolean' && looks < MOST_LOOKS; looks++) {
     const view = await client.get(file, NOT_STOPPED)
     if (!view.running) return view
-    await promiseTimeout(BETWEEN_LOOKS)
+    await pause(BETWEEN_LOOKS)
   }
   throw failure(NOT_STOPPED, 502)
 }

@@ -35,7 +35,7 @@ export function readToolCall(tool: AgentToolCall) {
 const withoutHarness = (text: string) =>
   text.replace(/<harness>\s*(?:\[error\])?([^]*)<\/harness>\s*$/i, (_, inner: string) => inner.trim())
 
-/** Of plain words, or a result that was cut short, an empty one. */
+/** The record that a text holds; an empty one for plain words, or for a result that was cut short. */
 export const asRecord = (given: unknown) => recordOf(typeof given === 'string' ? parseJson(given) : given)
 
 /** Why a call failed, where its result says so in words. */

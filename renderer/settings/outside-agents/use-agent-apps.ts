@@ -10,7 +10,7 @@ import {
 import { agentDocs } from '#contracts/mcp/agent-docs'
 import { mcpClientConfigSnippet } from '#contracts/mcp/server-entry'
 import { msg, translateUi } from '#renderer/i18n'
-import { copyText } from '#renderer/kit'
+import { copyText, untilNextRun } from '#renderer/kit'
 import { WEBSITE } from '#renderer/page'
 import type { McpAccess } from './use-mcp-access.ts'
 
@@ -45,12 +45,11 @@ export function useAgentApps(access: McpAccess, initialClient: () => string | un
   watch(initialClient, id => (expanded.value = canvasPluginClientIds.find(known => known === id)), {
     immediate: true,
   })
-  watch(access.status, async (status, _, onCleanup) => {
-    let isStale = false
-    onCleanup(() => (isStale = true))
+  watch(access.status, async status => {
+    const signal = untilNextRun()
     // the rows keep their notes when that fails
     const agents = await desktop?.mcpAgents({ endpoint, token: status?.token ?? '' }).catch(() => undefined)
-    if (agents && !isStale) found.value = agents
+    if (agents && !signal.aborted) found.value = agents
   })
 
   const rows = computed(() =>

@@ -1,5 +1,6 @@
-import { promiseTimeout, useEventListener, useMediaQuery } from '@vueuse/core'
+import { useEventListener, useMediaQuery } from '@vueuse/core'
 import { onScopeDispose, reactive, ref, shallowRef } from 'vue'
+import { pause } from '#contracts/pause'
 
 export type OpeningPhase = 'idle' | 'cover' | 'hold' | 'abort' | 'reveal'
 export type OpeningOrigin = { x: number; y: number; image?: string }
@@ -38,19 +39,19 @@ export function useCanvasOpening() {
     origin.value = press && Date.now() - press.at < PRESS_COUNTS_MS ? press : centreOfFocus()
     try {
       phase.value = 'cover'
-      await promiseTimeout(COVER_MS)
+      await pause(COVER_MS)
       if (!mounted) return
       if (!open()) {
         phase.value = 'abort'
-        return await promiseTimeout(COVER_MS)
+        return await pause(COVER_MS)
       }
       phase.value = 'hold'
       const end = Date.now() + LONGEST_HOLD_MS
-      while (mounted && !canvasReady() && Date.now() < end) await promiseTimeout(60)
+      while (mounted && !canvasReady() && Date.now() < end) await pause(60)
       await nextFrame()
       await nextFrame()
       phase.value = 'reveal'
-      await promiseTimeout(REVEAL_MS)
+      await pause(REVEAL_MS)
     } finally {
       phase.value = 'idle'
     }

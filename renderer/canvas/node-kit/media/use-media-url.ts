@@ -2,6 +2,7 @@ import { shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { isPlainWorkspacePath } from '#renderer/files'
+import { untilNextRun } from '#renderer/kit'
 import { previewUrl } from '#renderer/media'
 
 export type MediaUrlOptions = {
@@ -30,8 +31,7 @@ export function useMediaUrl(
         url.value = preview ? previewUrl(address, preview) : address
         return
       }
-      let current = true
-      onCleanup(() => (current = false))
+      const signal = untilNextRun()
       try {
         const files = workspaceFiles()
         onCleanup(files.watchUrl(address, () => fileChanges.value++))
@@ -40,9 +40,9 @@ export function useMediaUrl(
           : files.acquireUrl(address)
         onCleanup(acquired.release)
         const known = await acquired.url
-        if (current) url.value = known
+        if (!signal.aborted) url.value = known
       } catch (error) {
-        if (current) onError(error)
+        if (!signal.aborted) onError(error)
       }
     },
     { immediate: true },

@@ -1,6 +1,6 @@
-import { promiseTimeout } from '@vueuse/core'
 import { markRaw, nextTick } from 'vue'
 import { failure, messageOf } from '#contracts/errors'
+import { pause } from '#contracts/pause'
 import { TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { declaredPorts, isPluginType, pluginKinds } from '#renderer/canvas/core/kinds/plugin-kinds'
@@ -28,7 +28,7 @@ export async function reloadRemoteNode(type: string) {
   const { step } = workInScope()
   // what runs may have fetched the version before; its failure is told by its own caller
   await step(Promise.allSettled([pluginKinds.loads.get(type)]))
-  while (isTypedInto(type)) await step(promiseTimeout(LOOK_MS))
+  while (isTypedInto(type)) await step(pause(LOOK_MS))
   await step(askNodes(type))
   await (pluginKinds.loads.get(type) ?? startLoad(type, true))
 }

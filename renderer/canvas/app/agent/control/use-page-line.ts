@@ -1,4 +1,4 @@
-import { promiseTimeout, watchThrottled } from '@vueuse/core'
+import { watchThrottled } from '@vueuse/core'
 import { onScopeDispose, reactive } from 'vue'
 import type {
   CanvasCallMessage,
@@ -10,6 +10,7 @@ import { pageLineApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { McpCallMessage } from '#contracts/mcp/control-messages'
+import { pause } from '#contracts/pause'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import {
   runOutsideCall,
@@ -68,7 +69,7 @@ export function usePageLine(projects?: WorkspaceProjectControl) {
   async function leave() {
     for (const { own } of calls.values()) own.abort(failure('工作区已关闭', 409))
     const ended = Promise.all([...calls.values()].map(({ done }) => done))
-    await Promise.race([ended, promiseTimeout(LEAVE_MS)])
+    await Promise.race([ended, pause(LEAVE_MS)])
     hasLeft = true
     await connection?.reports.state().catch(() => {}) // a line that is down is given up soon
     stopped.abort()
@@ -141,7 +142,7 @@ export function usePageLine(projects?: WorkspaceProjectControl) {
   }
 
   async function stayConnected() {
-    for (; !stopped.signal.aborted; await promiseTimeout(RECONNECT_MS)) {
+    for (; !stopped.signal.aborted; await pause(RECONNECT_MS)) {
       void flushSettledReports()
       const ended = new AbortController()
       stopped.signal.addEventListener('abort', () => ended.abort(), { signal: ended.signal })
