@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { openServer } from '#tests/support/open-server'
 import { CloudGateway, type CloudGatewayOptions } from './cloud-gateway.ts'
 import type { CredentialFile } from './session-writer.ts'
 
@@ -54,8 +54,7 @@ beforeEach(async () => {
     '/api/imagine/logout': {},
     '/api/thing': { body: { thing: 1 } },
   }
-  if (!server.listening) await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  origin ||= await openServer(server)
   return () => vi.unstubAllEnvs()
 })
 afterAll(() => server.closeAllConnections())

@@ -1,8 +1,8 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { ReadableStream } from 'node:stream/web'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openServer } from '#tests/support/open-server'
 import { fetchPatiently, patienceWith } from './patience.ts'
 
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
@@ -18,14 +18,15 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
   '/echo': (request, response) => void request.pipe(response),
 }
 const server = createServer((request, response) => void routes[request.url!]!(request, response))
-beforeAll(() => new Promise<void>(done => server.listen(0, '127.0.0.1', done)))
+let origin = ''
+beforeAll(async () => void (origin = await openServer(server)))
 afterAll(() => {
   server.closeAllConnections()
   server.close()
 })
 
 const ask = (path: string, init: { method?: string; body?: BodyInit } = {}) => {
-  const url = new URL(path, `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const url = new URL(path, origin)
   const signals = [new AbortController().signal]
   return fetchPatiently((to, request) => fetch(to, request), url, { ...init, signals }, 300)
 }

@@ -1,10 +1,9 @@
-import { once } from 'node:events'
 import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openServer } from '#tests/support/open-server'
 import { filePreconditionStatus } from './file-conditions.ts'
 import { forwardedFileHeaders } from './file-headers.ts'
 import { serveFileContent, type ServedFile } from './serve-file.ts'
@@ -13,6 +12,7 @@ const folder = mkdtempSync(join(tmpdir(), 'quor-serve-'))
 const onDisk = join(folder, 'ten')
 const inMemory = { bytes: Buffer.from('0123456789'), mime: 'video/mp4' }
 let server: Server
+let address: string
 let file: ServedFile
 
 beforeAll(async () => {
@@ -22,9 +22,9 @@ beforeAll(async () => {
       served => served || response.writeHead(404).end(),
       error => (response.headersSent ? response.destroy() : response.writeHead(error.status).end()),
     )
-  }).listen(0, '127.0.0.1')
+  })
   server.keepAliveTimeout = 0 // on a busy machine it would close a connection that is just being used again
-  await once(server, 'listening')
+  address = await openServer(server)
 })
 afterAll(() => {
   server.close()
@@ -33,7 +33,7 @@ afterAll(() => {
 
 const get = (served: ServedFile, headers: Record<string, string> = {}, method = 'GET') => {
   file = served
-  return fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, { method, headers })
+  return fetch(address, { method, headers })
 }
 
 test.each([

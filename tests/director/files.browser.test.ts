@@ -1,7 +1,5 @@
-import { once } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { buildChair } from '#director-document/library/templates'
@@ -9,6 +7,7 @@ import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument } from '#director-document/schema/document'
 import { makeMedia } from '#media-core/testing/media'
 import { openDirectorDesk, STAGE, type DirectorDesk } from '#tests/support/director-desk'
+import { openServer } from '#tests/support/open-server'
 
 // each has a desk of its own, so that a second try begins as the first did
 let app: DirectorDesk
@@ -41,9 +40,8 @@ async function give(name: string, ...buttons: string[]) {
 test('models and panoramas come in only when they are sound, and go with copies and previews', async () => {
   const { page, use, stored, says, at } = app
   let asked = 0
-  await using stranger = createServer((_, response) => response.end(String(++asked))).listen(0, '127.0.0.1')
-  await once(stranger, 'listening')
-  const uri = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/a.bin`
+  await using stranger = createServer((_, response) => response.end(String(++asked)))
+  const uri = `${await openServer(stranger)}/a.bin`
   writeFileSync(at('text.glb'), 'only words')
   writeFileSync(at('foreign.glb'), glbOf({ asset: { version: '2.0' }, buffers: [{ uri, byteLength: 1 }] }))
   for (const size of ['400x210', '400x200'])

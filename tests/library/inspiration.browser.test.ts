@@ -1,11 +1,10 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
 import { libraryHands } from '#tests/support/library-hands'
 import { sampleSession } from '#tools/local-cloud/library/archive'
+import { controlCloud } from '#tools/local-cloud/testing'
 
 let desk: TestDesk
 let page: Page
@@ -53,11 +52,7 @@ async function choose(select: string, option: string) {
   await hands.named('option', option).click()
 }
 
-async function setDown(text: string) {
-  const headers = { 'x-control-token': readFileSync(join(desk.data, '../cloud/control-token'), 'utf8') }
-  const body = JSON.stringify({ text })
-  await fetch(`${desk.cloud.origin}/control/libraryDown`, { method: 'POST', headers, body })
-}
+const setDown = (text: string) => controlCloud(desk.cloud, 'libraryDown', { text })
 
 const imported = () =>
   page.evaluate(async () => {
@@ -154,7 +149,7 @@ test('a prompt, a cover and videos each arrive on the canvas once', async () => 
 })
 
 test('without the archive the showcase stays, and a film whose stream breaks goes on from its file', async () => {
-  onTestFinished(() => setDown(''))
+  onTestFinished(async () => void (await setDown('')))
   await setDown('archive')
   await go('library')
   await hands.named('tab', 'Video').click()

@@ -1,10 +1,9 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
 import { control } from '#tests/support/control'
+import { controlCloud } from '#tools/local-cloud/testing'
 
 let desk: TestDesk
 let page: Page
@@ -157,13 +156,7 @@ test('a ready start puts its prompt on a canvas of its own, once', async () => {
 
 test('an expired session is told at once; signing in again reaches nothing behind the dialog, and leads back there', async () => {
   await press('button', 'Close settings')
-  const token = readFileSync(join(desk.data, '../cloud/control-token'), 'utf8')
-  const body = JSON.stringify({ email: 'ann@example.test' })
-  await fetch(`${desk.cloud.origin}/control/expire`, {
-    method: 'POST',
-    headers: { 'x-control-token': token },
-    body,
-  })
+  await controlCloud(desk.cloud, 'expire', { email: 'ann@example.test' })
   await page.evaluate(() => void fetch('/api/imagine/session?fresh=1'))
   await shown('has expired')
 

@@ -1,9 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { ComponentInternalInstance, VNode } from 'vue'
 import { control } from '#tests/support/control'
-import type { ReceivedOrder } from '#tools/local-cloud/generation/received-order'
+import { controlCloud } from '#tools/local-cloud/testing'
 import { openTestDesk, type TestApp } from './app.ts'
 import { requestAsPage } from './page-requests.ts'
 
@@ -164,13 +162,7 @@ export async function openPictureDesk() {
           args,
         ),
       ),
-    async control(action: string, values = {}) {
-      const token = readFileSync(join(desk.data, '../cloud/control-token'), 'utf8')
-      const sent = { method: 'POST', headers: { 'x-control-token': token }, body: JSON.stringify(values) }
-      return (await (await fetch(`${desk.cloud.origin}/control/${action}`, sent)).json()) as {
-        orders: ReceivedOrder[]
-      }
-    },
+    control: (action: string, values = {}) => controlCloud(desk.cloud, action, values),
     press: (name: string) => named('button', name).click(),
     /** Opens a menu by its button, and follows its entries. */
     async choose(button: string, ...entries: string[]) {

@@ -1,11 +1,11 @@
 import { hash, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { zstdDecompressSync } from 'node:zlib'
 import type { JsonRecord } from '#contracts/json'
 import { readSignInSettings, SIGN_IN_CLIENTS } from '#contracts/models/vendor-addresses'
+import { openServer } from './open-server.ts'
 import { startTextVendor, vendorToken } from './text-vendor.ts'
 import { throughVendors } from './through-vendors.ts'
 
@@ -237,7 +237,6 @@ export async function startSignInVendors() {
     const reply = (await route?.(asked)) ?? json({}, 404)
     response.writeHead(reply.status, Object.fromEntries(reply.headers)).end(await reply.text())
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  vendors.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  vendors.origin = await openServer(server)
   return vendors
 }

@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { zstdDecompressSync } from 'node:zlib'
 import { completionsProtocol, type Protocol, responsesProtocol } from '#tools/local-cloud/text/protocols'
 import type { Part } from '#tools/local-cloud/text/script'
+import { openServer } from './open-server.ts'
 
 export type VendorRequest = {
   path: string
@@ -105,8 +105,7 @@ export async function startTextVendor() {
     }
     response.end()
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  vendor.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  vendor.origin = await openServer(server)
   return vendor
 }
 

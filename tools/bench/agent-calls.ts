@@ -1,8 +1,8 @@
 import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openCanvasDesk, text } from '#tests/support/canvas-desk'
 import { toolWorkspaceFiles } from '#workspace-core/tools/tool-workspace-files'
-import type { Comparison } from './comparison.ts'
-import { fastest, inProject } from './project-files.ts'
+import { fastest, type Comparison } from './comparison.ts'
+import { inProject } from './project-files.ts'
 
 /** What an agent waits for, from the main process to the window and back, on small canvases and large ones. */
 export async function compareAgentCalls(): Promise<Comparison[]> {

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { measure } from './canvas-frames.ts'
-import { median, openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
+import { openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
+import { median, type Comparison } from './comparison.ts'
 
 const ROUNDS = 3
 

@@ -1,15 +1,7 @@
 import { setTimeout as rest } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
-import {
-  complete,
-  loaded,
-  median,
-  openBrowser,
-  openPage,
-  serveBareGraph,
-  serveCanvas,
-} from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
+import { complete, loaded, openBrowser, openPage, serveBareGraph, serveCanvas } from './canvas-pages.ts'
+import { median, type Comparison } from './comparison.ts'
 
 const FRAMES = 120
 /** Both sides take turns, and the middle round counts: single ones differ by a quarter. */

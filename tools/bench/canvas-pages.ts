@@ -142,5 +142,3 @@ export async function loaded(page: Page) {
     { timeout: 120_000 },
   )
 }
-
-export const median = (values: number[]) => values.toSorted((one, other) => one - other)[values.length >> 1]!

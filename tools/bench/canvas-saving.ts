@@ -1,7 +1,7 @@
 import { setTimeout as rest } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
-import { median, openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
+import { openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
+import { median, type Comparison } from './comparison.ts'
 
 const NODES = 2000
 const ALLOWED_MS = 100

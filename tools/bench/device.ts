@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import {
   appendFileSync,
   createReadStream,
@@ -12,7 +11,6 @@ import {
 } from 'node:fs'
 import { mkdtempDisposable } from 'node:fs/promises'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -24,8 +22,9 @@ import { localSearchTools } from '#adapters/computer/search/search-tools'
 import { exportToDevice, importFromDevice } from '#adapters/computer/transfer/transfer-files'
 import { LocalStore } from '#adapters/store/local-store'
 import { openDesktopFiles } from '#adapters/workspace/workspace-files'
+import { openServer } from '#tests/support/open-server'
 import { toolWorkspaceFiles } from '#workspace-core/tools/tool-workspace-files'
-import type { Comparison } from './comparison.ts'
+import { fastest, type Comparison } from './comparison.ts'
 
 const never = new AbortController().signal
 
@@ -37,11 +36,13 @@ export async function compareDeviceGrep(): Promise<Comparison> {
     writeFileSync(join(folder.path, `${index % 100}/${index}.txt`), 'A line of a small file.\n'.repeat(40))
   }
   const [, grep] = localSearchTools(folder.path)
-  const ours = await fastest(3, () => grep!.execute('', { pattern: 'needle\\d', maxEntries: 30_000 }, never))
-  const bare = await fastest(3, () =>
-    readdirSync(folder.path, { recursive: true, withFileTypes: true }).filter(
-      entry => entry.isFile() && /needle\d/.test(readFileSync(join(entry.parentPath, entry.name), 'utf8')),
-    ),
+  const ours = await fastest(() => grep!.execute('', { pattern: 'needle\\d', maxEntries: 30_000 }, never), 3)
+  const bare = await fastest(
+    () =>
+      readdirSync(folder.path, { recursive: true, withFileTypes: true }).filter(
+        entry => entry.isFile() && /needle\d/.test(readFileSync(join(entry.parentPath, entry.name), 'utf8')),
+      ),
+    3,
   )
   return { name: 'Grep on the device', unit: 'ms', ours, bare, goal: 'at most 3' }
 }
@@ -52,22 +53,21 @@ export async function compareDeviceSnapshot(): Promise<Comparison> {
   await using server = createServer((_request, response) =>
     response.setHeader('content-type', 'text/html').end(html),
   )
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const url = await openServer(server)
 
   const runtime = createBrowserRuntime()
   await runtime.execute('.', 'bench', { action: 'open', url })
-  const ours = await fastest(5, () => runtime.execute('.', 'bench', { action: 'snapshot' }))
+  const ours = await fastest(() => runtime.execute('.', 'bench', { action: 'snapshot' }), 5)
   await runtime.closeAll()
 
   const { context, close } = await launchBrowser(await findBrowser(''), false, never)
   const page = await context.newPage()
   await page.goto(url)
   const flat = (node: SerializedAXNode): SerializedAXNode[] => [node, ...(node.children ?? []).flatMap(flat)]
-  const bare = await fastest(5, async () => {
+  const bare = await fastest(async () => {
     const nodes = flat((await page.accessibility.snapshot({ includeIframes: true }))!)
     await Promise.all(nodes.slice(0, 60).map(node => node.elementHandle()))
-  })
+  }, 5)
   await close()
   return { name: 'Snapshot in the agent’s browser', unit: 'ms', ours, bare, goal: 'at most 2' }
 }
@@ -84,16 +84,16 @@ export async function compareDeviceTransfer(): Promise<Comparison[]> {
   const { files } = toolWorkspaceFiles(openDesktopFiles(store))
   const scope = { files, project: 'default', scratch: folder.path }
 
-  const bare = await fastest(1, () => pipeline(createReadStream(source), createWriteStream(copy)))
+  const bare = await fastest(() => pipeline(createReadStream(source), createWriteStream(copy)), 1)
   rmSync(copy)
   const before = process.memoryUsage.rss()
   let [peak, path] = [before, '']
   using _watch = setInterval(() => (peak = Math.max(peak, process.memoryUsage.rss())), 20)
   const imported = await fastest(
-    1,
     async () => ({ path } = await importFromDevice(scope, source, undefined, never)),
+    1,
   )
-  const exported = await fastest(1, () => exportToDevice(scope, path, copy, never))
+  const exported = await fastest(() => exportToDevice(scope, path, copy, never), 1)
   await store.close()
   process.env.KVT_MEDIA_ROOT = mediaRoot
   return [
@@ -107,14 +107,4 @@ export async function compareDeviceTransfer(): Promise<Comparison[]> {
       goal: 'under 0.2',
     },
   ]
-}
-
-async function fastest(rounds: number, work: () => unknown) {
-  let best = Infinity
-  for (let round = 0; round < rounds; round++) {
-    const start = performance.now()
-    await work()
-    best = Math.min(best, performance.now() - start)
-  }
-  return best
 }

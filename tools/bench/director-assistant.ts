@@ -4,7 +4,7 @@ import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument } from '#director-document/schema/document'
 import { createDocumentDraft } from '#renderer/director/drafts/document-draft'
 import { openDirectorDesk } from '#tests/support/director-desk'
-import type { Comparison } from './comparison.ts'
+import { fastest, type Comparison } from './comparison.ts'
 
 /** How the assistant's drafts and inspections grow with their work. */
 export async function compareDirectorAssistant(): Promise<Comparison[]> {
@@ -18,8 +18,9 @@ export async function compareDirectorAssistant(): Promise<Comparison[]> {
       selectedPlanId: 'plan',
     })
     const args = { interval: 0.1, requirements: { subjectObjectIds: [scene.objectList[0]!.halvixId] } }
-    return leastTime(() =>
-      desk.conversation()('nodeTools', { nodeId, name: 'node:inspectDirectorTrajectory', args }),
+    return fastest(
+      () => desk.conversation()('nodeTools', { nodeId, name: 'node:inspectDirectorTrajectory', args }),
+      3,
     )
   }
   const small = await inspectionTime(10, 0.4)
@@ -58,15 +59,5 @@ function patchTime(objects: number) {
   plan.tracks = scene.objectList.map(({ halvixId }) => ({ objectId: halvixId, frames }))
   const draft = createDocumentDraft({ scene, plan })
   const rename = () => draft.edit([{ section: 'plan', op: 'replace', path: ['name'], value: 'New' }])
-  return leastTime(rename, 50) // the first ones run before the engine has compiled them
-}
-
-async function leastTime(work: () => unknown, rounds = 3) {
-  const times = []
-  while (times.length < rounds) {
-    const start = performance.now()
-    await work()
-    times.push(performance.now() - start)
-  }
-  return Math.min(...times)
+  return fastest(rename, 50) // the first ones run before the engine has compiled them
 }

@@ -7,8 +7,8 @@ import { vector } from '#director-document/math/vectors'
 import { viewOf } from '#director-document/schema/camera'
 import { emptyDirectorDocument } from '#director-document/schema/document'
 import { openTestPage } from '#tests/support/test-page'
-import { median, openBrowser, serveCanvas } from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
+import { openBrowser, serveCanvas } from './canvas-pages.ts'
+import { median, type Comparison } from './comparison.ts'
 import { inProject } from './project-files.ts'
 
 const FRAMES = 40

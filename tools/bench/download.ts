@@ -1,9 +1,9 @@
 import { once } from 'node:events'
 import { createReadStream, openAsBlob, writeFileSync } from 'node:fs'
 import { createServer, get, type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { startTestRuntime } from '#runtime/start-test-runtime'
+import { openServer } from '#tests/support/open-server'
 import type { Comparison } from './comparison.ts'
 
 const MEGABYTES = 512
@@ -22,8 +22,7 @@ export async function compareDownload(): Promise<Comparison> {
   })
   if (!stored.ok) throw new Error(`The upload was answered by ${stored.status}`)
   const bareServer = createServer((_request, response) => void createReadStream(file).pipe(response))
-  await once(bareServer.listen(0, '127.0.0.1'), 'listening')
-  const bareAddress = `http://127.0.0.1:${(bareServer.address() as AddressInfo).port}`
+  const bareAddress = await openServer(bareServer)
 
   const headers = { cookie: `quor_desktop=${runtime.token}` }
   const rates = { ours: 0, bare: 0 }

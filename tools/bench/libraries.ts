@@ -1,13 +1,11 @@
-import { once } from 'node:events'
 import { createReadStream, truncateSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { makeMedia } from '#media-core/testing/media'
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import { median, openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
-import { fastest } from './project-files.ts'
+import { openServer } from '#tests/support/open-server'
+import { openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
+import { fastest, median, type Comparison } from './comparison.ts'
 
 /** Opening the asset library, and a letter in its search, with ten times the files. */
 export async function compareAssetLibrary(): Promise<Comparison[]> {
@@ -81,8 +79,7 @@ export async function compareLibraryFilm(): Promise<Comparison[]> {
     if (isFilm) createReadStream(film).pipe(response)
     else response.end(JSON.stringify({ items: [{ tweet_id: id, videos: [{ index: 1, local }] }] }))
   })
-  await once(service.listen(0, '127.0.0.1'), 'listening')
-  const origin = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
+  const origin = await openServer(service)
   process.env.QUOR_ALLOW_INSECURE_CLOUD_ORIGIN = '1'
   const runtime = await startTestRuntime({ origin, requestFetch: fetch })
   film = makeMedia(join(runtime.directory, 'film.mp4'), 'testsrc2=s=640x360:d=1')

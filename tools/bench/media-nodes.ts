@@ -6,7 +6,8 @@ import type { FfmpegExecuteRequest } from '#contracts/media/ffmpeg'
 import { runFfmpegTask } from '#media-core/ffmpeg-task'
 import { makeMedia } from '#media-core/testing/media'
 import { openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
-import { fastest, inProject } from './project-files.ts'
+import { fastest } from './comparison.ts'
+import { inProject } from './project-files.ts'
 
 /** A probe of a large film against one of a small film. */
 export function compareFilmProbe() {

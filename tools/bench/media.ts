@@ -5,8 +5,8 @@ import { promisify } from 'node:util'
 import { openDesktopMedia } from '#adapters/media/desktop-media'
 import type { FfmpegCallRecord } from '#contracts/media/ffmpeg'
 import { runFfmpegTask } from '#media-core/ffmpeg-task'
-import type { Comparison } from './comparison.ts'
-import { fastest, inProject } from './project-files.ts'
+import { fastest, type Comparison } from './comparison.ts'
+import { inProject } from './project-files.ts'
 
 const run = promisify(execFile)
 const goal = 'at most 1.1 and 60 ms more'
@@ -54,14 +54,15 @@ function compareRun(
   })
 }
 
-/** A film's first frame as a small picture. */
+/** A film's first frame as a small picture, against the same two programs: one tells the film's colours. */
 export function comparePreview() {
   return inProject(async ({ folder }) => {
     const clip = await makeClip(folder)
     const picture = ['-vf', 'scale=320:-2', '-frames:v', '1', '-q:v', '7', join(folder, 'a.jpg')]
-    const bare = await fastest(() =>
-      run('ffmpeg', ['-v', 'error', '-y', '-threads', '1', '-i', clip, ...picture]),
-    )
+    const bare = await fastest(async () => {
+      await run('ffprobe', ['-v', 'error', '-of', 'json', '-show_streams', clip])
+      await run('ffmpeg', ['-v', 'error', '-y', '-threads', '1', '-i', clip, ...picture])
+    })
     const media = openDesktopMedia(join(folder, 'cache'))
     let revision = 0
     const ours = await fastest(() => {

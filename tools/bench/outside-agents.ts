@@ -1,15 +1,14 @@
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import { writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { toNodeHandler } from '@modelcontextprotocol/node'
 import { createMcpHandler, fromJsonSchema, McpServer } from '@modelcontextprotocol/server'
 import { startTestRuntime } from '#runtime/start-test-runtime'
+import { openServer } from '#tests/support/open-server'
 import { connectAgent, overHttp } from '#tests/support/outside-agent'
 import { startTestCloud } from '#tools/local-cloud/testing'
-import type { Comparison } from './comparison.ts'
+import { fastest, type Comparison } from './comparison.ts'
 
 /** Calls of an outside agent against the bare library with as many tools. */
 export async function compareMcpCalls(): Promise<Comparison[]> {
@@ -26,13 +25,12 @@ export async function compareMcpCalls(): Promise<Comparison[]> {
 
   const server = bareServer(await ours.tools(), join(runtime.directory, 'bare.bin'))
   closing.defer(() => void server.close().closeAllConnections())
-  await once(server, 'listening')
-  const bare = await connectAgent(overHttp(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, ''))
+  const bare = await connectAgent(overHttp(await openServer(server), ''))
 
   async function compare(name: string, rounds: number, tool: string, args = {}) {
     const [own, other] = [
-      await best(rounds, () => ours.call(tool, args)),
-      await best(rounds, () => bare.call(tool, args)),
+      await fastest(() => ours.call(tool, args), rounds),
+      await fastest(() => bare.call(tool, args), rounds),
     ]
     return { name, unit: 'ms', ours: own, bare: other, goal: '4 or less' }
   }
@@ -40,7 +38,7 @@ export async function compareMcpCalls(): Promise<Comparison[]> {
   let projects = 0
   async function listingOf(count: number) {
     while (projects < count) await ours.call('createProject', { name: `Project ${++projects}` })
-    return best(9, () => ours.call('listWorkspaceProjects'))
+    return fastest(() => ours.call('listWorkspaceProjects'))
   }
 
   const write = {
@@ -78,15 +76,5 @@ function bareServer(tools: string[], file: string) {
     createMcpHandler(factory, { legacy: 'stateless', responseMode: 'sse', ...limits }),
     limits,
   )
-  return createServer((request, response) => void respond(request, response)).listen(0, '127.0.0.1')
-}
-
-async function best(rounds: number, work: () => Promise<unknown>) {
-  const times = []
-  for (let round = 0; round < rounds; round++) {
-    const began = performance.now()
-    await work()
-    times.push(performance.now() - began)
-  }
-  return Math.min(...times)
+  return createServer((request, response) => void respond(request, response))
 }

@@ -1,7 +1,5 @@
 import { drawPicture, openPictureDesk, pictureNode, type PictureDesk } from '#tests/support/picture-desk'
-import { median } from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
-import { fastest } from './project-files.ts'
+import { fastest, median, type Comparison } from './comparison.ts'
 
 /** Marking and splitting large pictures, in the app. */
 export async function comparePictureTools(): Promise<Comparison[]> {

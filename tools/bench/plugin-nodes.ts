@@ -1,8 +1,8 @@
 import { buildSamplePlugin } from '#tests/support/sample-plugin'
 import { benchCanvas } from './bare-graph/bench-canvas.ts'
 import { measure } from './canvas-frames.ts'
-import { median, openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
+import { openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
+import { median, type Comparison } from './comparison.ts'
 
 const COUNT = 400
 const ROUNDS = 5

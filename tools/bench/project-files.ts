@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { flushFile } from '#runtime-core/atomic-file'
 import { LocalStore } from '#adapters/store/local-store'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace/workspace-files'
-import type { Comparison } from './comparison.ts'
+import { fastest, type Comparison } from './comparison.ts'
 
 type Project = { folder: string; database: LocalStore; files: DesktopWorkspaceFiles }
 
@@ -26,6 +26,7 @@ export function compareFileList() {
     const bare = await fastest(async () => JSON.stringify(await database.all(query, 'local', 'default')))
     const ours = await fastest(
       async () => JSON.stringify(await files.listSnapshot()),
+      10,
       () => files.upsert('notes.txt', 'text/plain', Buffer.from(crypto.randomUUID())),
     )
     return { name: 'List of 10,000 files', unit: 'ms', ours, bare, goal: 'under 3' }
@@ -104,7 +105,7 @@ export function compareInUseTest() {
     })
     let revision = ''
     const remove = () => files.mutate({ operation: 'remove', path: 'a.txt', revision, discard: true })
-    const ours = await fastest(remove, async () => (revision = await write('a.txt', 'a')))
+    const ours = await fastest(remove, 10, async () => (revision = await write('a.txt', 'a')))
     return { name: 'Removal beside 200 canvases', unit: 'ms', ours, bare, goal: 'under 0.5' }
   })
 }
@@ -119,15 +120,4 @@ export async function inProject(compare: (project: Project) => Promise<Compariso
     await database.close()
     rmSync(folder, { recursive: true })
   }
-}
-
-export async function fastest(work: () => unknown, prepare?: () => unknown) {
-  let best = Infinity
-  for (let round = 0; round < 10; round++) {
-    await prepare?.()
-    const start = performance.now()
-    await work()
-    best = Math.min(best, performance.now() - start)
-  }
-  return best
 }

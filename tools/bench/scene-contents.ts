@@ -4,8 +4,7 @@ import { Document, NodeIO } from '@gltf-transform/core'
 import type { BufferAttribute, Points } from 'three'
 import { clipSteps, followSteps } from '#renderer/scene-engine/runtime/frame-steps'
 import { openTestPage } from '#tests/support/test-page'
-import { median } from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
+import { median, type Comparison } from './comparison.ts'
 
 const ROUNDS = 15
 const FRAME_SECONDS = 0.016

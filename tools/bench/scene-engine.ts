@@ -3,8 +3,7 @@ import { gzipSync } from 'node:zlib'
 import { build } from 'vite'
 import { createJsonScene } from '#renderer/scene-engine'
 import { openTestPage } from '#tests/support/test-page'
-import { median } from './canvas-pages.ts'
-import type { Comparison } from './comparison.ts'
+import { median, type Comparison } from './comparison.ts'
 
 const ROUNDS = 7
 

@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { Worker } from 'node:worker_threads'
 import type { Area } from '#runtime-core/routes'
 import { areas } from '#runtime/areas'
 import { startTestRuntime } from '#runtime/start-test-runtime'
+import { openServer } from '#tests/support/open-server'
 import type { Comparison } from './comparison.ts'
 import type { Load } from './load.ts'
 
@@ -26,8 +26,7 @@ export async function compareServer(): Promise<Comparison> {
     response
       .writeHead(200, { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) })
       .end(body)
-  }).listen(0, '127.0.0.1')
-  await once(bareServer, 'listening')
+  })
 
   const headers = {
     cookie: `quor_desktop=${runtime.token}`,
@@ -35,7 +34,7 @@ export async function compareServer(): Promise<Comparison> {
     'x-quorvex-document': runtime.renderer.epoch(),
     'x-workspace-project': 'default',
   }
-  const bareOrigin = `http://127.0.0.1:${(bareServer.address() as AddressInfo).port}`
+  const bareOrigin = await openServer(bareServer)
   const ours: number[] = []
   const bare: number[] = []
   for (let round = 0; round < ROUNDS; round++) {

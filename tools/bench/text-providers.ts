@@ -1,5 +1,5 @@
 import { startTestRuntime } from '#runtime/start-test-runtime'
-import type { Comparison } from './comparison.ts'
+import { fastest, type Comparison } from './comparison.ts'
 
 const ROUTE = '/api/imagine/providers'
 
@@ -18,13 +18,7 @@ export async function compareProviderList(): Promise<Comparison> {
         apiKey: 'key',
         models,
       })
-    const times: number[] = []
-    for (let round = 0; round < 9; round++) {
-      const began = performance.now()
-      await runtime.ask('GET', ROUTE)
-      times.push(performance.now() - began)
-    }
-    return Math.min(...times)
+    return fastest(() => runtime.ask('GET', ROUTE))
   }
 
   try {

@@ -1,7 +1,6 @@
 import { openPictureDesk, drawPicture, pictureNode } from '#tests/support/picture-desk'
 import { openTestPage } from '#tests/support/test-page'
-import type { Comparison } from './comparison.ts'
-import { fastest } from './project-files.ts'
+import { fastest, type Comparison } from './comparison.ts'
 
 /** A key in a long document, until its markdown is there: by our way, and by the editor's own export. */
 export async function compareTextKeystroke(): Promise<Comparison> {

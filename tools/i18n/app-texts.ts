@@ -12,6 +12,9 @@ export type AppText = {
   kind: 'id' | 'label' | 'message'
 }
 
+/** A text as a language has it. */
+export type Translated = { text: AppText; value: string }
+
 /** Every text of the app by its key; the shell's come first. */
 export function readAppTexts(root: string): Map<string, AppText> {
   const chinese = readJson(join(root, 'renderer/i18n/shell-texts.zh-CN.json'))

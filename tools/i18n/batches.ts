@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { readAppTexts, type AppText } from './app-texts.ts'
 import { fillingFaults } from './filling-faults.ts'
 import { readGlossary } from './glossary.ts'
@@ -8,6 +8,7 @@ import { TRANSLATED_LANGUAGES, type TranslatedLanguage } from './languages.ts'
 import { slippedFrom, strangeLengths } from './length-faults.ts'
 import { readSources } from './source-files.ts'
 import { faultsOfValue, withEdges } from './value-faults.ts'
+import { writeWhole } from './write-whole.ts'
 
 const BATCH = 200
 
@@ -124,8 +125,5 @@ class Numbers {
 
   keyOf = (number: number) => this.keys[number - 1]
 
-  keep() {
-    mkdirSync(dirname(this.file), { recursive: true })
-    writeFileSync(this.file, JSON.stringify(this.keys))
-  }
+  keep = () => writeWhole(this.file, JSON.stringify(this.keys))
 }

@@ -1,7 +1,8 @@
-import { existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { formatMessagePattern, type LocaleCatalog } from '#contracts/i18n/message'
 import { canonicalCustomerKey, isDottedKey } from '#contracts/i18n/wording'
+import { writeWhole } from './write-whole.ts'
 
 const NAME = 'messages.en.json'
 const ROOMS = '{packages,apps,renderer,tools}'
@@ -27,12 +28,8 @@ export const readShellTexts = (root: string) => readJson(join(root, 'renderer/i1
 export function joinTranslations(root: string) {
   const labels = Object.entries(readShellTexts(root)).filter(([key]) => !isDottedKey(key))
   const messages = readTranslations(root).flatMap(({ key, text }) => (text ? [[key, text]] : []))
-  const target = join(root, 'resources/locales/en.json')
   const content = JSON.stringify(Object.fromEntries([...labels, ...messages]), null, 1)
-  if (existsSync(target) && readFileSync(target, 'utf8') === content) return
-  mkdirSync(dirname(target), { recursive: true })
-  writeFileSync(`${target}.${process.pid}`, content)
-  renameSync(`${target}.${process.pid}`, target)
+  writeWhole(join(root, 'resources/locales/en.json'), content)
 }
 
 /** The translation file that a source file's texts belong to: the nearest one up the folders, or one beside it. */

@@ -1,9 +1,7 @@
-import type { AppText } from './app-texts.ts'
+import type { Translated } from './app-texts.ts'
 import type { Values } from './language-files.ts'
 import { ENGLISH_WORDS, LANGUAGE_RULES, SHARED_TEXTS, type TranslatedLanguage } from './languages.ts'
 import { words } from './value-faults.ts'
-
-type Translation = { text: AppText; value: string }
 
 /** Short texts are the same in many languages, and chance says little about a few. */
 const TELLING_WORDS = 4
@@ -13,7 +11,7 @@ const MOST_MEANINGS = 3
 /** What no single text shows: that a gap was filled with English, another language, or one text for many. */
 export function fillingFaults(
   language: TranslatedLanguage,
-  translations: readonly Translation[],
+  translations: readonly Translated[],
   others: ReadonlyMap<string, Values>,
 ): string[] {
   const longer = translations.filter(({ text }) => words(text.english).length >= TELLING_WORDS)
@@ -24,7 +22,7 @@ export function fillingFaults(
   ]
 }
 
-function meaningFaults(translations: readonly Translation[]) {
+function meaningFaults(translations: readonly Translated[]) {
   return [...Map.groupBy(translations, ({ value }) => value)].flatMap(([value, same]) => {
     const meanings = new Set(same.map(({ text }) => text.english))
     return meanings.size > MOST_MEANINGS ? [`“${value}” stands for ${meanings.size} different texts`] : []
@@ -33,7 +31,7 @@ function meaningFaults(translations: readonly Translation[]) {
 
 function copyFaults(
   language: TranslatedLanguage,
-  translations: readonly Translation[],
+  translations: readonly Translated[],
   others: ReadonlyMap<string, Values>,
 ) {
   const copied = translations.flatMap(({ text, value }) => {
@@ -46,7 +44,7 @@ function copyFaults(
   return share > most ? [`${copied.length} of ${translations.length} texts are copies:`, ...copied] : []
 }
 
-function wordFaults(language: TranslatedLanguage, translations: readonly Translation[]) {
+function wordFaults(language: TranslatedLanguage, translations: readonly Translated[]) {
   const { script, englishWords = ENGLISH_WORDS } = LANGUAGE_RULES[language]
   if (script || translations.length < TELLING_TEXTS) return []
   const all = translations.flatMap(({ text, value }) => {

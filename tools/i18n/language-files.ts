@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { isDottedKey } from '#contracts/i18n/wording'
 import type { AppText } from './app-texts.ts'
 import { LANGUAGE_RULES, type TranslatedLanguage } from './languages.ts'
+import { writeWhole } from './write-whole.ts'
 
 export type Values = Map<string, string>
 
@@ -49,13 +50,8 @@ export const catalogText = (values: Iterable<[string, string]>) => {
   return `${JSON.stringify(Object.fromEntries(entries), null, 2)}\n`
 }
 
-export function writeCatalog(file: string, values: Iterable<[string, string]>) {
-  const content = catalogText(values)
-  if (existsSync(file) && readFileSync(file, 'utf8') === content) return
-  mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(`${file}.${process.pid}`, content)
-  renameSync(`${file}.${process.pid}`, file)
-}
+export const writeCatalog = (file: string, values: Iterable<[string, string]>) =>
+  writeWhole(file, catalogText(values))
 
 const readFile = (file: string): [string, string][] =>
   existsSync(file) ? Object.entries(JSON.parse(readFileSync(file, 'utf8')) as Record<string, string>) : []

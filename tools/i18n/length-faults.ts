@@ -1,6 +1,4 @@
-import type { AppText } from './app-texts.ts'
-
-type Translation = { text: AppText; value: string }
+import type { AppText, Translated } from './app-texts.ts'
 
 /** The length of a text as its reader sees it: of a count's forms, only one. */
 const lengthOf = (text: string) =>
@@ -13,7 +11,7 @@ const ratioOf = (value: string, { english }: AppText) =>
 const misfit = (value: string, text: AppText, usual: number) => Math.abs(ratioOf(value, text) - usual)
 
 /** Taken from the sums, it stays the same when values stand with the wrong texts. */
-function usualRatio(translations: readonly Translation[]) {
+function usualRatio(translations: readonly Translated[]) {
   const sum = (lengths: number[]) => lengths.reduce((one, other) => one + other + 2, 0)
   const values = sum(translations.map(({ value }) => lengthOf(value)))
   return Math.log(values / sum(translations.map(({ text }) => lengthOf(text.english))))
@@ -23,7 +21,7 @@ function usualRatio(translations: readonly Translation[]) {
 const TELLING_LENGTH = 12
 
 /** Texts whose translation is less than a third or more than three times as long as usual in the language. */
-export function strangeLengths<Line extends Translation>(translations: readonly Line[]) {
+export function strangeLengths<Line extends Translated>(translations: readonly Line[]) {
   const usual = usualRatio(translations)
   return translations.filter(
     ({ text, value }) => text.english.length >= TELLING_LENGTH && misfit(value, text, usual) > Math.log(3),
@@ -36,7 +34,7 @@ const WINDOW = 20
  * Finds where values fit the neighbours of their texts clearly better than their own texts: a translator who
  * skipped a line has numbered all later ones wrongly.
  */
-export function slippedFrom<Line extends Translation>(lines: readonly Line[]): Line | undefined {
+export function slippedFrom<Line extends Translated>(lines: readonly Line[]): Line | undefined {
   const usual = usualRatio(lines)
   for (let start = 0; start < lines.length; start += WINDOW / 2) {
     const window = lines.slice(start, start + WINDOW)

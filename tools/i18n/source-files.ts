@@ -1,6 +1,7 @@
-import { globSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { globSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { findTexts, type Findings } from './source-texts.ts'
+import { writeWhole } from './write-whole.ts'
 
 type SourceFile = Findings & { file: string }
 type Kept = Record<string, { stamp: string; found: Findings }>
@@ -23,7 +24,7 @@ export function readSources(root: string): SourceFile[] {
       current[file] = { stamp, found }
       return { file, ...found }
     })
-  keep(root, current)
+  writeWhole(join(root, KEPT), JSON.stringify(current))
   return sources
 }
 
@@ -38,11 +39,4 @@ function readKept(root: string): Kept {
   } catch {
     return {} // the first run, or a file of another day
   }
-}
-
-function keep(root: string, current: Kept) {
-  const target = join(root, KEPT)
-  mkdirSync(dirname(target), { recursive: true })
-  writeFileSync(`${target}.${process.pid}`, JSON.stringify(current))
-  renameSync(`${target}.${process.pid}`, target)
 }

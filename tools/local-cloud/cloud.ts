@@ -69,6 +69,7 @@ export async function startCloud({ port, seed, ...options }: CloudOptions) {
   state.setting('port', String(server.port))
   return {
     origin: server.origin,
+    directory,
     releases,
     async stop() {
       await server.stop()

@@ -30,22 +30,30 @@ export async function startTestCloud({ seed = '1' } = {}) {
       await end('SIGKILL')
       ;({ child, origin } = await launch(directory, seed))
     },
-    /** Asks for a fault or a change behind the app's back: next, credits, expire, switch, reprice, purge. Or for its `orders`. */
-    async control(action: string, values: { email?: string; to?: string; text?: string } = {}) {
-      const token = await readFile(join(directory, 'control-token'), 'utf8')
-      const response = await fetch(`${origin}/control/${action}`, {
-        method: 'POST',
-        headers: { 'x-control-token': token },
-        body: JSON.stringify(values),
-      })
-      if (!response.ok) throw new Error(`control ${action}: ${response.status}`)
-      return (await response.json()) as { orders: ReceivedOrder[] }
-    },
+    control: (action: string, values?: ControlValues) => controlCloud({ origin, directory }, action, values),
     async stop() {
       await end('SIGTERM')
       await rm(directory, { recursive: true, force: true })
     },
   }
+}
+
+type ControlValues = { email?: string; to?: string; text?: string }
+
+/** Asks a cloud for a fault or a change behind the app's back, such as "next" or "expire", or for its `orders`. */
+export async function controlCloud(
+  { origin, directory }: { origin: string; directory: string },
+  action: string,
+  values: ControlValues = {},
+) {
+  const token = await readFile(join(directory, 'control-token'), 'utf8')
+  const response = await fetch(`${origin}/control/${action}`, {
+    method: 'POST',
+    headers: { 'x-control-token': token },
+    body: JSON.stringify(values),
+  })
+  if (!response.ok) throw new Error(`control ${action}: ${response.status}`)
+  return (await response.json()) as { orders: ReceivedOrder[] }
 }
 
 async function launch(directory: string, seed: string) {

@@ -5,9 +5,9 @@ import {
   type RequestListener,
   type Server,
 } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { openServer } from '#tests/support/open-server'
 import { createDesktopFetch } from './network.ts'
 import { createSessionFetch, type OpenRequest } from './session-fetch.ts'
 
@@ -30,8 +30,7 @@ const answer: RequestListener = async (request, response) => {
 
 beforeAll(async () => {
   server = createServer((request, response) => void answer(request, response))
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  origin = await openServer(server)
 })
 afterAll(() => {
   server.closeAllConnections()

@@ -1,8 +1,7 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { afterAll, expect, test } from 'vitest'
+import { openServer } from '#tests/support/open-server'
 import { createWebTools } from './web-tools.ts'
 
 const prose =
@@ -38,13 +37,12 @@ const server = createServer((request, response) => {
   const [status, headers, body] = replies[request.url!] ?? [404, plain]
   response.writeHead(status, headers).end(body)
 })
-await once(server.listen(0, '127.0.0.1'), 'listening')
+const origin = await openServer(server)
 afterAll(() => void server.close())
 
 const web = createWebTools({
   lookupImpl: async () => [{ address: '93.184.216.34', family: 4 }],
-  fetchImpl: (url, init) =>
-    fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${new URL(String(url)).pathname}`, init),
+  fetchImpl: (url, init) => fetch(origin + new URL(String(url)).pathname, init),
 })
 const read = (path: string, reading = {}) =>
   web.fetchPublicText(`https://example.com${path}`, undefined, reading)

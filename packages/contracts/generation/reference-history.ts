@@ -1,5 +1,6 @@
 import { fillPlain, msg } from '#contracts/i18n/message'
 import { recordOf } from '#contracts/json'
+import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 
 /** What reference number `index` of a prompt was called when the prompt was sent. */
 export type ReferenceHistoryEntry = { index: number; name: string; kind: ReferenceKind | '' }
@@ -34,15 +35,11 @@ function isReferenceNumber(value: unknown): value is number {
   return Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 100
 }
 
-const uuid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
-const machineLabel =
-  /^((ref|reference|image|img|pic|photo|video|vid|audio|asset|file|media)[\s._-]*)+[\da-f]{1,12}$/i
-
 /** Names that programs gave say nothing to a reader. */
 function readableName(value: unknown) {
   if (typeof value !== 'string') return ''
 
   const characters = [...value.replace(/[\0-\x1f\x7f]/g, ' ').trim()]
   const name = characters.slice(0, 200).join('')
-  return uuid.test(name) || machineLabel.test(name) ? '' : name
+  return isPlaceholderLabel(name) ? '' : name
 }

@@ -23,7 +23,7 @@ export const mediaKindOf = (mimeType = '') =>
   /^(image|video|audio)\//i.exec(mimeType)?.[1]!.toLowerCase() as MediaKind | undefined
 
 const mediaDataType = (mimeType: string) =>
-  (['IMAGE', 'VIDEO', 'AUDIO'] as const).find(kind => mimeType.toUpperCase().startsWith(`${kind}/`))
+  mediaKindOf(mimeType)?.toUpperCase() as Uppercase<MediaKind> | undefined
 
 const mimeTypes = new Map(
   Object.entries({

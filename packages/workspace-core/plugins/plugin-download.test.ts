@@ -1,8 +1,7 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test, vi } from 'vitest'
 import { localizeErrorResponse, runWithLocale } from '#runtime-core/translation'
+import { openServer } from '#tests/support/open-server'
 import { downloadPluginFile, type DownloadOptions } from './plugin-download.ts'
 
 const MIB = 1024 ** 2
@@ -18,10 +17,9 @@ const site = createServer((request, response) => {
   else if (route === 'broken') response.write('x', () => response.destroy())
   else response.end('script')
 })
-await once(site.listen(0, '127.0.0.1'), 'listening')
 afterAll(() => site.close().closeAllConnections())
 
-const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+const origin = await openServer(site)
 const download = (path: string, options?: DownloadOptions) =>
   downloadPluginFile(` ${origin}${path} `, { label: '节点脚本', allowPrivate: true, ...options })
 

@@ -1,6 +1,7 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import type { ZodType } from 'zod'
 import { failure } from '#contracts/errors'
+import { readBytesRequest } from '#runtime-core/request-body'
 
 export type Call = {
   request: IncomingMessage
@@ -53,23 +54,11 @@ function decodeAll(params: Record<string, string>) {
   }
 }
 
-/** The whole body; 413 when it is longer than `limit` bytes. */
-async function readBody(request: IncomingMessage, limit: number) {
-  const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of request as AsyncIterable<Buffer>) {
-    size += chunk.length
-    if (size > limit) throw failure('请求内容过大', 413)
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks)
-}
-
 /** Reads the JSON body and keeps the fields that `schema` knows. */
 export async function readInput<T>(request: IncomingMessage, schema: ZodType<T>, limit = 1024 * 1024) {
-  const text = (await readBody(request, limit)).toString('utf8')
+  const body = await readBytesRequest(request, { maxBytes: limit, tooLargeMessage: '请求内容过大' })
   try {
-    return schema.parse(JSON.parse(text))
+    return schema.parse(JSON.parse(String(body)))
   } catch (cause) {
     throw failure('请求内容无法识别', 400, { cause })
   }

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterAll, describe, test } from 'vitest'
+import { openServer } from '#tests/support/open-server'
 import type { BrowserEvent } from './browser-protocol.ts'
 import { createBrowserRuntime } from './browser-runtime.ts'
 
@@ -26,8 +26,7 @@ const server = createServer(({ url = '', headers }, response) => {
   })
   response.end(pages[url] ?? `${headers.cookie ?? 'stranger'} ${headers['user-agent']}`)
 })
-await once(server.listen(0, '127.0.0.1'), 'listening')
-const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+const site = await openServer(server)
 const runtime = createBrowserRuntime()
 
 afterAll(async () => {

@@ -1,12 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { openServer } from '#tests/support/open-server'
 import { describeTool } from '#tools/media-tools/describe-tool'
 import { MediaTools, type MediaToolEntry } from './media-tools.ts'
 
@@ -22,9 +21,8 @@ beforeAll(async () => {
     downloads++
     if (request.url === '/moved') response.writeHead(302, { location: '/ffmpeg.gz' }).end()
     else response.writeHead(request.url === '/ffmpeg.gz' ? 200 : 404).end(packed)
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  })
+  origin = await openServer(server)
   entry = await describeTool(origin, '/ffmpeg.gz', 'ffmpeg')
 })
 afterAll(() => server.close())

@@ -1,10 +1,9 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { areas } from '#runtime/areas'
 import type { RuntimeServices } from '#runtime/services'
 import { startTestRuntime } from '#runtime/start-test-runtime'
+import { openServer } from '#tests/support/open-server'
 
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
 let files: RuntimeServices['files']
@@ -71,9 +70,8 @@ test('a node plug-in is installed, set, switched off, replaced only by a newer o
 
 test('private addresses are open only to a developer who asks for it, and never in the packed app', async () => {
   const site = createServer((_, response) => response.end(node('1.0.0')))
-  await once(site.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => site.close().closeAllConnections())
-  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/my-node.UMD.js`
+  const url = `${await openServer(site)}/my-node.UMD.js`
 
   expect(await ask('nodes/install', { url })).toMatch('不允许访问')
   vi.stubEnv('KVT_PLUGIN_ALLOW_PRIVATE_HOSTS', 'true')

@@ -1,12 +1,11 @@
-import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PageTransport, Shell, ShellWindow, WindowOptions } from '#shell/shell'
+import { openServer } from '#tests/support/open-server'
 import { createChromiumShell } from './index.ts'
 import { watchPulse } from './pulse.ts'
 
@@ -37,8 +36,7 @@ let options: WindowOptions
 let page: Page
 
 beforeAll(async () => {
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const origin = await openServer(server)
   options = {
     bounds: { x: 10, y: 10, width: 900, height: 700 },
     title: 'Quorvex',
@@ -103,17 +101,14 @@ test('no other port of this device gets the cookie, however it is asked', async 
     heard.push(request.headers.cookie)
     response.writeHead(404).end()
   })
-  await once(other.listen(0, '127.0.0.1'), 'listening')
+  const { host: otherHost } = new URL(await openServer(other))
   onTestFinished(() => void other.close())
-  await page.evaluate(
-    host => {
-      new Image().src = `http://${host}/picture`
-      new WebSocket(`ws://${host}/socket`)
-      const script = `fetch('http://${host}/worker', { mode: 'no-cors', credentials: 'include' })`
-      new Worker(URL.createObjectURL(new Blob([script])))
-    },
-    `127.0.0.1:${(other.address() as AddressInfo).port}`,
-  )
+  await page.evaluate(host => {
+    new Image().src = `http://${host}/picture`
+    new WebSocket(`ws://${host}/socket`)
+    const script = `fetch('http://${host}/worker', { mode: 'no-cors', credentials: 'include' })`
+    new Worker(URL.createObjectURL(new Blob([script])))
+  }, otherHost)
   await expect.poll(() => heard).toEqual([undefined, undefined, undefined])
 })
 

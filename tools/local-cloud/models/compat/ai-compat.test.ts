@@ -1,9 +1,9 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ownTextModelById } from '#contracts/models/text-model-registry'
 import { json } from '#runtime-core/json-reply'
+import { openServer } from '#tests/support/open-server'
 import { createAiCompat } from './ai-compat.ts'
 
 /** A service whose model never answers, with one model paused and one not opened to the account. */
@@ -54,11 +54,10 @@ async function startService() {
     compat
       .handle(request, response, { role: 'user', userId: 'ann' }, url, { json, sameOrigin() {} })
       .catch(() => response.destroy())
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
+  })
+  const origin = await openServer(server)
   onTestFinished(() => void server.close())
-  const ask = (path: string, init?: RequestInit) =>
-    fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}/api/ai/${path}`, init)
+  const ask = (path: string, init?: RequestInit) => fetch(`${origin}/api/ai/${path}`, init)
   const generate = (modelId: string) =>
     ask('generate', {
       method: 'POST',
