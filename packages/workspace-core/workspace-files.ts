@@ -50,7 +50,9 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
       (await index.around(await scopeOf(project), path)).filter(row => index.isVisible(row.path)),
     listSnapshot: async project => reader.snapshot(await scopeOf(project)),
     fileCounts: () => reader.fileCounts(),
-    isCanvasFile: async (path, project) => reader.isCanvasFile(await scopeOf(project), path),
+    // whoever looks for canvases asks of every file, and finding the project takes its time
+    isCanvasFile: async (path, project) =>
+      mayBeCanvas(path) && reader.isCanvasFile(await scopeOf(project), path),
     copyTo: async (path, destination, project) => reader.copyTo(await scopeOf(project), path, destination),
 
     async upsert(path, mime, bytes, project) {
