@@ -227,6 +227,6 @@ test('an edit and a saved prompt are there again when the window closes at once,
   expect(await textOf(third.page, 'd')).toBe('typed and crashed')
   await third.page.locator(field('d')).click()
   await control(third.page, '预设提示词').click()
-  await control(third.page, '我的提示词库').click()
+  await control(third.page, '我的提示词库', 'tab').click()
   await third.page.locator('.presets ::-p-text(typed and crashed)').wait()
 })

@@ -2,6 +2,7 @@ import type { KeyInput } from 'puppeteer-core'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import * as sample from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 import { drawPicture, openPictureDesk, pictureNode } from '#tests/support/picture-desk'
 
 const desk = await openPictureDesk()
@@ -245,7 +246,7 @@ test('a model writes from references, and what it has written stays when it stop
   await focus('maker')
   await press('Prompt presets')
   await expectAccessible(desk.page)
-  await press('My prompts')
+  await control(desk.page, 'My prompts', 'tab').click()
   await press('Add to canvas')
   await expect
     .poll(async () => (await call('maker', 'getReferences')).references)
