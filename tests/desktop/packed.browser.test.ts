@@ -61,7 +61,7 @@ test('the app as a package holds it runs without its sources: its page, its text
 test.each(['darwin', 'win32'])('in Electron on %s, its window finds the first script of its page', system => {
   const script = `
     import { PRELOADS } from '#host/electron-preloads'
-    import { pageBridge } from '#host/page-bridge'
+    import { pageBridge } from '#host/bridge/page-bridge'
     import { findPreloadFile } from '#shell/electron/preload-files'
     console.log(findPreloadFile(PRELOADS, pageBridge({ platform: '${system}', systemTitleBar: false })))`
   const found = execFileSync(process.execPath, ['--input-type=module', '-e', script], { cwd: packed })

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { writePreloadFiles } from '#shell/electron/preload-files'
-import { pageBridge } from './page-bridge.ts'
-import { dragHelperBridge } from './permission-drag-helper.ts'
+import { pageBridge } from './bridge/page-bridge.ts'
+import { dragHelperBridge } from './bridge/permission-drag-helper.ts'
 
 /** Where the first scripts of Electron's pages are, from the app's root. */
 export const PRELOADS = 'dist/preload'

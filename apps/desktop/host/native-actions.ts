@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import type { NativeActions } from '#runtime/index'
 import type { Shell } from '#shell/shell'
-import type { MainWindow } from './main-window.ts'
+import type { MainWindow } from './window/main-window.ts'
 
 /** What the local server may ask of the desktop. The window opens after the server. */
 export function createNativeActions(shell: Shell, mainWindow: () => MainWindow | undefined): NativeActions {

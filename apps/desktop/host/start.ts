@@ -3,22 +3,22 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises'
 import { failure, StatusError } from '#contracts/errors'
-import { type DesktopRuntime, setRuntimeEnvironment, startDesktopRuntime } from '#runtime/index'
 import { DISK_FULL, isDiskFull } from '#runtime-core/disk-trouble'
 import { resolveRequestLocale, setLocaleFallback, t, translate } from '#runtime-core/translation'
+import { type DesktopRuntime, setRuntimeEnvironment, startDesktopRuntime } from '#runtime/index'
 import { holdProcessLock } from '#shell/process-lock'
 import type { Shell, ShellWindow } from '#shell/shell'
 import { CANVAS_PLUGIN_SCHEME, createPairingLinks } from './agent-apps/pairing.ts'
 import { applicationMenu } from './application-menu.ts'
 import { organizeDataDirectory, resolveDataDirectory } from './data-directory.ts'
 import { clearAutofillStores, clearRetiredPlatformLogins } from './leftovers.ts'
-import type { MainWindow } from './main-window.ts'
 import { createNativeActions } from './native-actions.ts'
 import { createDesktopFetch } from './network.ts'
-import { reloadAfterCrash } from './page-crash.ts'
 import type { HostSettings } from './settings.ts'
 import type { PackageUpdater } from './updates/windows-updater.ts'
-import { readWindowBackground } from './window-settings.ts'
+import type { MainWindow } from './window/main-window.ts'
+import { reloadAfterCrash } from './window/page-crash.ts'
+import { readWindowBackground } from './window/window-settings.ts'
 
 /** What a shell or a test puts in the place of the host's own parts. */
 export type DesktopParts = {
@@ -85,7 +85,11 @@ export async function startDesktop(
       native: createNativeActions(shell, () => main),
     })
     // the browser starts the sooner, the less is loaded before it
-    const [server, { openMainWindow }] = await Promise.all([starting, import('./main-window.ts'), desktop])
+    const [server, { openMainWindow }] = await Promise.all([
+      starting,
+      import('./window/main-window.ts'),
+      desktop,
+    ])
     runtime = server
     server.cloud.setLanguage(locale)
 

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { readSignInSettings } from '#contracts/models/vendor-addresses'
+import { projectFileOfUrl } from '#host/window/project-file-menu'
 import type { BridgeSender, ShellPage } from '#shell/shell'
 import { answerBridge, type BridgeHandlers } from './bridge.ts'
 import { modelSignInUrl } from './model-sign-in.ts'
-import { projectFileOfUrl } from './project-file-menu.ts'
 
 const origin = 'http://127.0.0.1:4000'
 
