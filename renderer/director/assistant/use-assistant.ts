@@ -21,8 +21,8 @@ export type AssistantReferences = {
   /** A reference without content has no value. */
   list(): NodeReference[]
   history(): unknown
-  /** Brings the prompt's tags up to date, and fails where one is gone. */
-  preparePrompt(): void
+  /** Reads what is yet to be read, brings the prompt's tags up to date, and fails where one is gone. */
+  preparePrompt(): Promise<void>
 }
 
 export type Assistant = ReturnType<typeof useAssistant>
@@ -76,7 +76,6 @@ export function useAssistant(director: Director, references: AssistantReferences
 
   function checkedInput() {
     director.ensureDirectorReady()
-    references.preparePrompt()
     const [instruction, list] = [prompt.value.trim(), references.list()]
     if (!instruction) throw failure('请先输入提示词')
     if (list.length > MOST_REFERENCES) throw failure('每次最多引用 8 项素材')
@@ -93,6 +92,8 @@ export function useAssistant(director: Director, references: AssistantReferences
     signal?.throwIfAborted()
     let input
     try {
+      await references.preparePrompt()
+      signal?.throwIfAborted()
       input = checkedInput()
     } catch (error) {
       return { ok: false, error: userErrorText(error) }

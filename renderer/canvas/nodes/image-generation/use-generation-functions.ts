@@ -16,6 +16,7 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
 
   async function prepare(signal: AbortSignal) {
     await settings.loadFresh()
+    await references.readAll().catch(() => {}) // without it there is no price
     await settings.settled()
     signal.throwIfAborted()
   }

@@ -89,8 +89,7 @@ export function useImageGeneration(context: NodeContext) {
     assertFree()
     const earlier = await job.takeEarlier()
     if (earlier) return { status: earlier.status }
-    assertFree()
-    checkOrder()
+    await prepareOrder(signal)
     const unchanged = () => [settings.priceKey(), settings.wish.value?.prompt]
     const order = await beginWork({
       nodes: [node],
@@ -123,8 +122,7 @@ export function useImageGeneration(context: NodeContext) {
   /** While no price shows, a press only tells it. */
   async function press() {
     if (job.pending.value || quotes.held.value) return generate()
-    assertFree()
-    checkOrder()
+    await prepareOrder()
     await answerWithPrice(quotes.price(beginWork().signal))
   }
 
@@ -145,11 +143,13 @@ export function useImageGeneration(context: NodeContext) {
     if (refusal) throw failure(refusal[1], 409)
   }
 
-  function checkOrder() {
+  async function prepareOrder(signal?: AbortSignal) {
+    assertFree()
+    if (!region.value) await beginWork({ nodes: [node], signal }).step(references.preparePrompt())
+    assertFree()
     if (!settings.model.value) throw failure('请先选择图片模型')
     if (settings.issue.value) throw failure(settings.issue.value)
     if (region.value) return checkRedraw()
-    references.preparePrompt()
     const { prompt, layerDecomposition } = imageOrder(settings.wish.value!)
     if (!prompt && !layerDecomposition) throw failure('请输入生成提示词')
     if (references.references.value.some(({ value }) => value === undefined))

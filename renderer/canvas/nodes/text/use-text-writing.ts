@@ -6,7 +6,6 @@ import { documentText } from '#creative-core/document-text'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { TextNodeDocument } from '#renderer/canvas/editing/texts/text-document'
-import { readTexts } from '#renderer/canvas/editing/texts/text-documents'
 import { useGenerationRun } from '#renderer/canvas/node-kit/generation/job/use-generation-run'
 import { useNodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -15,7 +14,7 @@ import { showErrorToast } from '#renderer/kit'
 import { useTextModels } from './use-text-models.ts'
 import { useTextSteps } from './use-text-steps.ts'
 
-/** So often a text that is arriving is drawn anew. */
+/** How often a text that is arriving is drawn anew. */
 const SHOW_EVERY_MS = 50
 /** Of the text, in an answer about the generation. */
 const TOLD_LENGTH = 1000
@@ -63,13 +62,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     if (!(await work.step(models.load()))) throw failure('模型读取失败')
     const model = models.chosen.value
     if (!model || node.data.model !== wanted) throw failure('原模型已不可用，请确认模型后重试')
-    await work.step(
-      readTexts(
-        graph,
-        references.references.value.map(({ source }) => graph.findNode(source)!),
-      ),
-    )
-    references.preparePrompt()
+    await work.step(references.preparePrompt())
     const given = references.references.value.map(({ source, dataType, value }) => {
       if (value === undefined) throw failure('引用节点暂无内容，请先补充引用内容')
       const name = graph.findNode(source)!.data.label ?? ''

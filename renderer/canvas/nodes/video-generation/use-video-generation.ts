@@ -71,8 +71,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
     if ('generate' in job) return job.generate({ signal, expectedPoints })
     const earlier = await job.takeEarlier()
     if (earlier) return { status: earlier.status }
-    assertFree()
-    checkOrder()
+    await prepareOrder(signal)
 
     const videos = count.value
     const each = expectedPoints && totalPoints(expectedPoints / videos)
@@ -100,8 +99,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   /** While no price shows, a press only tells it; a remake asks by itself. */
   async function press() {
     if (remake || job.pending.value || quotes.held.value) return startVideoGeneration()
-    assertFree()
-    checkOrder()
+    await prepareOrder()
     await answerWithPrice(quotes.price(beginWork().signal), count.value)
   }
 
@@ -111,9 +109,11 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
     if (uploading.value) throw failure('视频正在替换，请等待完成', 409)
   }
 
-  function checkOrder() {
+  async function prepareOrder(signal?: AbortSignal) {
+    assertFree()
+    await beginWork({ nodes: [node], signal }).step(references.preparePrompt())
+    assertFree()
     if (!settings.model.value) throw failure('请先选择视频模型')
-    references.preparePrompt()
     if (!settings.prompt.value && !settings.promptOptional.value)
       throw failure('请输入生成提示词，或为当前模型添加图片参考')
     if (!settings.hasAllContent()) throw failure('引用节点暂无内容，请先补充引用内容')
@@ -124,6 +124,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   /** Loads the present list of models, and waits until the settings have been fitted to it. */
   async function prepare(signal?: AbortSignal) {
     await settings.loadFresh()
+    await references.readAll().catch(() => {}) // without it there is no price
     await nextTick()
     signal?.throwIfAborted()
   }

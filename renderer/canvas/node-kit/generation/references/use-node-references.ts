@@ -22,6 +22,7 @@ import {
 } from '#renderer/canvas/core/ports/prompt-references'
 import { encodeReferenceKey, sortByReferenceOrder } from '#renderer/canvas/core/ports/reference-keys'
 import { isDataTypeCompatible, isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { readTexts } from '#renderer/canvas/editing/texts/text-documents'
 import {
   getReferencesTool,
   pageOf,
@@ -100,8 +101,16 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
     node.data.prompt = promptModelToText(model)
   }
 
-  /** Brings the prompt's tags up to date with the references. Comes before a generation, and fails where one is gone. */
-  function preparePrompt() {
+  /** Texts far from the view are read some time after the canvas opens. Fails where one can't be. */
+  const readAll = () =>
+    readTexts(
+      graph,
+      references.value.map(({ source }) => graph.findNode(source)!),
+    )
+
+  /** Comes before a generation: brings the prompt's tags up to date with the references, and fails where one is gone. */
+  async function preparePrompt() {
+    await readAll()
     const model = storedPrompt(node)
     assertPromptReferencesConnected(model, mentions.value)
     setPrompt(promptModelWithReferences(model, mentions.value))
@@ -169,6 +178,7 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
     isMentioned,
     mention,
     unmention,
+    readAll,
     preparePrompt,
     /** For the history of generations: what the prompt's markers stood for. */
     history: (): ReferenceHistoryEntry[] =>

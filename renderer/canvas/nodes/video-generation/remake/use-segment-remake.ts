@@ -121,7 +121,7 @@ export function useSegmentRemake({
     if (admitting.value) throw failure('视频正在生成，请等待完成', 409)
     admitting.value = true
     try {
-      if (!wordsLocked.value) references.preparePrompt()
+      if (!wordsLocked.value) await beginWork({ signal }).step(references.preparePrompt())
       await quotes.refresh()
       if (quotes.isDone.value) return { status: 'ready', started: false }
       const price = quotes.current()
