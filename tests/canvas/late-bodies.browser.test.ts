@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { JsonRecord } from '#contracts/json'
+import type { CanvasNode } from '#creative-core/canvas-document'
 import { makeMedia } from '#media-core/testing/media'
 import { text, wire } from '#tests/support/canvas-desk'
 import { openMediaDesk, type MediaDesk } from '#tests/support/media-desk'
@@ -14,6 +16,7 @@ beforeAll(async () => {
   await make('waves.mp4', 'video/mp4', 'testsrc2=s=640x360:d=1')
   await make('wind.mp3', 'audio/mpeg', 'sine=d=2')
   await app.store('assets/note/content.md', 'text/plain', Buffer.from('A fox at dusk'))
+  await app.store('assets/tale/content.md', 'text/plain', Buffer.from('A fox at dusk. '.repeat(100)))
   await app.page.evaluateOnNewDocument(() => {
     // the page never has time: bodies come only where somebody needs them
     window.requestIdleCallback = () => 0
@@ -21,6 +24,14 @@ beforeAll(async () => {
     const wait = window.setTimeout.bind(window)
     const soon = (run: () => void, time?: number) => wait(run, time === 300_000 ? 300 : time)
     window.setTimeout = soon as typeof setTimeout
+    // long texts are read late
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const ask = window.fetch.bind(window)
+    const patient: typeof fetch = async (address, options) => {
+      if (localStorage.slow && String(address).includes('tale')) await promise
+      return ask(address, options)
+    }
+    Object.assign(window, { fetch: patient, readTale: resolve })
   })
 })
 afterAll(() => app?.[Symbol.asyncDispose]())
@@ -45,15 +56,16 @@ const filled = (
     ...(kind !== 'audio' && { mediaPixels: { width: 640, height: 360 } }),
   },
 })
+const stored = (id: string, x: number, y: number) => ({
+  id,
+  type: 'remote-textNode',
+  position: { x: FAR + x, y },
+  data: { label: id, textPath: `assets/${id}/content.md` },
+})
 const canvas = {
   nodes: [
     text('near', 0, 0),
-    {
-      id: 'note',
-      type: 'remote-textNode',
-      position: { x: FAR, y: 0 },
-      data: { label: 'note', textPath: 'assets/note/content.md' },
-    },
+    stored('note', 0, 0),
     filled('shore', 'image', [400, 0], 'shore.png', 'image/png', [
       port('in', 'target', 'IMAGE', '来源图片'),
       port('image', 'source', 'IMAGE', '图片输出'),
@@ -83,10 +95,11 @@ const boxes = () =>
   ])
 
 test('nodes far from the view do without bodies until it gets there, and nothing moves then', async () => {
-  await app.show('late.json', canvas)
-  expect(await late()).toEqual(['note', 'shore', 'waves', 'wind'])
+  await app.show('late.json', { ...canvas, nodes: [...canvas.nodes, stored('tale', 1200, 0)] })
+  expect(await late()).toEqual(['note', 'shore', 'waves', 'wind', 'tale'])
+  await app.page.waitForSelector('[data-id=tale] ::-p-text(A fox)')
   const before = await app.settled(boxes)
-  expect(before).toHaveLength(7)
+  expect(before).toHaveLength(8)
 
   await app.press('Control', 'KeyF')
   await app.page.waitForSelector('[type=search]:focus')
@@ -152,4 +165,38 @@ test('a canvas that was left for long gives up bodies; it comes back whole, with
   expect(await app.settled(boxes)).toEqual(before)
   await app.press('Control', 'KeyZ')
   await app.page.waitForSelector('[data-id=shore] .node-title ::-p-text(shore)')
+})
+
+test('whoever needs a text that is still to be read waits for it: an order, and a new place for nodes', async () => {
+  await app.signIn()
+  await app.page.evaluate(() => void (localStorage.slow = 'yes'))
+  const picture = {
+    id: 'new',
+    type: 'remote-imageGenerationNode',
+    position: { x: 500, y: 0 },
+    data: { label: 'new', prompt: 'Paint it' },
+  }
+  const nodes = [text('near', 0, 0), picture, stored('tale', 0, 0), stored('note', 0, 300)]
+  const whileUnread = async (name: string, args: JsonRecord) => {
+    await app.show('unread.json', { nodes, edges: [wire('tale', 'new')] })
+    const call = app.conversation('unread.json')
+    const answer = call(name, args)
+    await Promise.race([answer, app.settled(boxes)])
+    await app.page.evaluate('readTale()')
+    return answer
+  }
+
+  await whileUnread('nodeTools', { nodeId: 'new', name: 'node:generateImage', args: {} })
+  const history = () =>
+    app.page.evaluate(async () => (await fetch('/api/imagine/history?project=default')).text())
+  await expect.poll(history).toContain('A fox at dusk')
+
+  const moved = await whileUnread('arrangeNodes', { nodeIds: ['tale', 'note'], mode: 'vertical' })
+  const [tale, note] = moved.nodes.map(({ position }: CanvasNode) => position.y)
+  expect(note - tale).toBeGreaterThan(480)
+
+  await app.conversation('unread.json')('moveNodes', {
+    moves: [{ nodeId: 'note', position: { x: 0, y: 300 } }],
+  })
+  await app.page.waitForSelector('[data-id=note] .node-title')
 })

@@ -51,11 +51,10 @@ export async function openCanvasDesk(address = '?canvas') {
   async function open(project = 'default', canvas?: string) {
     const loaded = page.waitForNavigation()
     await page.evaluate(
-      (project, canvas, address) => {
-        const [owner] = Object.keys(localStorage)
-          .filter(name => name.startsWith('quorvex.canvas.active'))
-          .sort()
-        if (canvas) localStorage[project === 'default' ? owner! : `${owner}:${project}`] = canvas
+      async (project, canvas, address) => {
+        const { session } = await (await fetch('/api/imagine/session')).json()
+        const owner = `quorvex.canvas.active.quorvex:${session.user.workspaceKey || 'user:local'}`
+        if (canvas) localStorage[project === 'default' ? owner : `${owner}:${project}`] = canvas
         location.search = `${address}&project=${project}`
       },
       project,

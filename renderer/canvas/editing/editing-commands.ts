@@ -9,6 +9,7 @@ import { copyNodes } from './copying/copy-nodes.ts'
 import { duplicateNodes } from './copying/duplicate-nodes.ts'
 import { groupNodes, mergeGroups, ungroupNodes } from './groups/group-nodes.ts'
 import { placeBeside } from './placing/place-beside.ts'
+import { settleTexts } from './texts/settle-texts.ts'
 
 const selection = ({ graph }: OpenCanvas) => graph.getSelectedNodes.value
 const outermost = (canvas: OpenCanvas) => canvasTree(canvas.graph.nodes.value).topLevel(selection(canvas))
@@ -16,8 +17,11 @@ const selectedGroups = (canvas: OpenCanvas) => outermost(canvas).filter(isGroup)
 
 /** Changes the selected nodes in one step, and selects what comes of it. */
 const change =
-  (work: (canvas: OpenCanvas, nodes: GraphNode[]) => string[] | Promise<string[]>) => (canvas: OpenCanvas) =>
-    canvas.history.batch(async () => selectNodes(canvas.graph, await work(canvas, selection(canvas))))
+  (work: (canvas: OpenCanvas, nodes: GraphNode[]) => string[] | Promise<string[]>) =>
+  async (canvas: OpenCanvas) => {
+    await settleTexts(canvas.graph, selection(canvas))
+    return canvas.history.batch(async () => selectNodes(canvas.graph, await work(canvas, selection(canvas))))
+  }
 
 const arrange = (id: string, label: string, mode: ArrangeMode): CanvasCommand => ({
   id,

@@ -4,13 +4,13 @@ import type { CanvasPoint } from '#creative-core/canvas-document'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { measureNodes } from '#renderer/canvas/core/node/measure-nodes'
-import { waitForAllBodies } from '#renderer/canvas/core/node/node-bodies'
+import { settleTexts } from '#renderer/canvas/editing/texts/settle-texts'
 import { assertArrangeable, assertNewPlace, assertPlace } from './arrange-nodes.ts'
 import type { LayoutRequest } from './layout-worker.ts'
 
 /** Lays out the whole canvas along its edges and shows all of it. Groups move as one. */
 export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
-  await waitForAllBodies(graph, signal) // a text may be taller than its node is without a body
+  await settleTexts(graph)
   await measureNodes(graph)
   signal?.throwIfAborted()
 

@@ -25,10 +25,12 @@ export const textDocumentOf = (graph: CanvasGraph, node: GraphNode) => textsOf(g
 /** The node is in sight: its text is read before those that aren't. */
 export const preferText = (graph: CanvasGraph, node: GraphNode) => textsOf(graph).prefer?.(node)
 
+export const isUnread = ({ type, data }: GraphNode) =>
+  type === TEXT_TYPE && Boolean(data.textPath) && !data.outputs?.text
+
 /** Resolves once the outputs of these nodes hold their texts; fails where one can't be read. */
 export async function readTexts(graph: CanvasGraph, nodes: readonly GraphNode[]) {
-  const unread = ({ type, data }: GraphNode) => type === TEXT_TYPE && data.textPath && !data.outputs?.text
-  for (const node of nodes.filter(unread)) {
+  for (const node of nodes.filter(isUnread)) {
     const document = textDocumentOf(graph, node)
     await document.ready()
     if (!document.loaded.value) throw failure(document.error.value || '文本尚未加载', 409)

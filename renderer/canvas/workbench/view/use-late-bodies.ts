@@ -16,7 +16,7 @@ import { isNear, lateTurns } from './late-turns.ts'
 const SLICE_MS = 8
 /** The others take longer turns, since the whole canvas is laid out anew after each. */
 const IDLE_SLICE_MS = 24
-/** So long a canvas that is opened or left keeps the bodies that it could do without. */
+/** How long a canvas that is opened or left keeps the bodies that it could do without. */
 const REST_AFTER_MS = 5 * 60_000
 
 export type LateBodiesOptions = {
@@ -128,6 +128,7 @@ export function useLateBodies(
       const node = graph.findNode(id)
       if (node && !lateFrame(node)) bring(id) // it has got a job, for one
     }
+    look() // a command or an agent may have moved some into the view
   })
 
   watch(

@@ -4,6 +4,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { measureNodes } from '#renderer/canvas/core/node/measure-nodes'
 import type { CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
+import { settleTexts } from '#renderer/canvas/editing/texts/settle-texts'
 import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
 import { edgeOperations } from './edge-operations.ts'
 import { fileOperations } from './file-operations.ts'
@@ -29,7 +30,10 @@ export function findOperation(name: string) {
 export async function runOperation(scope: OperationScope, { name, args = {} }: CanvasToolCall) {
   const { run, measures, oneStep } = findOperation(name)
   const checked = await parseToolArguments(name, canvasSchemas[name as CanvasOperationName], args)
-  if (measures) await measureNodes(scope.graph)
+  if (measures) {
+    await settleTexts(scope.graph)
+    await measureNodes(scope.graph)
+  }
   scope.signal.throwIfAborted()
   const answer = await (oneStep ? scope.canvas.history.batch(() => run(scope, checked)) : run(scope, checked))
   await nextTick()
