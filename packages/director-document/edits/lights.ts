@@ -7,7 +7,7 @@ type Lights = Pick<SceneLight, 'type'>[]
 
 export type StageLightEdit = Partial<Omit<SceneLight, 'type'>>
 
-export const newLights = {
+const newLights = {
   directional: { intensity: 2, position: vector(8, 12, 8) },
   point: { intensity: 1, position: vector(2, 4, 2) },
   spot: { intensity: 1, position: vector(8, 12, 8) },

@@ -9,7 +9,7 @@ const track = { objectId: id, joint: jointSchema.optional() }
 const transform = z.object({ position: vectorSchema, rotation: vectorSchema, scale: vectorSchema })
 
 /** The camera's lane, or the track of an object or of one of its joints. */
-export const timelineTargetSchema = z.strictObject({
+const timelineTargetSchema = z.strictObject({
   kind: z.enum(['camera', 'object']),
   ...track,
   objectId: id.optional(),

@@ -5,7 +5,7 @@ import { shareSchema, textSchema, timeSchema, trimmedSchema } from './values.ts'
 export const directorModeSchema = z.enum(['scene', 'animation'])
 export type DirectorMode = z.infer<typeof directorModeSchema>
 
-export const directorToolTraceSchema = z.object({
+const directorToolTraceSchema = z.object({
   id: z.string().min(1),
   name: z.string().min(1),
   label: z.string(),

@@ -4,7 +4,7 @@ import { areDistinct, textSchema, timeSchema, trimmedSchema, vectorSchema } from
 export const MOST_ANCHORS = 100
 export const FOV_RANGE = { least: 10, most: 120 }
 
-export const trackingBindingSchema = z.strictObject({
+const trackingBindingSchema = z.strictObject({
   objectId: textSchema(100),
   point: z.enum(['root', 'center']),
   offset: vectorSchema,

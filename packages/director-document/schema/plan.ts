@@ -11,7 +11,7 @@ export const LONGEST_PLAN_NAME = 80
 export const planNameSchema = trimmedSchema(LONGEST_PLAN_NAME)
 export const durationSchema = z.number().min(0.2).max(300)
 
-export const keyframeSchema = z.strictObject({
+const keyframeSchema = z.strictObject({
   time: timeSchema,
   position: vectorSchema.optional(),
   posePresetHeight: poseHeightSchema.optional().describe(fieldNotes.keyframeHeight),

@@ -10,18 +10,18 @@ import { textSchema, trimmedSchema, vectorSchema } from './values.ts'
 export const MOST_OBJECTS = 200
 export const MOST_LIGHTS = 16
 
-export const rotationSchema = z.strictObject({
+const rotationSchema = z.strictObject({
   rotationX: coordinateSchema,
   rotationY: coordinateSchema,
   rotationZ: coordinateSchema,
 })
-export const scaleSchema = z.strictObject({
+const scaleSchema = z.strictObject({
   scaleX: coordinateSchema,
   scaleY: coordinateSchema,
   scaleZ: coordinateSchema,
 })
 
-export const lightSchema = z.strictObject({
+const lightSchema = z.strictObject({
   type: z.enum(['ambient', 'directional', 'point', 'spot', 'hemisphere']),
   color: colorSchema,
   intensity: z.number().min(0).max(100),
@@ -41,7 +41,7 @@ export const assemblySchema = z.strictObject({
 const isSegmentCount = (value: unknown) =>
   Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 64
 
-export const geometrySchema = z
+const geometrySchema = z
   .record(z.string().regex(/^[a-zA-Z]+$/), z.union([z.number().min(0).max(10000), z.boolean()]))
   .refine(
     geometry =>
@@ -49,7 +49,7 @@ export const geometrySchema = z
     '细分段数必须是 1～64 的整数',
   )
 
-export const materialSchema = z.strictObject({
+const materialSchema = z.strictObject({
   type: z.enum(['standard', 'basic', 'phong', 'lambert']),
   color: colorSchema,
   roughness: shareSchema.optional(),
@@ -59,12 +59,12 @@ export const materialSchema = z.strictObject({
   wireframe: z.boolean().optional(),
 })
 
-export const objectTypeSchema = z.enum([
+const objectTypeSchema = z.enum([
   ...(['box', 'sphere', 'cylinder', 'cone', 'ring', 'torus', 'capsule', 'plane'] as const),
   ...(['mannequin', 'external'] as const),
 ])
 
-export const sceneObjectSchema = z
+const sceneObjectSchema = z
   .strictObject({
     halvixId: trimmedSchema(100),
     name: z.string().max(100).optional(),

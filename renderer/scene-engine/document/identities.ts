@@ -12,7 +12,7 @@ const NESTED_LISTS = ['subScene', 'joins', 'inters', 'holes', 'css3dPanelList']
 
 export const idOf = (record: unknown) => (isRecord(record) ? trimmed(record.halvixId) : '')
 
-export const generateHalvixId = (): string =>
+const generateHalvixId = (): string =>
   globalThis.crypto?.randomUUID?.() ??
   `hv_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 11)}`
 

@@ -112,7 +112,7 @@ export function createCanvasToolActions(
   }
 }
 
-export const videoActionNames: readonly VideoAction[] = ['capture', 'extractAudio', 'separate', 'trim']
+const videoActionNames: readonly VideoAction[] = ['capture', 'extractAudio', 'separate', 'trim']
 
 export function createVideoActionRegistry(canvas: CanvasActionScope): VideoActionRegistry {
   const registry = createNodeActionRegistry(canvas, videoActionNames)
