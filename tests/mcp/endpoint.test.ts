@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio'
 import { createParser } from 'eventsource-parser'
 import { beforeAll, expect, test } from 'vitest'
@@ -232,6 +234,13 @@ test('an agent stays in the project that was open last, and no change lands in a
   await write()
   await page.leave()
   expect(await place('workspaceFiles', { action: 'remove', path: 'brief.md' })).toEqual({ projectId: id })
+
+  const other = await openPage()
+  const { directory } = await desk.services.computer.grant(desk.services.cloud.account)
+  await writeFile(join(directory, 'brief.txt'), 'Tea')
+  await expect(agent.call('importLocalFile', { source: 'brief.txt' })).rejects.toThrow('用户现在打开的是')
+  expect(await place('ls')).toEqual({ projectId: 'default' })
+  await other.leave()
   expect(await desk.paths(id)).not.toContain('brief.md')
   expect(await desk.paths()).toContain('brief.md')
 

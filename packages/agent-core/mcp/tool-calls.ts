@@ -60,7 +60,7 @@ export function createToolCalls(parts: McpParts) {
     const { project } = place
     caller.access.projectId = project
     const isBound = caller.explicitProject !== ''
-    if (place.isUnknown && !isBound && catalogue.changesProject(call))
+    if (place.isUnknown && !isBound && (await catalogue.changesProject(call)))
       throw movedAway((await options.assertProjectAccess(project)).name, 'switchProject')
     return activity.execute(project, async ended => {
       const signal = AbortSignal.any([ended, call.signal])

@@ -49,11 +49,13 @@ export function createToolCatalogue(source: McpToolSource) {
   return {
     needsPage,
     /** Whether a call may change the project in which it works. */
-    changesProject({ name, args }: { name: string; args: JsonRecord }) {
+    async changesProject({ name, args }: { name: string; args: JsonRecord }) {
       const tool = [...own, ...source.stores].find(known => known.name === name)
-      return !!tool && !tool.readOnly && !tool.crossesProjects && laneOf(tool, args) === 'write'
+      if (tool) return !tool.readOnly && !tool.crossesProjects && laneOf(tool, args) === 'write'
+      const onDevice = await source.host({ catalogOnly: true })
+      return onDevice.some(known => known.name === name && known.bringsFiles)
     },
-    /** Tools of the device have no traits, so their names will do. */
+    /** What matters here is set for no tool of the device, so their names will do. */
     definitionOf: (name: string): ToolTraits & { name: string } =>
       [...own, ...source.stores].find(tool => tool.name === name) ?? { name },
     list: async (isBound: boolean) => [...own, ...(await hostTools(isBound))],

@@ -19,6 +19,8 @@ export type ToolTraits = {
   overtakesWrites?: boolean | readonly string[]
   /** It reaches beyond the current project. */
   crossesProjects?: boolean
+  /** It works on the device, and yet changes the project. */
+  bringsFiles?: boolean
   /** Outside agents may call it while several projects are open. */
   needsNoProject?: boolean
   /** An outside agent's call runs also when the user has opened another canvas since. */
@@ -74,6 +76,7 @@ export const toolFace = ({
   executionMode,
   readOnly,
   replay,
+  bringsFiles,
 }: Omit<AgentToolDefinition, 'execute'>) => ({
   name,
   description,
@@ -84,6 +87,7 @@ export const toolFace = ({
   executionMode,
   readOnly,
   replay,
+  bringsFiles,
 })
 
 /** A tool reads the fields that it needs; callers may add their own. */

@@ -32,9 +32,12 @@ export function workspaceTransferTools({ cwd, localFiles, reveal, ...scope }: Tr
   const onDevice = (path: string) => localFiles(path, project, { prepare: true })
 
   return [
-    tool('importLocalFile', ({ source, mime }, signal) =>
-      importFromDevice(scope, localPath(cwd, source), mime, signal),
-    ),
+    {
+      ...tool('importLocalFile', ({ source, mime }, signal) =>
+        importFromDevice(scope, localPath(cwd, source), mime, signal),
+      ),
+      bringsFiles: true,
+    },
     tool('exportWorkspaceFile', ({ path, destination }, signal) =>
       exportToDevice(scope, path, destination && localPath(cwd, destination), signal),
     ),
