@@ -29,7 +29,7 @@ export function installHoverTips() {
     vanished.disconnect()
     clearTimeout(timer)
     target = undefined
-    tip.hidden = true
+    tip.hidden ||= true // at every turn of the wheel
   }
 
   const show = () => {

@@ -170,6 +170,20 @@ test('a drag ends with the focus of the window, and is one step to undo', async 
   }
 })
 
+test('a view that moves has nothing laid out anew', async () => {
+  await show('pan.json', three)
+  await page.mouse.move(700, 700)
+  const layouts = async () => (await page.metrics()).LayoutCount!
+  const turns = 20
+  await page.mouse.wheel({ deltaX: 10 })
+  const before = await layouts()
+  for (let turn = 0; turn < turns; turn++) {
+    await page.mouse.wheel({ deltaX: 10 })
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  expect((await layouts()) - before).toBeLessThan(turns / 2) // whatever else is new on the page has a few
+})
+
 test('a dragged node lies above all others, and a dragged group still below its members', async () => {
   const group = { id: 'g', type: 'canvasGroup', position: { x: 500, y: 0 }, data: { label: 'g' } }
   const frame = { ...group, style: { width: '600px', height: '300px' } }
