@@ -103,7 +103,7 @@ test('files are uploaded, found, tagged, previewed and dragged onto the canvas',
 
   const previews = {
     'a.png': '.el-image-viewer__img',
-    'film.mp4': '.asset-video video',
+    'film.mp4': '.media-viewer video',
     'sound.mp3': '.asset-sound audio',
   }
   for (const [path, player] of Object.entries(previews)) {
