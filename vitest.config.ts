@@ -11,8 +11,6 @@ export default defineConfig({
   test: {
     globalSetup: 'tools/i18n/vitest-setup.ts',
     reporters: ['default', unsteadyTests],
-    // a test of the whole app keeps nearly two processors busy: its browser, its main process and its cloud
-    maxWorkers: '60%',
     // limits for what hangs, not for what a busy machine makes slow
     testTimeout: 120_000,
     hookTimeout: 120_000,
@@ -21,13 +19,25 @@ export default defineConfig({
       {
         extends: true,
         test: {
+          name: 'node',
+          include: [TESTS],
+          exclude: [IN_BROWSER],
+          maxWorkers: '90%',
+          sequence: { groupOrder: 0 },
+        },
+      },
+      {
+        extends: true,
+        test: {
           name: 'browser',
           include: [IN_BROWSER],
+          // a test of the whole app keeps nearly two processors busy: its browser, its main process and its cloud
+          maxWorkers: '60%',
+          sequence: { groupOrder: 1 },
           testTimeout: 400_000, // a walk through half the app
           retry: process.env.CI ? 1 : 0,
         },
       },
-      { extends: true, test: { name: 'node', include: [TESTS], exclude: [IN_BROWSER] } },
     ],
   },
 })

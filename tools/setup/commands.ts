@@ -1,5 +1,5 @@
 import { buildPage } from './page-build.ts'
-import { type Command, runProgram, runSideBySide } from './programs.ts'
+import { type Command, findFaults, runProgram, runSideBySide, startProgram } from './programs.ts'
 import { startApp } from './start-app.ts'
 import { installSystemTools } from './system-tools.ts'
 
@@ -8,16 +8,29 @@ type Step = Command | ((args: string[]) => void | Promise<void>)
 const [name = '', ...rest] = process.argv.slice(2)
 const own = (command: string): Command => ['node', 'tools/setup/commands.ts', command]
 
-/** The checks, and beside them what else has to be done before the tests. */
-const checksBeside = (...others: string[]): Step[] => [
+/** Writes the texts that the checks and the build read. */
+const joinTexts: Step = ['node', 'tools/i18n/run.ts', 'join']
+const checks: Command[] = [
   ['node', 'tools/i18n/run.ts', 'check'],
-  () =>
-    runSideBySide([
-      ['eslint', '.'],
-      ['prettier', '--check', '--log-level=warn', '.'],
-      ['vue-tsc', '--noEmit'],
-      ...others.map(own),
-    ]),
+  ['eslint', '.'],
+  ['prettier', '--check', '--log-level=warn', '.'],
+  ['vue-tsc', '--noEmit'],
+]
+
+/** The tests begin once `needed` is done, while checks still run. What these find ends the tests, and stands last. */
+const testBesideChecks = (needed: string[], ...vitest: Command): Step[] => [
+  joinTexts,
+  async () => {
+    const checking = findFaults(checks)
+    const isReady = await runSideBySide(needed.map(own))
+    if (isReady && needed.includes('build')) await buildPage()
+    const tests = isReady ? startProgram(vitest) : undefined
+    const faults = await checking
+    if (faults) tests?.kill()
+    const passed = (await tests?.succeeded) ?? false
+    if (faults) console.error(faults)
+    if (faults || !passed) process.exit(1)
+  },
 ]
 
 /**
@@ -29,18 +42,15 @@ const commands: Record<string, Step[]> = {
   build: [buildPage],
   package: [buildPage, ['node', 'apps/desktop/scripts/main.ts']],
   bench: [installSystemTools, buildPage, ['node', 'tools/bench/main.ts']],
-  check: checksBeside(),
+  check: [joinTexts, async () => process.exit((await runSideBySide(checks)) ? 0 : 1)],
   tools: [installSystemTools],
   // whoever names files wants their result soon, and may share the tree with others' unfinished work
-  test: [
-    ...(rest.length ? [installSystemTools] : checksBeside('tools', 'build')),
-    buildPage,
-    ['vitest', 'run'],
-  ],
-  quick: [
-    ...(rest.length ? [installSystemTools] : checksBeside('tools')),
-    ['vitest', 'run', '--project', 'node'],
-  ],
+  test: rest.length
+    ? [installSystemTools, buildPage, ['vitest', 'run']]
+    : testBesideChecks(['tools', 'build'], 'vitest', 'run'),
+  quick: rest.length
+    ? [installSystemTools, ['vitest', 'run', '--project', 'node']]
+    : testBesideChecks(['tools'], 'vitest', 'run', '--project', 'node'),
 }
 
 const steps = commands[name]
