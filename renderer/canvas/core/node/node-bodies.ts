@@ -22,12 +22,10 @@ export function useBodyCompletion(graph: CanvasGraph, nodeId: string, isComplete
   onScopeDispose(() => nodes.delete(nodeId))
 }
 
-/** How large a node is drawn without its body. One that `grows` is as high as its text needs, if that is higher. */
-export type LateFrame = Size & { grows?: true }
-
 /** Nodes that do without a body for now. `useLateBodies` brings them all in their turn. */
 export const lateBodies = perCanvas('lateBodies', () => ({
-  away: shallowReactive(new Map<string, LateFrame>()),
+  /** How large each is drawn meanwhile. */
+  away: shallowReactive(new Map<string, Size>()),
   /** Those of them whose body somebody waits for. */
   asked: new Set<string>(),
   /** How often somebody has come who needs bodies, whether they were there or not. */

@@ -1,7 +1,6 @@
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
-import type { LateFrame } from '#renderer/canvas/core/node/node-bodies'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { TEXT_TYPE } from '#renderer/canvas/editing/texts/text-documents'
 import { remoteNodeFrameSize } from '#renderer/canvas/node-kit/media/media-size'
@@ -18,13 +17,9 @@ const mediaFrame =
  * Kinds whose bodies hold nothing while they are at rest, and how large those are drawn; nothing where that isn't
  * known, or where the body has something to do as soon as it is there.
  */
-const restful: Record<string, (data: NodeData, textSize: number) => LateFrame | undefined> = {
-  // one without a file may be about to get one, and an empty one is as large as the ways to fill it
-  [TEXT_TYPE]: ({ textPath, outputs }, textSize) => {
-    const text = outputs?.text?.value
-    const isEmpty = typeof text === 'string' && !text.trim()
-    return textPath && !isEmpty ? { width: 350, height: 10 * textSize + 2, grows: true } : undefined
-  },
+const restful: Record<string, (data: NodeData, textSize: number) => Size | undefined> = {
+  // as tall as one whose text hasn't been read; one without a file may be about to get one
+  [TEXT_TYPE]: ({ textPath }, textSize) => (textPath ? { width: 350, height: 10 * textSize + 2 } : undefined),
   'remote-imageNode': mediaFrame('remote-imageNode', { width: 0, height: 2 }),
   'remote-videoNode': mediaFrame('remote-videoNode', { width: 2, height: 2 }),
   'remote-audioNode': ({ outputs }, textSize) =>
