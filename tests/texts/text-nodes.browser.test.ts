@@ -298,7 +298,9 @@ test('a model writes from references, and what it has written stays when it stop
   // nobody can undo what a text became in the middle, once the page has gone
   await write('!long 5000')
   await expect.poll(() => shown('e')).toContain('word3')
+  await desk.page.emulateCPUThrottling(16) // a slow page still hears that its streams have broken
   await desk.reload()
+  await desk.page.emulateCPUThrottling(1)
   await expect.poll(() => shown('e')).toBe('Once upon a time')
   expect(await fileOf('e')).toBe('Once upon a time')
   await write('!slow 60\n!say never')

@@ -80,6 +80,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     const work = beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal: stopped })
     let arrived = ''
     let former = ''
+    let pageGoes = false
     const show = () => arrived.trim() && arrived !== text.value && document.show(arrived)
     const showing = setInterval(show, SHOW_EVERY_MS)
     try {
@@ -100,12 +101,14 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
       if (!answer.text.trim()) throw failure('生成失败')
       arrived = answer.text
     } catch (error) {
+      // the browser breaks off its streams a moment before the page goes, and a save would still get through
+      pageGoes = error instanceof Error && error.cause instanceof TypeError
       showErrorToast(error, '生成失败')
       throw error
     } finally {
       clearInterval(showing)
       show()
-      document.endReplacing({ abandoned: work.signal.aborted && !stopped.aborted })
+      document.endReplacing({ abandoned: pageGoes || (work.signal.aborted && !stopped.aborted) })
       if (former.trim()) recordStep(former, text.value)
       if (document.dirty.value) await document.save().catch(failSave)
     }
