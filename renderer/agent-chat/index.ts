@@ -9,7 +9,7 @@ export type { ToolStepPresentation } from './tools/tool-step.ts'
 export type * from './mentions/mention-picker.ts'
 
 /** Opens the chat on a new conversation, with this in its input. */
-export { addAgentContext, onAgentContext, type AgentContext } from './agent-context.ts'
+export { addAgentContext, onAgentContext } from './agent-context.ts'
 
 export { isAgentAtWork, type AgentState } from './agent-state.ts'
 export const loadFloatingAgent = () => import('./window/floating-agent.vue')

@@ -2,7 +2,7 @@ import { defineAsyncComponent } from 'vue'
 
 export { useAssistant } from './assistant/use-assistant.ts'
 export type { DirectorNodeData } from './document/document-types.ts'
-export type { DirectorSurroundings, ExportKind, ExportTarget } from './model/director-surroundings.ts'
+export type { ExportKind, ExportTarget } from './model/director-surroundings.ts'
 export { useDirector, type Director } from './model/use-director.ts'
 export { directorTools } from './tools/director-tools.ts'
 export { directorViewTool } from './tools/view-tool.ts'
