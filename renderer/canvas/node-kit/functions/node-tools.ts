@@ -103,7 +103,6 @@ export function canvasNodeTools(graph: CanvasGraph) {
     versionOf: (nodeIds: readonly string[]) =>
       nodeIds.reduce((sum, nodeId) => sum + (tools.changes.get(nodeId) ?? 0), 0),
     list,
-    all: () => [...list(tools.byNode.keys())],
     /** The function's answer; null where it gives none. */
     async call(
       { nodeId, name, args }: { nodeId: string; name: string; args: unknown },
