@@ -17,11 +17,12 @@ export function moveFocus(event: KeyboardEvent, items: HTMLElement[], along: 'co
   return true
 }
 
-/** In a row or a table of choices, the arrow keys choose. */
+/** In a row or a table of choices, the arrow keys choose. A press of the chosen one may undo the choice, or begin it anew. */
 export function chooseByKey(event: KeyboardEvent) {
   const buttons = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>('button:enabled')]
-  if (moveFocus(event, buttons, 'row') || moveFocus(event, buttons))
-    (document.activeElement as HTMLElement).click()
+  if (!moveFocus(event, buttons, 'row') && !moveFocus(event, buttons)) return
+  const reached = document.activeElement as HTMLElement
+  if (!reached.matches('[aria-pressed=true], [aria-selected=true]')) reached.click()
 }
 
 /** The item under the pointer gets the focus from another, so that a list never shows two as the next. */

@@ -42,6 +42,34 @@ test('a select is opened, walked and answered by keys', async () => {
   expect(await page.evaluate(() => document.documentElement.lang)).toBe('tr')
 })
 
+test('the arrow keys choose but never press what is chosen, and its mark goes along when it moves', async () => {
+  const isMarked = () =>
+    page.evaluate(() => {
+      const [chosen, mark] = ['[aria-pressed=true]', '.mark'].map(part =>
+        document.querySelector(`.option-group > ${part}`)!.getBoundingClientRect(),
+      )
+      return Math.abs(chosen!.x - mark!.x) < 1 && Math.abs(chosen!.width - mark!.width) < 1
+    })
+  await focus('dark')
+  await page.evaluate(() =>
+    document.querySelector('.option-group')!.addEventListener('click', () => (document.title += '+')),
+  )
+  await press('ArrowRight', 'End', 'End')
+  expect(await focused()).toBe('custom')
+  expect(await page.title()).toMatch(/[^+]\+$/)
+  await expect.poll(isMarked).toBe(true)
+  for (let turn = 0; turn < 2; turn++) {
+    const count = await page.$$eval('.option-group > button', buttons => buttons.length)
+    await page.click('.el-switch')
+    await page.waitForFunction(
+      before => document.querySelectorAll('.option-group > button').length !== before,
+      {},
+      count,
+    )
+    await expect.poll(isMarked).toBe(true)
+  }
+})
+
 test('a menu takes the focus and gives it back', async () => {
   await focus('PopoverMenu')
   await press('Enter')
