@@ -14,7 +14,7 @@ let page: typeof hands.page
 const requested: string[] = []
 
 beforeAll(async () => {
-  hands = await openCanvasDesk('?canvas&lang=en')
+  hands = await openCanvasDesk('?canvas&lang=en', { watchesRequests: true })
   page = hands.page
   chat = chatHands(page)
   page.on('request', request => void requested.push(request.url()))

@@ -12,7 +12,7 @@ let hands: ReturnType<typeof libraryHands>
 const errors: string[] = []
 beforeAll(async () => {
   desk = await openTestDesk()
-  const app = await desk.start({ settings: { page: '/?lang=en' } })
+  const app = await desk.start({ settings: { page: '/?lang=en' }, watchesRequests: true })
   page = app.page
   hands = libraryHands(page)
   page.on('pageerror', error => errors.push(String(error)))

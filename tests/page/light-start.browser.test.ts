@@ -47,7 +47,7 @@ const codeOf = (scripts: Set<string>) =>
 
 test('an empty canvas loads neither chat, documents, stages and video tools nor agents’ libraries', async () => {
   writeFileSync(loadedModules, '')
-  const { desk, page, signIn, open, settled } = await openCanvasDesk()
+  const { desk, page, signIn, open, settled } = await openCanvasDesk('?canvas', { watchesRequests: true })
   await using _ = desk
   const scripts = new Set<string>()
   page.on('request', request => {

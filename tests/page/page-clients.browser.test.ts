@@ -16,7 +16,7 @@ let app: TestApp
 let page: Page
 beforeAll(async () => {
   desk = await openTestDesk()
-  app = await desk.start()
+  app = await desk.start({ watchesRequests: true })
   page = app.page
   await lendClients()
 })

@@ -16,7 +16,7 @@ beforeAll(async () => {
 afterEach(() => desk.endApps())
 afterAll(() => desk[Symbol.asyncDispose]())
 
-const start = () => desk.start({ settings: { page: '/' } })
+const start = () => desk.start({ settings: { page: '/' }, watchesRequests: true })
 
 const scheme = (page: Page) => page.evaluate(() => document.documentElement.dataset.clientScheme)
 const direction = (page: Page) => page.evaluate(() => document.documentElement.dir)
@@ -184,7 +184,7 @@ test('the page shows the account that the window signs in to, and the window goe
 })
 
 test('a page in Tamil waits for all of its texts, and fetches no others but the English', async () => {
-  const { page, quit } = await desk.start({ settings: { page: '/?lang=ta' } })
+  const { page, quit } = await desk.start({ settings: { page: '/?lang=ta' }, watchesRequests: true })
   const tables = globSync('assets/ta-*.js', { cwd: builtPage() })
   const studioTexts = tables.find(file =>
     readFileSync(join(builtPage(), file), 'utf8').includes('desktop.nav'),

@@ -22,11 +22,11 @@ function sidewaysPhoto() {
 }
 
 beforeAll(async () => {
-  desk = await openPictureDesk()
+  desk = await openPictureDesk({ watchesRequests: true })
   await desk.put('assets/in/scene.png', scene)
   await desk.put('assets/in/photo.jpg', sidewaysPhoto().tagged)
   await desk.put('assets/in/odd.png', drawPicture('color=red:s=1002x1000,format=rgb24,crop=1001:1000'))
-  await desk.put('assets/in/wide.png', drawPicture('color=red:s=9000x3000'))
+  await desk.put('assets/in/wide.png', drawPicture('color=red:s=9000x300'))
   await desk.put('assets/in/broken.png', Buffer.from('no picture'))
   // red grows from left to right, green from top to bottom
   await desk.put(

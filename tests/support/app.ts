@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -93,13 +93,30 @@ export async function openTestDesk() {
     processes,
     endApps,
     start({ userData = 'user', ...options }: StartOptions = {}) {
-      return startApp({ ...env, ...options.env, QUOR_DESKTOP_USER_DATA_DIR: join(folder, userData) }, options)
+      const settings = join(folder, userData)
+      if (process.env.VITEST) drawHalfTheFrames(join(settings, 'Partitions')) // a benchmark counts them all
+      return startApp({ ...env, ...options.env, QUOR_DESKTOP_USER_DATA_DIR: settings }, options)
     },
     async [Symbol.asyncDispose]() {
       await endApps()
       await cloud.stop()
       rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
     },
+  }
+}
+
+/**
+ * Has a new browser profile spare the battery: it shows 30 frames a second in place of 60. Here the processor draws
+ * them, and all tests share it.
+ */
+function drawHalfTheFrames(profile: string) {
+  const file = join(profile, 'Local State')
+  if (existsSync(file)) return
+  try {
+    mkdirSync(profile, { recursive: true })
+    writeFileSync(file, JSON.stringify({ performance_tuning: { battery_saver_mode: { state: 3 } } }))
+  } catch {
+    // what the app says to such a folder is for the test to see
   }
 }
 
@@ -116,12 +133,25 @@ export type StartOptions = {
   installed?: { platform: 'darwin' | 'win32'; executable?: string }
   /** The folder of a packed app, which runs in place of the sources. */
   packed?: string
+  /**
+   * Whether the test looks at the page's requests, or steers them. All that the browser has to say of them is a tenth of
+   * the work of loading the page.
+   */
+  watchesRequests?: boolean
   env?: Record<string, string>
 }
 
 async function startApp(
   env: NodeJS.ProcessEnv,
-  { settings = {}, answers = {}, vendors = '', args = [], installed, packed }: Omit<StartOptions, 'userData'>,
+  {
+    settings = {},
+    answers = {},
+    vendors = '',
+    args = [],
+    installed,
+    packed,
+    watchesRequests = false,
+  }: Omit<StartOptions, 'userData'>,
 ) {
   const program = packed
     ? join(packed, 'tests/support/app-process.js')
@@ -169,7 +199,7 @@ async function startApp(
 
   const running = await started.promise
   // an app that has ended at once has no page, and no test of it asks for one
-  const page = running ? await windowPage(transport) : (null as unknown as Page)
+  const page = running ? await windowPage(transport, watchesRequests) : (null as unknown as Page)
   return {
     /** The window's page. */
     page,
@@ -192,13 +222,28 @@ async function startApp(
   }
 }
 
-async function windowPage(transport: ConnectionTransport) {
-  const browser = await connect({ transport, defaultViewport: null })
+async function windowPage(transport: ConnectionTransport, watchesRequests: boolean) {
+  const browser = await connect({
+    transport,
+    defaultViewport: null,
+    networkEnabled: watchesRequests,
+    issuesEnabled: false,
+  })
   const isApp = (candidate: Target) => /^http:\/\/127\.0\.0\.1:/.test(candidate.url())
   const target = await browser.waitForTarget(isApp, { timeout: PATIENCE })
   const page = (await target.page())!
   page.setDefaultTimeout(PATIENCE)
+  if (!watchesRequests) refuseRequestListeners(page)
   return page
+}
+
+/** They would hear nothing, and a test that expects no request would pass whatever the page does. */
+function refuseRequestListeners(page: Page) {
+  const listen = page.on.bind(page)
+  page.on = (event, listener) => {
+    if (/^re(quest|sponse)/.test(String(event))) throw new Error('Start the app with `watchesRequests`.')
+    return listen(event, listener)
+  }
 }
 
 /** As the sign-in form does it. The local cloud's code is always the same. */

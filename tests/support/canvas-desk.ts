@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { KeyInput } from 'puppeteer-core'
 import { expect } from 'vitest'
-import { openTestDesk } from './app.ts'
+import { openTestDesk, type StartOptions } from './app.ts'
 import { requestAsPage } from './page-requests.ts'
 import { pressKeys } from './press-keys.ts'
 
@@ -25,9 +25,9 @@ export const three = {
 const viewport = { x: 200, y: 200, zoom: 0.5 }
 
 /** The app with a canvas in its window, and hands to work on it. */
-export async function openCanvasDesk(address = '?canvas') {
+export async function openCanvasDesk(address = '?canvas', options: StartOptions = {}) {
   const desk = await openTestDesk()
-  const { page, asked, signIn } = await desk.start({ settings: { page: `/${address}` } })
+  const { page, asked, signIn } = await desk.start({ settings: { page: `/${address}` }, ...options })
   await page.waitForSelector('[data-canvas-ready]')
 
   const workspace = '/api/imagine/workspace/'

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import type { ComponentInternalInstance, VNode } from 'vue'
 import { control } from '#tests/support/control'
 import { controlCloud } from '#tools/local-cloud/testing'
-import { openTestDesk, type TestApp } from './app.ts'
+import { openTestDesk, type StartOptions, type TestApp } from './app.ts'
 import { requestAsPage } from './page-requests.ts'
 
 /* eslint-disable @typescript-eslint/no-explicit-any -- a test reads just what it expects */
@@ -48,14 +48,14 @@ export const pictureNode = (id: string, x: number, y: number, url: string, type 
 })
 
 /** The app with a signed-in user, and hands to work on the pictures of its canvas. */
-export async function openPictureDesk() {
+export async function openPictureDesk(options: StartOptions = {}) {
   const desk = await openTestDesk()
   let app!: TestApp
   let canvases = 0
   const ready = () => app.page.waitForSelector('[data-canvas-ready]')
 
   async function start() {
-    app = await desk.start({ settings: { page: '/?canvas&lang=en' } })
+    app = await desk.start({ settings: { page: '/?canvas&lang=en' }, ...options })
     await app.page.setViewport({ width: 1440, height: 900 })
     await ready()
   }
