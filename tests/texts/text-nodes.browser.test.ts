@@ -295,6 +295,25 @@ test('a model writes from references, and what it has written stays when it stop
   }
   await keys('Escape')
 
+  // a connection that breaks while the page stays costs nothing that has arrived
+  await desk.page.evaluate(() => {
+    const ask = window.fetch
+    window.fetch = async (...request) => {
+      const reply = await ask(...request)
+      if (!reply.headers.get('content-type')?.includes('ndjson')) return reply
+      window.fetch = ask
+      const cut = new TransformStream({
+        start: control => void setTimeout(() => control.error(new TypeError('network error')), 1000),
+      })
+      return new Response(reply.body!.pipeThrough(cut), reply)
+    }
+  })
+  await write('!long 5000')
+  await expect.poll(() => status('e')).toBe('failed')
+  expect(await fileOf('e')).toContain('word3')
+  await write('!say Once upon a time')
+  await expect.poll(() => fileOf('e')).toBe('Once upon a time')
+
   // nobody can undo what a text became in the middle, once the page has gone
   await write('!long 5000')
   await expect.poll(() => shown('e')).toContain('word3')

@@ -1,6 +1,7 @@
 import { until } from '@vueuse/core'
 import { computed } from 'vue'
 import { failure } from '#contracts/errors'
+import { pause } from '#contracts/pause'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import { documentText } from '#creative-core/document-text'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
@@ -16,6 +17,8 @@ import { useTextSteps } from './use-text-steps.ts'
 
 /** How often a text that is arriving is drawn anew. */
 const SHOW_EVERY_MS = 50
+/** How long a page may still run after the browser has broken off its streams to leave it. */
+const PAGE_GOES_MS = 3000
 /** Of the text, in an answer about the generation. */
 const TOLD_LENGTH = 1000
 
@@ -80,7 +83,6 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     const work = beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal: stopped })
     let arrived = ''
     let former = ''
-    let pageGoes = false
     const show = () => arrived.trim() && arrived !== text.value && document.show(arrived)
     const showing = setInterval(show, SHOW_EVERY_MS)
     try {
@@ -101,14 +103,15 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
       if (!answer.text.trim()) throw failure('生成失败')
       arrived = answer.text
     } catch (error) {
-      // the browser breaks off its streams a moment before the page goes, and a save would still get through
-      pageGoes = error instanceof Error && error.cause instanceof TypeError
       showErrorToast(error, '生成失败')
+      // perhaps because the page goes: what is saved now would take the place of the whole text
+      if (error instanceof Error && error.cause instanceof TypeError)
+        await pause(PAGE_GOES_MS, work.signal).catch(() => {})
       throw error
     } finally {
       clearInterval(showing)
       show()
-      document.endReplacing({ abandoned: pageGoes || (work.signal.aborted && !stopped.aborted) })
+      document.endReplacing({ abandoned: work.signal.aborted && !stopped.aborted })
       if (former.trim()) recordStep(former, text.value)
       if (document.dirty.value) await document.save().catch(failSave)
     }
