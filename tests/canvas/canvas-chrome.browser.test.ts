@@ -42,8 +42,11 @@ test('canvases are added under free names, named, switched to and thrown away', 
   await choose('文本')
   await expect.poll(look).toHaveLength(2)
 
-  await page.locator('[role=tab]').click()
+  await page.focus('[role=tab][aria-selected=true]')
+  await press('ArrowLeft')
+  await press('Enter')
   await shown('画布2*', 'Second act')
+  expect(await page.$('[role=tab][aria-selected=true]:focus')).not.toBeNull()
   await expect.poll(look).toEqual([0])
   await page.locator('[role=tab]').click({ button: 'right' })
   await choose('删除画布')
