@@ -21,6 +21,7 @@ import { boardNodes } from './board-nodes.ts'
 import { boardOutputs } from './board-outputs.ts'
 import { boardRows } from './board-rows.ts'
 import { namedMedia } from './named-media.ts'
+import { titleLine } from './title-line.ts'
 import { useStoryboardCommit } from './use-storyboard-commit.ts'
 
 export type StoryboardSheet = ReturnType<typeof useStoryboardSheet>
@@ -138,10 +139,3 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
     },
   }
 }
-
-/** A short first line above a text is its title. */
-function titleLine(text: string) {
-  const [first = '', ...others] = text.trim().split('\n')
-  return others.length && first.length <= LONGEST_TITLE ? first.trim() : ''
-}
-const LONGEST_TITLE = 40
