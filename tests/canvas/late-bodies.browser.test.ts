@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { JsonRecord } from '#contracts/json'
-import type { CanvasNode } from '#creative-core/canvas-document'
+import type { CanvasDocument, CanvasNode } from '#creative-core/canvas-document'
 import { makeMedia } from '#media-core/testing/media'
 import { text, wire } from '#tests/support/canvas-desk'
 import { openMediaDesk, type MediaDesk } from '#tests/support/media-desk'
@@ -198,4 +198,17 @@ test('whoever needs a text that is still to be read waits for it: an order, and 
     moves: [{ nodeId: 'note', position: { x: 0, y: 300 } }],
   })
   await app.page.waitForSelector('[data-id=note] .node-title')
+
+  // what was chosen at the press is framed, also when the user has turned to another node by then
+  await app.show('unread.json', { nodes })
+  await app.conversation('unread.json')('selectNodes', { nodeIds: ['tale', 'note'] })
+  await app.press('Control', 'KeyG')
+  await app.page.click('[data-id=near] .node-title')
+  await app.page.waitForSelector('[data-id=near].selected')
+  await app.page.evaluate('readTale()')
+  const framed = async () => {
+    const { nodes } = await app.ask<CanvasDocument>('GET', 'files?path=unread.json')
+    return nodes.filter(({ parentNode }) => parentNode).map(({ id }) => id)
+  }
+  await expect.poll(framed).toEqual(['tale', 'note'])
 })

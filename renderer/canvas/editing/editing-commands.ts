@@ -19,8 +19,9 @@ const selectedGroups = (canvas: OpenCanvas) => outermost(canvas).filter(isGroup)
 const change =
   (work: (canvas: OpenCanvas, nodes: GraphNode[]) => string[] | Promise<string[]>) =>
   async (canvas: OpenCanvas) => {
-    await settleTexts(canvas.graph, selection(canvas))
-    return canvas.history.batch(async () => selectNodes(canvas.graph, await work(canvas, selection(canvas))))
+    const nodes = selection(canvas) // the user may turn to others meanwhile
+    await settleTexts(canvas.graph, canvas.signal(), nodes)
+    return canvas.history.batch(async () => selectNodes(canvas.graph, await work(canvas, nodes)))
   }
 
 const arrange = (id: string, label: string, mode: ArrangeMode): CanvasCommand => ({

@@ -10,7 +10,7 @@ import type { LayoutRequest } from './layout-worker.ts'
 
 /** Lays out the whole canvas along its edges and shows all of it. Groups move as one. */
 export async function arrangeCanvas(graph: CanvasGraph, signal?: AbortSignal) {
-  await settleTexts(graph)
+  await settleTexts(graph, signal)
   await measureNodes(graph)
   signal?.throwIfAborted()
 

@@ -1,3 +1,4 @@
+import { untilAborted } from '#contracts/until-aborted'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { measureNodes } from '#renderer/canvas/core/node/measure-nodes'
@@ -8,15 +9,18 @@ import { isUnread, readTexts, TEXT_TYPE } from './text-documents.ts'
  * A text far from the view grows when it is read and gets its body: whoever lines up or frames nodes waits until these,
  * and all that shares their groups, are as high as they will be. One that can't be read stays as it is.
  */
-export async function settleTexts(graph: CanvasGraph, nodes: readonly GraphNode[] = graph.nodes.value) {
+export async function settleTexts(
+  graph: CanvasGraph,
+  signal: AbortSignal | undefined,
+  nodes: readonly GraphNode[] = graph.nodes.value,
+) {
   const { away } = lateBodies(graph)
   const { withMembers, groupsAround } = canvasTree(graph.nodes.value)
   const growing = withMembers([...nodes, ...nodes.flatMap(groupsAround)]).filter(
     node => isUnread(node) || (node.type === TEXT_TYPE && away.has(node.id)),
   )
   if (!growing.length) return
-  await Promise.allSettled(
-    growing.flatMap(node => [readTexts(graph, [node]), waitForNodeBody(graph, node.id)]),
-  )
+  const settled = growing.flatMap(node => [readTexts(graph, [node]), waitForNodeBody(graph, node.id, signal)])
+  await untilAborted(Promise.allSettled(settled), signal)
   await measureNodes(graph)
 }

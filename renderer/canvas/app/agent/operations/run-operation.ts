@@ -31,8 +31,11 @@ export async function runOperation(scope: OperationScope, { name, args = {} }: C
   const { run, measures, oneStep } = findOperation(name)
   const checked = await parseToolArguments(name, canvasSchemas[name as CanvasOperationName], args)
   if (measures) {
-    await settleTexts(scope.graph)
-    await measureNodes(scope.graph)
+    const { graph, signal } = scope
+    const { nodeIds = [] } = checked as { nodeIds?: string[] }
+    const named = nodeIds.flatMap(id => graph.findNode(id) ?? [])
+    await settleTexts(graph, signal, named.length ? named : undefined)
+    await measureNodes(graph)
   }
   scope.signal.throwIfAborted()
   const answer = await (oneStep ? scope.canvas.history.batch(() => run(scope, checked)) : run(scope, checked))
