@@ -7,6 +7,7 @@ import { loadPageMemory } from '#renderer/page'
 import { installWorkspaceRequestHeaders } from '#renderer/requests'
 import { markBrokenImages } from './broken-images.ts'
 import { followControlTheme } from './control-theme.ts'
+import { markOnlyPressedTexts } from './marked-texts.ts'
 import { installHoverTips } from './hover-tips.ts'
 import { installYieldingMessages } from './yielding-messages.ts'
 import { keepSelectAllToFields } from './select-all.ts'
@@ -21,6 +22,7 @@ export function startPage(page: Page) {
   installYieldingMessages()
   markBrokenImages()
   keepSelectAllToFields()
+  markOnlyPressedTexts()
   followSystemScheme()
   followLanguage()
   followTextDirection()

@@ -64,6 +64,9 @@ async function copyAll() {
 
 test('copied nodes go to other canvases, under the pointer, and keep the wires between them', async () => {
   await show('source.json', three)
+  await page.mouse.click(640, 700, { count: 2 })
+  await press('Escape')
+  expect(await page.evaluate(() => getSelection()!.isCollapsed)).toBe(true) // else that text would be copied
   await copyAll()
   await show('target.json', { nodes: [text('here', 0, 0)] })
   await paste([300, 500])
