@@ -77,6 +77,13 @@ export function createMarkdownEditor({
       editor.commands.focus('end')
       editor.view.focus() // at once: the command waits for a frame, and keys may come before it
     },
+    /** Goes on behind what was typed before the editor was there: markdown drops the blanks at its end. */
+    typeOn(typed: string) {
+      const chain = editor.chain().setMeta('addToHistory', false)
+      const isInText = editor.state.selection.$from.parent.content.size > 0
+      if (isInText && typed.endsWith('\n\n')) chain.splitBlock().run()
+      else if (isInText && typed.endsWith(' ')) chain.insertContent({ type: 'text', text: ' ' }).run()
+    },
     /** Whoever is writing keeps the focus: the keys that follow aren't for what lies around the editor. */
     setEditable(on: boolean) {
       const { dom } = editor.view

@@ -187,6 +187,34 @@ test('a write that fails ends no typing, and is repeated; what others have writt
   await expect.poll(() => shown('f')).toBe('theirs')
 })
 
+/** No file is written until the function that it gives is called. */
+const holdWrites = () =>
+  desk.page.evaluateHandle(() => {
+    const send = window.fetch
+    const begun = Promise.withResolvers<void>()
+    window.fetch = async (address, init) => {
+      if (init?.method && init.method !== 'GET') await begun.promise
+      return send(address, init)
+    }
+    return () => (begun.resolve(), void (window.fetch = send))
+  })
+const written = () => desk.page.$$eval('.text-body', all => (all.at(-1) as HTMLElement).innerText.trim())
+
+test('who types while a new text opens loses no blank and no line', async () => {
+  for (const blank of [' ', '\r']) {
+    await desk.show([picture])
+    const begin = await holdWrites()
+    await press('Add node')
+    await desk.page.locator('[role=menu] ::-p-text(Text)').click()
+    await desk.page.waitForSelector('.text-body:focus')
+    await desk.page.keyboard.type(`one${blank}`)
+    await begin.evaluate(end => end())
+    await desk.page.waitForSelector('.text-body .ProseMirror-focused')
+    await desk.page.keyboard.type('two')
+    await expect.poll(written).toMatch(blank === ' ' ? /^one two$/ : /^one\n+two$/)
+  }
+})
+
 test('undo takes back a stretch of typing before it takes anything else', async () => {
   await desk.show([picture, text('g', 0, 0, 'a long script')])
   await expect.poll(() => fileOf('g')).toBe('a long script')
@@ -202,16 +230,7 @@ test('undo takes back a stretch of typing before it takes anything else', async 
   expect(await nodes()).toHaveLength(2)
 
   // so it is with what was written before the new text had a file
-  const begin = await desk.page.evaluateHandle(() => {
-    const send = window.fetch
-    const begun = Promise.withResolvers<void>()
-    window.fetch = async (address, init) => {
-      if (init?.method && init.method !== 'GET') await begun.promise
-      return send(address, init)
-    }
-    return () => (begun.resolve(), void (window.fetch = send))
-  })
-  const written = () => desk.page.$$eval('.text-body', all => all.at(-1)!.textContent.trim())
+  const begin = await holdWrites()
   await press('Add node')
   await desk.page.locator('[role=menu] ::-p-text(Text)').click()
   await desk.page.waitForSelector('.text-body:focus')
