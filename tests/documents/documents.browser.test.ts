@@ -53,7 +53,7 @@ const groups = () =>
   )
 const showPanel = (panel: 'canvas' | 'document') =>
   click(
-    `:is(:not([hidden]) > .canvas-strip, .document-panel:not([inert])) .panel-switcher > :${panel === 'canvas' ? 'first' : 'last'}-child`,
+    `:is(:not([hidden]) > .canvas-strip, .document-panel:not([inert])) .panel-switcher > button:${panel === 'canvas' ? 'first' : 'last'}-of-type`,
   )
 
 async function answer(text: string) {
