@@ -30,7 +30,7 @@ beforeAll(async () => {
   writeFileSync(at('empty.png'), '')
 
   desk = await openTestDesk()
-  page = (await desk.start({ settings: { page: '/?canvas&lang=en' } })).page
+  page = (await desk.start({ settings: { page: '/?canvas&lang=en' }, watchesRequests: true })).page
   await page.setViewport({ width: 1400, height: 1200 })
   browser = await page.createCDPSession()
   await page.locator('[data-canvas-ready]').wait()
