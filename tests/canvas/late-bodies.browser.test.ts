@@ -168,6 +168,7 @@ test('a canvas that was left for long gives up bodies; it comes back whole, with
 
 test('whoever needs a text that is still to be read waits for it: an order, and a new place for nodes', async () => {
   await app.signIn()
+  await app.open() // the page has first to take over the account's last canvas
   await app.page.evaluate(() => void (localStorage.slow = 'yes'))
   const picture = {
     id: 'new',
