@@ -10,11 +10,17 @@ export function markOnlyPressedTexts() {
   window.addEventListener('mouseup', () => (takesMore = false), { capture: true })
   document.addEventListener('selectstart', event => {
     const { target } = event
-    if (!takesMore || !(target instanceof HTMLElement) || target.isContentEditable || hasText(target)) return
+    if (!takesMore || !(target instanceof Element) || hasText(target)) return
+    if (target instanceof HTMLElement && target.isContentEditable) return
     event.preventDefault()
     getSelection()?.removeAllRanges()
   })
 }
 
-const hasText = ({ childNodes }: HTMLElement) =>
-  [...childNodes].some(child => child instanceof Text && child.data.trim())
+/** A press behind the end of a line is on its paragraph, which may hold the words in parts. */
+const hasText = ({ childNodes }: Element): boolean =>
+  [...childNodes].some(child =>
+    child instanceof Element
+      ? getComputedStyle(child).display === 'inline' && hasText(child)
+      : child instanceof Text && child.data.trim(),
+  )

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -96,6 +96,12 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
   await page.click('[data-action=send]', { count: 2 })
   await expect.poll(chat.rows).toEqual(['A fox film', expect.stringContaining('sample model')])
   await chat.idle()
+  const words = await box(`${row(1)} .messageMarkdown p`)
+  await page.mouse.click(words.left + 1, words.top + 9)
+  await page.keyboard.down('Shift')
+  await page.mouse.click(words.right - 2, words.bottom - 9) // behind the end of its last line
+  await page.keyboard.up('Shift')
+  expect(await page.evaluate(() => String(getSelection()))).toContain('sample model')
   const film = (await storedMessages())[0]!.attachments![0]!.path
   expect(film).toMatch(/^assets\/chat\/[\da-f-]{36}\.mp4$/)
 
@@ -473,6 +479,32 @@ test('the window moves, resizes and docks within reach, and a located node keeps
   await expect.poll(() => box('.agent-button__round')).toMatchObject({ right: 892, y: 290 })
   await chat.open()
   expect((await box('#agentPanel')).bottom).toBeLessThan((await box('.view-controls')).top)
+})
+
+test('a double click on an attached picture leaves it open, and a sound that a reply names is heard', async () => {
+  const made = (name: string, source: string) =>
+    makeMedia(join(hands.desk.home, name), source, name === 'tower.png' ? ['-frames:v', '1'] : [])
+  const tone = `tone-${Date.now()}.mp3`
+  await hands.store(tone, 'audio/mpeg', readFileSync(made(tone, 'sine=d=5')))
+  await startOver()
+  await chat.open()
+  await newChat()
+  await attach(made('tower.png', 'testsrc2=s=40x400'))
+  await page.locator('[aria-label="Preview tower.png"]').click({ count: 2 })
+  const isOpen = '.el-image-viewer__wrapper:not([class*=viewer-fade])'
+  await page.waitForSelector(isOpen)
+  await chat.keys('Escape')
+  await page.waitForSelector(isOpen, { hidden: true })
+
+  await chat.send(`!say Listen to \`${tone}\``)
+  await page.locator(`code[title="${tone}"]`).click({ button: 'right' })
+  await chat.press('Preview', 'menuitem')
+  await page.waitForFunction(() => {
+    const sound = document.querySelector<HTMLAudioElement>('.media-viewer audio')
+    return sound?.currentTime && !sound.muted
+  })
+  await page.mouse.click(5, 5)
+  await page.waitForSelector(`code[title="${tone}"]:focus`)
 })
 
 test('a message that asks its writer to sign in is in the input afterwards', async () => {

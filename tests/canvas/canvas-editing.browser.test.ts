@@ -64,9 +64,16 @@ async function copyAll() {
 
 test('copied nodes go to other canvases, under the pointer, and keep the wires between them', async () => {
   await show('source.json', three)
-  await page.mouse.click(640, 700, { count: 2 })
-  await press('Escape')
-  expect(await page.evaluate(() => getSelection()!.isCollapsed)).toBe(true) // else that text would be copied
+  const wire = await page.$eval('.canvas-edge', wire => wire.getBoundingClientRect().toJSON() as DOMRect)
+  const places = [
+    [640, 700],
+    [wire.x + wire.width / 2, wire.y + wire.height / 2],
+  ] as const
+  for (const [x, y] of places) {
+    await page.mouse.click(x, y, { count: 2 })
+    await press('Escape')
+    expect(await page.evaluate(() => getSelection()!.isCollapsed)).toBe(true) // else that text would be copied
+  }
   await copyAll()
   await show('target.json', { nodes: [text('here', 0, 0)] })
   await paste([300, 500])
