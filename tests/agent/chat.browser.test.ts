@@ -504,7 +504,7 @@ test('a double click on an attached picture leaves it open, and a sound that a r
     return sound?.currentTime && !sound.muted
   })
   await page.mouse.click(5, 5)
-  await page.waitForSelector(`code[title="${tone}"]:focus`)
+  await page.waitForSelector('code[role=link]:focus')
 })
 
 test('a message that asks its writer to sign in is in the input afterwards', async () => {

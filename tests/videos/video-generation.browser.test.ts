@@ -163,6 +163,13 @@ test('an intent makes a wired node and orders nothing; a replacement starts from
     { source: 'film' },
     { source: 'red' },
   ])
+  await desk.page.focus('.referenceItem')
+  await desk.page.keyboard.press('Enter')
+  await desk.page.waitForFunction(() => {
+    const film = document.querySelector<HTMLVideoElement>('.media-viewer video')
+    return film?.currentTime && !film.muted
+  })
+  await desk.page.keyboard.press('Escape')
   await desk.page.locator('button[aria-label=Undo]:enabled').click()
   await soon(made).toEqual([])
 
