@@ -55,8 +55,17 @@ const difference = (a: Buffer, b: Buffer) =>
 test('from an empty stage to a still and a video on the canvas', async () => {
   const { page, use, stored } = app
   await app.beginStage('road')
+  // pulled wide in a larger window
+  await page.evaluate(() => {
+    localStorage['quorvex.director.leftWidth'] = 480
+    localStorage['quorvex.director.rightWidth'] = 420
+  })
   await app.openEditor()
-  await use('添加角色', '标准男性', '添加角色')
+  await use('添加角色')
+  expect((await boxOf('.viewport')).width).toBeGreaterThan(250)
+  for (const handle of await page.$$('.directorDialog .resize-handle')) await handle.click({ count: 2 })
+  await use('标准男性', '添加角色')
+  expect((await boxOf('.right-panel')).width).toBe(240)
   await liftActor()
   await stored(document => actor(document).position.y).toBeGreaterThan(0.1)
   await app.press('Control', 'z')

@@ -1,4 +1,5 @@
-import { reactive, ref, shallowRef, watch } from 'vue'
+import { clamp, useElementSize } from '@vueuse/core'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import type { MannequinJoint } from '#director-document/schema/mannequin'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { recall, remember } from '#renderer/page'
@@ -18,9 +19,19 @@ const storageKey = (side: PanelSide) => `quorvex.director.${side}Width`
 
 /** Which panels are open, on what, and how wide. */
 export function useLayout(host: EditorHost, state: EditorState) {
+  const workspace = shallowRef<HTMLElement>()
+  const { width } = useElementSize(workspace, undefined, { box: 'border-box' })
+  const room = () => (width.value || innerWidth) - STAGE_ROOM
+  const chosen = reactive({ left: storedWidth('left'), right: storedWidth('right') })
+
   const layout = reactive({
-    workspace: shallowRef<HTMLElement>(),
-    widths: { left: storedWidth('left'), right: storedWidth('right') },
+    workspace,
+    /** As chosen. Where the window has become too small for that, both panels give way. */
+    widths: computed((): typeof chosen => {
+      const taken = (layout.leftPage ? chosen.left : 0) + (layout.rightOpen ? chosen.right : 0)
+      const share = Math.min(1, room() / taken)
+      return { left: bounded('left', chosen.left * share), right: bounded('right', chosen.right * share) }
+    }),
     /** Nothing while the left panel is folded away. */
     leftPage: ref<LeftPage>(),
     rightOpen: host.aiMode === 'scene',
@@ -33,11 +44,10 @@ export function useLayout(host: EditorHost, state: EditorState) {
     renaming: false,
 
     setWidth(side: PanelSide, wanted: number) {
-      const { least, most } = panelWidths[side]
-      const other = layout.widths[side === 'left' ? 'right' : 'left']
-      const available = (layout.workspace?.clientWidth || innerWidth) - other - STAGE_ROOM
-      layout.widths[side] = Math.round(Math.max(least, Math.min(most, available, wanted)))
-      remember(storageKey(side), String(layout.widths[side]))
+      const { left, right } = Object.assign(chosen, layout.widths)
+      const other = side === 'left' ? layout.rightOpen && right : layout.leftPage && left
+      chosen[side] = bounded(side, Math.min(room() - (other || 0), wanted))
+      remember(storageKey(side), String(chosen[side]))
     },
 
     showRight(tab: 'properties' | 'assistant') {
@@ -73,4 +83,6 @@ export function useLayout(host: EditorHost, state: EditorState) {
   return layout
 }
 
+const bounded = (side: PanelSide, width: number) =>
+  Math.round(clamp(width, panelWidths[side].least, panelWidths[side].most))
 const storedWidth = (side: PanelSide) => Number(recall(storageKey(side))) || panelWidths[side].usual
