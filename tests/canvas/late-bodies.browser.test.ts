@@ -212,4 +212,15 @@ test('whoever needs a text that is still to be read waits for it: an order, and 
     return nodes.filter(({ parentNode }) => parentNode).map(({ id }) => id)
   }
   await expect.poll(framed).toEqual(['tale', 'note'])
+  // who wants to write in a text, but has gone on to another node by then, keeps the keyboard there
+  await app.show('unread.json', {
+    nodes: [stored('tale', 0, 0), stored('note', 500, 0)],
+    viewport: { x: 300 - FAR, y: 200, zoom: 1 },
+  })
+  await app.page.locator('[data-id=tale] .text-body').click({ count: 2 })
+  await app.page.click('[data-id=note] .node-title')
+  await app.page.waitForSelector('[data-id=note].selected')
+  await app.page.evaluate('readTale()')
+  await app.page.waitForSelector('[data-id=tale] ::-p-text(A fox)')
+  expect(await app.page.$('[data-id=tale] [contenteditable=true]')).toBeNull()
 })

@@ -65,7 +65,9 @@ export const editingCommands: readonly CanvasCommand[] = [
     label: '解组',
     alone: true,
     applies: canvas => selection(canvas).some(isGroup),
-    run: change(({ graph }, nodes) => ungroupNodes(graph, nodes)),
+    // texts may still be on their way: members stay where they are, however high
+    run: canvas =>
+      canvas.history.batch(() => selectNodes(canvas.graph, ungroupNodes(canvas.graph, selection(canvas)))),
     failed: '选区操作失败',
   },
   {

@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core'
 import { untilAborted } from '#contracts/until-aborted'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -5,9 +6,12 @@ import { measureNodes } from '#renderer/canvas/core/node/measure-nodes'
 import { lateBodies, waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { isUnread, readTexts, TEXT_TYPE } from './text-documents.ts'
 
+/** No other change can be made to the canvas meanwhile. */
+const LONGEST_WAIT_MS = 30_000
+
 /**
  * A text far from the view grows when it is read and gets its body: whoever lines up or frames nodes waits until these,
- * and all that shares their groups, are as high as they will be. One that can't be read stays as it is.
+ * and all that shares their groups, are as high as they will be. One that can't be read, or not soon, stays as it is.
  */
 export async function settleTexts(
   graph: CanvasGraph,
@@ -21,6 +25,6 @@ export async function settleTexts(
   )
   if (!growing.length) return
   const settled = growing.flatMap(node => [readTexts(graph, [node]), waitForNodeBody(graph, node.id, signal)])
-  await untilAborted(Promise.allSettled(settled), signal)
+  await untilAborted(Promise.race([Promise.allSettled(settled), promiseTimeout(LONGEST_WAIT_MS)]), signal)
   await measureNodes(graph)
 }

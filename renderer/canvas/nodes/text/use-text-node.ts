@@ -106,11 +106,15 @@ export function useTextNode(context: NodeContext) {
     collapse: () => Object.assign(view, { expanded: false, fullscreen: false }),
     endTyping,
     async startEditing() {
-      await document.ready()
-      if (writing.generating.value) return
-      if (!document.loaded.value || document.conflict.value) return void expand() // where it can be read and copied
       selectOnly(graph, [node])
+      const before = focused()
+      await document.ready()
+      const hasLeft = !node.selected || (focused() && focused() !== before) // to another node, or to the chat
+      if (hasLeft || writing.generating.value) return
+      if (!document.loaded.value || document.conflict.value) return void expand() // where it can be read and copied
       view.editing = true
     },
   }
 }
+
+const focused = () => document.querySelector(':focus')
