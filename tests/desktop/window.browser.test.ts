@@ -141,13 +141,16 @@ test('a sign-in saves the page, shows the new account and outlives a crash', asy
   expect(await next.quit()).toBe(0)
 })
 
-test.each<[what: string, StartOptions]>([
-  ['a server that can not start', { settings: { cloudOrigin: 'http://cloud.example' } }],
-  ['a folder that can not be made', { userData: 'x'.repeat(300) }],
-])('%s gives an error box and no window', async (_, options) => {
+test.each<[what: string, reason: string, StartOptions]>([
+  ['a server that can not start', '', { settings: { cloudOrigin: 'http://cloud.example' } }],
+  ['a folder that can not be made', 'xxx', { userData: 'x'.repeat(300) }],
+  ['a missing browser', 'Chromium', { env: { QUOR_CHROMIUM_PATH: '/nowhere' } }],
+])('%s gives an error box and no window', async (_, reason, options) => {
   const app = await desk.start(options)
   expect(await app.exited).toBe(1)
-  expect(app.asked).toMatchObject([{ name: 'showError' }])
+  expect(app.asked).toEqual([
+    { name: 'showError', args: [expect.any(String), expect.stringContaining(reason)] },
+  ])
   expect(app.log()).toContain('Quorvex启动失败')
 })
 

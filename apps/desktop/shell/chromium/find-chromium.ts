@@ -1,18 +1,14 @@
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { failure } from '#contracts/errors'
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge']
 
 /** The browser that `QUOR_CHROMIUM_PATH` names, else the first that PATH has. */
 export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
   const chosen = env.QUOR_CHROMIUM_PATH
-  if (chosen) {
-    if (!isProgram(chosen)) throw new Error(`QUOR_CHROMIUM_PATH names no program: ${chosen}`)
-    return chosen
-  }
-  const found = findProgram(PROGRAMS, env)
-  if (!found)
-    throw new Error('Quorvex needs Chromium: install it, or name its program in QUOR_CHROMIUM_PATH.')
+  const found = chosen ? isProgram(chosen) && chosen : findProgram(PROGRAMS, env)
+  if (!found) throw failure('未找到 Chromium，请先安装，或在 QUOR_CHROMIUM_PATH 中填写程序路径')
   return found
 }
 

@@ -2,6 +2,9 @@ import { spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import type { Browser } from 'puppeteer-core'
 
+/** A browser that has said nothing for so long after its start never will, also on a slow device. */
+const SILENT_MS = 60_000
+
 /**
  * Starts a browser that is spoken to over a pipe, and ends with this process. Its library could start it as well, but
  * is large: here it loads beside the browser.
@@ -42,10 +45,13 @@ export async function runBrowser(
   const [, , , commands, replies] = program.stdio
   const transport = new PipeTransport(commands as Writable, replies as Readable, () => undefined)
   const options = { transport, defaultViewport: null, networkEnabled: false, issuesEnabled: false }
+  const silence = setTimeout(kill, SILENT_MS)
   // a pipe that closed before the library was there says no more
-  const browser = await Promise.race([connect(options), failed]).catch(() => {
-    program.kill('SIGKILL')
-    return failed // it knows why
-  })
+  const browser = await Promise.race([connect(options), failed])
+    .catch(() => {
+      kill()
+      return failed // it knows why
+    })
+    .finally(() => clearTimeout(silence))
   return Object.assign(browser, { process: () => program })
 }
