@@ -13,7 +13,8 @@ const READS = names(`
   read ls webFetch readDocument getDocument readSkill listSkills readWorkspaceFile listWorkspaceFiles getCanvas
   getCanvasNodes getCanvasEdges getAppState getNodeTools listProjects inspectImage inspectCanvasImages inspectVideo
   inspectReference probeMedia analyzeAudioSilence teamResources readCameras readStage getStageLibrary getSubAgents
-  localToolInfo locateLocalFiles getInspirationLibraryCatalog getDirectorGuide inspectTrajectory inspectDocument`)
+  localToolInfo locateLocalFiles getInspirationLibraryCatalog getDirectorGuide inspectTrajectory inspectDocument
+  listWorkspaceProjects listProjectCanvases readProjectCanvas`)
 const READING_FUNCTIONS = names(`
   getClip getStoryboard listStoryboards exportStoryboard getConfig getText getGenerationStatus listImagePresets
   getDirectorAssets readDirector getDirectorGuide inspectScene inspectDirectorTrajectory`)

@@ -28,6 +28,9 @@ export const toolLabels = new Map(
     writeWorkspaceFile: '写入工作区文件',
 
     getAppState: '查看工作区',
+    listWorkspaceProjects: '查看项目',
+    listProjectCanvases: '画布概览',
+    readProjectCanvas: '画布概览',
     listSkills: '查看可用技能',
     readSkill: '读取创作方法',
     searchInspirationLibrary: '检索灵感库',

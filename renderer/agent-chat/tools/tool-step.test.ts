@@ -28,6 +28,7 @@ test.each([
     '',
   ],
   [call('subagent', { action: 'wait' }), 'action', '等待子任务', ''],
+  [call('listProjectCanvases', { projectId: 'a' }), 'read', '画布概览', ''],
   [call('toString'), 'action', '操作工具', ''],
 ])('step %#', (tool, ...told) =>
   expect([toolCallKind(tool), toolActivityLabel(tool), toolCallTarget(tool)]).toEqual(told),
