@@ -106,7 +106,8 @@ test('a new file saves itself, and overwrites nobody', async () => {
   await showPanel('document')
   await button('新建文件', '.editor-empty')
   await answer('笔记')
-  await append('hello')
+  await app.page.waitForSelector('.textNodeMarkdown:focus')
+  await app.page.keyboard.type('hello')
   await expect.poll(() => stored('笔记.md')).toBe('hello')
   await expectAccessible(app.page, '.documentTopbar, .file-tree, .ext-view')
 

@@ -19,7 +19,7 @@ export type TreeActions = ReturnType<typeof useTreeActions>
 /** What the user does to files in the tree. One thing at a time; what fails is told. */
 export function useTreeActions(
   tree: FileTree,
-  open: (selection: DocumentSelection, preview: boolean) => void,
+  open: (selection: DocumentSelection, preview: boolean, isNew: boolean) => void,
 ) {
   const { scope, fileAction } = useDocumentWorkspace()
   const { signal } = scope
@@ -69,7 +69,7 @@ export function useTreeActions(
     await fileAction(isFile ? 'create' : 'mkdir', { type, path, name })
     await tree.refresh()
     tree.reveal(path)
-    if (isFile && matchingFileExtensions({ kind: 'file', path }).length) open(fileSelection(path), true)
+    if (isFile && matchingFileExtensions({ kind: 'file', path }).length) open(fileSelection(path), true, true)
   }
 
   async function paste(folder: string) {
