@@ -22,7 +22,7 @@ export function chooseByKey(event: KeyboardEvent) {
   const buttons = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>('button:enabled')]
   if (!moveFocus(event, buttons, 'row') && !moveFocus(event, buttons)) return
   const reached = document.activeElement as HTMLElement
-  if (!reached.matches('[aria-pressed=true], [aria-selected=true]')) reached.click()
+  if (!reached.matches('[aria-pressed=true], [aria-selected=true], [aria-haspopup]')) reached.click()
 }
 
 /** The item under the pointer gets the focus from another, so that a list never shows two as the next. */

@@ -56,6 +56,8 @@ test('the arrow keys choose but never press what is chosen, and its mark goes al
   )
   await press('ArrowRight', 'End', 'End')
   expect(await focused()).toBe('custom')
+  await page.$eval('.option-group > button', button => (button.ariaHasPopup = 'dialog')) // leads elsewhere
+  await press('Home', 'End')
   expect(await page.title()).toMatch(/[^+]\+$/)
   await expect.poll(isMarked).toBe(true)
   for (let turn = 0; turn < 2; turn++) {
@@ -68,6 +70,11 @@ test('the arrow keys choose but never press what is chosen, and its mark goes al
     )
     await expect.poll(isMarked).toBe(true)
   }
+  await page.focus('.fx-select')
+  await press('ArrowDown')
+  await page.locator('[role=option]::-p-text(العربية)').click()
+  await page.waitForSelector('[dir=rtl]')
+  await expect.poll(isMarked).toBe(true)
 })
 
 test('a menu takes the focus and gives it back', async () => {
