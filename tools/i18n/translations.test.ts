@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -159,6 +159,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
+  rmSync(root, { recursive: true })
   process.exitCode = undefined
   vi.restoreAllMocks()
 })

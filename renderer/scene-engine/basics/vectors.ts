@@ -1,3 +1,4 @@
+import { isRecord } from '#contracts/json'
 import { numeric, recordOf } from './values.ts'
 
 export type Vector = { x: number; y: number; z: number }
@@ -8,6 +9,12 @@ const UNIT: Vector = Object.freeze({ x: 1, y: 1, z: 1 })
 export function readPosition(value: unknown, fallback = ORIGIN): Vector {
   const { x, y, z } = recordOf(value)
   return { x: numeric(x) ?? fallback.x, y: numeric(y) ?? fallback.y, z: numeric(z) ?? fallback.z }
+}
+
+/** The three numbers of a point, written as a list or as a record; none for anything else. */
+export function readPoint(point: unknown) {
+  if (Array.isArray(point) && point.length >= 3) return point.slice(0, 3).map(value => numeric(value) ?? 0)
+  return isRecord(point) ? [point.x, point.y, point.z].map(value => numeric(value) ?? 0) : []
 }
 
 /** In radians; `rotationX` wins over `x`. */

@@ -1,4 +1,4 @@
-import { promiseTimeout } from '@vueuse/core'
+import { pause } from '#contracts/pause'
 import { untilAborted } from '#contracts/until-aborted'
 import { canvasTree } from '#creative-core/canvas-groups'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -25,6 +25,6 @@ export async function settleTexts(
   )
   if (!growing.length) return
   const settled = growing.flatMap(node => [readTexts(graph, [node]), waitForNodeBody(graph, node.id, signal)])
-  await untilAborted(Promise.race([Promise.allSettled(settled), promiseTimeout(LONGEST_WAIT_MS)]), signal)
+  await untilAborted(Promise.race([Promise.allSettled(settled), pause(LONGEST_WAIT_MS)]), signal)
   await measureNodes(graph)
 }

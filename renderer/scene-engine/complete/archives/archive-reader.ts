@@ -9,7 +9,7 @@ import {
   trimmed,
   withoutUndefined,
 } from '#renderer/scene-engine/basics/values'
-import { extensionOf } from '#renderer/scene-engine/complete/models/model-files'
+import { ARCHIVES, extensionOf } from '#renderer/scene-engine/complete/models/model-files'
 import {
   archiveError,
   isZipSignature,
@@ -27,7 +27,6 @@ type ParseOptions = { missingAssetPolicy?: unknown; onWarning?: (message: string
 const MANIFEST = 'manifest.json'
 const DEFAULT_ENTRY = 'scene.json'
 const PACK_SCHEME = 'pack://'
-const EXTENSIONS = new Set(['hvz', 'halvix', 'hvson', 'zip'])
 
 /** The entry, in which each file of the archive has an address. `dispose` ends these addresses. */
 export async function parseHvzArchiveForScene(input: ArchiveInput, options: ParseOptions = {}) {
@@ -65,7 +64,7 @@ export async function inspectHvzArchiveEntry(input: ArchiveInput) {
 /** By its name, else by its first bytes. */
 export async function isHvzLike(input: ArchiveInput) {
   if (typeof input === 'string' && /^\s*[{[]/.test(input)) return false
-  if (typeof input === 'string' && EXTENSIONS.has(extensionOf(input))) return true
+  if (typeof input === 'string' && ARCHIVES.has(extensionOf(input))) return true
   try {
     return isZipSignature((await readArchiveBytes(input)).subarray(0, 4))
   } catch {

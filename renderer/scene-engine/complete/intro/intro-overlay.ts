@@ -1,3 +1,4 @@
+import { pause } from '#contracts/pause'
 import { normalizeAssetUrl } from '#renderer/scene-engine/assets/asset-urls'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { numeric, recordOf, trimmed } from '#renderer/scene-engine/basics/values'
@@ -132,5 +133,3 @@ async function fade(overlay: HTMLElement, opacity: 0 | 1, milliseconds: number) 
   overlay.style.opacity = String(opacity)
   if (milliseconds > 0) await pause(milliseconds)
 }
-
-const pause = (milliseconds: number) => new Promise(resolve => setTimeout(resolve, milliseconds))

@@ -10,7 +10,8 @@ const OBJECT_KINDS = new Set(
   `externalmodel skinned points particles particle plane wind line heatmap infopanel sprite tube instanced domain group
     audio`.split(/\s+/),
 )
-const ARCHIVES = new Set(['hvz', 'halvix', 'hvson', 'zip'])
+/** The extensions of a whole scene in one file. */
+export const ARCHIVES = new Set(['hvz', 'halvix', 'hvson', 'zip'])
 
 /** Empty where neither the record nor the path's extension tells. */
 export function resolveModelFileType({ modelFileType, fileType, objType, modelPath }: ObjectRecord) {

@@ -1,6 +1,6 @@
 // Where a cloud's points are, and in what colours.
-import { isRecord } from '#contracts/json'
 import { clamp, isFilledList, kindKey, listOf, numeric, recordOf } from '#renderer/scene-engine/basics/values'
+import { readPoint } from '#renderer/scene-engine/basics/vectors'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { Color } from 'three'
 import { halfExtentsOf } from './particle-motions.ts'
@@ -69,11 +69,6 @@ function placerOf(record: ObjectRecord) {
 }
 
 const between = (least: number, most: number) => least + (most - least) * Math.random()
-
-function readPoint(point: unknown) {
-  if (Array.isArray(point) && point.length >= 3) return point.slice(0, 3).map(value => numeric(value) ?? 0)
-  return isRecord(point) ? [point.x, point.y, point.z].map(value => numeric(value) ?? 0) : []
-}
 
 function readPointColor(color: unknown) {
   if (typeof color === 'string') return new Color(color).toArray()

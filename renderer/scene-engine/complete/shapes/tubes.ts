@@ -2,6 +2,7 @@ import { isRecord } from '#contracts/json'
 import { trackDisposable } from '#renderer/scene-engine/assets/disposables'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { kindKey, listOf, numeric, recordOf } from '#renderer/scene-engine/basics/values'
+import { readPoint } from '#renderer/scene-engine/basics/vectors'
 import { addRecordObject, applyRecordPlacement } from '#renderer/scene-engine/builders/placement'
 import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import { CatmullRomCurve3, DoubleSide, Mesh, TubeGeometry, Vector3, type Object3D } from 'three'
@@ -33,17 +34,13 @@ export function createTube(record: ObjectRecord, parent: Object3D) {
 
 /** Nothing with fewer than two usable points. */
 export function buildRecordCurve({ type, points, closed, tension }: ObjectRecord) {
-  const places = listOf(points).flatMap(readPoint)
+  const places = listOf(points)
+    .map(readPoint)
+    .filter(place => place.length > 0)
+    .map(place => new Vector3(...place))
   if (places.length < 2) return undefined
   const isStraight = ['line', 'linear'].includes(kindKey(type))
   const curve = new CatmullRomCurve3(places, closed === true && !isStraight, 'centripetal')
   curve.tension = isStraight ? 0 : numeric(tension) || 0.5
   return curve
-}
-
-function readPoint(point: unknown) {
-  const { x, y, z } = recordOf(point)
-  const axes = Array.isArray(point) ? point : [x, y, z]
-  if (axes.length < 3 || (!Array.isArray(point) && !isRecord(point))) return []
-  return [new Vector3(...axes.slice(0, 3).map(value => numeric(value) ?? 0))]
 }
