@@ -233,17 +233,20 @@ async function windowPage(transport: ConnectionTransport, watchesRequests: boole
   const target = await browser.waitForTarget(isApp, { timeout: PATIENCE })
   const page = (await target.page())!
   page.setDefaultTimeout(PATIENCE)
-  if (!watchesRequests) refuseRequestListeners(page)
+  if (!watchesRequests) refuseRequestWork(page)
   return page
 }
 
-/** They would hear nothing, and a test that expects no request would pass whatever the page does. */
-function refuseRequestListeners(page: Page) {
-  const listen = page.on.bind(page)
-  page.on = (event, listener) => {
-    if (/^re(quest|sponse)/.test(String(event))) throw new Error('Start the app with `watchesRequests`.')
-    return listen(event, listener)
+/** All this would do nothing, and a test that expects no request would pass whatever the page does. */
+function refuseRequestWork(page: Page) {
+  const refuse = () => {
+    throw new Error('Start the app with `watchesRequests`.')
   }
+  const listen = page.on.bind(page)
+  page.on = (event, listener) =>
+    /^re(quest|sponse)/.test(String(event)) ? refuse() : listen(event, listener)
+  page.setRequestInterception = page.setCacheEnabled = page.setOfflineMode = refuse
+  page.emulateNetworkConditions = page.waitForNetworkIdle = refuse
 }
 
 /** As the sign-in form does it. The local cloud's code is always the same. */
