@@ -235,6 +235,19 @@ test('an upload can be stopped; one that is stored moves the neighbours of a nod
   expect(await places()).toEqual(before)
 })
 
+test('a file that waits for another one shows that it is coming, and can be stopped', async () => {
+  await clear()
+  await uploadAt(1000)
+  await drop(200, 300, ['plan.png', 'shore.png'])
+  const shown = () => page.$$eval('.upload-progress', all => all.map(each => getComputedStyle(each).opacity))
+  await expect.poll(shown).toEqual(['1', '1'])
+  await page.mouse.click(700, 1100) // the frame around both would be in the way
+  await page.locator('.upload-progress.state-pending ::-p-text(Cancel)').click()
+  await pollNodes().toHaveProperty(['shore.png'], expect.stringContaining('Upload an image'))
+  await uploadAt(-1)
+  await pollNodes().toHaveProperty(['plan.png'], '3.0 stored')
+})
+
 test('an input for pictures takes the wire of a picture, and none of a text', async () => {
   const port = (name: string, side: 'source' | 'target') =>
     page.$$eval(
