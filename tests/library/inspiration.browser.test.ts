@@ -109,6 +109,8 @@ test('the gallery grows without moving a card, and can be searched and stepped t
   await page.keyboard.press('Escape')
   await openCard('1900000000000000027')
   await hands.named('tab', 'Image 3 / 3').click()
+  await page.keyboard.press('ArrowLeft')
+  await page.waitForSelector('[role=tab][aria-selected=true][aria-label="Image 2 / 3"]')
   await page.keyboard.press('Escape')
 
   await hands.press('Reset filters')
