@@ -37,6 +37,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   const prompt = () => String(node.data.prompt ?? '').trim()
   let current = new AbortController()
   const cancel = () => current.abort()
+  let isRemoved = false
 
   const { run, generating, outcome } = useGenerationRun(context, {
     cancel,
@@ -103,15 +104,15 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
       if (!answer.text.trim()) throw failure('生成失败')
       arrived = answer.text
     } catch (error) {
-      showErrorToast(error, '生成失败')
       // perhaps because the page goes: what is saved now would take the place of the whole text
       if (error instanceof Error && error.cause instanceof TypeError)
         await pause(PAGE_GOES_MS, work.signal).catch(() => {})
+      showErrorToast(error, '生成失败')
       throw error
     } finally {
       clearInterval(showing)
       show()
-      document.endReplacing({ abandoned: work.signal.aborted && !stopped.aborted })
+      document.endReplacing({ abandoned: work.signal.aborted && (isRemoved || !stopped.aborted) })
       if (former.trim()) recordStep(former, text.value)
       if (document.dirty.value) await document.save().catch(failSave)
     }
@@ -127,8 +128,10 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   })
   nodeEvent.on('leave', () => (generating.value ? 'free' : undefined))
   nodeEvent.on('delete', async () => {
+    isRemoved = true
     cancel()
     await until(generating).toBe(false)
+    isRemoved = false
     // a text that was never read has nothing to lose
     if (document.loaded.value && document.error.value) throw failure(document.error.value, 409)
   })
