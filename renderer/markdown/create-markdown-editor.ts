@@ -77,12 +77,18 @@ export function createMarkdownEditor({
       editor.commands.focus('end')
       editor.view.focus() // at once: the command waits for a frame, and keys may come before it
     },
-    /** Goes on behind what was typed before the editor was there: markdown drops the blanks at its end. */
-    typeOn(typed: string) {
-      const chain = editor.chain().setMeta('addToHistory', false)
-      const isInText = editor.state.selection.$from.parent.content.size > 0
-      if (isInText && typed.endsWith('\n\n')) chain.splitBlock().run()
-      else if (isInText && typed.endsWith(' ')) chain.insertContent({ type: 'text', text: ' ' }).run()
+    /** Letters, blank lines and longer texts that came before the editor, as if they were typed and pasted now. */
+    typeOn(typed: readonly string[]) {
+      const { view } = editor
+      const enter = new KeyboardEvent('keydown', { key: 'Enter' })
+      for (const text of typed) {
+        const { from, to } = view.state.selection
+        const insert = () => view.state.tr.insertText(text)
+        if (text === '\n\n') view.someProp('handleKeyDown', handle => handle(view, enter))
+        else if (text.length > 1) insertMarkdown(editor, text)
+        else if (!view.someProp('handleTextInput', handle => handle(view, from, to, text, insert)))
+          view.dispatch(insert())
+      }
     },
     /** Whoever is writing keeps the focus: the keys that follow aren't for what lies around the editor. */
     setEditable(on: boolean) {
@@ -146,7 +152,10 @@ function pasteMarkdown(editor: Editor, data: DataTransfer | null) {
   if (isInCell(editor) && (html ? plain.includes('\n') && !/<table/i.test(html) : plain))
     return editor.commands.insertContent(plain.split(/\s*\n\s*/).flatMap(cellLine))
   const text = data.getData('text/markdown') || fitPlainText(data.getData('text/plain'))
-  if (html || !text) return false
+  return !html && text !== '' && insertMarkdown(editor, text)
+}
+
+function insertMarkdown(editor: Editor, text: string) {
   const blocks = markdownToEditorHtml(text)
   // a few words join the line that the caret is in, with the spaces around them
   if (!text.includes('\n') && /^<p>[^<]*<\/p>\s*$/.test(blocks))

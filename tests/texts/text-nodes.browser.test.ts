@@ -200,18 +200,26 @@ const holdWrites = () =>
   })
 const written = () => desk.page.$$eval('.text-body', all => (all.at(-1) as HTMLElement).innerText.trim())
 
-test('who types while a new text opens loses no blank and no line', async () => {
-  for (const blank of [' ', '\r']) {
+test('what is typed while a new text opens becomes what it would later', async () => {
+  const cases = [
+    ['one ', 'two', 'one two'],
+    ['one\r', 'two', 'one\n\ntwo'],
+    ['-', ' one\rtwo', '- one\n- two'],
+    ['# one\r1. two\r', 'three', '# one\n\n1. two\n2. three'],
+  ] as const
+  for (const [early, late, text] of cases) {
     await desk.show([picture])
     const begin = await holdWrites()
     await press('Add node')
     await desk.page.locator('[role=menu] ::-p-text(Text)').click()
     await desk.page.waitForSelector('.text-body:focus')
-    await desk.page.keyboard.type(`one${blank}`)
+    await desk.page.keyboard.type('oops')
+    await keys('Control', 'KeyZ')
+    await desk.page.keyboard.type(early)
     await begin.evaluate(end => end())
     await desk.page.waitForSelector('.text-body .ProseMirror-focused')
-    await desk.page.keyboard.type('two')
-    await expect.poll(written).toMatch(blank === ' ' ? /^one two$/ : /^one\n+two$/)
+    await desk.page.keyboard.type(late)
+    await expect.poll(async () => fileOf((await nodes()).at(-1).id)).toBe(text)
   }
 })
 
@@ -341,8 +349,11 @@ test('a model writes from references, and what it has written stays when it stop
   await desk.page.emulateCPUThrottling(1)
   await expect.poll(() => shown('e')).toBe('Once upon a time')
   expect(await fileOf('e')).toBe('Once upon a time')
-  await write('!slow 60\n!say never')
+  await write('!long 5000')
+  await expect.poll(() => shown('e')).toContain('word3')
   await focus('e')
   await press('Remove node')
   await expect.poll(async () => (await nodes()).map(({ id }) => id)).not.toContain(own('e'))
+  await press('Undo')
+  await expect.poll(() => shown('e')).toBe('Once upon a time')
 })
