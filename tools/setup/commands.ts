@@ -1,5 +1,5 @@
 import { buildPage } from './page-build.ts'
-import { type Command, findFaults, runProgram, runSideBySide, startProgram } from './programs.ts'
+import { type Command, findFault, runSideBySide, startProgram } from './programs.ts'
 import { startApp } from './start-app.ts'
 import { installSystemTools } from './system-tools.ts'
 
@@ -17,19 +17,25 @@ const checks: Command[] = [
   ['vue-tsc', '--noEmit'],
 ]
 
-/** The tests begin once `needed` is done, while checks still run. What these find ends the tests, and stands last. */
+/** The tests begin once `needed` is done, while checks still run. The first fault that these find ends the tests. */
 const testBesideChecks = (needed: string[], ...vitest: Command): Step[] => [
   joinTexts,
   async () => {
-    const checking = findFaults(checks)
+    let tests: ReturnType<typeof startProgram> | undefined
+    let sound = true
+    const checking = checks.map(async check => {
+      const fault = await findFault(check)
+      if (!fault) return
+      sound = false
+      tests?.kill()
+      await tests?.succeeded // it may still be writing
+      console.error(fault)
+    })
     const isReady = await runSideBySide(needed.map(own))
     if (isReady && needed.includes('build')) await buildPage()
-    const tests = isReady ? startProgram(vitest) : undefined
-    const faults = await checking
-    if (faults) tests?.kill()
-    const passed = (await tests?.succeeded) ?? false
-    if (faults) console.error(faults)
-    if (faults || !passed) process.exit(1)
+    if (isReady && sound) tests = startProgram(vitest)
+    await Promise.all(checking)
+    if (!(await tests?.succeeded) || !sound) process.exit(1)
   },
 ]
 
@@ -58,5 +64,5 @@ if (!steps) throw new Error(`There is no command "${name}".`)
 for (const step of steps) {
   const args = step === steps.at(-1) ? rest : []
   if (typeof step === 'function') await step(args)
-  else runProgram([...step, ...args])
+  else if (!(await startProgram([...step, ...args]).succeeded)) process.exit(1)
 }

@@ -1,4 +1,4 @@
-import { spawn, spawnSync } from 'node:child_process'
+import { spawn, spawnSync, type SpawnOptions } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -16,7 +16,7 @@ export function runProgram(command: Command) {
 
 /** Goes on beside this process. */
 export function startProgram(command: Command) {
-  const program = spawn(process.execPath, argumentsOfNode(command), { stdio: 'inherit' })
+  const program = spawnBeside(command, { stdio: 'inherit' })
   return { kill: () => program.kill(), succeeded: once(program, 'exit').then(([status]) => status === 0) }
 }
 
@@ -26,23 +26,27 @@ export async function runSideBySide(commands: Command[]) {
   return ends.every(Boolean)
 }
 
-/** Runs them side by side, and gives what those have said that failed. */
-export async function findFaults(commands: Command[]) {
-  const reports = await Promise.all(
-    commands.map(async command => {
-      const program = spawn(process.execPath, argumentsOfNode(command), {
-        stdio: ['ignore', 'pipe', 'pipe'],
-        env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: '1' }) },
-      })
-      const [[status], ...said] = await Promise.all([
-        once(program, 'close'),
-        text(program.stdout),
-        text(program.stderr),
-      ])
-      return status === 0 ? '' : `\n${command.join(' ')} failed:\n${said.join('')}`
-    }),
-  )
-  return reports.join('')
+/** Runs it in silence, and gives what it has said if it fails. */
+export async function findFault(command: Command) {
+  const program = spawnBeside(command, {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: '1' }) },
+  })
+  const [[status], ...said] = await Promise.all([
+    once(program, 'close'),
+    text(program.stdout!),
+    text(program.stderr!),
+  ])
+  return status === 0 ? '' : `\n${command.join(' ')} failed:\n${said.join('')}`
+}
+
+/** It ends with this process: whoever ends that by its id reaches no other. */
+function spawnBeside(command: Command, options: SpawnOptions) {
+  const program = spawn(process.execPath, argumentsOfNode(command), options)
+  process.once('exit', () => program.kill())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    if (!process.listenerCount(signal)) process.once(signal, () => process.exit(1))
+  return program
 }
 
 /** Node runs a package's script itself: the commands that npm makes of them can't be started like this on Windows. */
