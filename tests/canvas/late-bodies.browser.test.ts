@@ -201,12 +201,15 @@ test('whoever needs a text that is still to be read waits for it: an order, and 
   await app.page.waitForSelector('[data-id=note] .node-title')
 
   // what was chosen at the press is framed, also when the user has turned to another node by then
-  await app.show('unread.json', { nodes })
+  await app.show('unread.json', { nodes, edges: [wire('tale', 'new')] })
   await app.conversation('unread.json')('selectNodes', { nodeIds: ['tale', 'note'] })
   await app.press('Control', 'KeyG')
   await app.page.click('[data-id=near] .node-title')
   await app.page.waitForSelector('[data-id=near].selected')
+  await app.page.click('[data-id=new] .node-title')
+  await app.page.waitForSelector('.notice ::-p-text(正在加载…)') // why it can't be ordered yet
   await app.page.evaluate('readTale()')
+  await app.page.waitForSelector('.send-button:enabled')
   const framed = async () => {
     const { nodes } = await app.ask<CanvasDocument>('GET', 'files?path=unread.json')
     return nodes.filter(({ parentNode }) => parentNode).map(({ id }) => id)
