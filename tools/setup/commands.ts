@@ -23,8 +23,10 @@ const testBesideChecks = (needed: string[], ...vitest: Command): Step[] => [
   async () => {
     let tests: ReturnType<typeof startProgram> | undefined
     let sound = true
+    const unfinished = new Set(checks.map(check => check.join(' ')))
     const checking = checks.map(async check => {
       const fault = await findFault(check)
+      unfinished.delete(check.join(' '))
       if (!fault) return
       sound = false
       tests?.kill()
@@ -34,6 +36,9 @@ const testBesideChecks = (needed: string[], ...vitest: Command): Step[] => [
     const isReady = await runSideBySide(needed.map(own))
     if (isReady && needed.includes('build')) await buildPage()
     if (isReady && sound) tests = startProgram(vitest)
+    tests?.succeeded.then(
+      () => unfinished.size && console.log(`Still checking: ${[...unfinished].join(', ')}`),
+    )
     await Promise.all(checking)
     if (!(await tests?.succeeded) || !sound) process.exit(1)
   },
