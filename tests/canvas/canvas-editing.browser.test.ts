@@ -69,11 +69,16 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
     [640, 700],
     [wire.x + wire.width / 2, wire.y + wire.height / 2],
   ] as const
+  const isMarked = () => page.evaluate(() => !getSelection()!.isCollapsed) // that would be copied in place of nodes
   for (const [x, y] of places) {
     await page.mouse.click(x, y, { count: 2 })
     await press('Escape')
-    expect(await page.evaluate(() => getSelection()!.isCollapsed)).toBe(true) // else that text would be copied
+    expect(await isMarked()).toBe(false)
   }
+  await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('[role=tablist]')!))
+  expect(await isMarked()).toBe(true)
+  await page.click('[data-id=a] .node-title')
+  expect(await isMarked()).toBe(false)
   await copyAll()
   await show('target.json', { nodes: [text('here', 0, 0)] })
   await paste([300, 500])
