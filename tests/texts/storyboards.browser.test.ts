@@ -355,7 +355,8 @@ test('videos are made by clip or from first frames, and those that are done go t
   await call(board, 'updateShots', {
     operations: [{ op: 'update', id: (await read()).shots[0].id, changes: { sound: 'rain' } }],
   })
-  expect((await read()).videoUnits[0]).toMatchObject({ state: 'done', changed: true })
+  // a result may show a moment before its job has ended
+  await expect.poll(async () => (await read()).videoUnits[0]).toMatchObject({ state: 'done', changed: true })
   const sent = await call(board, 'sendStoryboardToClipEdit')
   expect(sent).toMatchObject({ clips: 1, missingShots: [3] })
   await desk.page.waitForSelector(`[data-id="${sent.nodeId}"].selected`)
