@@ -3,8 +3,8 @@ import type { AgentAttachment, AgentMention } from '#contracts/agent/chat-messag
 import { failure } from '#contracts/errors'
 import { listOf, trimmed, type JsonRecord } from '#contracts/json'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
-import { projectNow } from '#runtime-core/request-project'
-import type { RouteHelpers } from '#runtime-core/routes'
+import { projectNow } from '#runtime-core/http/request-project'
+import type { RouteHelpers } from '#runtime-core/http/routes'
 
 /** One request to the agent. */
 export type AgentCall = {

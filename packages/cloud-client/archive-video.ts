@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { recordsOf, type JsonRecord } from '#contracts/json'
 import { isSocialVideoLink } from '#contracts/media/source-links'
-import { discardBody } from '#runtime-core/response-body'
+import { discardBody } from '#runtime-core/http/response-body'
 import type { CloudFetch, CloudGateway } from './cloud-gateway.ts'
 import { fetchPatiently } from './patience.ts'
 

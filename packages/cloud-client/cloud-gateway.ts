@@ -1,7 +1,7 @@
 import type { CloudUser as SessionUser } from '#contracts/api/account'
 import { failure, statusOf } from '#contracts/errors'
 import { isLanguageTag } from '#contracts/i18n/languages'
-import { discardBody } from '#runtime-core/response-body'
+import { discardBody } from '#runtime-core/http/response-body'
 import { assertGenerationAllowed, cloudApiUrl, cloudFileUrl, cloudOrigin } from './cloud-paths.ts'
 import { readCloudReply } from './cloud-reply.ts'
 import { fetchPatiently } from './patience.ts'

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { textModelFailureCopy } from '#contracts/models/text-model-errors'
-import { readLimitedResponseText } from '#runtime-core/response-body'
+import { readLimitedResponseText } from '#runtime-core/http/response-body'
 import type { AgentModelOptions } from './agent-model.ts'
 import { assertCompletionTerminal, completionText } from './text-response.ts'
 

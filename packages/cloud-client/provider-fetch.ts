@@ -1,8 +1,8 @@
 import { failure, StatusError } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { webAddress } from '#contracts/web-address'
+import { discardBody } from '#runtime-core/http/response-body'
 import { createModelTransportFetch, type ModelFetch } from '#runtime-core/model-transport'
-import { discardBody } from '#runtime-core/response-body'
 import { LOOPBACK } from './cloud-paths.ts'
 
 /**

@@ -3,7 +3,7 @@ import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { MOST_CONTEXT_TOKENS, MOST_OUTPUT_TOKENS } from '#contracts/models/provider-rules'
 import { textModelFailureCopy } from '#contracts/models/text-model-errors'
 import { type ProviderModel, type ProviderProtocol, TEXT_MODEL_INPUTS } from '#contracts/models/text-models'
-import { readLimitedResponseText } from '#runtime-core/response-body'
+import { readLimitedResponseText } from '#runtime-core/http/response-body'
 import { providerRequestBaseUrl } from './provider-address.ts'
 import { MODEL_LIMIT, type ProviderConnection, readProviderModel } from './provider-record.ts'
 

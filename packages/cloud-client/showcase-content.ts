@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { failure } from '#contracts/errors'
 import type { ArchiveTranslations, ShowcaseCatalog } from '#contracts/library/library-records'
 import { writeFileAtomic } from '#runtime-core/atomic-file'
-import { discardBody, readLimitedBytes } from '#runtime-core/response-body'
+import { discardBody, readLimitedBytes } from '#runtime-core/http/response-body'
 import { SingleFlight } from '#runtime-core/single-flight'
 import {
   ID,

@@ -8,7 +8,7 @@ import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { hasCanvasHeader, hasCanvasMarker } from './canvas-document.ts'
 import { canvasFileReferences } from './canvas-references.ts'
 import { CHARACTERS_PATH, characterFileReferences } from './character-references.ts'
-import { getMarkdownFileReferences } from './markdown-references.ts'
+import { getMarkdownFileReferences } from './markdown/markdown-references.ts'
 
 /** What clean-up needs to know of a canvas. */
 export type CleanupCanvas = { path: string; nodes: { id: string; data?: unknown }[] }

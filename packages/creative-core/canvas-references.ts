@@ -3,7 +3,7 @@ import { nodeTextFile } from '#contracts/workspace/project-layout'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { canvasTextSnapshotReferences } from './canvas-text-snapshots.ts'
-import { markdownFileReferences, type MarkdownFileReference } from './markdown-references.ts'
+import { markdownFileReferences, type MarkdownFileReference } from './markdown/markdown-references.ts'
 
 /** A project file that a node uses in place. "link" is one that its text only links to. */
 export type CanvasFileReference = { nodeId: string; path: string; kind: 'text' | 'model' | 'media' | 'link' }

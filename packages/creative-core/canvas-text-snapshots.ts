@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord } from '#contracts/json'
 import { nodeOf, nodeTextFile } from '#contracts/workspace/project-layout'
 import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { ReferenceScope } from '#contracts/workspace/workspace-reference'
-import { markdownFileReferences, type MarkdownFileReference } from './markdown-references.ts'
+import { markdownFileReferences, type MarkdownFileReference } from './markdown/markdown-references.ts'
 
 // A copied text node carries its text in `textSnapshot` until the text is written to the copy's own file. The text
 // still holds links as seen from `textSnapshotPath`; `textSnapshotPaths` says where those between copied texts lead.

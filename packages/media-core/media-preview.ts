@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs'
 import { failure } from '#contracts/errors'
 import { AS_JPEG } from '#contracts/media/film-colours'
 import { colourFilter } from './colour-filter.ts'
-import { imageOrientation, orientationFilters } from './image-orientation.ts'
+import { imageOrientation, orientationFilters } from './pictures/image-orientation.ts'
 import { localMediaInputOptions } from './media-input.ts'
 import { ffmpegPath, runTool } from './run-tool.ts'
 

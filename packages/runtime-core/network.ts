@@ -5,7 +5,7 @@ import { Readable, pipeline } from 'node:stream'
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
-import { discardBody } from './response-body.ts'
+import { discardBody } from './http/response-body.ts'
 
 export type PublicAddressOptions = {
   signal?: AbortSignal

@@ -1,3 +1,4 @@
+import { failure } from '#contracts/errors'
 import {
   isPluginFile,
   isPluginPath,
@@ -6,9 +7,8 @@ import {
   protectedPathFailure,
 } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
-import { failure } from '#contracts/errors'
+import { projectNow } from '#runtime-core/http/request-project'
 import { LOCAL_USER } from '#runtime-core/local-user'
-import { projectNow } from '#runtime-core/request-project'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { AccessGrant } from './access-grant.ts'
 import type { WorkspaceHooks } from './file-types.ts'

@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
-import { FileContents } from './file-contents.ts'
+import { FileContents } from './contents/file-contents.ts'
 import { FileIndex } from './file-index.ts'
 import { FileReader } from './file-reader.ts'
 import type { WorkspaceHooks } from './file-types.ts'

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { resolveMarkdownPath as resolvePath } from '#creative-core/markdown-path'
+import { resolveMarkdownPath as resolvePath } from '#creative-core/markdown/markdown-path'
 import { type WorkspaceFileClient, workspaceRefFromUrl } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 

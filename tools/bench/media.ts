@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { openDesktopMedia } from '#adapters/media/desktop-media'
 import type { FfmpegCallRecord } from '#contracts/media/ffmpeg'
-import { runFfmpegTask } from '#media-core/ffmpeg-task'
+import { runFfmpegTask } from '#media-core/ffmpeg/ffmpeg-task'
 import { fastest, type Comparison } from './comparison.ts'
 import { inProject } from './project-files.ts'
 

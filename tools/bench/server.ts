@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import { Worker } from 'node:worker_threads'
-import type { Area } from '#runtime-core/routes'
+import type { Area } from '#runtime-core/http/routes'
 import { areas } from '#runtime/areas'
 import { startTestRuntime } from '#runtime/start-test-runtime'
 import { openServer } from '#tests/support/open-server'

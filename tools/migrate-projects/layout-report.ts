@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import { MIGRATION_COMMAND } from '#adapters/store/local-store'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
-import { BLOB_DIRECTORY, isBlobHash } from '#workspace-core/blob-store'
+import { BLOB_DIRECTORY, isBlobHash } from '#workspace-core/contents/blob-store'
 import { mediaRoot, statusOf } from '#workspace-core/media-root'
 import { tableColumns } from '#workspace-core/table-columns'
 import { type IndexRow, indexRows, placesOf } from './row-places.ts'

@@ -3,7 +3,7 @@ import { hash } from 'node:crypto'
 import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { copyFileAtomic, flushFolder } from '#runtime-core/atomic-file'
-import { hashFile } from '#workspace-core/file-hash'
+import { hashFile } from '#workspace-core/contents/file-hash'
 import { mediaPermissions, statusOf } from '#workspace-core/media-root'
 
 /** Copies a file or folder so that it appears whole or not at all. Links and devices are left out. */

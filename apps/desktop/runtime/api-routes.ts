@@ -1,6 +1,6 @@
 import { byRoute, type Endpoint } from '#contracts/api/endpoint'
 import { recordOf } from '#contracts/json'
-import { assertWorkspaceRequest } from '#runtime-core/workspace-request'
+import { assertWorkspaceRequest } from '#runtime-core/http/workspace-request'
 import type { Route, RouteCall } from './route-table.ts'
 
 /** A row for each entry of an area's table: it gets the input as the entry reads it, and gives what the entry says. */

@@ -1,4 +1,4 @@
-import type { Area } from '#runtime-core/routes'
+import type { Area } from '#runtime-core/http/routes'
 import { createAccountArea } from './areas/account.ts'
 import { createAgentArea } from './areas/agent.ts'
 import { createAssetsArea } from './areas/assets.ts'

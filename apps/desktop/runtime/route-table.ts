@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { RouteHandler, RouteHelpers } from '#runtime-core/routes'
+import type { RouteHandler, RouteHelpers } from '#runtime-core/http/routes'
 
 export type RouteCall = {
   request: IncomingMessage

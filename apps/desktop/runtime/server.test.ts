@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Client, request as send } from 'undici'
 import { afterEach, expect, test } from 'vitest'
-import { incomingRequestSignal } from '#runtime-core/http-incoming-requests'
-import { outlivePage } from '#runtime-core/outlive-page'
-import type { Area, RouteHelpers } from '#runtime-core/routes'
+import { incomingRequestSignal } from '#runtime-core/http/http-incoming-requests'
+import { outlivePage } from '#runtime-core/http/outlive-page'
+import type { Area, RouteHelpers } from '#runtime-core/http/routes'
 import { startTestRuntime } from './start-test-runtime.ts'
 
 type Route = (request: IncomingMessage, response: ServerResponse, helpers: RouteHelpers) => unknown

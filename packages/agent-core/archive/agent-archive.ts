@@ -4,7 +4,7 @@ import { METADATA_KIND } from '#agent-core/durable/documents'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { messageOf } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
-import { withWorkspaceProject } from '#runtime-core/request-project'
+import { withWorkspaceProject } from '#runtime-core/http/request-project'
 import { archiveConversation } from './archive-conversation.ts'
 
 const USUAL_DELAY_MS = 300

@@ -7,7 +7,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { LibraryImage } from '#contracts/library/library-records'
 import { bareType } from '#contracts/media/media-formats'
-import { discardBody } from '#runtime-core/response-body'
+import { discardBody } from '#runtime-core/http/response-body'
 
 /** Where the library's pictures come from. */
 export type ReferenceSources = {

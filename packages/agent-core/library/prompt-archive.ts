@@ -4,7 +4,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 import type { ArchiveTranslations, LibraryItem, Translations } from '#contracts/library/library-records'
-import { discardBody } from '#runtime-core/response-body'
+import { discardBody } from '#runtime-core/http/response-body'
 import type { LibraryPage, LibraryQuery } from './library-query.ts'
 
 export type ArchiveOptions = {

@@ -4,7 +4,7 @@ import { createScopes } from '#agent-core/scopes/scopes'
 import { conversationsApi, pageLineApi } from '#contracts/api/agent'
 import { failure, statusOf } from '#contracts/errors'
 import { isWorkspaceRequest } from '#contracts/workspace/workspace-request'
-import { projectNow } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/http/request-project'
 import { conversationRoutes } from './conversation-routes.ts'
 
 export type DurableAgentApi = ReturnType<typeof createDurableAgentApi>

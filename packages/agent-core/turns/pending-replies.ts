@@ -1,5 +1,5 @@
 import { untilAborted } from '#contracts/until-aborted'
-import { projectNow } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/http/request-project'
 
 export type PendingReplies<Reply> = ReturnType<typeof createPendingReplies<Reply>>
 

@@ -1,12 +1,12 @@
 import { failure } from '#contracts/errors'
 import { webAddress } from '#contracts/web-address'
+import { discardBody, readLimitedBytes } from '#runtime-core/http/response-body'
 import {
   fetchPinnedResponse,
   isRedirect,
   type PublicAddressOptions,
   publicAddresses,
 } from '#runtime-core/network'
-import { discardBody, readLimitedBytes } from '#runtime-core/response-body'
 
 export type PublicFetchSettings = {
   /** Takes the place of our own connection, and with it of the pinning: the app itself gives none. */

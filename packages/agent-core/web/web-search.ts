@@ -1,7 +1,7 @@
 import type { McpFetch } from '@earendil-works/pi-mcp'
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
-import { limitedBody } from '#runtime-core/response-body'
+import { limitedBody } from '#runtime-core/http/response-body'
 import { parseSearchQuery, type SiteScope } from './search-query.ts'
 import { rateLimited, readSearchResults, SNIPPET_CHARACTERS } from './search-results.ts'
 

@@ -1,6 +1,6 @@
 import { recordOf, type JsonRecord } from '#contracts/json'
+import { readLimitedResponseText } from '#runtime-core/http/response-body'
 import type { ModelFetch } from '#runtime-core/model-transport'
-import { readLimitedResponseText } from '#runtime-core/response-body'
 import { signInFailed } from './account.ts'
 
 /** `body` is empty where the reply held no object of JSON. */

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { JsonRecord } from '#contracts/json'
-import { readModelJson } from '#runtime-core/request-body'
+import { readModelJson } from '#runtime-core/http/request-body'
 import { TextOperations } from '#runtime-core/text-operations'
 import { type Connect, streamAnswer } from './stream-text.ts'
 

@@ -1,8 +1,8 @@
 import type { AgentToolContext, ExecutableAgentTool } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
 import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
-import { readFfmpegCall } from '#media-core/ffmpeg-request'
-import { type FfmpegTask, runFfmpegTask } from '#media-core/ffmpeg-task'
+import { readFfmpegCall } from '#media-core/ffmpeg/ffmpeg-request'
+import { type FfmpegTask, runFfmpegTask } from '#media-core/ffmpeg/ffmpeg-task'
 import { frameRate, type ProbedMedia } from './model-media.ts'
 import { FFMPEG_TOOL, FFPROBE_TOOL, PROBE_MEDIA_TOOL } from './tool-texts.ts'
 

@@ -3,13 +3,13 @@ import { msg } from '#contracts/i18n/message'
 import { MAX_PLUGIN_BYTES } from '#contracts/plugins/plugin-script'
 import { untilAborted } from '#contracts/until-aborted'
 import { webAddress } from '#contracts/web-address'
+import { discardBody, readLimitedBytes } from '#runtime-core/http/response-body'
 import {
   fetchPinnedResponse,
   isRedirect,
   publicAddresses,
   type PublicAddressOptions,
 } from '#runtime-core/network'
-import { discardBody, readLimitedBytes } from '#runtime-core/response-body'
 import { translate } from '#runtime-core/translation'
 
 export type DownloadOptions = Pick<PublicAddressOptions, 'signal' | 'lookupImpl' | 'allowPrivate'> & {

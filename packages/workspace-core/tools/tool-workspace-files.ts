@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import type { WorkspaceMutation } from '#contracts/api/files'
 import type { CanvasFileView } from '#contracts/agent/canvas-messages'
+import type { WorkspaceMutation } from '#contracts/api/files'
 import { failure } from '#contracts/errors'
 import {
   isInternalAssetPath,
@@ -8,10 +8,10 @@ import {
   protectedPathFailure,
 } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
+import { abandonStream } from '#workspace-core/contents/streamed-media'
 import { fileImporter } from '#workspace-core/file-importer'
 import type { FileScope } from '#workspace-core/file-scope'
 import type { StreamedWrite, WorkspaceFiles } from '#workspace-core/file-types'
-import { abandonStream } from '#workspace-core/streamed-media'
 import { assertToolFileMutation, type ToolFileChange } from './assert-tool-mutation.ts'
 
 /** Tells which files the pages of a project hold just now. */

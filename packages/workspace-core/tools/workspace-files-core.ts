@@ -1,8 +1,8 @@
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { cleanMime } from '#workspace-core/changes/write-files'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
 import { readWorkspaceRange } from '#workspace-core/workspace-read'
-import { cleanMime } from '#workspace-core/write-files'
 import { assertToolMayRead, toolWorkspaceFiles } from './tool-workspace-files.ts'
 
 const MOST_BYTES = 200_000

@@ -17,7 +17,7 @@ export async function saveDocumentCopy(
   const { resource, text, sourcePath } = document.context
   let copy = text
   if ((resource.kind === 'canvasNode' || isMarkdownFile(resource.path)) && isMarkdownFile(target)) {
-    const { rebaseMarkdownPaths } = await step(import('#creative-core/markdown-rebase'))
+    const { rebaseMarkdownPaths } = await step(import('#creative-core/markdown/markdown-rebase'))
     copy = rebaseMarkdownPaths(text, sourcePath, target)
   }
   await step(writeNewFile(scope, target, copy, signal))

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { serveFileContent } from '#runtime-core/serve-file'
+import { serveFileContent } from '#runtime-core/http/serve-file'
 
 /** What each kind of file that the service makes or takes is called. */
 export const mediaTypes: Record<string, string> = {

@@ -1,7 +1,7 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import type { ZodType } from 'zod'
 import { failure } from '#contracts/errors'
-import { readBytesRequest } from '#runtime-core/request-body'
+import { readBytesRequest } from '#runtime-core/http/request-body'
 
 export type Call = {
   request: IncomingMessage

@@ -1,8 +1,8 @@
-import type { ProviderFile } from '#cloud-client/text-providers'
-import { LOCAL_USER } from '#runtime-core/local-user'
-import { DEFAULT_PROJECT_ID } from '#runtime-core/request-project'
-import type { WorkspaceFiles } from '#workspace-core/file-types'
 import type { LocalStore } from '#adapters/store/local-store'
+import type { ProviderFile } from '#cloud-client/text-providers'
+import { DEFAULT_PROJECT_ID } from '#runtime-core/http/request-project'
+import { LOCAL_USER } from '#runtime-core/local-user'
+import type { WorkspaceFiles } from '#workspace-core/file-types'
 
 export const PROVIDER_PATH = 'settings/providers.json'
 

@@ -1,14 +1,14 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { assetDisplayName, safeAssetName } from '#contracts/workspace/asset-name'
+import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import { failure } from '#contracts/errors'
+import { assetDisplayName, safeAssetName } from '#contracts/workspace/asset-name'
 import { isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { SingleFlight } from '#runtime-core/single-flight'
-import { hashFile } from '#workspace-core/file-hash'
+import { hashFile } from '#workspace-core/contents/file-hash'
 import { statusOf } from '#workspace-core/media-root'
-import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 
 /** Where other programs find a copy of a project file, which the app keeps for them. */
 type LocalFile = { path: string; copy: boolean; mime: string; size: number }

@@ -8,7 +8,7 @@ import { createGunzip } from 'node:zlib'
 import { failure, messageOf } from '#contracts/errors'
 import { FFMPEG_RELEASE } from '#runtime-core/environment'
 import { fileDigest } from '#runtime-core/file-digest'
-import { bodyStream } from '#runtime-core/response-body'
+import { bodyStream } from '#runtime-core/http/response-body'
 import { statusOf } from '#workspace-core/media-root'
 
 /** `size` and `sha256` are those of the installed file; the download is its gzip. */

@@ -4,7 +4,7 @@ import { messageOf } from '#contracts/errors'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { fileDigest } from '#runtime-core/file-digest'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
-import { BlobStore } from '#workspace-core/blob-store'
+import { BlobStore } from '#workspace-core/contents/blob-store'
 import { filesRoot, mediaRoot, statusOf } from '#workspace-core/media-root'
 import { tableColumns } from '#workspace-core/table-columns'
 

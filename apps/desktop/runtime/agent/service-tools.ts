@@ -2,7 +2,7 @@ import { createLibraryTools } from '#agent-core/library/library-tools'
 import { createQuoteTools } from '#agent-core/quotes/quote-tools'
 import type { GenerationEstimate } from '#contracts/generation/generation-records'
 import type { MediaModel } from '#contracts/models/media-models'
-import { projectNow } from '#runtime-core/request-project'
+import { projectNow } from '#runtime-core/http/request-project'
 import type { RuntimeServices } from '#runtime/services'
 
 // What agents ask of the cloud service, those of the chat and those from outside alike.

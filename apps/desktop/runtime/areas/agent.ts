@@ -1,5 +1,5 @@
 import { personalizationApi } from '#contracts/api/personalization'
-import type { Area } from '#runtime-core/routes'
+import type { Area } from '#runtime-core/http/routes'
 import { createAgentApi } from '#runtime/agent/agent-api'
 import { createPersonalization } from '#runtime/agent/personalization'
 import { apiRoutes } from '#runtime/api-routes'

@@ -1,4 +1,4 @@
-import type { Area } from '#runtime-core/routes'
+import type { Area } from '#runtime-core/http/routes'
 
 /** Says that the server answers. */
 export function createHealthArea(): Area {

@@ -1,7 +1,7 @@
 import { createMcpApi } from '#agent-core/mcp/mcp-api'
 import { mcpAccessApi } from '#contracts/api/mcp'
 import { failure, type StatusError } from '#contracts/errors'
-import type { Area } from '#runtime-core/routes'
+import type { Area } from '#runtime-core/http/routes'
 import { pageRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'

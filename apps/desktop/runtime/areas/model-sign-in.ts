@@ -1,5 +1,5 @@
 import { modelSignInApi } from '#contracts/api/model-sign-in'
-import type { Area } from '#runtime-core/routes'
+import type { Area } from '#runtime-core/http/routes'
 import { pageRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'

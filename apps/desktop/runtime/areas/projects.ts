@@ -1,6 +1,6 @@
 import { projectsApi } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
-import type { Area } from '#runtime-core/routes'
+import type { Area } from '#runtime-core/http/routes'
 import { apiRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'

@@ -1,6 +1,6 @@
 import { appSettingsApi, pageMemoryApi } from '#contracts/api/settings'
 import { recordOf } from '#contracts/json'
-import type { Area } from '#runtime-core/routes'
+import type { Area } from '#runtime-core/http/routes'
 import { pageRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'

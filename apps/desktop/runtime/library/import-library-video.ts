@@ -6,8 +6,8 @@ import type { ArchiveVideo } from '#cloud-client/archive-video'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import { failure, statusOf } from '#contracts/errors'
 import { probeImportedVideo } from '#media-core/imported-video'
-import { bodyStream, discardBody } from '#runtime-core/response-body'
-import { receiveFile } from '#workspace-core/streamed-media'
+import { bodyStream, discardBody } from '#runtime-core/http/response-body'
+import { receiveFile } from '#workspace-core/contents/streamed-media'
 import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFiles } from '#workspace-core/file-types'
 
 export type VideoImport = {

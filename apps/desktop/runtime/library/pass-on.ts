@@ -2,8 +2,8 @@ import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import type { WebTools } from '#agent-core/web/web-tools'
 import { failure } from '#contracts/errors'
-import { fileContentHeaders, forwardedFileHeaders } from '#runtime-core/file-headers'
-import { bodyStream, discardBody, limitedBody } from '#runtime-core/response-body'
+import { fileContentHeaders, forwardedFileHeaders } from '#runtime-core/http/file-headers'
+import { bodyStream, discardBody, limitedBody } from '#runtime-core/http/response-body'
 
 const LARGEST_IMAGE = 200 * 1024 * 1024
 

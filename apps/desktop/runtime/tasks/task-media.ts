@@ -1,9 +1,9 @@
+import { statusOf } from '#contracts/errors'
 import type { GenerationJob, GenerationMediaItem } from '#contracts/generation/generation-records'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { videoOutputExtension } from '#media-core/video-format'
-import { hashFile } from '#workspace-core/file-hash'
+import { hashFile } from '#workspace-core/contents/file-hash'
 import type { WorkspaceFiles } from '#workspace-core/file-types'
-import { statusOf } from '#contracts/errors'
 import type { GenerationTaskRecord, TaskFile, TaskKind } from './task-record.ts'
 
 const imageExtensions: Record<string, string> = {

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { LRUCache } from 'lru-cache'
 import { msg } from '#contracts/i18n/message'
-import { withRequestSignal } from '#runtime-core/request-signal'
+import { withRequestSignal } from '#runtime-core/http/request-signal'
 import { translate } from '#runtime-core/translation'
 import type { OAuthOptions } from './oauth-options.ts'
 import { sendConsentPage, sendNotice } from './oauth-pages.ts'

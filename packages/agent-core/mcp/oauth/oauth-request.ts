@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { failure } from '#contracts/errors'
 import type { Message } from '#contracts/i18n/message'
-import { readBytesRequest } from '#runtime-core/request-body'
+import { readBytesRequest } from '#runtime-core/http/request-body'
 
 export const MOST_BODY_BYTES = 64 * 1024
 

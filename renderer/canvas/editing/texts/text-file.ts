@@ -16,7 +16,7 @@ export async function carriedText(data: JsonRecord, path: string) {
   if (!isWorkspacePath(source) || hasUrlScheme(source)) throw failure('文本文件路径无效')
   const copies = canvasTextSnapshotPaths(data)
   if (!/[[<]/.test(text)) return text
-  const { rebaseMarkdownPaths } = await import('#creative-core/markdown-rebase')
+  const { rebaseMarkdownPaths } = await import('#creative-core/markdown/markdown-rebase')
   const mapPath = (linked: string) => copies.get(linked) ?? (linked === source ? path : linked)
   return rebaseMarkdownPaths(text, source, path, { mapPath, scope: pageFileScope() })
 }

@@ -16,7 +16,7 @@ export async function saveOutputAsFile(
   const markdown = dataType === 'STRING' && isMarkdownFile(path)
   let text = String(value)
   if (markdown && sourcePath) {
-    const { rebaseMarkdownPaths } = await import('#creative-core/markdown-rebase')
+    const { rebaseMarkdownPaths } = await import('#creative-core/markdown/markdown-rebase')
     text = rebaseMarkdownPaths(text, sourcePath, path, { scope: pageFileScope() })
   }
   const content = new Blob([text], { type: markdown ? 'text/markdown' : 'text/plain' })

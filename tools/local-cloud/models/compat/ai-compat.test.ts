@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ownTextModelById } from '#contracts/models/text-model-registry'
-import { json } from '#runtime-core/json-reply'
+import { json } from '#runtime-core/http/json-reply'
 import { openServer } from '#tests/support/open-server'
 import { createAiCompat } from './ai-compat.ts'
 
