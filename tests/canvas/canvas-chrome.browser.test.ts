@@ -423,6 +423,21 @@ test('a new text takes the keys at once, also after a double click on its entry'
     .toBe('h: hello there')
 })
 
+test('a double click where a node shows its tools once it is selected presses none of them', async () => {
+  const { length } = three.nodes
+  await show('twice.json', three)
+  await page.locator('[data-id=a] .content-card').click()
+  const remove = (await page.waitForSelector('[data-id=a] [data-canvas-control=close]'))!
+  const { x, y } = await remove.clickablePoint()
+  await page.mouse.click(1150, 600)
+  await page.waitForFunction(() => !document.querySelector('.vue-flow__node.selected'))
+  await page.mouse.click(x, y, { count: 2 })
+  await page.waitForSelector('[data-id=a].selected')
+  await remove.dispose()
+  await control(page, '移除节点').click()
+  await expect.poll(() => page.$$eval('.vue-flow__node', nodes => nodes.length)).toBe(length - 1)
+})
+
 test('the zoom menu and its field can be read aloud', async () => {
   await page.locator('.view-controls__zoom').click()
   await page.waitForSelector('.pg-menu input:focus')

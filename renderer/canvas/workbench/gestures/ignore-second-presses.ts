@@ -5,19 +5,26 @@ import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 const SOON_MS = 400
 const NEAR_PX = 4
 
+/** What comes and goes with a node's selection. */
+const NODE_TOOLS = '.node-toolbar, .node-panel, [data-canvas-control=close]'
+
 /**
  * Who double-clicks an entry that adds a node presses the canvas the second time, since the entry has gone by then:
- * that would take selection and keys from the new node.
+ * that would take selection and keys from the new node. Likewise a node's tools may have gone, or come: a double click
+ * beside its name would remove it.
  */
 export function ignoreSecondPresses({ vueFlowRef }: CanvasGraph) {
-  let last: { at: number; x: number; y: number; onCanvas: boolean } | undefined
+  let last: { at: number; x: number; y: number; surface: Element | null } | undefined
   let ignored = false
 
   function look({ timeStamp: at, x, y, target }: PointerEvent) {
-    const onCanvas = vueFlowRef.value!.contains(target as Node)
+    const canvas = vueFlowRef.value!
+    const surface = canvas.contains(target as Node)
+      ? ((target as Element).closest(NODE_TOOLS) ?? canvas)
+      : null
     const isSecond = last && at - last.at < SOON_MS && Math.hypot(x - last.x, y - last.y) < NEAR_PX
-    ignored = onCanvas && isSecond === true && !last!.onCanvas
-    last = { at, x, y, onCanvas }
+    ignored = surface !== null && isSecond === true && surface !== last!.surface
+    last = { at, x, y, surface }
   }
   useEventListener(window, 'pointerdown', look, { capture: true })
 
