@@ -135,6 +135,9 @@ test('a dialog keeps the focus until it closes', async () => {
   await press('Enter')
   await page.waitForFunction(() => document.activeElement?.matches('[role=dialog], body'))
   await expect.poll(focused).toBe('Save')
+  await press('Escape')
+  await page.locator('button::-p-text(PageDialog)').click({ count: 2 }) // the second half lands beside it
+  await page.waitForSelector('.pg-dialog input:focus')
 })
 
 test('a title becomes a tip with its shortcut as a key, and stays the name of a button without text', async () => {
