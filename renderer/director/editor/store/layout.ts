@@ -47,7 +47,8 @@ export function useLayout(host: EditorHost, state: EditorState) {
       const { left, right } = Object.assign(chosen, layout.widths)
       const other = side === 'left' ? layout.rightOpen && right : layout.leftPage && left
       chosen[side] = bounded(side, Math.min(room() - (other || 0), wanted))
-      remember(storageKey(side), String(chosen[side]))
+      remember(storageKey('left'), String(chosen.left))
+      remember(storageKey('right'), String(chosen.right))
     },
 
     showRight(tab: 'properties' | 'assistant') {
