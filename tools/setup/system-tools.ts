@@ -79,9 +79,11 @@ function install(packages: string[]) {
 function hasChromium() {
   try {
     return Boolean(findChromium())
-  } catch (error) {
-    if (!process.env.QUOR_CHROMIUM_PATH) return false
-    throw error // a wrong setting is not mended by installing another one
+  } catch {
+    const chosen = process.env.QUOR_CHROMIUM_PATH
+    if (!chosen) return false
+    // a wrong setting is not mended by installing another one
+    throw new Error(`QUOR_CHROMIUM_PATH names no program: ${chosen}`)
   }
 }
 
