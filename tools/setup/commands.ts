@@ -24,23 +24,26 @@ const testBesideChecks = (needed: string[], ...vitest: Command): Step[] => [
     let tests: ReturnType<typeof startProgram> | undefined
     let sound = true
     const unfinished = new Set(checks.map(check => check.join(' ')))
+    const ready = runSideBySide(needed.map(own))
     const checking = checks.map(async check => {
       const fault = await findFault(check)
       unfinished.delete(check.join(' '))
       if (!fault) return
       sound = false
       tests?.kill()
-      await tests?.succeeded // it may still be writing
+      await Promise.all([ready, tests?.succeeded]) // they may still be writing
       console.error(fault)
     })
-    const isReady = await runSideBySide(needed.map(own))
+    const isReady = await ready
     if (isReady && needed.includes('build')) await buildPage()
     if (isReady && sound) tests = startProgram(vitest)
     tests?.succeeded.then(
       () => unfinished.size && console.log(`Still checking: ${[...unfinished].join(', ')}`),
     )
     await Promise.all(checking)
-    if (!(await tests?.succeeded) || !sound) process.exit(1)
+    const passed = (await tests?.succeeded) && sound
+    console.log(passed ? 'All passed.' : 'Something failed: see above.')
+    if (!passed) process.exit(1)
   },
 ]
 
