@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Question, Shell } from '#shell/shell'
 import { findProgram } from './find-chromium.ts'
-import { runProgram } from './run-program.ts'
+import { runDialog } from './run-dialog.ts'
 
 export type Dialogs = Pick<Shell, 'showError' | 'ask' | 'pickFolder' | 'pickSavePath'>
 
@@ -16,7 +16,7 @@ export function createDialogs(headless: boolean, ended: AbortSignal): Dialogs {
       return null
     }
     const options = [`--${kind}`, `--title=${title}`, ...args]
-    const { code, output, errors } = await runProgram(zenity, options, ended)
+    const { code, output, errors } = await runDialog(zenity, options, ended)
     if (code > 1) console.error(`The dialog “${title}” couldn't be shown: ${errors}`)
     return { accepted: code === 0, output }
   }
