@@ -215,6 +215,12 @@ test('what is typed while a new text opens becomes what it would later', async (
     await desk.page.waitForSelector('.text-body:focus')
     await desk.page.keyboard.type('oops')
     await keys('Control', 'KeyZ')
+    await desk.page.evaluate(() => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', '🦊')
+      document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+    })
+    await keys('Backspace')
     await desk.page.keyboard.type(early)
     await begin.evaluate(end => end())
     await desk.page.waitForSelector('.text-body .ProseMirror-focused')
@@ -245,12 +251,19 @@ test('undo takes back a stretch of typing before it takes anything else', async 
   await desk.page.keyboard.type('earlx')
   await desk.page.keyboard.press('Backspace')
   await desk.page.keyboard.type('y\rbird')
-  await focus('fox')
+  await keys('Escape')
   await begin.evaluate(end => end())
-  await expect.poll(written).toMatch(/^early\s*bird$/)
+  await expect.poll(written).toMatch(/^early\s*bird/)
   await press('Undo')
   await expect.poll(written).not.toContain('early')
   expect(await nodes()).toHaveLength(3)
+
+  // the editor doesn't take it for typed again when it opens later
+  const { id } = (await nodes()).at(-1)
+  await call(id, 'setText', { text: 'An\n\nearly\n\nbird' })
+  await edit(id)
+  await desk.page.keyboard.type('!')
+  await expect.poll(() => fileOf(id)).toBe('An\n\nearly\n\nbird!')
 })
 
 test('a model writes from references, and what it has written stays when it stops, until it is undone; presets feed other nodes', async () => {

@@ -21,7 +21,8 @@ export function typeAhead(typed: TypedAhead, event: KeyboardEvent): TypedAhead {
   if (undoes) return []
   if (key !== 'Backspace') return [...typed, key === 'Enter' ? ENTER : key]
   const last = typed.at(-1) ?? ''
-  return [...typed.slice(0, -1), ...(last.length > 1 && last !== ENTER ? [last.slice(0, -1)] : [])]
+  const rest = last === ENTER ? '' : last.replace(/.$/su, '') // an emoji goes whole
+  return [...typed.slice(0, -1), ...(rest ? [rest] : [])]
 }
 
 /** A paste that comes before the editor does. */
