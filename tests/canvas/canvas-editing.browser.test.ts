@@ -75,10 +75,12 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
     await press('Escape')
     expect(await isMarked()).toBe(false)
   }
-  await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('[role=tablist]')!))
-  expect(await isMarked()).toBe(true)
-  await page.click('[data-id=a] .node-title')
-  expect(await isMarked()).toBe(false)
+  for (const words of ['[role=tablist]', '[data-id=a] .content']) {
+    await page.$eval(words, element => getSelection()!.selectAllChildren(element))
+    expect(await isMarked()).toBe(true)
+    await page.click('[data-id=a] .node-title')
+    expect(await isMarked()).toBe(false)
+  }
   await copyAll()
   await show('target.json', { nodes: [text('here', 0, 0)] })
   await paste([300, 500])

@@ -36,11 +36,13 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
     event.preventDefault()
     void runCommand(canvas, copy)
   })
-  // a press on a node would leave words in the chat marked, and these would be copied in place of the node
+  // a press on a node would leave words marked, and these would be copied in its place; its own are for its controls
   const unmark = ({ target }: PointerEvent) => {
     const node = (target as Element).closest('.vue-flow__node')
     const marked = getSelection()
-    if (node && marked?.isCollapsed === false && !node.contains(marked.anchorNode)) marked.removeAllRanges()
+    if (!node || marked?.isCollapsed !== false) return
+    const isOnControl = (target as Element).closest('.nodrag') !== null
+    if (!isOnControl || !node.contains(marked.anchorNode)) marked.removeAllRanges()
   }
   useEventListener(canvas.graph.vueFlowRef, 'pointerdown', unmark, { capture: true })
   useEventListener(document, 'paste', event => {
