@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { crc32 } from 'node:zlib'
 import { join } from 'node:path'
+import type { ElementHandle } from 'puppeteer-core'
 import { afterAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openCanvasDesk, text, three } from '#tests/support/canvas-desk'
@@ -421,6 +422,28 @@ test('a new text takes the keys at once, also after a double click on its entry'
   await expect
     .poll(() => page.$eval('.selected .text-body', body => (body as HTMLElement).innerText.trim()))
     .toBe('h: hello there')
+})
+
+test('what is typed before a new text is shown is its own', async () => {
+  await show('early.json', three)
+  await control(page, '添加节点').click()
+  const entry = (await control(page, '文本', 'menuitem').waitHandle()) as ElementHandle<HTMLElement>
+  await entry.evaluate(
+    entry =>
+      new Promise<void>(typed => {
+        new MutationObserver((_, watch) => {
+          if (!document.querySelector('.selected .text-body')) return
+          watch.disconnect()
+          const key = { key: 'h', code: 'KeyH', bubbles: true, cancelable: true }
+          document.body.dispatchEvent(new KeyboardEvent('keydown', key))
+          typed()
+        }).observe(document.body, { subtree: true, childList: true })
+        entry.click()
+      }),
+  )
+  await page.waitForSelector('.selected .textNodeMarkdown')
+  await page.keyboard.type('ello')
+  await expect.poll(() => page.$eval('.selected .textNodeMarkdown', text => text.textContent)).toBe('hello')
 })
 
 test('a double click where a node shows its tools once it is selected presses none of them', async () => {
