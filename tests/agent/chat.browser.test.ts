@@ -96,12 +96,16 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
   await page.click('[data-action=send]', { count: 2 })
   await expect.poll(chat.rows).toEqual(['A fox film', expect.stringContaining('sample model')])
   await chat.idle()
-  const words = await box(`${row(1)} .messageMarkdown p`)
-  await page.mouse.click(words.left + 1, words.top + 9)
-  await page.keyboard.down('Shift')
-  await page.mouse.click(words.right - 2, words.bottom - 9) // behind the end of its last line
-  await page.keyboard.up('Shift')
-  expect(await page.evaluate(() => String(getSelection()))).toContain('sample model')
+  /** With Shift, up to behind the end of the last line. What loads above may still move it. */
+  async function markReply() {
+    const words = await box(`${row(1)} .messageMarkdown p`)
+    await page.mouse.click(words.left + 1, words.top + 9)
+    await page.keyboard.down('Shift')
+    await page.mouse.click(words.right - 2, words.bottom - 9)
+    await page.keyboard.up('Shift')
+    return page.evaluate(() => String(getSelection()))
+  }
+  await expect.poll(markReply).toContain('sample model')
   const film = (await storedMessages())[0]!.attachments![0]!.path
   expect(film).toMatch(/^assets\/chat\/[\da-f-]{36}\.mp4$/)
 
