@@ -29,7 +29,7 @@ export function createDialogs(headless: boolean, ended: AbortSignal): Dialogs {
   return {
     async showError(title, text) {
       console.error(`${title}: ${text}`)
-      await show('error', title, ['--no-markup', '--width=420', `--text=${text}`])
+      await show('error', title, ['--no-markup', `--text=${text}`])
     },
     async ask(question) {
       const answer = await show('question', question.title, questionArguments(question))
@@ -47,7 +47,6 @@ function questionArguments({ message, detail, buttons, defaultButton }: Question
   const [accepting, ...others] = buttons.filter((_label, index) => index !== defaultButton)
   return [
     '--no-markup',
-    '--width=460',
     '--default-cancel',
     `--text=${[message, detail].filter(Boolean).join('\n\n')}`,
     `--cancel-label=${buttons[defaultButton]}`,
