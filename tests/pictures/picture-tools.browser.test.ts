@@ -379,7 +379,7 @@ test('a light and a camera are set on their stages, and one press makes one node
   await succeeded((await newest()).id)
 
   await desk.focus('scene')
-  await desk.press('Camera angle')
+  await control(page, 'Camera angle').click({ count: 2 })
   await page.waitForSelector('.stage-handle')
   await page.keyboard.press('Escape')
   await gone('.stage-handle')
