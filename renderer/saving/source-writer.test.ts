@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { createSourceWriter } from './source-writer.ts'
 
 test('only what others have written is a conflict', async () => {
@@ -25,4 +25,38 @@ test('only what others have written is a conflict', async () => {
   const seen = store('theirs')
   await expect(write('mine', known)).rejects.toThrow('changed')
   expect(stored).toBe(seen)
+})
+
+test('lost answers and failed reads, in whatever order they come, neither pass for a conflict nor hide one', async () => {
+  for (let course = 0; course < 3 ** 7; course++) {
+    let stored = { text: 'start', revision: '' }
+    let [rest, edits] = [course, 0]
+    /** Each request is lost on its way there, or on its way back, or comes through. */
+    const fate = () => {
+      const next = rest % 3
+      rest = Math.floor(rest / 3)
+      return next
+    }
+    const write = createSourceWriter(
+      async (text, known: typeof stored) => {
+        const way = fate()
+        if (way === 1) throw new TypeError('Failed to fetch')
+        if (known.revision !== stored.revision) throw failure('changed', 409)
+        stored = { text, revision: text }
+        if (way === 2) throw new TypeError('Failed to fetch')
+        return stored
+      },
+      async () => (fate() ? Promise.reject(failure('busy', 503)) : stored),
+    )
+    let known = stored
+    const save = () =>
+      write(`edit ${++edits}`, known).then(
+        now => (known = now) && 'saved',
+        error => `${statusOf(error)}`,
+      )
+    for (let round = 0; round < 4; round++) expect(await save(), `course ${course}`).not.toBe('409')
+    stored = { text: 'theirs', revision: 'other' }
+    while (!['409', 'saved'].includes(await save()));
+    expect(stored.text, `course ${course}`).toBe('theirs')
+  }
 })

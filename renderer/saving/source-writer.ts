@@ -32,7 +32,10 @@ export function createSourceWriter<Known extends Source>(
       return await send(text, known)
     } catch (error) {
       if (statusOf(error) !== 409) throw error
-      const found = await read().catch(() => Promise.reject(error))
+      // what can't be read for the moment may hold what was sent from here, so the next try decides
+      const found = await read().catch(cause => {
+        throw (statusOf(cause) ?? 500) < 500 ? error : cause
+      })
       const hasChanged = found.text !== known.text || found.revision !== known.revision
       if (!hasChanged || ![known.text, text, ...unanswered].includes(found.text)) throw error
       return send(text, found)
