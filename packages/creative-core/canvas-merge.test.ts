@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { seededRandom, type Random } from '#tests/support/seeded-random'
 import { validCanvas, type CanvasDocument, type CanvasEdge, type CanvasNode } from './canvas-document.ts'
 import { mergeCanvasState } from './canvas-merge.ts'
 
@@ -99,16 +100,6 @@ describe('random edits of two writers', () => {
     expect(clean).toBeLessThan(3900)
   })
 })
-
-type Random = (below: number) => number
-
-function seededRandom(seed: number): Random {
-  let state = seed
-  return below => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff
-    return (state >> 8) % below
-  }
-}
 
 /** A valid canvas after some random edits: new, moved, changed, grouped and deleted nodes and edges. */
 function edited(from: CanvasDocument, edits: number, random: Random): CanvasDocument {

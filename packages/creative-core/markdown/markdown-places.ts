@@ -28,7 +28,7 @@ export function markdownPlaces(text: string): MarkdownPlace[] {
   const blocks: Token[] = []
   markdown.block.parse(source, markdown, env, blocks)
 
-  return blocks.flatMap(({ type, map, content }) => {
+  const places = blocks.flatMap(({ type, map, content }) => {
     if (!map) return []
     const { start } = lines[map[0]]!
     if (type === 'reference_definition') return labelPlaces(text, start)
@@ -42,6 +42,7 @@ export function markdownPlaces(text: string): MarkdownPlace[] {
     markdown.inline.parse(aligned, markdown, env, tokens)
     return tokens.flatMap(token => inlinePlaces(token, aligned, start))
   })
+  return places.sort((one, other) => one.start - other.start) // a link comes before the picture that it is around
 }
 
 type Line = { start: number; words: string; ending: number }
@@ -64,13 +65,14 @@ function alignedLine(content: string, line?: Line) {
 }
 
 function inlinePlaces(
-  { type, map, meta, content, children }: Token,
+  { type, map, meta, markup, content, children }: Token,
   text: string,
   offset: number,
 ): MarkdownPlace[] {
   const [start, end] = map ?? [0, 0]
   if (type === 'html_inline') return htmlPlaces(content, offset + start)
-  if (type === 'link_open' && !meta?.label) return destination(text, end + ']('.length, offset)
+  if (type === 'link_open' && !meta?.label && markup !== 'autolink')
+    return destination(text, end + ']('.length, offset)
   if (type !== 'image') return []
   const label = start + '!['.length
   return [

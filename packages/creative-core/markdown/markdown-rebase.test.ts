@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { seededRandom } from '#tests/support/seeded-random'
 import { getMarkdownFileReferences } from './markdown-references.ts'
 import { rebaseMarkdownPaths } from './markdown-rebase.ts'
 
@@ -25,6 +26,37 @@ test.each([
     expect(rebaseMarkdownPaths(mark + text, 'notes/a.md', 'archive/2024/a.md', { scope })).toBe(
       mark + expected,
     )
+})
+
+test('whatever a document holds, a move changes the ways to its files and nothing else', () => {
+  /** Each takes the way to the folder of the files. */
+  const phrases: ((way: string) => string)[] = [
+    way => `[plan](${way}b.md#part)`,
+    way => `![still](<${way}a%20b.png> "title")`,
+    way => `[![small](${way}x.png)](${way}y.png)`,
+    way => `[![small](https://example.com/x.png)](${way}y.png)`,
+    way => `**[![one](${way}x.png) and ![two](${way}z.png)](https://example.com)**`,
+    way => `<a href="${way}b.md"><img src='${way}x.png'></a>`,
+    () => '<https://example.com/b.md>',
+    () => '<joan@example.com>',
+    () => 'https://example.com/b.md',
+    () => '`[x](b.md)`',
+    () => 'a < b > c',
+    () => '雪夜 [todo] (beat)',
+  ]
+  const blocks = ['', '# ', '- ', '> ', '1. > ', '| x |\n| - |\n| ']
+  const random = seededRandom(63)
+  for (let round = 0; round < 3000; round++) {
+    const lines = Array.from({ length: 1 + random(3) }, () => ({
+      block: blocks[random(blocks.length)]!,
+      words: Array.from({ length: 1 + random(4) }, () => phrases[random(phrases.length)]!),
+    }))
+    const write = (way: string) =>
+      lines.map(({ block, words }) => block + words.map(word => word(way)).join(' ')).join('\n\n')
+    const moved = rebaseMarkdownPaths(write(''), 'notes/a.md', 'old/2026/a.md')
+    expect(moved).toBe(write('../../notes/'))
+    expect(rebaseMarkdownPaths(moved, 'old/2026/a.md', 'notes/a.md')).toBe(write(''))
+  }
 })
 
 test('a text that is all markup holds nobody up', () => {
