@@ -1,10 +1,11 @@
-import { computed, ref, watch } from 'vue'
+import { computed, ref, toRaw, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
 import { isRecord, listOf, parseJson, recordOf, type JsonRecord } from '#contracts/json'
 import { setAppearance, applyCanvasPerformance } from '#renderer/appearance'
 import { languageOfAddress, requestLanguage } from '#renderer/i18n'
 import { onPageSave } from '#renderer/page'
+import { mergeSettings } from './merge-settings.ts'
 import {
   readGeneral,
   readMcp,
@@ -50,7 +51,8 @@ function storedSection(name: string) {
 }
 
 let loading: Promise<void> | undefined
-let loaded = false
+/** What the page began with, until the main process's record has been read. That may be the only one. */
+let unread: AppSettings | undefined = {}
 let replacing = false
 
 /** Reads the settings once per page, and from then on applies and keeps every change. */
@@ -60,19 +62,25 @@ async function load() {
   replaceSettings(readLocalCopy())
   const addressLanguage = languageOfAddress()
   requestLanguage(addressLanguage ?? uiSettings.value.language)
+  unread = structuredClone(toRaw(canvasSettings.value))
   followChanges()
-  const stored = await fetchAppSettings()
-  if (stored && changedAt(stored) < changedAt(canvasSettings.value)) {
-    sendSoon() // its last write had failed, or the app was killed before it
-  } else if (stored) {
-    replaceSettings(stored)
-    writeLocalCopy()
-  } else if (stored === null && Object.keys(canvasSettings.value).length) {
-    sendSoon()
-  }
+  await readStored()
   if (!addressLanguage) requestLanguage(uiSettings.value.language)
   watch(() => uiSettings.value.language, requestLanguage, { flush: 'sync' })
-  loaded = true
+}
+
+/** Until this has worked, nothing is written. What has changed on the page meanwhile comes along. */
+async function readStored() {
+  const stored = await fetchAppSettings()
+  if (!unread) return
+  if (stored === undefined) return sendSoon(RETRY_MS)
+  const [base, current] = [unread, canvasSettings.value]
+  unread = undefined
+  const isOlder = !stored || changedAt(stored) < changedAt(base) // a write had failed, or the app was killed before it
+  if (!isOlder) replaceSettings(mergeSettings(stored, base, current))
+  if (JSON.stringify(base) !== JSON.stringify(current)) keepChange()
+  else if (!isOlder) writeLocalCopy()
+  else if (Object.keys(current).length) sendSoon()
 }
 
 function followChanges() {
@@ -81,7 +89,7 @@ function followChanges() {
   watch(performance, applyCanvasPerformance, { flush: 'sync' })
   requestIdleCallback(() => applyCanvasPerformance(performance())) // asks the graphics card, which takes its time
   // A batched watcher would run after `replacing` and echo the changes of other windows back to them.
-  watch(canvasSettings, keepChange, { deep: true, flush: 'sync' })
+  watch(canvasSettings, () => replacing || keepChange(), { deep: true, flush: 'sync' })
   window.addEventListener('storage', ({ key }) => {
     if (key === STORAGE_KEY || key === null) replaceSettings(readLocalCopy())
   })
@@ -96,21 +104,18 @@ function replaceSettings(settings: AppSettings | undefined) {
   replacing = false
 }
 
+/** Whether that works. */
 function keepChange() {
-  if (!loaded || replacing) return
+  if (unread) return true // later
   replacing = true
-  stamp(canvasSettings.value)
+  // later than all before, also when the clock was set back
+  canvasSettings.value.changedAt = Math.max(Date.now(), changedAt(canvasSettings.value) + 1)
   replacing = false
   sendSoon()
-  writeLocalCopy()
+  return writeLocalCopy()
 }
 
 const changedAt = (settings: AppSettings) => Number(settings.changedAt) || 0
-/** Later than all before, also when the clock was set back. */
-function stamp(settings: AppSettings) {
-  settings.changedAt = Math.max(Date.now(), changedAt(settings) + 1)
-  return settings
-}
 
 /**
  * Merges what the updater makes of the record, and fails when it can't be kept. Answers false when the updater
@@ -120,11 +125,8 @@ export async function saveSettings(updater: (settings: AppSettings) => AppSettin
   await loadSettings()
   const changes = updater(canvasSettings.value)
   if (!changes) return false
-  replaceSettings(stamp({ ...canvasSettings.value, ...changes }))
-  sendSoon()
-  if (!writeLocalCopy()) {
-    throw failure('设置没有保存成功，请检查电脑的可用空间和存储权限后重试', 507)
-  }
+  replaceSettings({ ...canvasSettings.value, ...changes })
+  if (!keepChange()) throw failure('设置没有保存成功，请检查电脑的可用空间和存储权限后重试', 507)
   return true
 }
 
@@ -147,7 +149,7 @@ function writeLocalCopy() {
 }
 
 const QUIET_MS = 400
-/** After a write that failed. */
+/** After a read or a write that failed. */
 const RETRY_MS = 5000
 let timer: ReturnType<typeof setTimeout> | undefined
 const inTurn = createQueue()
@@ -165,6 +167,7 @@ function sendNow() {
     timer = undefined
     // In order: a slow older write must not arrive last.
     void inTurn(async () => {
+      if (unread) return readStored()
       if (!(await saveAppSettings(canvasSettings.value)) && timer === undefined) sendSoon(RETRY_MS)
     })
   }

@@ -49,32 +49,41 @@ const COPY_AFTER_MS = 2000
 
 const patience = (ms: number) => ({ anyAccount: true, signal: AbortSignal.timeout(ms) })
 
+/** What isn't copied yet. */
 let changes: Record<string, string> = {}
 let timer: ReturnType<typeof setTimeout> | undefined
-let follows = false
+/** Only then is anything copied: an empty storage must not pass for one in which all was forgotten. */
+let isRead = false
 
-/** Brings back what this storage has lost or never had. From then on, changes are copied. */
+/** Brings back what this storage has lost or never had. */
 export async function loadPageMemory() {
+  onPageSave(copyNow)
+  await readCopy()
+}
+
+async function readCopy() {
   try {
     const { values } = await ask(pageMemoryApi.read, {}, patience(3000))
-    follows = true
-    const isNewer = Number(values[COPIED_AT]) > Number(recall(COPIED_AT))
-    for (const [key, value] of Object.entries(values)) {
-      const own = recall(key) ?? FORGOTTEN
-      if (own === value) continue
-      if (!isNewer) copySoon(key, own)
-      else if (value === FORGOTTEN) localStorage.removeItem(key)
-      else localStorage.setItem(key, value)
-    }
+    if (isRead) return
+    isRead = true
+    takeOver(values)
   } catch {
-    // the page goes on with what it has
+    timer ??= setTimeout(copyNow, COPY_AFTER_MS) // the page goes on with what it has
   }
-  follows = true
-  onPageSave(copyNow)
+}
+
+function takeOver(values: Record<string, string>) {
+  const isNewer = Number(values[COPIED_AT]) > Number(recall(COPIED_AT))
+  for (const [key, value] of Object.entries(values)) {
+    const own = recall(key) ?? FORGOTTEN
+    if (own === value || key in changes) continue
+    if (!isNewer) copySoon(key, own)
+    else if (value === FORGOTTEN) localStorage.removeItem(key)
+    else localStorage.setItem(key, value)
+  }
 }
 
 function copySoon(key: string, value: string) {
-  if (!follows) return
   changes[key] = value
   timer ??= setTimeout(copyNow, COPY_AFTER_MS)
 }
@@ -82,7 +91,8 @@ function copySoon(key: string, value: string) {
 async function copyNow() {
   clearTimeout(timer)
   timer = undefined
-  if (!Object.keys(changes).length) return
+  if (!isRead) await readCopy()
+  if (!isRead || !Object.keys(changes).length) return
   const copiedAt = String(Math.max(Date.now(), Number(recall(COPIED_AT)) + 1)) // also when the clock was set back
   const values = { ...changes, [COPIED_AT]: copiedAt }
   changes = {}

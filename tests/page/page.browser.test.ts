@@ -138,6 +138,37 @@ test('where a view stood outlives the storage of the page, as after a crash or u
   expect(await app.quit()).toBe(0)
 })
 
+test('settings that can’t be read at the start aren’t written over: what is changed meanwhile joins them', async () => {
+  const { page, quit } = await start()
+  await openSettings(page, 'Settings')
+  await page.locator('.theme-choices').wait()
+  await page.evaluate(async () => {
+    const settings = { changedAt: 1, ui: { language: 'en', fontScale: 110 }, stores: { prompts: ['mine'] } }
+    const headers = { 'x-quorvex-workspace': '1', 'content-type': 'application/json' }
+    await fetch('/api/imagine/app-settings', { method: 'PUT', headers, body: JSON.stringify({ settings }) })
+  })
+  await page.evaluateOnNewDocument(() => {
+    const { fetch } = window
+    let refusals = 1
+    window.fetch = (input, init) =>
+      String(input).includes('app-settings') && refusals-- > 0
+        ? Promise.reject(new TypeError('Failed to fetch'))
+        : fetch(input, init)
+  })
+  await Promise.all([
+    page.waitForNavigation(),
+    page.evaluate(() => {
+      localStorage.clear()
+      location.reload()
+    }),
+  ])
+  await openSettings(page, 'Settings')
+  await choose(page, 'button', 'Dark')
+  await expect.poll(() => keptLook(page), { timeout: 15_000 }).toMatchObject({ theme: 'dark' })
+  expect(await keptLook(page)).toMatchObject({ language: 'en', fontScale: 110 })
+  expect(await quit()).toBe(0)
+})
+
 test('a setting changed in one window shows in the other, and is written once', async () => {
   const app = await start()
   await openSettings(app.page, 'Settings')
