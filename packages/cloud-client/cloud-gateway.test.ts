@@ -166,18 +166,36 @@ test.each([
     { status: 409, activeRequestId: null },
   ],
   [
-    { status: 500, body: ['list'] },
+    { status: 500, body: { error: ['list'] } },
     { status: 500, message: '请求失败，请稍后重试' },
   ],
-  [{ status: 200, body: '' }, { status: 502 }],
   [
-    { status: 503, body: '<html>' },
-    { status: 503, message: '返回内容无法识别，请稍后查看操作结果。' },
+    { status: 200, body: '{"requestId":' },
+    { status: 502, message: '返回内容无法识别，请稍后查看操作结果。' },
+  ],
+  [
+    { status: 200, body: '<html>' },
+    { status: 502, message: '服务暂时不可用，请稍后重试' },
   ],
 ])('reply %j becomes an error', async (answer, error) => {
   const cloud = await signedIn()
   answers['/api/thing'] = answer
   await expect(cloud.json('/api/thing')).rejects.toMatchObject(error)
+})
+
+test('only the cloud’s own JSON refuses anything or ends the session, not what something on the way answers', async () => {
+  const cloud = await signedIn()
+  const pages = ['<!doctype html><title>Forbidden</title>', 'Unauthorized', '', '[]', '"no"', 'null']
+  for (const status of [400, 401, 402, 403, 404, 409, 410, 422, 429, 451, 500, 502, 503, 504])
+    for (const body of pages) {
+      answers['/api/thing'] = { status, body }
+      const error = { status: 502, message: '服务暂时不可用，请稍后重试' }
+      await expect(cloud.json('/api/thing')).rejects.toMatchObject(error)
+      expect([status, body, cloud.account]).toEqual([status, body, 'ann'])
+    }
+  answers['/api/thing'] = { status: 401, body: { error: '登录已过期，请重新登录' } }
+  await expect(cloud.json('/api/thing')).rejects.toMatchObject({ status: 401 })
+  expect(cloud.account).toBe('')
 })
 
 test.each([

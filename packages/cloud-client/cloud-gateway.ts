@@ -3,7 +3,7 @@ import { failure, statusOf } from '#contracts/errors'
 import { isLanguageTag } from '#contracts/i18n/languages'
 import { discardBody } from '#runtime-core/http/response-body'
 import { assertGenerationAllowed, cloudApiUrl, cloudFileUrl, cloudOrigin } from './cloud-paths.ts'
-import { readCloudReply } from './cloud-reply.ts'
+import { answerOfCloud, readCloudReply } from './cloud-reply.ts'
 import { fetchPatiently } from './patience.ts'
 import { type CredentialFile, type WriteOutcome, createSessionWriter } from './session-writer.ts'
 import { createSharedCheck } from './shared-check.ts'
@@ -116,7 +116,7 @@ export class CloudGateway {
     return ++this.authRevision
   }
 
-  /** The cloud's response, its body unread. Only 401 is an error here: it ends the session. */
+  /** The cloud's response. Only 401 is an error here: it ends the session. */
   async request(path: string, options: CloudRequest = {}): Promise<Response> {
     const { method = 'GET', signal, anonymous = false, updateCookie = true } = options
     const url = cloudApiUrl(this.origin, path)
@@ -128,12 +128,9 @@ export class CloudGateway {
     const revision = this.authRevision
     const cookie = this.#cookie
     const { account } = this
-    const response = await this.#fetch(url, {
-      method,
-      headers: this.#headers(options),
-      signal,
-      body: options.rawBody ?? (options.body === undefined ? undefined : JSON.stringify(options.body)),
-    })
+    const body = options.rawBody ?? (options.body === undefined ? undefined : JSON.stringify(options.body))
+    const headers = this.#headers(options)
+    const response = await answerOfCloud(await this.#fetch(url, { method, headers, signal, body }))
     try {
       this.assertAuthRevision(revision)
       if (!anonymous) this.#assertAccount(account)

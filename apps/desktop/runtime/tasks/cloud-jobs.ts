@@ -1,5 +1,5 @@
 import type { CloudRequest } from '#cloud-client/cloud-gateway'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
 import { SingleFlight } from '#runtime-core/single-flight'
@@ -121,12 +121,12 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     try {
       return await accept(task, await send(task, doubt.order))
     } catch (error) {
-      if (!isRefusal(error as CloudFailure)) return task
+      if (!isRefusal(error as CloudFailure) && !(error as CloudFailure).blocked) return task
       // it may be refused for the very reason that the first one was taken
       const { job } = cloudPaths[task.kind]
       const reply = await cloud.json(`${job}/${task.request_id}`).catch(answer => {
         work.assertCurrent() // another account's jobs say nothing of this one
-        if (!isUnknownJob(answer)) throw answer
+        if (statusOf(answer) !== 404) throw answer
       })
       if (reply) return accept(task, reply)
       inDoubt.delete(task.request_id)
@@ -169,10 +169,9 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
       return await accept(task, await work.keep(cloud.json(path, { ...request, signal: work.signal })))
     } catch (error) {
       work.assertCurrent()
-      const { status, unreadable } = error as CloudFailure
-      if (isUnknownJob(error)) return missing(task)
-      if (status === 410 && !unreadable)
-        return tasks.change(task, current => expire(current, error as CloudFailure))
+      const status = statusOf(error)
+      if (status === 404) return missing(task)
+      if (status === 410) return tasks.change(task, current => expire(current, error as CloudFailure))
       if (status) await tasks.change(task, forgetMissing)
       await postpone(task, error)
       throw error
@@ -264,7 +263,3 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     },
   }
 }
-
-/** Only the cloud itself can say so, not something on the way. */
-const isUnknownJob = (error: unknown) =>
-  (error as CloudFailure).status === 404 && !(error as CloudFailure).unreadable

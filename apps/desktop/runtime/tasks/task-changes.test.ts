@@ -38,6 +38,7 @@ test.each<[string, GenerationTaskRecord, CloudFailure, string | undefined]>([
   ['a time-out of the cloud', sent, { message: '', status: 408 }, 'confirming'],
   ['a broken service', sent, { message: '', status: 503 }, 'confirming'],
   ['one that says it took nothing', sent, { message: '', status: 503, submissionNotStarted: true }, 'failed'],
+  ['a web page in place of its answer', sent, { message: '', status: 502, blocked: true }, 'confirming'],
   ['a lost connection', sent, { message: 'terminated' }, 'confirming'],
   ['no connection', sent, { message: 'fetch failed', cause: { code: 'ECONNREFUSED' } }, 'failed'],
   ['no connection in Electron', sent, { message: 'net::ERR_INTERNET_DISCONNECTED' }, 'failed'],
@@ -62,7 +63,6 @@ test('a model’s own answer is put into words, and what was behind a failure is
 
 test.each<[string, CloudFailure]>([
   ['模型服务繁忙，请稍后重试', { message: 'Too many requests', status: 429 }],
-  ['请求过于频繁，请稍后再试', { message: '返回内容无法识别', status: 429, unreadable: true }],
   ['排队已满，请十分钟后再来', { message: '排队已满，请十分钟后再来', status: 429 }],
 ])('a busy service says “%s”', (words, error) => {
   expect(failSubmission(sent, error)).toMatchObject({ status: 'failed', error: words })

@@ -64,8 +64,8 @@ export type CloudFailure = {
   submissionNotStarted?: boolean
   /** What a model has answered, where the cloud has no words for it. */
   payload?: JsonRecord
-  /** Something on the way has answered, not the cloud. */
-  unreadable?: boolean
+  /** Something on the way has turned the order away, such as a company's filter; perhaps only once the cloud had taken it. */
+  blocked?: boolean
   cause?: unknown
 }
 
@@ -78,7 +78,7 @@ const NEVER_CONNECTED = [
     .map(name => `net::ERR_${name}`),
 ]
 
-/** The order has been turned away. */
+/** The cloud has turned the order away. */
 export const isRefusal = ({ status = 0, submissionNotStarted }: CloudFailure) =>
   submissionNotStarted === true || (status >= 400 && status < 500 && status !== 408)
 
@@ -91,13 +91,11 @@ function wasNeverTaken({ result }: GenerationTaskRecord, error: CloudFailure) {
 
 /** For the page, to which any other status would mean that the cloud may have the job. */
 export function notOrdered(error: CloudFailure) {
-  const { status = 0, unreadable, payload, errorExplanation } = error
+  const { status = 0, blocked, payload, errorExplanation } = error
   const message = payload ? upstreamImageError(status, payload).message : error.message
-  if (status === 429) {
-    const busy = userFacingError(unreadable ? '' : message, { status })
-    return failure(busy, status, { cause: error, errorExplanation })
-  }
-  const isOwnWord = status > 0 && !unreadable
+  if (status === 429)
+    return failure(userFacingError(message, { status }), status, { cause: error, errorExplanation })
+  const isOwnWord = status > 0 && !blocked
   if (isOwnWord && !payload && status >= 400 && status < 500 && status !== 408) return error
   const told = isOwnWord ? message : '暂时连不上生成服务，本次没有发送。请检查网络后再试'
   return failure(told, 424, { cause: error })

@@ -32,6 +32,10 @@ const toAnything: Misbehaviour[] = [
     await answer()
     return page(504)
   },
+  async answer => {
+    await answer()
+    return page(403)
+  },
 ]
 
 const toDownloads: Misbehaviour[] = [
