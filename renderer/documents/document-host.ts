@@ -41,7 +41,15 @@ export type NodeDocument = {
   /** `path` is the file that holds the text, if there is one. */
   outputs: { id: string; label: string; text: string; path?: string }[]
 }
-export type NodeState = { dirty: boolean; error: string; deleted: boolean }
+export type NodeState = {
+  dirty: boolean
+  error: string
+  deleted: boolean
+  /** Of a node that has only one: whoever changes it elsewhere, the document follows. */
+  text?: string
+  /** Why it can't be changed now. */
+  readOnly?: string
+}
 export type NodeObserver = { release(): void; flushSave(): Promise<void> }
 
 export type FileMutation = {

@@ -128,7 +128,7 @@ export function createFileCoordination(scope: DocumentScope, tabs: DocumentTabs,
     const document = holders.find(({ context }) => context.resource.kind === 'file') ?? holders[0]
     if (document) {
       const { context } = document
-      if (context.readOnly) throw notUtf8()
+      if (context.readOnly && !context.resource.nodeId) throw notUtf8()
       if (!document.canWriteText() || context.loading || document.closing || context.text !== expectedText)
         throw failure('打开的文档内容已变化，请重新搜索', 409)
       context.updateText(text)

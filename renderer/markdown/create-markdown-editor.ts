@@ -63,6 +63,7 @@ export function createMarkdownEditor({
 
   function show(changed: string) {
     if (changed === seen) return
+    editor.view.dispatch(closeHistory(editor.state.tr)) // what was typed just before stays a step of its own
     editor.commands.setContent(markdownToEditorHtml(changed), { emitUpdate: false })
     startInText(editor)
     seen = changed

@@ -1,4 +1,4 @@
-import { shallowReactive, type Component } from 'vue'
+import { nextTick, shallowReactive, type Component } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
 import { documentErrorText } from '#renderer/documents/document-error'
 import type { NodeDocument, NodeObserver, NodeState } from '#renderer/documents/document-host'
@@ -113,6 +113,7 @@ export function openDocumentEditContext(
     state.ready = loadInFlight = loadView().finally(() => {
       context.loading = false
       loadInFlight = undefined
+      followText()
     })
     state.ready.catch(() => {}) // `error` tells
     return state.ready
@@ -144,6 +145,7 @@ export function openDocumentEditContext(
     if (cancelled) return
     const cameBack = node.deleted && !now.deleted
     node = { ...now, dirty: now.dirty && !now.deleted }
+    context.readOnly = now.readOnly ?? ''
     const unsaved = saving.isUnsaved()
     context.dirty = unsaved || node.dirty
     if (node.deleted) {
@@ -152,8 +154,17 @@ export function openDocumentEditContext(
       else onGone()
       return
     }
+    followText()
     if (cameBack || node.error || !unsaved) context.error = node.error
     if (cameBack) goOnSaving()
+  }
+
+  /** Whoever else changes the text of a node: what has no edits of its own shows it, and edits go on from there. */
+  function followText() {
+    const { text } = node
+    if (text === undefined || text === context.text || saving.isUnsaved() || isBusy()) return
+    output = { text }
+    context.text = text
   }
 
   function goOnSaving() {
@@ -163,6 +174,7 @@ export function openDocumentEditContext(
   function markSaved() {
     state.conflict = false
     Object.assign(context, { dirty: node.dirty, error: node.error })
+    void nextTick(followText) // by then the node has told of this very text
   }
 
   /** The text that is shown is the one that is stored. */

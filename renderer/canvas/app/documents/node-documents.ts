@@ -104,10 +104,12 @@ export function createNodeDocuments(
         throw failure('文本输出已删除，请重新打开节点')
       const path = text ? undefined : textPathOf(node)
       const stored = path ? await settled(files().readTextSnapshot(path)) : undefined
-      const present = [valueOf(node, handleId) ?? stored?.text ?? '', stored?.text ?? baseText]
+      const shown = text ? text.settled() : valueOf(node, handleId)
+      const present = [shown ?? stored?.text ?? '', stored?.text ?? baseText]
       if (present.some(found => found !== baseText && found !== value)) throw changed()
       if (text) {
-        text.show(value)
+        if (!text.loaded.value) throw failure(text.error.value || '文本尚未加载', 409)
+        text.put(value, 'documents')
         return step(text.save())
       }
       if (stored) await settled(files().writeText(path!, value, stored.revision))
@@ -132,7 +134,13 @@ export function createNodeDocuments(
           ? { dirty: text.dirty.value, error: text.error.value }
           : nodeDocumentsOf(graph).states.get(node.id)
         const error = own?.error || view.notice || pluginKinds.errors.get(node.type) || ''
-        return { dirty: own?.dirty ?? false, error, deleted: false }
+        return {
+          ...{ dirty: own?.dirty ?? false, error, deleted: false },
+          ...(text && {
+            text: text.text.value,
+            readOnly: text.arriving.value ? translateUi('文本生成中，请稍后修改') : '',
+          }),
+        }
       }
       return {
         release: watch(state, listener, { immediate: true }),

@@ -8,8 +8,11 @@ import { undoneBoard } from './storyboard-steps.ts'
 /** A state to go back to. It shares its records with the other steps and with saving, so it costs next to nothing. */
 export type HistoryStep = CanvasLook & { aside?: Aside }
 
-/** What a step changed besides the graph, such as a text: its ways back and forth. */
-export type Aside = { undo(): void; redo(): void }
+/**
+ * What a step changed besides the graph, such as a text. The step holds what isn't shown: undo and redo alike exchange
+ * the two, so neither can lose what somebody has written since.
+ */
+export type Aside = () => void | Promise<void>
 
 const commonData = ['label', 'rating', 'storyboard', 'storyboardBinding']
 const dataOfKind: Record<string, string[] | undefined> = {

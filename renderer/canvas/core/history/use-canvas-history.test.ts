@@ -122,10 +122,10 @@ test('trims and the order of clips are steps', async () => {
 test('what is not of the graph has steps among the others', async () => {
   using canvas = openHistory(textNode('a'))
   const { graph, history } = canvas
-  let text = 'written over'
+  let [text, other] = ['written over', 'mine']
   await history.batch(() => {
     graph.addNodes(textNode('b', 400))
-    history.recordAside({ undo: () => (text = 'mine'), redo: () => (text = 'written over') })
+    history.recordAside(() => void ([text, other] = [other, text]))
   })
   const look = () => [text, graph.nodes.value.length]
 

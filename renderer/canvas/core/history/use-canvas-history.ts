@@ -74,11 +74,20 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     else steps.value[present.value] = { ...now, aside: before.aside } // an empty node may have got its picture
   }
 
-  /** Makes a step of something that has just changed and isn't of the graph; after the stretch that is being held. */
+  /**
+   * Makes a step of something that changes now and isn't of the graph; after the stretch that is being held, unless that
+   * has changed nothing yet. The answer takes it back, unless others have followed.
+   */
   function recordAside(aside: Aside) {
-    if (open.value && !restoring.value) return void asides.push(aside)
-    commit()
-    if (idle.value) add({ ...look(), aside })
+    const held = open.value > 0 && !restoring.value
+    if (held && !sameStep(look(), steps.value[present.value]!)) return void asides.push(aside)
+    if (!held) commit()
+    if (!held && !idle.value) return
+    add({ ...look(), aside })
+    const { isLast } = lastStep()
+    return () => {
+      if (isLast()) steps.value = steps.value.toSpliced(present.value--, 1)
+    }
   }
 
   function add(step: HistoryStep) {
@@ -108,6 +117,13 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     return {
       /** Reactive. */
       isLast,
+      /** It and the next become one, if just one has followed. */
+      join() {
+        commit()
+        if (made.value !== count + 1) return
+        steps.value = steps.value.toSpliced(present.value - 1, 1)
+        present.value--
+      },
       async undo() {
         commit()
         if (isLast()) await undo()
@@ -183,8 +199,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       const replaced = leaving.some(node => graph.findNode(node.id) !== node)
       if (replaced || !sameStep(look(), before)) throw failure('画布已发生变化，请重新撤销或重做', 409)
       withSyncedPrompts(graph, () => show(step, before))
-      if (target < present.value) steps.value[present.value]!.aside?.undo()
-      else step.aside?.redo()
+      await (target < present.value ? steps.value[present.value] : step)?.aside?.()
       await nextTick()
       if (version !== started) return
       steps.value = steps.value.with(target, { ...look(), aside: step.aside })

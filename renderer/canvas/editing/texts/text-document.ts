@@ -10,6 +10,9 @@ import { carriedText, createTextFile, type StoredText, type TextFiles } from './
 
 export type TextNodeDocument = ReturnType<typeof createTextDocument>
 
+/** Who changes a text. What one of them writes in a row is one step of undo. */
+export type TextWriter = 'user' | 'documents' | 'agent' | 'model' | 'file'
+
 const BINDING = ['textPath', 'textSnapshot', 'textSnapshotPath', 'textSnapshotPaths']
 /** An editor that opens reads them all. */
 const MOST_REPLACED = 10
@@ -24,6 +27,8 @@ export function createTextDocument(
   files: () => TextFiles,
   /** Texts that a model has written over, oldest first. */
   replaced: Ref<readonly string[]>,
+  /** Makes a step of undo that holds this text. The answer takes it back, if that is still possible. */
+  remember: (former: { text: string }) => (() => void) | undefined,
 ) {
   const { data } = node
   const path = nodeTextFile(node.id)
@@ -38,9 +43,45 @@ export function createTextDocument(
   const outputs = reactive<NodeOutputs>({})
   const text = computed(() => String(outputs.text?.value ?? ''))
   const dirty = computed(() => stored.value !== undefined && text.value !== stored.value.text)
-  /** What a model is writing over. The file keeps it until then: whoever leaves in the middle finds it again. */
-  let former = ''
   const show = (value: string) => void (outputs.text = { dataType: 'STRING', value })
+
+  const writer = ref<TextWriter>()
+  /** What the writer has found: undo brings it back. */
+  let former = { text: '' }
+  let forget: (() => void) | undefined
+
+  /** The one way to change a text that has been read. */
+  function put(value: string, by: TextWriter) {
+    if (writer.value === 'model' && by === 'documents') return addLate(value)
+    if (value === text.value) return
+    if (by !== writer.value) {
+      rest()
+      writer.value = by
+      former = { text: text.value }
+      // as with pictures, what a model puts into an empty node is no step
+      if (by !== 'model' || former.text.trim()) forget = remember(former)
+    }
+    show(value)
+  }
+
+  /** The last letters that were typed in the documents, before a model's first word locked them. */
+  function addLate(value: string) {
+    former.text = value
+    forget ??= remember(former)
+  }
+
+  /** The writer has come to an end, or somebody else begins. */
+  function rest() {
+    if (writer.value && former.text === text.value) forget?.()
+    else if (writer.value === 'model' && former.text)
+      replaced.value = [...replaced.value, former.text].slice(-MOST_REPLACED)
+    writer.value = forget = undefined
+  }
+
+  /** The text without what is still arriving. */
+  const settled = () => (writer.value === 'model' ? former.text : text.value)
+  /** What a model writes over stays in the file meanwhile: whoever leaves in the middle finds it again. */
+  const toStore = () => (settled().trim() ? settled() : text.value)
 
   const isInCanvas = computed(() => !stored.value && data.textSnapshot === undefined)
   Object.defineProperty(outputs, 'toJSON', {
@@ -132,6 +173,10 @@ export function createTextDocument(
   }
 
   function bind(found: StoredText) {
+    if (stored.value) {
+      put(found.text, 'file')
+      rest()
+    }
     stored.value = found
     show(found.text)
     inline = undefined
@@ -151,7 +196,7 @@ export function createTextDocument(
 
   async function write() {
     if (data.textPath && data.textPath !== path) throw failure('文本文件路径无效')
-    stored.value = await writeFile(text.value, stored.value!)
+    stored.value = await writeFile(toStore(), stored.value!)
   }
 
   function endWrite(cause?: unknown, heard?: boolean) {
@@ -172,8 +217,9 @@ export function createTextDocument(
   async function flush() {
     while (loading.value) await latestLoad
     if (!loaded.value) return
+    if (writer.value !== 'model') rest()
     await saving.flush()
-    if (dirty.value && !former.trim()) await save()
+    if (dirty.value && toStore() === text.value) await save()
   }
 
   /** Begins the first load, unless it has begun; resolves once no load runs. */
@@ -186,6 +232,7 @@ export function createTextDocument(
     path,
     outputs,
     text,
+    settled,
     dirty,
     loaded: readonly(loaded),
     loading: readonly(loading),
@@ -194,21 +241,29 @@ export function createTextDocument(
     /** Undo in an editor brings them back. */
     replaced: readonly(replaced),
     ready,
-    /** Changes the text without writing it: for one that is still arriving. */
-    show,
-    beginReplacing: () => void (former = text.value),
+    /** A model is writing. */
+    arriving: computed(() => writer.value === 'model'),
+    /** It isn't written yet: a text may still be arriving. */
+    put,
+    rest,
     /** Of an unfinished text that nobody is there to undo, nothing stays, unless it is all that there is. */
-    endReplacing({ abandoned }: { abandoned: boolean }) {
-      if (abandoned && former.trim()) show(former)
-      if (former && former !== text.value) replaced.value = [...replaced.value, former].slice(-MOST_REPLACED)
-      former = ''
+    giveUp: () => show(toStore()),
+    /** Shows this text, and gives the one that was there. */
+    async exchange(value: string) {
+      await ready()
+      if (!loaded.value) throw failure(error.value || '文本尚未加载', 409)
+      const before = text.value
+      writer.value = forget = undefined
+      show(value)
+      saving.edited()
+      return before
     },
     save,
     flush,
     /** An edit: it is written at once, and the user is told if that fails. */
     edit(value: string) {
       if (!loaded.value || value === text.value) return
-      show(value)
+      put(value, 'user')
       saving.edited()
     },
     /** Gives up the text for that of the file. A node that never got a file tries again to make one. */

@@ -20,6 +20,7 @@ test('texts are read while the view rests', async () => {
         graph,
         () => files,
         () => true,
+        () => undefined,
       )
     },
   )

@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { useViewMoves } from '#renderer/canvas/core/graph/use-view-moves'
+import type { Aside } from '#renderer/canvas/core/history/history-step'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { lateBodies } from '#renderer/canvas/core/node/node-bodies'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
@@ -41,7 +42,12 @@ export async function readTexts(graph: CanvasGraph, nodes: readonly GraphNode[])
  * In a canvas's view: each text node has a document for as long as it is there. They are read once it is open, while
  * the view rests: each text that arrives would cost a frame of a pan its ease.
  */
-export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isOpen: () => boolean) {
+export function useTextDocuments(
+  graph: CanvasGraph,
+  files: () => TextFiles,
+  isOpen: () => boolean,
+  record: (aside: Aside) => (() => void) | undefined,
+) {
   const open = new Map<GraphNode, { document: TextNodeDocument; scope: EffectScope }>()
   /** Kept after a node has gone: undo on the canvas may bring it back. */
   const replaced = new Map<string, Ref<readonly string[]>>()
@@ -62,7 +68,12 @@ export function useTextDocuments(graph: CanvasGraph, files: () => TextFiles, isO
   function attach(node: GraphNode) {
     node.data.handles ??= findNodeKind(TEXT_TYPE)!.ports
     if (!replaced.has(node.id)) replaced.set(node.id, shallowRef([]))
-    const document = createTextDocument(node, files, replaced.get(node.id)!)
+    const document = createTextDocument(node, files, replaced.get(node.id)!, former =>
+      record(async () => {
+        const found = graph.findNode(node.id) // the node itself may have gone and come back
+        if (found) former.text = await documentOf(found).exchange(former.text)
+      }),
+    )
     const { on } = nodeEventsOf(graph, node.id)
     on('save', () => rest().then(document.flush))
     on('copy', () => rest().then(document.copy))

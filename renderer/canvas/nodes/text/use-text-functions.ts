@@ -44,7 +44,8 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
       if (generating.value) throw failure('文本生成中，请稍后修改', 409)
       if (expectedText !== undefined && text.value !== expectedText && text.value !== wanted)
         throw failure('文档内容已变化，请重新读取后编辑', 409)
-      document.show(wanted)
+      document.put(wanted, 'agent')
+      document.rest()
       await document.save()
       return { text: wanted }
     },

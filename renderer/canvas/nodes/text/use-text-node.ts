@@ -14,7 +14,6 @@ import { useCanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/use-
 import type { WorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
 import { textNodeBackgrounds } from './text-styles.ts'
-import { useTextSteps } from './use-text-steps.ts'
 import { useTextWriting } from './use-text-writing.ts'
 
 export type TextNode = ReturnType<typeof useTextNode>
@@ -35,22 +34,11 @@ export function useTextNode(context: NodeContext) {
     ended => ended && (view.editing = false),
   )
 
-  const recordStep = useTextSteps(node)
-  /** What stood there before the user began to type. */
-  let former: string | undefined
-  function type(text: string) {
-    former ??= document.text.value
-    document.edit(text)
-  }
-  /** Each stretch of typing is one step of undo on the canvas; within it, the editor has steps of its own. */
-  function endTyping() {
-    if (former !== undefined) recordStep(former, document.text.value)
-    former = undefined
-  }
+  // each stretch of typing is one step of undo on the canvas; within it, the editor has steps of its own
   watch(
-    () => (view.editing || view.expanded) && !writing.generating.value,
-    typing => typing || endTyping(),
-    { flush: 'sync' }, // before a model writes, or undo takes the node away
+    () => view.editing || view.expanded,
+    typing => typing || document.rest(),
+    { flush: 'sync' }, // before undo takes the node away
   )
 
   const workspaceFiles = useCanvasService('workspaceFiles')
@@ -87,7 +75,7 @@ export function useTextNode(context: NodeContext) {
     view,
     blank,
     inSight,
-    text: computed({ get: () => document.text.value, set: type }),
+    text: computed({ get: () => document.text.value, set: document.edit }),
     /** Made when the text is first seen, and the same from then on: a new one would build its views anew. */
     files: computed<WorkspaceFileClient | undefined>(
       made => made ?? (inSight.value ? workspaceFiles() : undefined),
@@ -104,7 +92,6 @@ export function useTextNode(context: NodeContext) {
     makeStoryboard,
     expand,
     collapse: () => Object.assign(view, { expanded: false, fullscreen: false }),
-    endTyping,
     async startEditing() {
       selectOnly(graph, [node])
       const before = focused()

@@ -13,7 +13,6 @@ import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useGenerationClient } from '#renderer/generation'
 import { showErrorToast } from '#renderer/kit'
 import { useTextModels } from './use-text-models.ts'
-import { useTextSteps } from './use-text-steps.ts'
 
 /** How often a text that is arriving is drawn anew. */
 const SHOW_EVERY_MS = 50
@@ -33,7 +32,6 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
   const models = useTextModels(node, client)
   const references = useNodeReferences(context)
   const beginWork = useCanvasWork()
-  const recordStep = useTextSteps(node)
   const prompt = () => String(node.data.prompt ?? '').trim()
   let current = new AbortController()
   const cancel = () => current.abort()
@@ -83,13 +81,10 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     const { signal: stopped } = (current = new AbortController())
     const work = beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal: stopped })
     let arrived = ''
-    let former = ''
-    const show = () => arrived.trim() && arrived !== text.value && document.show(arrived)
+    const show = () => arrived.trim() && document.put(arrived, 'model')
     const showing = setInterval(show, SHOW_EVERY_MS)
     try {
       const request = await prepare(work)
-      former = text.value
-      document.beginReplacing()
       const answer = await client.generate({
         ...request,
         signal: work.signal,
@@ -112,8 +107,8 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     } finally {
       clearInterval(showing)
       show()
-      document.endReplacing({ abandoned: work.signal.aborted && (isRemoved || !stopped.aborted) })
-      if (former.trim()) recordStep(former, text.value)
+      if (work.signal.aborted && (isRemoved || !stopped.aborted)) document.giveUp()
+      document.rest()
       if (document.dirty.value) await document.save().catch(failSave)
     }
   }

@@ -36,7 +36,7 @@ export function useRichEditor(
   }
 
   watch(
-    [isLive, element, () => context.text, () => context.sourcePath],
+    [isLive, element, () => context.text, () => context.sourcePath, () => context.readOnly],
     ([live, holder]) => {
       if (live && holder && made?.path !== context.sourcePath) make(holder)
       if (live) made?.rich.show(context.text)

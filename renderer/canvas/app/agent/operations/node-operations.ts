@@ -6,6 +6,7 @@ import type { Size } from '#renderer/canvas/core/graph/box'
 import { selectOnly, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
+import { rememberPrompts } from '#renderer/canvas/core/history/prompt-steps'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { addNode } from '#renderer/canvas/editing/add-node'
@@ -148,9 +149,11 @@ export const nodeOperations: Operations<Name> = {
   },
 
   nodeTools: {
-    async run({ graph, signal }, call) {
+    async run({ canvas, graph, signal }, call) {
       await waitForNodeBody(graph, requireNode(graph, call.nodeId).id, signal)
-      return canvasNodeTools(graph).call(call, signal)
+      return rememberPrompts(canvas.history.recordAside, graph, [call.nodeId], () =>
+        canvasNodeTools(graph).call(call, signal),
+      )
     },
   },
 }

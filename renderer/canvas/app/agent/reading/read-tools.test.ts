@@ -68,6 +68,7 @@ test('a text that has not been shown yet is read for whoever asks; one without i
       canvas.graph,
       () => files,
       () => false,
+      () => undefined,
     ),
   )
   const { nodes } = await canvas.read('getCanvasNodes', { nodeIds: ['fox', 'gone'], fields: ['outputs'] })

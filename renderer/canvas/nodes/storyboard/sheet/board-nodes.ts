@@ -4,6 +4,7 @@ import { storyboardClips, type OutputKind } from '#creative-core/storyboard/stor
 import { normalizeStoryboard, STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
 import { shotsOf, withSettings } from '#creative-core/storyboard/storyboard-edits'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { rememberPrompts } from '#renderer/canvas/core/history/prompt-steps'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
@@ -27,7 +28,11 @@ const LONGEST_WAIT_MS = 7000
 type ClipWire = Wire & { sourceHandle: string }
 
 /** The nodes that a board makes. None of this generates anything: each node has its own way to that, by its price. */
-export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, signal }: StoryboardCommit) {
+export function boardNodes(
+  graph: CanvasGraph,
+  node: GraphNode,
+  { commit, step, signal, recordAside }: StoryboardCommit,
+) {
   const slot = (key: string, kind: OutputKind) => boardOutputs(graph, node.id, boardOf(node)).slot(key, kind)
 
   /** Videos from first frames get their pictures' nodes as well. A `route` becomes the board's. */
@@ -44,19 +49,22 @@ export function boardNodes(graph: CanvasGraph, node: GraphNode, { commit, step, 
     if (!kinds.every(kind => canAddNode(outputNodeTypes[kind]))) throw failure('请先在设置中启用生成节点')
     shotsOf(before, shotIds) // fails before anything has changed
     const nodeIds: string[] = []
-    const after = await commit(
-      board => withSettings(board, { route }),
-      revision,
-      draft => {
-        const bound = boardOutputs(graph, node.id, draft.board).slot
-        for (const kind of kinds) {
-          const onlyMissing = asked === 'video' && kind === 'image'
-          const clips = storyboardClips(draft.board, kind, shotIds).filter(
-            ({ key }) => !(onlyMissing && bound(key, kind)),
-          )
-          nodeIds.push(...ensureStoryboardGenerationNodes(draft, kind, clips, overwrite))
-        }
-      },
+    const all = overwrite ? graph.nodes.value.map(({ id }) => id) : []
+    const after = await rememberPrompts(recordAside, graph, all, () =>
+      commit(
+        board => withSettings(board, { route }),
+        revision,
+        draft => {
+          const bound = boardOutputs(graph, node.id, draft.board).slot
+          for (const kind of kinds) {
+            const onlyMissing = asked === 'video' && kind === 'image'
+            const clips = storyboardClips(draft.board, kind, shotIds).filter(
+              ({ key }) => !(onlyMissing && bound(key, kind)),
+            )
+            nodeIds.push(...ensureStoryboardGenerationNodes(draft, kind, clips, overwrite))
+          }
+        },
+      ),
     )
     return { nodeIds, revision: after.revision }
   }

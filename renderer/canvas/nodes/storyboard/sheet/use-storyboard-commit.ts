@@ -18,6 +18,7 @@ export type StoryboardCommit = ReturnType<typeof useStoryboardCommit>
 export function useStoryboardCommit(node: GraphNode, media: () => MediaIndex) {
   const graph = useCanvasGraph()
   const batch = useCanvasService('batchCanvasHistory')
+  const recordAside = useCanvasService('recordAside')
   const { signal } = useCanvasWork()()
 
   /** One step of undo, unless the node is gone, or the board isn't the one that was read. */
@@ -53,5 +54,5 @@ export function useStoryboardCommit(node: GraphNode, media: () => MediaIndex) {
       return (node.data.storyboard = markRaw(board))
     }, revision)
 
-  return { step, commit, signal }
+  return { step, commit, signal, recordAside }
 }

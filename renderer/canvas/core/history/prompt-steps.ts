@@ -1,0 +1,32 @@
+import type { JsonRecord } from '#contracts/json'
+import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasHistory } from './use-canvas-history.ts'
+
+const fields = ['prompt', 'promptModel', 'inpaintPrompt', 'inpaintPromptModel']
+
+/** Undo leaves the user's own typing in prompts alone; what is written over it, by an agent or a board, is a step. */
+export async function rememberPrompts<Result>(
+  recordAside: CanvasHistory['recordAside'],
+  graph: CanvasGraph,
+  nodeIds: readonly string[],
+  work: () => Result | Promise<Result>,
+) {
+  const read = (id: string): JsonRecord => {
+    const data: JsonRecord = graph.findNode(id)?.data ?? {}
+    return Object.fromEntries(fields.filter(field => field in data).map(field => [field, data[field]]))
+  }
+  const before = nodeIds.map(id => ({ id, prompts: read(id) }))
+  try {
+    return await work()
+  } finally {
+    const changed = before.filter(({ id, prompts }) => JSON.stringify(prompts) !== JSON.stringify(read(id)))
+    if (changed.length)
+      recordAside(() => {
+        for (const each of changed) {
+          const shown = read(each.id)
+          Object.assign(graph.findNode(each.id)?.data ?? {}, each.prompts)
+          each.prompts = shown
+        }
+      })
+  }
+}
