@@ -18,10 +18,14 @@ export type NodeKind = {
   makes?: string
   /** Its code is large: a canvas opens without it, and shows a placeholder until it is there. */
   lazy?: true
+  /** People make one to write in it at once. */
+  writes?: true
   /** Of a new one, as it is drawn. */
   size: Size
   /** Known before any body has loaded, so that menus can tell what fits a wire. */
   ports: NodePort[]
+  /** Fields of its data that name other nodes or their outputs, beside those in `commonLinks`. In a copy they name copies. */
+  links?: string[]
 }
 
 /** The built-in kinds, in the order in which menus offer them. No plug-in takes their place. */
@@ -65,6 +69,7 @@ const builtInKinds: readonly NodeKind[] = [
     name: '图片节点',
     makes: 'remote-imageNode',
     icon: 'nodeImageGeneration',
+    writes: true,
     size: { width: 352, height: 352 },
     ports: [
       { id: 'in', type: 'target', dataType: ['IMAGE', 'STRING'], label: '图片、文本输入' },
@@ -85,6 +90,7 @@ const builtInKinds: readonly NodeKind[] = [
     name: '视频节点',
     makes: 'remote-videoNode',
     icon: 'nodeVideoGeneration',
+    writes: true,
     size: { width: 624, height: 352 },
     ports: [
       {
@@ -95,6 +101,7 @@ const builtInKinds: readonly NodeKind[] = [
       },
       { id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' },
     ],
+    links: ['keyframes', 'pinnedFrames', 'segmentRemakeDraft', 'segmentRemakeHistory'],
   },
   {
     type: 'remote-director3dNode',
@@ -117,6 +124,7 @@ const builtInKinds: readonly NodeKind[] = [
       { id: 'in', type: 'target', dataType: ['VIDEO'], label: '视频输入' },
       { id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' },
     ],
+    links: ['clipTrims', 'sentFrom', 'sentClips'],
   },
   {
     type: 'remote-audioNode',
@@ -144,6 +152,12 @@ export const nodeKinds = computed((): readonly NodeKind[] => [
 /** Whoever asks for a built-in kind isn't disturbed when plug-ins come and go. */
 export const findNodeKind = (type: string | undefined) =>
   (isPluginType(type) ? nodeKinds.value : builtInKinds).find(kind => kind.type === type)
+
+/** Any node may have these: they belong to prompts and to what is connected. */
+const commonLinks = ['referenceOrder', 'imageReferenceRoles', 'promptModel', 'inpaintPromptModel']
+
+/** The fields in which a node names others. What a storyboard names has rules of its own: `storyboard-copies.ts`. */
+export const linksOf = (type: string | undefined) => [...commonLinks, ...(findNodeKind(type)?.links ?? [])]
 
 /** Whether new nodes of the type can be made: it exists, it works, and the settings have it on. */
 export const canAddNode = (type: string) =>

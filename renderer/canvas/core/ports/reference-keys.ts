@@ -7,13 +7,16 @@ export const encodeReferenceKey = ({
 }: Pick<TargetInputValue, 'source' | 'sourceHandle'>) =>
   encodeURIComponent(JSON.stringify([source, sourceHandle]))
 
-/** The key in a copy whose nodes have new ids; a key that isn't understood stays. */
+/** The key in a copy whose nodes have new ids; a key that isn't understood stays. Some fields hold it as plain JSON. */
 export function remapReferenceKey(key: string, newIds: ReadonlyMap<string, string>) {
+  const isPlain = key.startsWith('[')
   try {
-    const parts: unknown = JSON.parse(decodeURIComponent(key))
+    const parts: unknown = JSON.parse(isPlain ? key : decodeURIComponent(key))
     if (!Array.isArray(parts) || parts.length !== 2 || typeof parts[1] !== 'string') return key
     const source = newIds.get(parts[0])
-    return source === undefined ? key : encodeReferenceKey({ source, sourceHandle: parts[1] })
+    if (source === undefined) return key
+    const renamed = encodeReferenceKey({ source, sourceHandle: parts[1] })
+    return isPlain ? decodeURIComponent(renamed) : renamed
   } catch {
     return key
   }

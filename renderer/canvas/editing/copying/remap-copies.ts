@@ -6,6 +6,7 @@ import { remapCanvasTextSnapshots } from '#creative-core/canvas-text-snapshots'
 import { isPromptModel, promptModelToText } from '#creative-core/prompt-model'
 import { remapStoryboardCopies } from '#creative-core/storyboard/storyboard-copies'
 import type { GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { linksOf } from '#renderer/canvas/core/kinds/node-kinds'
 import { targetInputValues } from '#renderer/canvas/core/ports/data-flow'
 import {
   encodeReferenceKey,
@@ -39,16 +40,10 @@ export function remapCopies(
   remapStoryboardCopies(nodes, edges, newIds)
   for (const { type, data = {} } of nodes) {
     clearCanvasMediaTask(data, data.taskRequestId as string) // a job stays with the node that ordered it
-    if (type === 'remote-videoGenerationNode') remapVideoData(data, newIds)
-    if (isRecord(data.imageReferenceRoles))
-      data.imageReferenceRoles = mapEntries(data.imageReferenceRoles, (key, role) => [
-        remapReferenceKey(key, newIds),
-        role,
-      ])
-    if (isRecord(data.referenceOrder))
-      data.referenceOrder = mapEntries(data.referenceOrder, (port, keys) => [port, remapKeys(keys, newIds)])
-    if (isPromptModel(data.promptModel))
-      data.promptModel = remapPromptModelReferences(data.promptModel, newIds)
+    delete data.segmentRemakeRun
+    delete data.batchStart
+    for (const field of linksOf(type))
+      if (data[field] !== undefined) data[field] = withNewNames(data[field], newIds)
   }
   const known = new Map([...others, ...(nodes as unknown as GraphNode[])].map(node => [node.id, node]))
   for (const { id, data = {} } of nodes) {
@@ -63,31 +58,14 @@ export function remapCopies(
   }
 }
 
-function remapVideoData(data: JsonRecord, newIds: ReadonlyMap<string, string>) {
-  const { keyframes, pinnedFrames, segmentRemakeDraft: draft } = data
-  if (Array.isArray(keyframes))
-    data.keyframes = keyframes.map(frame =>
-      isRecord(frame) ? { ...frame, reference: remapFrame(frame.reference, newIds) } : frame,
-    )
-  if (isRecord(pinnedFrames))
-    for (const frame of ['firstFrame', 'lastFrame'])
-      if (frame in pinnedFrames) pinnedFrames[frame] = remapFrame(pinnedFrames[frame], newIds)
-  delete data.segmentRemakeRun
-  delete data.batchStart
-  const source = isRecord(draft) && draft.source
-  if (isRecord(source)) source.nodeId = newIds.get(source.nodeId as string) ?? source.nodeId
+/** A field in which whatever names a copied node, by its id or a reference key, names its copy. */
+function withNewNames(value: unknown, newIds: ReadonlyMap<string, string>): unknown {
+  if (typeof value === 'string') return newIds.get(value) ?? remapReferenceKey(value, newIds)
+  if (isPromptModel(value)) return remapPromptModelReferences(value, newIds)
+  if (Array.isArray(value)) return value.map(entry => withNewNames(entry, newIds))
+  if (!isRecord(value)) return value
+  const entries = Object.entries(value)
+  return Object.fromEntries(
+    entries.map(([key, entry]) => [remapReferenceKey(key, newIds), withNewNames(entry, newIds)]),
+  )
 }
-
-/** Frames are named by the JSON text of a node's id and its port. */
-function remapFrame(reference: unknown, newIds: ReadonlyMap<string, string>) {
-  if (typeof reference !== 'string') return reference
-  return decodeURIComponent(remapReferenceKey(encodeURIComponent(reference), newIds))
-}
-
-const remapKeys = (keys: unknown, newIds: ReadonlyMap<string, string>) =>
-  Array.isArray(keys)
-    ? keys.map(key => (typeof key === 'string' ? remapReferenceKey(key, newIds) : key))
-    : keys
-
-const mapEntries = (record: JsonRecord, change: (key: string, value: unknown) => [string, unknown]) =>
-  Object.fromEntries(Object.entries(record).map(([key, value]) => change(key, value)))
