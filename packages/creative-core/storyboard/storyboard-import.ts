@@ -1,10 +1,11 @@
 // i18n-ignore-file: these are words that files have
 import type { StatusError } from '#contracts/errors'
 import { documentText } from '#creative-core/document-text'
-import { LONGEST_SHOT_SECONDS, storyboardColumnLimit, storyboardShotLimit } from './storyboard-document.ts'
+import { rangeReader, shotLengths, timeCellReader } from './shot-times.ts'
+import { storyboardColumnLimit, storyboardShotLimit } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { normalizeStoryboardShot, validateStoryboardShots } from './storyboard-shots.ts'
-import { parseStoryboardColumns, secondsIn, type StoryboardTable } from './storyboard-table.ts'
+import { parseStoryboardColumns, SHOT_NUMBER, type StoryboardTable } from './storyboard-table.ts'
 import { parseCsvRows, splitMarkdownTableRow, type Comma } from './table-rows.ts'
 
 /** "shots": tables or a list, never CSV and never a screenplay. */
@@ -47,7 +48,7 @@ export function importStoryboardText(
   if (format === 'csv') throw storyboardError('import')
   if (format === 'auto' && isScreenplay(lines)) return asScreenplay()
 
-  const found = readCells(text, lines) ?? splitStoryboardList(lines).map(timedShot)
+  const found = readCells(text, lines) ?? timedShots(splitStoryboardList(lines))
   if (found.length > storyboardShotLimit) throw storyboardError('shotLimit')
   // a board without shots would be no success
   if (!found.length && format === 'auto' && text.trim()) return asScreenplay()
@@ -70,18 +71,27 @@ function readCells(text: string, lines: readonly string[]) {
   const rows = written.every(line => line.includes('\t'))
     ? unlessBroken(() => parseCsvRows(text, '\t'))
     : readUnknownTables(written)
-  return rows
-    ?.map(cells => cells.map(cell => cell.trim()).filter(Boolean))
+  if (!rows) return
+  const isTime = timeCellReader()
+  const shots = rows
+    .map(cells => cells.map(cell => cell.trim()).filter(Boolean))
     .filter(cells => cells.length)
     .map(([first = '', ...others]) => {
-      const cells = others.length && /^#?\d+[.、)）]?$/.test(first) ? others : [first, ...others]
-      const length = cells.findLastIndex(cell => /^(\d+:\d\d|[\d.]+ ?(s|sec|秒)?)$/i.test(cell))
-      return {
-        description: cells.filter((_, index) => index !== length || cells.length === 1).join(' · '),
-        ...(length >= 0 && { durationSeconds: secondsIn(cells[length]!) }),
-      }
+      const cells = others.length && SHOT_NUMBER.test(first) ? others : [first, ...others]
+      const time = cells.findLastIndex(isTime)
+      const words = cells.filter((_, index) => index !== time || cells.length === 1)
+      return { description: words.join(' · '), time: cells[time] ?? '' }
     })
+  const [header, ...others] = shots
+  if (others.length && !header!.time && others.every(({ time }) => time)) shots.shift()
+  const lengths = shotLengths(shots.map(({ time }) => time))
+  return shots.map(({ description }, index) => withLength(description, lengths[index]))
 }
+
+const withLength = (description: string, durationSeconds?: number) => ({
+  description,
+  ...(durationSeconds && { durationSeconds }),
+})
 
 /** The rows of tables that make up most of a text. */
 function readUnknownTables(written: readonly string[]) {
@@ -131,14 +141,13 @@ const FRAMING =
 /** Scenes decide; speech only where there is little else. */
 function isScreenplay(lines: readonly string[]) {
   const written = lines.filter(line => line.trim())
-  return (
-    written.some(line => SCENE.test(line)) ||
-    2 * written.filter(line => SPEECH.test(line) && !FRAMING.test(line)).length > written.length
-  )
+  const rangeIn = rangeReader()
+  const speech = written.filter(line => !rangeIn(line) && SPEECH.test(line) && !FRAMING.test(line))
+  return written.some(line => SCENE.test(line)) || 2 * speech.length > written.length
 }
 
 const MARKER =
-  /^\s*(?:[-*+–•·●▪◦]\s|\d+[.、)）]|第\s*\d+\s*[镜幕场][:：、]?|(?:分镜|镜头|shot)\s*\d+(?:[a-z]\b)?[:：、.]?)/i
+  /^\s*(?:[-*+–•·●▪◦]\s|\d+[.、)）](?!\d)|第\s*\d+\s*[镜幕场][:：、]?|(?:分镜|镜头|shot)\s*\d+(?:[a-z]\b)?[:：、.]?)/i
 
 /** A description for each item of a list; else for each paragraph, or for each line where there is only one. */
 function splitStoryboardList(lines: readonly string[]) {
@@ -155,18 +164,14 @@ function splitStoryboardList(lines: readonly string[]) {
   return items.map(item => item.filter(Boolean).join(' ')).filter(Boolean)
 }
 
-const RANGE =
-  /^[([（【]?\s*(\d+:[\d.:]+\s*[-–—~至]\s*\d+:[\d.:]+|[\d.]+\s*[s秒]?\s*[-–—~至]\s*[\d.]+\s*(?:s|secs?|seconds|秒)(?![a-z]))\s*[)\]）】]?\s*[:：,，]?\s*/i
-
-/** "0:04–0:09 A fox" and "0-3s: Snow" tell how long a shot is. */
-function timedShot(text: string) {
-  const [start = '', range = ''] = RANGE.exec(text) ?? []
-  const description = text.slice(start.length)
-  const durationSeconds = secondsIn(range.replace(/[^\d.:–—~至-]/g, '')) ?? Infinity
-  // what is longer was a time of the day
-  return description && durationSeconds <= LONGEST_SHOT_SECONDS
-    ? { description, durationSeconds }
-    : { description: text }
+/** What begins with a time of the film says how long the shot is. */
+function timedShots(texts: readonly string[]) {
+  const rangeIn = rangeReader()
+  return texts.map(text => {
+    const range = rangeIn(text)
+    const description = text.slice(range?.size)
+    return description ? withLength(description, range?.seconds) : { description: text }
+  })
 }
 
 const cleanLine = (line: string) =>

@@ -11,6 +11,7 @@ import {
   type StoryboardReference,
   type StoryboardShot,
 } from './storyboard-document.ts'
+import { shotLengths, timeCellReader } from './shot-times.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { normalizeStoryboardShot, validateStoryboardShots } from './storyboard-shots.ts'
 import { writeCsvRows, writeMarkdownTable } from './table-rows.ts'
@@ -21,6 +22,7 @@ export type ExportFormat = 'csv' | 'markdown'
 type TableField = StoryboardField | 'references'
 
 const CUSTOM = 'custom:'
+export const SHOT_NUMBER = /^(?:shot|镜头?|#)?\s*\d+[a-z]?[.、)）]?$/i
 
 /** An import reads all of it back, but for the ids of the shots. */
 export function exportStoryboardTable({ shots, columns }: StoryboardTable, format: ExportFormat) {
@@ -79,45 +81,56 @@ export function parseStoryboardColumns(
   if (columns.length > storyboardColumnLimit || new Set(columns.map(({ id }) => id)).size < columns.length)
     throw storyboardError('import')
 
-  const shots = rows
-    .filter(cells => cells.some(Boolean))
-    .map(cells => {
-      const shot = { ...usual }
-      const custom: [string, string | number][] = []
-      cells.forEach((cell, index) => {
-        const [column, field] = [own[index], fields[index]]
-        if (cell && column) custom.push([column.id, column.type === 'number' ? Number(cell) : cell])
-        else if (cell && field) readCell(shot, field, cell)
-      })
-      return normalizeStoryboardShot({ ...shot, custom: Object.fromEntries(custom) })
+  const written = rows.filter(cells => cells.some(Boolean))
+  const cellsAt = (index: number) => written.map(cells => cells[index] ?? '')
+  const isUnknown = (_: unknown, index: number) => index < header.length && !fields[index] && !own[index]
+  if (!fields.includes('durationSeconds')) {
+    const times = header.findIndex((cell, index) => isUnknown(cell, index) && holdsTimes(cellsAt(index)))
+    if (times >= 0) fields[times] = 'durationSeconds'
+  }
+  const lengths = fields.map((field, index) =>
+    field === 'durationSeconds' ? shotLengths(cellsAt(index)) : [],
+  )
+
+  const shots = written.map((cells, row) => {
+    const shot = { ...usual }
+    const custom: [string, string | number][] = []
+    cells.forEach((cell, index) => {
+      const [column, field] = [own[index], fields[index]]
+      if (cell && column) custom.push([column.id, column.type === 'number' ? Number(cell) : cell])
+      else if (field === 'durationSeconds') shot[field] = lengths[index]![row] ?? shot[field]
+      else if (cell && field) readCell(shot, field, cell)
     })
+    if (!fields.includes('description')) shot.description = wordsIn(cells.filter(isUnknown))
+    return normalizeStoryboardShot({ ...shot, custom: Object.fromEntries(custom) })
+  })
   validateStoryboardShots(shots, columns)
   return { shots, columns }
 }
 
-function readCell(shot: Partial<StoryboardShot>, field: TableField, cell: string) {
-  if (field === 'durationSeconds') shot[field] = secondsIn(cell) ?? shot[field]
-  else if (field === 'references')
+/** A film's times need no heading. Bare numbers are something else. */
+function holdsTimes(cells: readonly string[]) {
+  const isTime = timeCellReader()
+  const written = cells.filter(Boolean)
+  return written.length > 0 && written.every(cell => /[^\d.,\s]/.test(cell) && isTime(cell))
+}
+
+/** What a table without a column for it tells of a shot; its number is no part of that. */
+function wordsIn(cells: readonly string[]) {
+  const words = cells.map(cell => cell.trim()).filter(Boolean)
+  return words.slice(Number(SHOT_NUMBER.test(words[0] ?? ''))).join(' · ')
+}
+
+function readCell(
+  shot: Partial<StoryboardShot>,
+  field: Exclude<TableField, 'durationSeconds'>,
+  cell: string,
+) {
+  if (field === 'references')
     shot[field] = cell.startsWith('[') ? parsed(() => cell, isReferenceList) : shot[field]
   else if (field === 'camera' || field === 'lens')
     shot[field] = shot[field] ? `${shot[field]} · ${cell}` : cell
   else shot[field] = cell
-}
-
-/** A range such as "2-5", or the first number; both also as minutes and seconds, such as "1:30". */
-export function secondsIn(cell: string) {
-  const [first = '', between, second = ''] = cell.split(/(\s*[-–—~至]\s*)/, 3)
-  const from = secondsOf(first)
-  const isRange = between && /^\s*[\d.:]+$/.test(first) && /^\d/.test(second)
-  const seconds = isRange ? Number((secondsOf(second) - from).toFixed(6)) : secondsOf(cell)
-  return seconds > 0 ? seconds : undefined
-}
-
-/** "1 min 30" and "1,5" are read as well; a fourth part counts frames. */
-function secondsOf(text: string) {
-  const plain = text.replace(/(\d+) ?(?:min(?:utes?)?\b|分钟?)\s*/i, '$1:0').replace(/(\d),(\d)/, '$1.$2')
-  const parts = (/(\d+:)*(\d*\.?\d+)/.exec(plain)?.[0] ?? '').split(':')
-  return parts.slice(0, 3).reduce((sum, part) => 60 * sum + Number(part), 0)
 }
 
 const parseCustomColumnHeader = (cell: string) =>

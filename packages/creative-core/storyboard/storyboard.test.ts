@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { seededRandom } from '#tests/support/seeded-random'
 import { indexMediaSources, matchStoryboardAssets } from './storyboard-assets.ts'
 import { changedClips, formatStoryboardDuration, groupShotsIntoClips } from './storyboard-clips.ts'
 import {
@@ -159,7 +160,7 @@ test('assets are found by name or tag, where only one fits', () => {
 
 describe('import', () => {
   test.each(['csv', 'markdown'] as const)('reads back an export as %s', format => {
-    const description = ' a | b \\| "c",\n<br> &#38; d\\'
+    const description = ' a | b \\| "c",\n<br> &#38; **e** d\\'
     const shots = [
       shot({
         description,
@@ -198,6 +199,24 @@ describe('import', () => {
         { description: 'boat\ncomes', durationSeconds: 4 },
         { description: 'sea', durationSeconds: 70 },
       ],
+    ],
+    [
+      '| Shot | Seconds | Who | 画面描述（场景） | Camera |\n|--|--|--|--|--|\n| 1 | 4 | Ann | **winds** rise | low |\n| 2 | 3 | | | |',
+      'auto',
+      [
+        { description: 'Ann · winds rise', durationSeconds: 4, camera: 'low' },
+        { description: '', durationSeconds: 3 },
+      ],
+    ],
+    [
+      'Shot\tTime\tWhat happens\n1\t0:00\tA fox\n2\t0:04\tSnow',
+      'auto',
+      [{ description: 'A fox', durationSeconds: 4 }, { description: 'Snow' }],
+    ],
+    [
+      'Scene,Time,Ratio,What happens\nKitchen,9:00,9:16,Ann eats',
+      'auto',
+      [{ description: '9:00 · 9:16 · Ann eats', durationSeconds: 9 }],
     ],
     [
       'Intro\n1. **Opening**\n2. Chase\non foot\n# End',
@@ -260,6 +279,67 @@ describe('import', () => {
     ],
   ])('makes shots of %j', (text, format, shots) => {
     expect(importStoryboardText(text, 9, format)).toMatchObject({ shots, screenplay: '' })
+  })
+
+  test('however the times of a film are written, each shot is as long as its range', () => {
+    const clock = (digits: number) => (seconds: number) => {
+      const [minutes, rest] = [Math.floor(seconds / 60), seconds % 60]
+      return `${String(minutes).padStart(digits, '0')}:${rest < 10 ? '0' : ''}${rest}`
+    }
+    const wide = (text: string) =>
+      text.replace(/[\d:.]/g, sign => String.fromCharCode(sign.charCodeAt(0) + 0xfee0))
+    const times: ((seconds: number) => string)[] = [
+      clock(1),
+      clock(2),
+      seconds => wide(clock(2)(seconds)),
+      seconds => `00:${clock(2)(seconds)}`,
+      ...['', 's', ' s', ' sec', ' seconds', '秒', ' 秒'].map(unit => (seconds: number) => seconds + unit),
+      seconds => `${wide(String(seconds))}秒`,
+      seconds => `${Math.floor(seconds / 60)} min ${seconds % 60} s`,
+      seconds => `${Math.floor(seconds / 60)}分${seconds % 60}秒`,
+    ]
+    const signs = '-| - |–| – |—|~|～|〜|→| → | -> | --> | to |至|到'.split('|')
+    const frames: ((range: string, words: string) => string)[] = [
+      (range, words) => `${range} ${words}`,
+      (range, words) => `${range}: ${words}`,
+      (range, words) => `[${range}] ${words}`,
+      (range, words) => `- **${range}** — ${words}`,
+      (range, words) => `1. （${range}）：${words}`,
+      (range, words) => `Shot 1 (${range}): ${words}`,
+    ]
+    const layouts: ((rows: [string, string][], frame: (range: string, words: string) => string) => string)[] =
+      [
+        (rows, frame) => rows.map(row => frame(...row)).join('\n'),
+        rows => ['Duration\tDescription', ...rows.map(row => row.join('\t'))].join('\n'),
+        rows => rows.map(([range, words], index) => `${index + 1}\t${words}\t${range}`).join('\n'),
+        rows =>
+          `| Shot | Time | What happens | Sound |\n|--|--|--|--|\n${rows.map(([range, words], index) => `| ${index + 1} | ${range} | **${words}** | rain |`).join('\n')}`,
+      ]
+    const random = seededRandom(9)
+    const one = <T>(list: readonly T[]) => list[random(list.length)]!
+    for (let round = 0; round < 3000; round++) {
+      const [time, sign, frame] = [one(times), one(signs), one(frames)]
+      const lengths = Array.from({ length: 2 + random(8) }, () => (1 + random(40)) / one([1, 1, 2]))
+      let end = 0
+      const rows = lengths.map((length, index): [string, string] => [
+        `${time(end)}${sign}${time((end += length))}`,
+        `fox ${'abcdefghij'[index]}`,
+      ])
+      const text = one(layouts)(rows, frame)
+      const { shots } = importStoryboardText(text, 99)
+      expect(
+        shots.map(({ durationSeconds, description }) => [durationSeconds, description]),
+        text,
+      ).toEqual(lengths.map((length, index) => [length, rows[index]![1]]))
+    }
+  })
+
+  test.each([
+    ...['9:00 - 17:00 office montage', '8:30–9:15 Breakfast', '09:00 to 12:00 she writes', '22:00～6:00 雪'],
+    ...['5-6 men', '5–6 m away a fox', '2 to 3 seconds later it leaves', '7:30 The bus'],
+  ])('keeps all words of %j', text => {
+    const shot = { description: text, durationSeconds: 9 }
+    expect(importStoryboardText(`${text}\nSnow`, 9)).toMatchObject({ shots: [shot, { description: 'Snow' }] })
   })
 
   test.each([

@@ -41,15 +41,16 @@ export const splitMarkdownTableRow = (line: string) =>
     .map(cell =>
       cell
         .trim()
+        .replace(/(\*{2,3}|(?<!\w)\*)(?=\S)([^*]+)(?<=\S)\1/g, '$2') // bold and italics
         .replace(/<br ?\/?>/gi, '\n')
         .replaceAll('\\|', '|')
-        .replace(/&#(38|92|60|62|32);/g, (_, code: string) => String.fromCharCode(Number(code))),
+        .replace(/&#(38|92|60|62|32|42);/g, (_, code: string) => String.fromCharCode(Number(code))),
     )
 
 export function writeMarkdownTable([header = [], ...rows]: readonly string[][]) {
   const escape = (cell: string) =>
     cell
-      .replace(/[&\\<> ]/g, sign => `&#${sign.charCodeAt(0)};`)
+      .replace(/[&\\<> *]/g, sign => `&#${sign.charCodeAt(0)};`)
       .replaceAll('|', '\\|')
       .replace(/\r\n?|\n/g, '<br>')
   return [header, header.map(() => '---'), ...rows]

@@ -1,0 +1,90 @@
+// i18n-ignore-file: these are words that files have
+import { LONGEST_SHOT_SECONDS } from './storyboard-document.ts'
+
+const NUMBER = '(?:\\d*[.,])?\\d+'
+const SECONDS = '(?:\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?)|["″])?'
+const MINUTES = "(?:\\s*(?:(?:m|mins?|minutes?)(?![a-z])|分钟?)|['′])"
+/** Such as "3.5 s", "1:30", "00:00:04:12" and "1 min 30". */
+const TIME = `(?:\\d+(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})${SECONDS}`
+const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
+const FIRST_TIME = new RegExp(TIME, 'i')
+const ONLY_TIME = new RegExp(`^\\s*${TIME}\\s*$`, 'i')
+const RANGE = new RegExp(`^[\\s([【]*(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})\\s*[)\\]】]?`, 'i')
+const CLOCK = /^\d+:\d\d$/
+/** After 6:00, what a clock shows by itself is rather an hour, or 9:16. */
+const LATEST = 360
+
+/** Input methods for Chinese write the same signs wider. */
+const narrow = (text: string) =>
+  text.replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+
+/** "1 min 30" is 1:30. A fourth part counts frames. */
+function secondsOf(time: string) {
+  const parts = time
+    .replaceAll(',', '.')
+    .match(/\d*\.?\d+/g)!
+    .map(Number)
+  if (parts.length === 1 && /[m分'′]/i.test(time)) parts.push(0)
+  return parts.slice(0, 3).reduce((sum, part) => 60 * sum + part, 0)
+}
+
+function rangeAt(text: string) {
+  const [all = '', first = '', to = '', second = ''] = RANGE.exec(text) ?? []
+  if (!all) return
+  const [, unit = ''] = /^[\d.,]+(\D*)$/.exec(second) ?? [] // in "1-2 min" it is that of both
+  const from = secondsOf(/^[\d.,]+$/.test(first) ? first + unit : first)
+  return { all, first, to, second, from, end: secondsOf(second) }
+}
+
+const length = (from: number, end: number) => (end > from ? Number((end - from).toFixed(6)) : undefined)
+
+/** The lengths in a column of ranges such as "2-5", of lengths, or of the times at which shots begin. */
+export function shotLengths(cells: readonly string[]) {
+  const texts = cells.map(narrow)
+  const starts = texts.map(text => (/^\s*\d+(:\d+)+\s*$/.test(text) ? secondsOf(text) : NaN))
+  // no shot lasts 0:00
+  if (starts[0] === 0 && starts.every((start, index) => !index || start > starts[index - 1]!))
+    return starts.map((start, index) => length(start, starts[index + 1] ?? 0))
+  return texts.map(text => {
+    const range = rangeAt(text)
+    return range ? length(range.from, range.end) : length(0, secondsOf(FIRST_TIME.exec(text)?.[0] ?? '0'))
+  })
+}
+
+/**
+ * Reads texts in their order, each of which may begin with a range that tells how long its shot is: "0:04–0:09 A fox"
+ * and "0-3s: Snow" do, "5-6 men" and "9:00 - 17:00 Office" don't. A film's times begin in its first minute or where the
+ * last ones ended. What else a clock shows is a time of the day, unless very little of that would pass.
+ */
+export function rangeReader() {
+  let last = 0
+  return (text: string) => {
+    const range = rangeAt(narrow(text))
+    if (!range) return
+    const { all, first, to, second, from, end } = range
+    const [after] = /^\s*[:：,，、|–—-]*\s*/.exec(text.slice(all.length))!
+    const seconds = length(from, end) ?? Infinity
+    const goesOn = from === last
+    const isShort = seconds < 30 && (from <= LATEST || from % 5 > 0 || end % 5 > 0)
+    const isApart = /[)\]】]$/.test(all) || after.trim() !== ''
+    const isOfFilm =
+      goesOn ||
+      (CLOCK.test(first) && CLOCK.test(second)
+        ? from < 60 || isShort
+        : /[:s秒]|min|分钟/i.test(second) && (isApart || !/[a-z至到]/i.test(to))) // "2 to 3 seconds later"
+    if (!isOfFilm || seconds > LONGEST_SHOT_SECONDS) return
+    last = end
+    return { seconds, size: all.length + after.length }
+  }
+}
+
+/** Knows the cells of a table, one after another, that hold nothing but a time of the film. */
+export function timeCellReader() {
+  const read = rangeReader()
+  return (cell: string) => {
+    const text = narrow(cell).trim()
+    const longest = CLOCK.test(text) ? LATEST : LONGEST_SHOT_SECONDS
+    const isTime = ONLY_TIME.test(text) && !/:\d$/.test(text) && secondsOf(text) <= longest // 16:9 is none
+    return isTime || read(cell)?.size === cell.length
+  }
+}
