@@ -17,6 +17,7 @@ test.each([
     '```html\n<p>kept</p>\n\n<u>so</u>\n```\n\n`<u>` under',
   ],
   ['a < b, <3, <Mara>\n| x<br>y |', 'a < b, <3, <Mara>\n| x<br>y |'],
+  ['if a<b then c>d, <mark data-color="red" style="color: red">3</mark>', 'if a<b then c>d, 3'],
 ])('reads %j', (markdown, text) => {
   expect(documentText(markdown)).toBe(text)
 })

@@ -1,6 +1,9 @@
-/** Code, which is kept; a block of HTML, which ends at a blank line; or a tag within a line. */
+/**
+ * Code, which is kept; a block of HTML, which ends at a blank line; or a tag within a line. There is none in
+ * "if a<b then c>d": what follows a tag's name is an attribute with its value.
+ */
 const PIECES =
-  /(^ {0,3}(`{3,}|~{3,})[^]*?(?:^ {0,3}\2|(?![^]))|`[^`\n]+`)|(^ {0,3}<(?:p|h[1-6]|div|table|ul|ol|pre|blockquote)[\s>][^]*?(?=\n\s*\n|(?![^])))|(<\/?(?:u|s|b|i|em|strong|mark|sub|sup|span|font)(?:\s[^<>]{0,1000})?>)/gim
+  /(^ {0,3}(`{3,}|~{3,})[^]*?(?:^ {0,3}\2|(?![^]))|`[^`\n]+`)|(^ {0,3}<(?:p|h[1-6]|div|table|ul|ol|pre|blockquote)[\s>][^]*?(?=\n\s*\n|(?![^])))|(<\/?(?:u|s|b|i|em|strong|mark|sub|sup|span|font)(?:\s[a-z-]+=[^<>]{0,1000})?>)/gim
 const TABLE = /(<table\b[^]*?(?:<\/table\s*>|(?![^])))/i
 const ROW = /<tr\b[^]*?(?=<tr\b|(?![^]))/gi
 const CELL = /<t[hd]\b[^<>]{0,1000}>([^]*?)(?=<t[hd]\b|<\/tr\b|(?![^]))/gi
