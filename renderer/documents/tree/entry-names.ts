@@ -11,7 +11,11 @@ export function validateEntryName(name: string, entry?: Named) {
     : undefined
 }
 
-export const withSuffix = (name: string) => (/\.[^.]+$/.test(name) ? name : `${name}.md`)
+/** A new document without an ending is markdown. "Scene 1.2 the pier" has none, and input methods type "。md". */
+export function withSuffix(typed: string) {
+  const name = typed.replace(/[。．](?=[a-z][a-z\d]*$)/i, '.')
+  return /\.(?!\d+$)[\w-]+$/.test(name) ? name : `${name}.md`
+}
 
 /** The first name for a copy that is free. */
 export function freeName({ type, name }: Named, taken: ReadonlySet<string>) {
