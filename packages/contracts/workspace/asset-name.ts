@@ -1,5 +1,5 @@
-import { mediaKindOf } from '#contracts/media/file-extensions'
-import { bareType } from '#contracts/media/media-formats'
+import { knownMimeType, mediaKindOf } from '#contracts/media/file-extensions'
+import { bareType, MEDIA_FORMAT_TOKENS } from '#contracts/media/media-formats'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 
 /** What the file store knows of a file's name. */
@@ -40,14 +40,18 @@ export function safeAssetName(name: string, mime = '', path = '') {
   const extension = assetExtension(mime, path || name)
   const stem = name
     .normalize('NFC')
-
     .replace(/[\0-\x1f\x7f<>:"/\\|?*]/g, '_')
     .trim()
-    .replace(/(?!^)\.[a-z\d]{1,10}$/i, '')
+    .replace(/(?!^)\.[a-z\d]{1,10}$/i, end => (isFileEnding(end, extension) ? '' : end)) // "Take 2.1" has none
     .replace(trailingDots, '')
     .replace(/^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i, '_$1')
   return (cutToBytes(stem, MOST_BYTES) || 'Media') + (extension && `.${extension}`)
 }
+
+const isFileEnding = (end: string, extension: string) =>
+  end.slice(1).toLowerCase() === extension ||
+  knownMimeType(end) !== undefined ||
+  MEDIA_FORMAT_TOKENS.some(token => token === end.slice(1).toUpperCase())
 
 /**
  * The name or path itself, or else "a (2).png", "a (3).png" and so on; it is taken from then on. `taken` is in lower

@@ -68,7 +68,7 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
     const nameless = isMade || (!isNamed && isOpaqueAssetName(path))
     const word = nameless ? `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}` : ''
     const given = isMade
-      ? safeAssetName(`${around.nodeLabel(nodeOf(path)!) || word}.film`, entry.mime, path) // its ending is replaced
+      ? safeAssetName(around.nodeLabel(nodeOf(path)!) || word, entry.mime, path)
       : assetDisplayName(entry, word)
     const name = !entry.displayName && isNumbered(path, given) ? lastSegment(path) : given
     folderAt(folderOf(path)).children.push({
