@@ -13,7 +13,7 @@ export async function rememberPrompts<Result>(
 ) {
   const read = (id: string): JsonRecord => {
     const data: JsonRecord = graph.findNode(id)?.data ?? {}
-    return Object.fromEntries(fields.filter(field => field in data).map(field => [field, data[field]]))
+    return Object.fromEntries(fields.map(field => [field, data[field]]))
   }
   const before = nodeIds.map(id => ({ id, prompts: read(id) }))
   try {
@@ -23,8 +23,10 @@ export async function rememberPrompts<Result>(
     if (changed.length)
       recordAside(() => {
         for (const each of changed) {
+          const node = graph.findNode(each.id)
+          if (!node) continue
           const shown = read(each.id)
-          Object.assign(graph.findNode(each.id)?.data ?? {}, each.prompts)
+          Object.assign(node.data, each.prompts)
           each.prompts = shown
         }
       })

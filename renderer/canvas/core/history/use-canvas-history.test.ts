@@ -4,6 +4,7 @@ import { addNodeDeletionGuard } from '#renderer/canvas/core/node/deletion-guards
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { openTestGraph, textNode, wire } from '#renderer/canvas/core/testing/test-graph'
+import { seededRandom } from '#tests/support/seeded-random'
 import { useCanvasHistory } from './use-canvas-history.ts'
 
 function openHistory(...nodes: object[]) {
@@ -218,4 +219,103 @@ test('100 steps are kept, and another canvas starts without any', async () => {
   expect(graph.findNode('a')!.position.x).toBe(2)
   key.value = 'other'
   expect([history.canUndo.value, history.canRedo.value]).toEqual([false, false])
+})
+
+test('what arrives while something is undone ends no redo, and stays with it', async () => {
+  using canvas = openHistory(pictureNode('a', 'first.png'), textNode('b', 400))
+  const { graph, history } = canvas
+  const look = () => [
+    graph.findNode('a')!.data.outputs!.image!.value,
+    ...graph.nodes.value.map(({ id, position }) => id + position.x),
+  ]
+  await history.batch(() => void (graph.findNode('a')!.position = { x: 50, y: 0 }))
+  await history.batch(() => graph.removeNodes('b'))
+  await history.undo()
+  await history.undo()
+  history.arrive(() => {
+    graph.findNode('a')!.data.outputs = pictureNode('a', 'second.png').data.outputs as never
+    graph.addNodes(pictureNode('c', 'third.png') as never)
+  })
+  const [first, second] = ['first.png', 'second.png'].map(url => ({ url, mimeType: 'image/png' }))
+  await history.redo()
+  await history.redo()
+  expect([look(), history.canRedo.value]).toEqual([[second, 'a50', 'c0'], false])
+  for (let steps = 3; steps; steps--) await history.undo()
+  expect([look(), history.canUndo.value]).toEqual([[first, 'a0', 'b400'], false])
+})
+
+test('all that was undone can be redone, whatever arrives meanwhile; and both ways show the same', async () => {
+  const random = seededRandom(7)
+  for (let walk = 0; walk < 60; walk++) {
+    using canvas = openHistory(pictureNode('a', 'a.png'), pictureNode('b'))
+    const { graph, history } = canvas
+    let [made, text] = [0, '']
+    const removed = new Set<string>()
+    const look = () =>
+      JSON.stringify([
+        text,
+        graph.nodes.value.map(({ id, position, data }) => [id, position.x, data.outputs?.image?.value]),
+      ])
+    const one = () => graph.nodes.value[random(graph.nodes.value.length)]!
+    const show = () => void (one().data.outputs = pictureNode('', `${++made}.png`).data.outputs as never)
+    function write(arrives: boolean) {
+      let other = text
+      history.recordAside(() => void ([text, other] = [other, text]), { arrives })
+      text = `text ${++made}`
+    }
+    const remove = (id: string) => (removed.add(id), graph.removeNodes(id))
+    const edits = [
+      () => history.batch(() => void (one().position = { x: ++made, y: 0 })),
+      () => history.batch(() => graph.addNodes(pictureNode(`n${++made}`) as never)),
+      () => history.batch(() => void (graph.nodes.value.length > 1 && remove(one().id))),
+      () => history.batch(show),
+      () => write(false),
+    ]
+    const arrivals = [
+      () => history.arrive(show),
+      () => {
+        const more = [1, 2].map(() => pictureNode(`n${++made}`, 'more.png'))
+        history.arrive(() => graph.addNodes(more as never))
+        arrived.push(...more.map(({ id }) => id))
+      },
+      () => history.showRemote(show),
+      () => write(true),
+    ]
+    let undone: string[] = []
+    let arrived: string[] = []
+    const there = (id: string) => graph.findNode(id) !== undefined
+    for (let move = 0; move < 25; move++) {
+      const kind = random(4)
+      if (kind === 0) {
+        await edits[random(edits.length)]!()
+        if (history.canRedo.value)
+          undone = undone.map(() => '') // what fills an empty node is no step
+        else [undone, arrived] = [[], arrived.filter(there)]
+      } else if (kind === 1) {
+        await arrivals[random(arrivals.length)]!()
+        undone = undone.map(() => '') // they have it as well now
+      } else if (history.canUndo.value) {
+        undone.push(look())
+        await history.undo()
+      }
+    }
+    for (const before of undone.reverse()) {
+      expect(history.canRedo.value).toBe(true)
+      await history.redo()
+      if (before) expect(look()).toBe(before)
+    }
+    expect(history.canRedo.value).toBe(false)
+    expect(arrived.filter(id => !there(id) && !removed.has(id))).toEqual([])
+
+    const states: string[] = []
+    for (; history.canUndo.value; await history.undo()) states.push(look())
+    const first = look()
+    for (const state of states.reverse()) {
+      await history.redo()
+      expect(look()).toBe(state)
+    }
+    expect(history.canRedo.value).toBe(false)
+    while (history.canUndo.value) await history.undo()
+    expect(look()).toBe(first)
+  }
 })

@@ -12,6 +12,7 @@ import {
 import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { askToLeave } from '#renderer/canvas/core/node/leave-canvas'
+import { arrivalBetween, byId } from './arrivals.ts'
 import {
   sameNode,
   sameStep,
@@ -51,7 +52,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   /** Grows when the steps are forgotten: what began before has nothing to record any more. */
   let version = 0
   let dragging = false
-  let asides: Aside[] = []
+  /** Steps that wait until a stretch has ended, or another step is shown. */
+  let asides: (() => void)[] = []
 
   function look(): HistoryStep {
     for (const node of graph.nodes.value) kept.nodes.set(node.id, node)
@@ -78,24 +80,53 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
    * Makes a step of something that changes now and isn't of the graph; after the stretch that is being held, unless that
    * has changed nothing yet. The answer takes it back, unless others have followed.
    */
-  function recordAside(aside: Aside) {
-    const held = open.value > 0 && !restoring.value
-    if (held && !sameStep(look(), steps.value[present.value]!)) return void asides.push(aside)
-    if (!held) commit()
-    if (!held && !idle.value) return
-    add({ ...look(), aside })
+  function recordAside(aside: Aside, { arrives = false } = {}) {
+    if (!key()) return
+    commit()
+    const stretch = open.value > 0 && !arrives && !sameStep(look(), steps.value[present.value]!)
+    if (restoring.value || stretch) return void asides.push(() => recordAside(aside, { arrives }))
+    add({ ...steps.value[present.value]!, aside }, arrives ? later() : [])
     const { isLast } = lastStep()
     return () => {
       if (isLast()) steps.value = steps.value.toSpliced(present.value--, 1)
     }
   }
 
-  function add(step: HistoryStep) {
-    steps.value = [...steps.value.slice(0, present.value + 1), step].slice(-MOST_STEPS)
-    present.value = steps.value.length - 1
+  /** What can be redone. */
+  const later = () => steps.value.slice(present.value + 1)
+
+  /** Only the user's own edits end redo. */
+  function add(step: HistoryStep, redone: readonly HistoryStep[] = []) {
+    steps.value = [...steps.value.slice(0, present.value + 1), step, ...redone].slice(-MOST_STEPS)
+    present.value = steps.value.length - redone.length - 1
     made.value++
     forget(kept.nodes, 'nodes')
     forget(kept.edges, 'edges')
+  }
+
+  /**
+   * For what comes by itself, such as finished pictures: where it takes the place of something, or is new, it is a step
+   * like any other; and all that can be redone gets it, too.
+   */
+  function arrive<Result>(change: () => Result): Result {
+    commit()
+    const before = look()
+    try {
+      return change()
+    } finally {
+      if (key()) takeIn(before, look())
+    }
+  }
+
+  function takeIn(before: HistoryStep, now: HistoryStep) {
+    const withNews = arrivalBetween(before, now)
+    const last = steps.value[present.value]!
+    const next = idle.value ? { ...now, aside: last.aside } : withNews(last)
+    const redone = later().map(withNews)
+    // while another step is being shown, nothing may come between the two
+    if (sameStep(next, last) || restoring.value)
+      steps.value = [...steps.value.slice(0, present.value), next, ...redone]
+    else add({ ...next, aside: undefined }, redone)
   }
 
   function forget(map: Map<string, unknown>, list: keyof CanvasLook) {
@@ -141,7 +172,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       if (version !== started) return
       open.value--
       commit()
-      if (!open.value) asides.splice(0).forEach(recordAside)
+      if (!open.value) asides.splice(0).forEach(record => record())
     }
   }
 
@@ -208,6 +239,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       if (version === started) {
         restoring.value = false
         commit()
+        asides.splice(0).forEach(record => record())
       }
     }
   }
@@ -249,20 +281,22 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   }
 
   /**
-   * Shows a canvas that others have stored. What they have only added, such as finished pictures, becomes a step like
-   * any other; after other changes, the earlier steps don't fit any more.
+   * Shows a canvas that others have stored. What they have only added, such as finished pictures, arrives; after other
+   * changes, the earlier steps don't fit any more.
    */
   async function showRemote(show: () => void) {
     commit()
+    const started = version
     const before = look()
     show()
     await nextTick()
+    if (version !== started) return
     const after = look()
     const stays = (['nodes', 'edges'] as const).every(list => {
       const now = byId<StoredRecord>(after[list])
       return before[list].every(record => sameStructure(record, now.get(record.id)))
     })
-    if (stays) commit()
+    if (stays) takeIn(before, after)
     else adoptRemote()
   }
 
@@ -293,6 +327,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     canRedo,
     record,
     recordAside,
+    arrive,
     commit,
     undo,
     lastStep,
@@ -328,6 +363,3 @@ function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
 
 const restoreEdge = (stored: CanvasEdge, last?: GraphEdge) =>
   copyData({ ...stored, data: last?.data ?? {} }) as object as GraphEdge
-
-const byId = <T extends { id: string }>(records: readonly T[]) =>
-  new Map(records.map(each => [each.id, each]))

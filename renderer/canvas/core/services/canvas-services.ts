@@ -28,6 +28,8 @@ type EditingServices = {
   canvas: () => AgentCanvasContext | undefined
   /** Makes one undo step of all that the work changes. */
   batchCanvasHistory: CanvasHistory['batch']
+  /** Shows what comes by itself, such as a finished picture. What the user has undone can still be redone. */
+  arriveOnCanvas: CanvasHistory['arrive']
   /** Moves others because of the picture that a node has got, as a part of the step that brought it. */
   moveForMedia: CanvasHistory['moveForMedia']
   /** Makes an undo step of a change that the canvas's own records don't show. */

@@ -28,7 +28,7 @@ export function createTextDocument(
   /** Texts that a model has written over, oldest first. */
   replaced: Ref<readonly string[]>,
   /** Makes a step of undo that holds this text. The answer takes it back, if that is still possible. */
-  remember: (former: { text: string }) => (() => void) | undefined,
+  remember: (former: { text: string }, by: TextWriter) => (() => void) | undefined,
 ) {
   const { data } = node
   const path = nodeTextFile(node.id)
@@ -59,7 +59,7 @@ export function createTextDocument(
       writer.value = by
       former = { text: text.value }
       // as with pictures, what a model puts into an empty node is no step
-      if (by !== 'model' || former.text.trim()) forget = remember(former)
+      if (by !== 'model' || former.text.trim()) forget = remember(former, by)
     }
     show(value)
   }
@@ -67,7 +67,7 @@ export function createTextDocument(
   /** The last letters that were typed in the documents, before a model's first word locked them. */
   function addLate(value: string) {
     former.text = value
-    forget ??= remember(former)
+    forget ??= remember(former, 'documents')
   }
 
   /** The writer has come to an end, or somebody else begins. */

@@ -3,7 +3,7 @@ import { failure } from '#contracts/errors'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { useViewMoves } from '#renderer/canvas/core/graph/use-view-moves'
-import type { Aside } from '#renderer/canvas/core/history/history-step'
+import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { lateBodies } from '#renderer/canvas/core/node/node-bodies'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
@@ -46,7 +46,7 @@ export function useTextDocuments(
   graph: CanvasGraph,
   files: () => TextFiles,
   isOpen: () => boolean,
-  record: (aside: Aside) => (() => void) | undefined,
+  record: CanvasHistory['recordAside'],
 ) {
   const open = new Map<GraphNode, { document: TextNodeDocument; scope: EffectScope }>()
   /** Kept after a node has gone: undo on the canvas may bring it back. */
@@ -68,12 +68,13 @@ export function useTextDocuments(
   function attach(node: GraphNode) {
     node.data.handles ??= findNodeKind(TEXT_TYPE)!.ports
     if (!replaced.has(node.id)) replaced.set(node.id, shallowRef([]))
-    const document = createTextDocument(node, files, replaced.get(node.id)!, former =>
-      record(async () => {
+    const document = createTextDocument(node, files, replaced.get(node.id)!, (former, by) => {
+      async function exchange() {
         const found = graph.findNode(node.id) // the node itself may have gone and come back
         if (found) former.text = await documentOf(found).exchange(former.text)
-      }),
-    )
+      }
+      return record(exchange, { arrives: by !== 'user' && by !== 'documents' })
+    })
     const { on } = nodeEventsOf(graph, node.id)
     on('save', () => rest().then(document.flush))
     on('copy', () => rest().then(document.copy))

@@ -30,6 +30,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
   const graph = useCanvasGraph()
   const persist = useCanvasService('persistCanvasTaskBinding')
   const takeStored = useCanvasService('takeStoredCanvas')
+  const arrive = useCanvasService('arriveOnCanvas')
   const beginWork = useCanvasWork()
   const begin = (signal?: AbortSignal) =>
     beginWork({ nodes: [node], message: '画布节点已变化，请重新操作', signal })
@@ -84,8 +85,10 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
     const plan = planCanvasMedia(nodes, { nodeId: node.id, requestId, kind, items, translate: translateUi })
     if (!plan) throw failure('原任务已脱离当前节点，请从生成历史取回结果', 409)
     if (!plan.owned) return
-    if (plan.output) node.data.outputs = { ...node.data.outputs, [kind]: plan.output as TypedValue }
-    graph.addNodes(plan.additions as Parameters<typeof graph.addNodes>[0])
+    arrive(() => {
+      if (plan.output) node.data.outputs = { ...node.data.outputs, [kind]: plan.output as TypedValue }
+      graph.addNodes(plan.additions as Parameters<typeof graph.addNodes>[0])
+    })
     clear(requestId)
   }
 
