@@ -266,6 +266,68 @@ test('undo takes back a stretch of typing before it takes anything else', async 
   await expect.poll(() => fileOf(id)).toBe('An\n\nearly\n\nbird!')
 })
 
+/** Goes to the documents with the node's text open there, or back to the canvas. */
+async function showPanel(panel: 'canvas' | 'document') {
+  const bar = ':is(:not([hidden]) > .canvas-strip, .document-panel:not([inert]))'
+  const place = panel === 'canvas' ? 'first' : 'last'
+  await desk.page.locator(`${bar} .panel-switcher > button:${place}-of-type`).click()
+}
+const openText = '.ext-view[data-active] .textNodeMarkdown'
+
+test('whoever writes, undo goes back one writer at a time, and redo returns it all', async () => {
+  await desk.show([picture, text('w', 0, 0, 'begun')])
+  await expect.poll(() => fileOf('w')).toBe('begun')
+  const typeAtEnd = async (word: string) => {
+    await keys('Control', 'End')
+    await desk.page.keyboard.type(` ${word}`)
+  }
+  const writers = {
+    async typed(word: string) {
+      await edit('w')
+      await typeAtEnd(word)
+      await keys('Escape')
+    },
+    async documents(word: string) {
+      await showPanel('document')
+      await desk.page.locator(`${openText}[contenteditable=true]`).click()
+      await typeAtEnd(word)
+      await showPanel('canvas')
+    },
+    agent: async (word: string) => call('w', 'setText', { text: `${await fileOf('w')} ${word}` }),
+    async model(word: string) {
+      await call('w', 'setConfig', { prompt: `!say ${await fileOf('w')} ${word}` })
+      await call('w', 'generateText')
+      await expect.poll(() => status('w')).toBe('succeeded')
+    },
+  }
+  await showPanel('document')
+  await desk.page.waitForSelector('.editor-empty')
+  await keys('Control', 'KeyP')
+  await desk.page.keyboard.type(own('w'))
+  await desk.page.waitForSelector('[role=option]')
+  await keys('Enter')
+  await desk.page.waitForSelector(openText)
+  await showPanel('canvas')
+
+  const order = 'typed documents agent typed agent model documents model typed model agent documents typed'
+  const states = ['begun']
+  for (const [index, writer] of order.split(' ').entries()) {
+    await writers[writer as keyof typeof writers](writer + index)
+    states.push(`${states.at(-1)} ${writer}${index}`)
+    await expect.poll(() => fileOf('w')).toBe(states.at(-1))
+  }
+  for (const state of states.slice(0, -1).reverse()) {
+    await press('Undo')
+    await expect.poll(() => fileOf('w')).toBe(state)
+  }
+  for (const state of states.slice(1)) {
+    await press('Redo')
+    await expect.poll(() => fileOf('w')).toBe(state)
+  }
+  await showPanel('document')
+  await expect.poll(() => desk.page.$eval(openText, ({ textContent }) => textContent)).toBe(states.at(-1))
+})
+
 test('a model writes from references, and what it has written stays when it stops, until it is undone; presets feed other nodes', async () => {
   const maker = {
     id: own('maker'),

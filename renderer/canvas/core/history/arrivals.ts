@@ -5,35 +5,35 @@ import { sameNode } from './history-step.ts'
 import { mediaOf, sameMedia } from './media-steps.ts'
 
 /**
- * What has arrived by itself between two looks, such as finished pictures: gives any other state of the canvas with it.
- * What is different there stays so.
+ * What others have changed between two looks: gives any other state of the canvas with it. What is different there stays
+ * so; nothing is given where the two don't go together.
  */
-export function arrivalBetween(before: CanvasLook, now: CanvasLook) {
-  const [last, next] = [byId(before.nodes), byId(now.nodes)]
-  const newNodes = now.nodes.filter(({ id }) => !last.has(id))
-  const edges = new Set(before.edges.map(({ id }) => id))
-  const newEdges = now.edges.filter(({ id }) => !edges.has(id))
+export function changeBetween(before: CanvasLook, now: CanvasLook) {
+  const last = { nodes: byId(before.nodes), edges: byId(before.edges) }
+  const next = { nodes: byId(now.nodes), edges: byId(now.edges) }
+  const newNodes = now.nodes.filter(({ id }) => !last.nodes.has(id))
+  const newEdges = now.edges.filter(({ id }) => !last.edges.has(id))
 
   function follow(record: StoredRecord<CanvasNode>) {
-    const [was, is] = [last.get(record.id), next.get(record.id)]
-    if (!was || !is || was === is) return record
-    if (sameNode(record, was)) return is
-    return sameMedia(record, was) ? withMedia(record, is) : record
+    const [was, is] = [last.nodes.get(record.id), next.nodes.get(record.id)]
+    if (!was || was === is) return record
+    if (sameNode(record, was)) return is ?? []
+    return is && sameMedia(record, was) ? withMedia(record, is) : record
   }
 
-  return <Step extends CanvasLook>(step: Step): Step => {
-    const nodes = step.nodes.map(follow)
+  return <Step extends CanvasLook>(step: Step): Step | undefined => {
+    const known = byId(step.nodes)
+    const nodes = [...step.nodes.flatMap(follow), ...newNodes.filter(({ id }) => !known.has(id))]
     const ids = new Set(nodes.map(({ id }) => id))
-    for (const record of newNodes) {
-      const { parentNode } = record.value
-      if (ids.has(record.id) || (parentNode && !ids.has(parentNode))) continue
-      nodes.push(record)
-      ids.add(record.id)
-    }
-    const wires = new Set(step.edges.map(({ id }) => id))
-    const fits = ({ id, value }: StoredRecord<CanvasEdge>) =>
-      !wires.has(id) && ids.has(value.source) && ids.has(value.target)
-    return { ...step, nodes, edges: [...step.edges, ...newEdges.filter(fits)] }
+    const isLost = ({ value: { parentNode } }: StoredRecord<CanvasNode>) => parentNode && !ids.has(parentNode)
+    if (nodes.some(isLost)) return
+    const wires = byId(step.edges)
+    const edges = [
+      ...step.edges.filter(({ id }) => next.edges.has(id) || !last.edges.has(id)),
+      ...newEdges.filter(({ id }) => !wires.has(id)),
+    ]
+    const holds = ({ value }: StoredRecord<CanvasEdge>) => ids.has(value.source) && ids.has(value.target)
+    return { ...step, nodes, edges: edges.filter(holds) }
   }
 }
 

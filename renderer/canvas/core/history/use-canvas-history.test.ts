@@ -258,7 +258,7 @@ test('all that was undone can be redone, whatever arrives meanwhile; and both wa
       ])
     const one = () => graph.nodes.value[random(graph.nodes.value.length)]!
     const show = () => void (one().data.outputs = pictureNode('', `${++made}.png`).data.outputs as never)
-    function write(arrives: boolean) {
+    function write(arrives?: boolean) {
       let other = text
       history.recordAside(() => void ([text, other] = [other, text]), { arrives })
       text = `text ${++made}`
@@ -269,7 +269,7 @@ test('all that was undone can be redone, whatever arrives meanwhile; and both wa
       () => history.batch(() => graph.addNodes(pictureNode(`n${++made}`) as never)),
       () => history.batch(() => void (graph.nodes.value.length > 1 && remove(one().id))),
       () => history.batch(show),
-      () => write(false),
+      () => write(),
     ]
     const arrivals = [
       () => history.arrive(show),
@@ -279,6 +279,7 @@ test('all that was undone can be redone, whatever arrives meanwhile; and both wa
         arrived.push(...more.map(({ id }) => id))
       },
       () => history.showRemote(show),
+      () => history.byOthers(async () => void (await edits[random(edits.length)]!())),
       () => write(true),
     ]
     let undone: string[] = []

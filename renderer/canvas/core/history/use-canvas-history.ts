@@ -12,7 +12,7 @@ import {
 import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { askToLeave } from '#renderer/canvas/core/node/leave-canvas'
-import { arrivalBetween, byId } from './arrivals.ts'
+import { byId, changeBetween } from './arrivals.ts'
 import {
   sameNode,
   sameStep,
@@ -41,6 +41,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   /** How many steps were ever made. */
   const made = ref(0)
   const restoring = ref(false)
+  /** How many pieces of others' work are under way. */
+  let others = 0
   /** Batches and drags under way; what happens meanwhile joins their step. */
   const open = ref(0)
   const idle = computed(() => key() !== '' && !restoring.value && open.value === 0)
@@ -72,15 +74,18 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     if (!idle.value) return
     const now = look()
     const before = steps.value[present.value]
-    if (!before || !sameStep(now, before)) add(now)
-    else steps.value[present.value] = { ...now, aside: before.aside } // an empty node may have got its picture
+    if (!before) add(now)
+    else if (sameStep(now, before))
+      steps.value[present.value] = { ...now, aside: before.aside } // an empty node may have got its picture
+    else if (others) takeIn(before, now)
+    else add(now)
   }
 
   /**
    * Makes a step of something that changes now and isn't of the graph; after the stretch that is being held, unless that
    * has changed nothing yet. The answer takes it back, unless others have followed.
    */
-  function recordAside(aside: Aside, { arrives = false } = {}) {
+  function recordAside(aside: Aside, { arrives = others > 0 } = {}) {
     if (!key()) return
     commit()
     const stretch = open.value > 0 && !arrives && !sameStep(look(), steps.value[present.value]!)
@@ -104,10 +109,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     forget(kept.edges, 'edges')
   }
 
-  /**
-   * For what comes by itself, such as finished pictures: where it takes the place of something, or is new, it is a step
-   * like any other; and all that can be redone gets it, too.
-   */
+  /** For what comes by itself, such as finished pictures. */
   function arrive<Result>(change: () => Result): Result {
     commit()
     const before = look()
@@ -118,11 +120,29 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     }
   }
 
+  /** For the work of agents, also where that makes steps itself. */
+  async function byOthers<Result>(work: () => Promise<Result>) {
+    commit()
+    others++
+    try {
+      return await work()
+    } finally {
+      await nextTick()
+      commit()
+      others--
+    }
+  }
+
+  /** What others have changed is a step like any other, but all that can be redone gets it as well. */
   function takeIn(before: HistoryStep, now: HistoryStep) {
-    const withNews = arrivalBetween(before, now)
+    const withNews = changeBetween(before, now)
     const last = steps.value[present.value]!
-    const next = idle.value ? { ...now, aside: last.aside } : withNews(last)
-    const redone = later().map(withNews)
+    const next = idle.value ? { ...now, aside: last.aside } : (withNews(last) ?? last)
+    const redone: HistoryStep[] = []
+    for (const step of later().map(withNews)) {
+      if (!step) break
+      redone.push(step)
+    }
     // while another step is being shown, nothing may come between the two
     if (sameStep(next, last) || restoring.value)
       steps.value = [...steps.value.slice(0, present.value), next, ...redone]
@@ -328,6 +348,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     record,
     recordAside,
     arrive,
+    byOthers,
     commit,
     undo,
     lastStep,

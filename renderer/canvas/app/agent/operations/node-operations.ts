@@ -151,9 +151,9 @@ export const nodeOperations: Operations<Name> = {
   nodeTools: {
     async run({ canvas, graph, signal }, call) {
       await waitForNodeBody(graph, requireNode(graph, call.nodeId).id, signal)
-      const record: typeof canvas.history.recordAside = aside =>
-        canvas.history.recordAside(aside, { arrives: true })
-      return rememberPrompts(record, graph, [call.nodeId], () => canvasNodeTools(graph).call(call, signal))
+      return rememberPrompts(canvas.history.recordAside, graph, [call.nodeId], () =>
+        canvasNodeTools(graph).call(call, signal),
+      )
     },
   },
 }

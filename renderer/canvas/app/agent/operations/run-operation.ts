@@ -38,7 +38,10 @@ export async function runOperation(scope: OperationScope, { name, args = {} }: C
     await measureNodes(graph)
   }
   scope.signal.throwIfAborted()
-  const answer = await (oneStep ? scope.canvas.history.batch(() => run(scope, checked)) : run(scope, checked))
+  const { history } = scope.canvas
+  const answer = await history.byOthers(async () =>
+    oneStep ? history.batch(() => run(scope, checked)) : run(scope, checked),
+  )
   await nextTick()
   return answer
 }

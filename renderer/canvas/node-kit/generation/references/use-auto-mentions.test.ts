@@ -1,4 +1,4 @@
-import { nextTick } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { expect, test } from 'vitest'
 import type { PromptModel } from '#creative-core/prompt-model'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
@@ -18,8 +18,23 @@ function openPrompt(nodes: object[], edges: object[] = []) {
     const node = graph.findNode('c')!
     const nodeEvent = nodeEventsOf(graph, 'c')
     const context = { node, nodeEvent, nodeTools: { register() {} } } as unknown as NodeContext
-    useAutoMentions(context, useNodeReferences(context), !edges.length)
-    return { data: node.data, history: useCanvasHistory(graph, useCanvasRecords(graph), () => 'canvas') }
+    const openBody = (isNew: boolean) => {
+      const scope = Object.assign(effectScope(), { vueFlowId: graph.id }) // by which it finds its graph
+      scope.run(() => useAutoMentions(context, useNodeReferences(context), isNew))
+      return scope
+    }
+    const body = openBody(!edges.length)
+    const next = openBody(false)
+    next.pause()
+    return {
+      data: node.data,
+      history: useCanvasHistory(graph, useCanvasRecords(graph), () => 'canvas'),
+      /** As when the node itself has gone and come back. */
+      renewBody() {
+        body.stop()
+        next.resume()
+      },
+    }
   })
 }
 
@@ -37,6 +52,7 @@ test('what a prompt says of a new wire goes and comes with it, unless the user h
   expect(data.prompt).toBe('{{ref 1}} ')
   await history.undo()
   expect(data.prompt).toBe('')
+  canvas.renewBody()
   await history.redo()
   await history.redo()
   expect(data.prompt).toBe(both)

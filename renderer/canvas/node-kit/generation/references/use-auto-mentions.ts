@@ -1,7 +1,12 @@
 import { shallowRef, watch } from 'vue'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { NodeReferences } from './use-node-references.ts'
+
+/** Where the lines were that have gone with their wires, by node: its body may go as well, and come back before them. */
+const linesOf = perCanvas('goneMentions', () => new Map<string, Map<string, number>>())
 
 /**
  * The prompt speaks of what is connected by hand once all is settled: it may do so by then. A line that says nothing
@@ -15,8 +20,9 @@ export function useAutoMentions(
 ) {
   const keys = () => references.references.value.map(encodeReferenceKey)
   const connected = shallowRef(isNew ? keys() : [])
-  /** Where the lines were that have gone with their wires. */
-  const places = new Map<string, number>()
+  const lines = linesOf(useCanvasGraph())
+  const places = lines.get(node.id) ?? new Map<string, number>()
+  lines.set(node.id, places)
 
   nodeEvent.on('connect', ({ source, sourceHandle }) => {
     connected.value = [...connected.value, encodeReferenceKey({ source, sourceHandle: sourceHandle! })]
@@ -29,7 +35,7 @@ export function useAutoMentions(
   }
   watch(connected, refer, { immediate: true, flush: 'post' })
 
-  function follow(wired: string[], before: string[]) {
+  function follow(wired: string[], before: string[] = []) {
     for (const key of before.filter(key => !wired.includes(key))) {
       const place = references.unmention(key)
       if (place >= 0) places.set(key, place)
@@ -39,7 +45,7 @@ export function useAutoMentions(
       places.delete(key)
     }
   }
-  watch(keys, follow, { flush: 'post' })
+  watch(keys, follow, { immediate: true, flush: 'post' })
 
   return (key: string) => {
     const reference = references.connect(key)
