@@ -42,7 +42,7 @@ export async function renameTree(
   return relocate(store, scope, mutation, plan, async ({ row, next }, content) => {
     const revision = content?.rewritten ? crypto.randomUUID() : row.revision
     await store.index.move(scope, row.path, { ...row, ...placeOf(row, content), path: next, revision })
-    if (content) await store.contents.release(scope, [row], { replaced: true })
+    if (content) await store.contents.release(scope, [row], 'replaced')
     return revision
   })
 }

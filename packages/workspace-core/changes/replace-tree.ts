@@ -48,7 +48,7 @@ export async function replaceTree(
       const revision = crypto.randomUUID()
       await store.index.put(scope, { path, mime: cleanMime(mime), revision, size, blob: sha256 })
     }
-    await store.contents.release(scope, present, { replaced: true })
+    await store.contents.release(scope, present, 'replaced')
     return { files: files.length }
   })
 }

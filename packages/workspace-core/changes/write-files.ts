@@ -135,7 +135,7 @@ async function putFile(
   const revision = crypto.randomUUID()
   const size = content?.size ?? 0
   await index.put(scope, { path, mime, revision, size, blob })
-  if (row && content && row.blob !== blob) await contents.release(scope, [row], { replaced: true })
+  if (row && content && row.blob !== blob) await contents.release(scope, [row], 'replaced')
   const file = { path, mime, created: !row, naming }
   await hooks.indexed?.(scope.project, [file], { kind: 'write' })
   return { path, revision, size, sha256: content?.sha256 ?? '' }

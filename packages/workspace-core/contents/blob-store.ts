@@ -1,4 +1,4 @@
-import { readdir, rename, rm, utimes } from 'node:fs/promises'
+import { readdir, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '#contracts/errors'
 import { flushFolder } from '#runtime-core/atomic-file'
@@ -13,10 +13,16 @@ import type { StagedFile } from './streamed-media.ts'
 /** How long a content that no file names stays in its place: a reader may just have looked it up. */
 const BLOB_GC_GRACE_MS = 5 * 60_000
 
+/** Stands beside a content that the app itself has let go of, until the grace is over. */
+const FREED = '.freed'
+
 /** Others wait for the database meanwhile. */
 const RELEASED_AT_ONCE = 200
 
 export const BLOB_DIRECTORY = '_blobs'
+
+/** Why no file names a content: what it was for was removed or replaced, or nobody knows. */
+type Fate = 'removed' | 'replaced' | 'unknown'
 
 export function isBlobHash(text: unknown): text is string {
   return typeof text === 'string' && /^[\da-f]{64}$/.test(text)
@@ -65,13 +71,13 @@ export class BlobStore {
   }
 
   /** Removes those of the contents that no file names any more. What was replaced is set aside. */
-  async release(hashes: readonly string[], { replaced = false } = {}) {
+  async release(hashes: readonly string[], fate: Fate = 'removed') {
     for (let at = 0; at < hashes.length; at += RELEASED_AT_ONCE) {
       const some = hashes.slice(at, at + RELEASED_AT_ONCE)
       await this.#database.transaction(async () => {
         const named = await this.#namedAmong(some)
         const unnamed = some.filter(hash => !named.has(hash))
-        await inParallel(unnamed, hash => this.#takeAway(hash, replaced))
+        await inParallel(unnamed, hash => this.#takeAway(hash, fate))
       })
     }
   }
@@ -83,7 +89,8 @@ export class BlobStore {
   async sweep() {
     const folder = blobDirectory()
     const names = await readdir(folder).catch(() => [])
-    await this.release(names.filter(isBlobHash), { replaced: true })
+    await this.release(names.filter(isBlobHash), 'unknown')
+    await this.#separate(names.filter(isBlobHash))
     for (const name of names)
       if (STAGED_FILE.test(name)) await removeStale(join(folder, name)).catch(logLeftover(join(folder, name)))
     await boundKeptContents()
@@ -98,11 +105,34 @@ export class BlobStore {
     return new Set(rows.map(row => row.blob))
   }
 
-  async #takeAway(hash: string, replaced: boolean) {
+  /**
+   * A removal that didn't come about may have left second names in the system's trash, where the user can change what
+   * bears them.
+   */
+  async #separate(hashes: readonly string[]) {
+    await using staging = await this.staging()
+    for (const hash of await this.#namedAmong(hashes)) {
+      const path = this.path(hash)
+      const isShared = ((await statusOf(path))?.nlink ?? 1) > 1
+      const copy = async () => rename((await staging.copy(path)).path, path)
+      if (isShared) await copy().catch(logLeftover(path))
+    }
+  }
+
+  async #takeAway(hash: string, fate: Fate) {
     const path = this.path(hash)
     const status = await statusOf(path)
-    if (!status?.isFile() || Date.now() - status.mtimeMs < BLOB_GC_GRACE_MS) return
-    await (replaced ? setAside(path, hash) : rm(path)).catch(logLeftover(path))
+    if (!status?.isFile()) return
+    const mark = path + FREED
+    if (Date.now() - status.mtimeMs < BLOB_GC_GRACE_MS) {
+      if (fate !== 'unknown') await writeFile(mark, '').catch(logLeftover(mark))
+      return
+    }
+    const freed = await statusOf(mark)
+    // a content that came back since then has a newer file
+    const isKnown = fate !== 'unknown' || (freed && freed.mtimeMs >= status.ctimeMs)
+    const away = fate === 'removed' ? rm(path) : setAside(path, hash, isKnown ? 'replaced' : 'unknown')
+    await away.then(() => rm(mark, { force: true })).catch(logLeftover(path))
   }
 }
 

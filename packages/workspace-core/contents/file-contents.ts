@@ -34,7 +34,7 @@ export class FileContents {
   }
 
   /** Frees what replaced or removed rows named: after the commit, and only what no row names by then. */
-  async release(scope: FileScope, rows: readonly Freed[], fate?: { replaced: boolean }) {
+  async release(scope: FileScope, rows: readonly Freed[], fate?: 'replaced') {
     const { database } = this.#index
     const blobs = new Set(rows.flatMap(({ blob }) => blob ?? []))
     const plain = rows.filter(row => row.plain)

@@ -1,7 +1,6 @@
 import {
   cpSync,
   globSync,
-  mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
@@ -109,7 +108,7 @@ test('a database that comes back in an earlier state finds the contents that it 
   await project.database.exec('CREATE TABLE backup AS SELECT * FROM workspace_files')
   later(1)
   await put('a.md', 'two')
-  const [kept] = globSync(join(project.folder, 'projects-unlisted/*/_blobs/*'))
+  const [kept] = globSync(join(project.folder, 'projects-unlisted/*/*/*'))
   expect(readFileSync(kept!, 'utf8')).toBe('one')
   await project.database.exec('DELETE FROM workspace_files; INSERT INTO workspace_files SELECT * FROM backup')
   expect(await text('a.md')).toBe('one')
@@ -122,25 +121,25 @@ test('a database that comes back in an earlier state finds the contents that it 
   expect(globSync(join(project.folder, 'projects-unlisted/*'))).toEqual([])
 })
 
-test('contents that the database has forgotten are kept aside, the newest first while there is room', async () => {
-  for (const [age, name] of ['new', 'large', 'old and large'].entries()) {
-    await put(name)
-    const { diskPath } = await project.files.locate(name)
-    if (age) truncateSync(diskPath!, 1.25 * 1024 ** 3) // a hole, which takes no room
-    const written = new Date(Date.now() - (age + 1) * DAY)
+test('of what was replaced, the newest is kept while there is room; of what the database has forgotten, all', async () => {
+  const enlarge = async (path: string, age: number) => {
+    const { diskPath, blob } = await project.files.locate(path)
+    truncateSync(diskPath!, 1.25 * 1024 ** 3) // a hole, which takes no room
+    const written = new Date(Date.now() - age)
     utimesSync(diskPath!, written, written)
+    return blob!
   }
-  const located = await Promise.all(['new', 'large'].map(name => project.files.locate(name)))
+  const replaced: string[] = []
+  const forgotten: string[] = []
+  for (const [age, name] of ['new', 'old', 'older'].entries()) {
+    await put(name, `${name}, at first`)
+    replaced.push(await enlarge(name, age * 60_000))
+    await put(name)
+    forgotten.push(await enlarge(name, age * DAY))
+  }
   await project.database.exec('DELETE FROM workspace_files')
-  mkdirSync(join(project.folder, 'projects-unlisted'), { recursive: true })
+  later(1)
   await project.files.sweep()
-  const kept = globSync(join(project.folder, 'projects-unlisted/*/_blobs/*'))
-  const hashes = located.map(({ blob }) => blob)
-  expect([project.blobs(), kept.map(path => path.slice(-64)).sort()]).toEqual([0, hashes.toSorted()])
-  expect(
-    readFileSync(
-      kept.find(path => path.endsWith(hashes[0]!))!,
-      'utf8',
-    ),
-  ).toBe('new')
+  const kept = globSync(join(project.folder, 'projects-unlisted/*/*/*')).map(path => path.slice(-64))
+  expect([project.blobs(), kept.toSorted()]).toEqual([0, [replaced[0]!, ...forgotten].sort()])
 })
