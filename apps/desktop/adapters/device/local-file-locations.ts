@@ -1,6 +1,7 @@
+import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { copyFile, link, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import { failure } from '#contracts/errors'
 import { assetDisplayName, safeAssetName } from '#contracts/workspace/asset-name'
@@ -29,7 +30,7 @@ type Located = Awaited<ReturnType<DesktopWorkspaceFiles['locate']>>
 
 /**
  * Finds a real path for any project file: that of a copy in a folder named after its project, made only with
- * `prepare`. What other programs do to it never touches the project.
+ * `prepare`. What other programs do to it never touches the project, and is never written over.
  */
 export function createLocalFileLocations({ files, directory, projectName }: Options): LocalFileLocations {
   const copies = new SingleFlight<LocalFile>()
@@ -42,13 +43,13 @@ export function createLocalFileLocations({ files, directory, projectName }: Opti
 
     const folder = join(directory, 'files', safeFolderName(await projectName(file.project)))
     const name = safeAssetName(assetDisplayName(file), mime, path)
-    const mark = (file.blob ?? file.revision).slice(0, 8)
-    const wanted = join(folder, name)
-    const state = await compare(wanted, file, prepare)
-    const target = state === 'other' ? join(folder, name.replace(/(\.[^.]*)?$/, `-${mark}$1`)) : wanted
-    const ready = state === 'other' ? await compare(target, file, prepare) : state
-    if (prepare && ready !== 'same') await writeCopy(folder, target, file)
-    return { path: target, copy: true, mime, size }
+    for (const free of namesFor(name, (file.blob ?? file.revision).slice(0, 8))) {
+      const place = join(folder, free)
+      const state = await compare(place, file, prepare)
+      const isThere = state === 'same' || (state === 'free' && (!prepare || (await writeCopy(place, file))))
+      if (isThere) return { path: place, copy: true, mime, size }
+    }
+    throw new Error('There is always another name')
   }
 
   return async (path, project, { prepare = false } = {}) => {
@@ -58,21 +59,39 @@ export function createLocalFileLocations({ files, directory, projectName }: Opti
   }
 }
 
+function* namesFor(name: string, mark: string) {
+  yield name
+  for (let number = 1; ; number++)
+    yield name.replace(/(\.[^.]*)?$/, number === 1 ? `-${mark}$1` : `-${mark}-${number}$1`)
+}
+
 /** Another program may have changed the copy, which only its content tells. */
-async function compare(path: string, { size, blob }: Located, exactly: boolean) {
+async function compare(path: string, { size, blob, diskPath, bytes }: Located, exactly: boolean) {
   const status = await statusOf(path)
   if (!status) return 'free'
   if (!status.isFile() || status.size !== size) return 'other'
-  return !exactly || (await hashFile(path)).sha256 === blob ? 'same' : 'other'
+  if (!exactly) return 'same'
+  const wanted = blob ?? (diskPath ? (await hashFile(diskPath)).sha256 : hash('sha256', bytes!))
+  return (await hashFile(path)).sha256 === wanted ? 'same' : 'other'
 }
 
-async function writeCopy(folder: string, target: string, { diskPath, bytes }: Located) {
+/** False when the name has been taken meanwhile. */
+async function writeCopy(target: string, { diskPath, bytes }: Located) {
+  const folder = dirname(target)
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const temporary = join(folder, `.${crypto.randomUUID()}.tmp`)
   try {
     if (diskPath) await copyFile(diskPath, temporary, constants.COPYFILE_FICLONE)
     else await writeFile(temporary, bytes ?? '', { mode: 0o600 })
-    await rename(temporary, target)
+    // unlike a rename, a link replaces nothing
+    return await link(temporary, target).then(
+      () => true,
+      async () => {
+        const isFree = !(await statusOf(target))
+        if (isFree) await rename(temporary, target) // a disk without links
+        return isFree
+      },
+    )
   } finally {
     await rm(temporary, { force: true })
   }
