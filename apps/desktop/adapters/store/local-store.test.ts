@@ -107,6 +107,17 @@ test('account projects come and go with their account and have their own name th
   expect(await names()).toEqual([])
 })
 
+test('a project may be called like one that the list no longer shows, which keeps its own name', async () => {
+  await store.renameProject('default', 'Film') // and all its files are removed
+  const { id } = await store.createProject('甲')
+  await bind(id, 'a')
+  expect(await names()).toEqual([])
+  for (const name of ['Film', '甲']) await store.createProject(name)
+  expect(await names()).toEqual(['Film', '甲'])
+  expect(await store.projectLabel(id)).toBe('甲')
+  await expect(store.createProject('Film')).rejects.toMatchObject({ status: 409 })
+})
+
 test('a trashed file brings its project back under the old id, and only to its own account', async () => {
   const id = 'abcdefgh-1'
   await store.createProject('恢复项目-abcdefgh')

@@ -34,7 +34,6 @@ const PROJECTS = `
     coalesce(base ->> 'removed', 0) AS removed
   FROM projects LEFT JOIN desktop_sync ON project_id = id WHERE user_id = 'local'`
 
-const NAME_TAKEN = '已有同名项目'
 /** What the first project is called until the user names it. Stored without a name, it keeps none from others. */
 const FIRST_NAME = '项目'
 
@@ -97,22 +96,26 @@ export class LocalStore extends SqliteDatabase {
 
   async createProject(value: unknown, id: string = crypto.randomUUID()) {
     const name = cleanProjectName(value)
-    await this.#refuseListedName(name)
-    const sql = 'INSERT INTO projects VALUES (?, ?, ?, ?, NULL)'
-    await refuseTakenName(this.run(sql, LOCAL_USER, id, name, new Date().toISOString()))
-    return this.project(id)
+    return this.transaction(async () => {
+      await this.#claimName(name, id)
+      const sql = 'INSERT INTO projects VALUES (?, ?, ?, ?, NULL)'
+      await this.run(sql, LOCAL_USER, id, name, new Date().toISOString())
+      return this.project(id)
+    })
   }
 
   async renameProject(id: string, value: unknown) {
     const name = cleanProjectName(value)
-    const { source } = await this.project(id)
-    await this.#refuseListedName(name, id)
-    const sql =
-      source === 'account'
-        ? "UPDATE desktop_sync SET base = json_set(base, '$.name', ?) WHERE project_id = ?"
-        : "UPDATE projects SET name = ? WHERE user_id = 'local' AND id = ?"
-    await refuseTakenName(this.run(sql, name, id))
-    return this.project(id)
+    return this.transaction(async () => {
+      const { source } = await this.project(id)
+      await this.#claimName(name, id)
+      const sql =
+        source === 'account'
+          ? "UPDATE desktop_sync SET base = json_set(base, '$.name', ?) WHERE project_id = ?"
+          : "UPDATE projects SET name = ? WHERE user_id = 'local' AND id = ?"
+      await this.run(sql, name, id)
+      return this.project(id)
+    })
   }
 
   async openProject(id: string) {
@@ -179,9 +182,24 @@ export class LocalStore extends SqliteDatabase {
     }
   }
 
-  async #refuseListedName(name: string, own?: string) {
+  /** Refuses a name that the list shows. The table has each only once, so what the list hides gives it up. */
+  async #claimName(name: string, own: string) {
     const others = (await this.projects()).filter(({ id }) => id !== own)
-    if (others.some(other => other.name === name)) throw failure(NAME_TAKEN, 409)
+    if (others.some(other => other.name === name)) throw failure('已有同名项目', 409)
+    const holder = "SELECT id FROM projects WHERE user_id = 'local' AND name = ? AND id <> ?"
+    await this.run(
+      `UPDATE desktop_sync SET base = json_set(base, '$.name', ?)
+       WHERE coalesce(base ->> 'name', '') = '' AND project_id = (${holder})`,
+      name,
+      name,
+      own,
+    )
+    await this.run(
+      `UPDATE projects SET name = iif(id = ?, '', id) WHERE user_id = 'local' AND id = (${holder})`,
+      DEFAULT_PROJECT_ID,
+      name,
+      own,
+    )
   }
 
   #isListed({ account, removed }: ProjectRow) {
@@ -218,17 +236,6 @@ async function assertProjectLayout(store: LocalStore, directory: string) {
     if (!columns.length || columns.includes('project_id')) continue
     const command = `${MIGRATION_COMMAND} "${directory}" --apply`
     throw failure(t`工作区还没有迁移到多项目，请先运行 ${command}`, 409)
-  }
-}
-
-/** Names are unique also among projects that the list hides. */
-async function refuseTakenName(change: Promise<unknown>) {
-  try {
-    await change
-  } catch (error) {
-    if (/UNIQUE constraint failed: projects\.user_id, projects\.name/.test(String(error)))
-      throw failure(NAME_TAKEN, 409, { cause: error })
-    throw error
   }
 }
 
