@@ -97,7 +97,7 @@ export type WorkspaceHooks = {
   beforeRemove?(
     project: string,
     files: RemovedFile[],
-    options: { trash: boolean; path: string },
+    options: { trash: boolean; path: string; assertCurrent?(): Promise<void> },
   ): Promise<void | (() => unknown)>
   /** Follows every new, moved and copied row in the same transaction: names and tags. */
   indexed?(project: string, files: IndexedFile[], change: IndexChange): unknown
@@ -161,6 +161,11 @@ export type WorkspaceFiles = {
     files: { path: string; mime: string; bytes: Uint8Array }[],
     options?: { expected?: PathRevision[]; project?: string },
   ): Promise<{ files: number }>
+  /**
+   * Lets no more files into a project that is about to be removed, provided that it still has this `filesRevision`.
+   * Gives the function that lets them in again.
+   */
+  closeProject(project: string, filesRevision: string): Promise<() => void>
   removeProject(
     project: string,
     options?: { preserveDefault?: boolean },

@@ -9,6 +9,8 @@ import { filesRoot, statusOf } from './media-root.ts'
 
 /** Where earlier versions kept a project's files under their own names, and users may have put theirs. */
 export class ProjectFolders {
+  /** Projects that are about to go: no file is put into them any more. */
+  readonly closed = new Set<string>()
   #index: FileIndex
 
   constructor(index: FileIndex) {
@@ -16,6 +18,7 @@ export class ProjectFolders {
   }
 
   async assertProject({ project }: FileScope) {
+    if (this.closed.has(project)) throw failure('项目不存在', 503)
     if (project === DEFAULT_PROJECT_ID) return
     const sql = 'SELECT 1 FROM projects WHERE user_id = ? AND id = ?'
     if (!(await this.#index.database.get(sql, LOCAL_USER, project))) throw failure('项目不存在', 404)

@@ -9,7 +9,7 @@ import { createFileStore, type FileStore } from './file-store.ts'
 import { WORKSPACE_FILE_MAX_BYTES } from './file-types.ts'
 import type { WorkspaceFiles, WorkspaceHooks } from './file-types.ts'
 import { CHANGED_ELSEWHERE, copyTrees, renameTree } from './changes/move-trees.ts'
-import { removeFiles, removeProject, removeTree } from './changes/remove-files.ts'
+import { closeProject, removeFiles, removeProject, removeTree } from './changes/remove-files.ts'
 import { replaceTree } from './changes/replace-tree.ts'
 import { saveCanvas } from './changes/save-canvas.ts'
 import { abandonStream } from './contents/streamed-media.ts'
@@ -137,6 +137,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
     removeTree: async (path, project, expected) => removeTree(store, await scopeOf(project), path, expected),
     replaceTree: async (prefix, files, { expected = [], project } = {}) =>
       replaceTree(store, await scopeOf(project), prefix, files, expected),
+    closeProject: async (project, revision) => closeProject(store, await scopeOf(project), revision),
     removeProject: async (project, options) => removeProject(store, await scopeOf(project), options),
 
     withDeferredBytes: work => database.transaction(work),

@@ -73,6 +73,7 @@ export async function startDesktop(
     const { macCredentialProtection } = settings.manifest
     const starting = startDesktopRuntime({
       directory,
+      restoredFolder: join(shell.paths.home, 'Quorvex Restored'),
       credentialProtection: shell.platform === 'darwin' ? macCredentialProtection : 'system',
       getSafeStorage: () => shell.secrets,
       webRoot: settings.webRoot,

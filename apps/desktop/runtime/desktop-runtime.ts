@@ -8,6 +8,8 @@ import type { SignInSettings } from '#contracts/models/vendor-addresses'
 export type DesktopRuntimeOptions = {
   /** The data directory; every store of the server lives below it. */
   directory: string
+  /** A folder that the user finds, for what they put back from the system's trash. */
+  restoredFolder: string
   credentialProtection: CredentialProtection
   /** The operating system's protection of small secrets; called when it is first needed. */
   getSafeStorage: () => SecretStorage

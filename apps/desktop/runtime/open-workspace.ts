@@ -1,6 +1,7 @@
 import { createLocalFileLocations, type LocalFileLocations } from '#adapters/device/local-file-locations'
 import type { LocalStore } from '#adapters/store/local-store'
 import { DesktopTrash } from '#adapters/trash/desktop-trash'
+import { RestoredItems } from '#adapters/trash/restored-items'
 import { SystemTrash } from '#adapters/trash/system-trash'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from '#adapters/workspace/workspace-files'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
@@ -18,6 +19,8 @@ export type Workspace = {
   toolFiles: ToolWorkspaceFiles<DesktopWorkspaceFiles>
   trash: DesktopTrash
   systemTrash: SystemTrash
+  /** What the user has put back from there. */
+  restored: RestoredItems
   /** Real paths of project files, for other programs. */
   localFiles: LocalFileLocations
 }
@@ -33,7 +36,8 @@ export function openWorkspace(
 ): Workspace {
   const files = openDesktopFiles(store)
   const trash = new DesktopTrash(store, files)
-  const systemTrash = new SystemTrash({ store, files, trashItem: options.native.trash })
+  const restored = new RestoredItems(store, options.restoredFolder)
+  const systemTrash = new SystemTrash({ store, files, restored, trashItem: options.native.trash })
   const owner = () => workspaceOwner(cloud)
   Object.assign(files.hooks, {
     projectAccess: project => store.project(project),
@@ -46,8 +50,10 @@ export function openWorkspace(
       project,
       defaultProject: DEFAULT_PROJECT_ID,
     }),
-    beforeRemove: async (project, removed, { trash: toSystem, path }) =>
-      toSystem ? systemTrash.put(lastSegment(path), project, removed) : trash.keep(project, removed),
+    beforeRemove: async (project, removed, { trash: toSystem, path, assertCurrent }) =>
+      toSystem
+        ? systemTrash.put(lastSegment(path), project, removed, assertCurrent)
+        : trash.keep(project, removed),
   } satisfies DesktopWorkspaceFiles['hooks'])
 
   const inTurn = createQueue()
@@ -68,5 +74,5 @@ export function openWorkspace(
 
   const { directory } = options
   const localFiles = createLocalFileLocations({ files, directory, projectName: id => store.projectLabel(id) })
-  return { files, toolFiles: toolWorkspaceFiles(files), trash, systemTrash, localFiles }
+  return { files, toolFiles: toolWorkspaceFiles(files), trash, systemTrash, restored, localFiles }
 }

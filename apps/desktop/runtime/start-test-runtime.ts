@@ -17,6 +17,7 @@ export async function startTestRuntime(options: Partial<DesktopRuntimeOptions> =
   const runtime = await startServer(
     {
       directory: folder,
+      restoredFolder: join(folder, 'Restored'),
       webRoot,
       packaged: false,
       credentialProtection: 'local-key',

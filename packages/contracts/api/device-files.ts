@@ -1,4 +1,4 @@
-import { flag, optionalText, post, text } from './endpoint.ts'
+import { flag, get, optionalText, post, text } from './endpoint.ts'
 
 /** Where a project's file lies on this device. */
 export type LocalFile = {
@@ -21,4 +21,8 @@ export const deviceFilesApi = {
   reveal: post('/api/desktop/reveal', projectFile).gives<{ ok: true }>(),
   /** With "reveal" shown as well: the place itself, or its nearest folder when it is gone. */
   devicePath: post('/api/desktop/device-path', { path: text, action: text }).gives<DevicePath>(),
+  /** Where what the user has put back from the system's trash lies, since they last heard of it. */
+  restored: get('/api/desktop/restored').gives<{ place: string | null }>(),
+  /** They have heard of it; with `show`, it is shown in the system's file manager. */
+  settleRestored: post('/api/desktop/restored', { show: flag }).gives<{ ok: true }>(),
 }

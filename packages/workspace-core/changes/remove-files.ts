@@ -42,7 +42,12 @@ export async function removeFiles(
   }
 
   const rows = await plan()
-  const undo = discard ? undefined : await store.hooks.beforeRemove?.(scope.project, rows, { trash, path })
+  const assertCurrent = async () => {
+    if (!sameRows(rows, await plan())) throw failure(CHANGED_ELSEWHERE, 409)
+  }
+  const undo = discard
+    ? undefined
+    : await store.hooks.beforeRemove?.(scope.project, rows, { trash, path, assertCurrent })
   try {
     await store.database.transaction(async () => {
       await store.hooks.userMutationGuard?.(scope.project, mutation)
@@ -50,7 +55,7 @@ export async function removeFiles(
         const change = { operation: 'remove', path: directory }
         await store.hooks.userMutationGuard?.(scope.project, change)
       }
-      if (!sameRows(rows, await plan())) throw failure(CHANGED_ELSEWHERE, 409)
+      await assertCurrent()
       await dropRows(store, scope, rows)
     })
   } catch (error) {
@@ -78,12 +83,27 @@ export async function removeTree(store: FileStore, scope: FileScope, path: strin
   })
 }
 
+/**
+ * Lets no more files into a project that is about to be removed, provided that it is still as the caller knows it.
+ * Gives the function that lets them in again.
+ */
+export async function closeProject(store: FileStore, scope: FileScope, expected: string) {
+  const { closed } = store.contents.folders
+  await store.database.transaction(async () => {
+    if (filesRevision(scope, await store.reader.list(scope)) !== expected)
+      throw failure('目录内文件已更新，操作未执行，请重新选择后操作', 409)
+    closed.add(scope.project)
+  })
+  return () => void closed.delete(scope.project)
+}
+
 /** Removes a project; the default one stays, empty. The providers' settings outlive their project's files. */
 export async function removeProject(store: FileStore, scope: FileScope, { preserveDefault = false } = {}) {
   const { project } = scope
   const isDefault = project === DEFAULT_PROJECT_ID
   if (isDefault && !preserveDefault) throw failure('默认项目不能删除')
   return store.database.transaction(async () => {
+    store.contents.folders.closed.delete(project)
     await store.contents.folders.assertProject(scope)
     await store.hooks.beforeProjectRemoval?.(project)
     const keepProviders = store.hooks.providerProject?.() === project
@@ -94,7 +114,7 @@ export async function removeProject(store: FileStore, scope: FileScope, { preser
       rows.map(row => row.path),
     )
     const sql = isDefault
-      ? 'UPDATE projects SET last_opened_at = NULL WHERE user_id = ? AND id = ?'
+      ? "UPDATE projects SET last_opened_at = NULL, name = '' WHERE user_id = ? AND id = ?"
       : 'DELETE FROM projects WHERE user_id = ? AND id = ?'
     await store.database.run(sql, LOCAL_USER, project)
     await store.database.run(

@@ -8,7 +8,7 @@ import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 
 /** Shows the page where files are on this device, and opens their folders. Agents' work here ends with the account. */
-export function createDeviceFilesArea({ computer, localFiles, options }: RuntimeServices): Area {
+export function createDeviceFilesArea({ computer, localFiles, restored, options }: RuntimeServices): Area {
   const folders = { home: homedir(), appData: process.env.APPDATA ?? '' }
 
   return {
@@ -28,6 +28,16 @@ export function createDeviceFilesArea({ computer, localFiles, options }: Runtime
           const found = await locateDevicePath(path, computer.status().directory)
           if (action === 'reveal') options.native.reveal(found.path)
           return found
+        },
+        async restored() {
+          const place = await restored.news()
+          return { place: place ? displayPath(place, folders) : null }
+        },
+        async settleRestored({ show }) {
+          const place = await restored.news()
+          if (show && place) options.native.reveal(place)
+          await restored.settle()
+          return { ok: true }
         },
       }),
     ),

@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -8,12 +8,17 @@ import { startTestRuntime } from '#runtime/start-test-runtime'
 
 const PROJECTS = '/api/imagine/workspace/projects'
 const FILES = '/api/imagine/workspace/files'
+/** What each thing's name gets on its way to the trash. */
+const MOVED_AT = / \d{4}-\d\d-\d\d \d\d\.\d\d\.\d\d/
 
 let runtime: Awaited<ReturnType<typeof startTestRuntime>>
 let services: RuntimeServices
 let trashItem: (path: string) => Promise<void>
 /** What reached the system's trash. */
-const trashed = () => readdirSync(join(runtime.directory, 'bin'), { recursive: true }).map(String).sort()
+const trashed = () =>
+  globSync('**', { cwd: join(runtime.directory, 'bin') })
+    .map(path => path.replace(MOVED_AT, ''))
+    .sort()
 
 beforeEach(async () => {
   trashItem = async path => {
@@ -70,16 +75,26 @@ test('a project is made, renamed, opened, filled and removed into the system tra
   expect((await ask('POST', `${PROJECTS}/remove`, { id: project.id })).status).toBe(503)
   expect(await paths(project.id)).toEqual(['a/b.txt'])
 
+  trashItem = deliver
+  const locate = services.files.locate
+  vi.spyOn(services.files, 'locate').mockImplementationOnce(async (...asked) => {
+    await write('late.txt', 'late', project.id)
+    return locate(...asked)
+  })
+  expect((await ask('POST', `${PROJECTS}/remove`, { id: project.id })).status).toBe(409)
+  expect([await paths(project.id), trashed()]).toEqual([['a/b.txt', 'late.txt'], []])
+
+  // from the last look on, no file gets in
+  const late: number[] = []
   trashItem = async path => {
     await deliver(path)
-    await write('late.txt', 'late', project.id)
+    const change = { operation: 'write', path: 'too late.txt', revision: null, content: '', encoding: 'text' }
+    late.push(
+      (await ask('POST', `${FILES}?project=${project.id}`, { ...change, project: project.id })).status,
+    )
   }
-  expect((await ask('POST', `${PROJECTS}/remove`, { id: project.id })).status).toBe(409)
-  expect(await paths(project.id)).toEqual(['a/b.txt', 'late.txt'])
-
-  trashItem = deliver
   expect((await ask('POST', `${PROJECTS}/remove`, { id: project.id })).status).toBe(200)
-  expect(trashed()).toEqual(expect.arrayContaining(['二_ 稿/a/b.txt', '二_ 稿/late.txt']))
+  expect([late, trashed()]).toEqual([[503], expect.arrayContaining(['二_ 稿/a/b.txt', '二_ 稿/late.txt'])])
   expect(readdirSync(join(runtime.directory, 'system-trash'))).toEqual([])
   expect((await ask('GET', PROJECTS)).body.projects).toEqual([])
   expect((await ask('GET', `${FILES}?project=${project.id}`)).status).toBe(404)
@@ -108,11 +123,11 @@ test('the system trash gets every file, whatever its name, and none goes whose c
     const sourceEntries = await entries()
     return ask('POST', FILES, { operation: 'remove', path: 'a', revision: null, sourceEntries, trash: true })
   }
-  const copying = vi.spyOn(services.files, 'copyTo')
-  copying.mockRejectedValueOnce(Object.assign(new Error('no such name'), { code: 'ENOENT' }))
+  const locating = vi.spyOn(services.files, 'locate')
+  locating.mockRejectedValueOnce(Object.assign(new Error('no such name'), { code: 'ENOENT' }))
   expect([(await remove()).status, (await paths()).length]).toEqual([500, names.length])
   expect((await remove()).status).toBe(200)
-  const kept = trashed().filter(name => /\.(md|txt)$|x$/.test(name))
+  const kept = globSync('**/*{.md,.txt,/x}', { cwd: join(runtime.directory, 'bin') })
   expect(kept.map(name => readFileSync(join(runtime.directory, 'bin', name), 'utf8')).sort()).toEqual(
     names.sort(),
   )
@@ -235,6 +250,15 @@ test('other programs get a readable copy; what they write there stays, and touch
     'written outside',
     'two',
   ])
+  // however often the file is fetched and the copy edited, and whatever its length
+  const edited = new Map([[body.path, 'written outside']])
+  for (const words of ['TWO', 'more', 'two!', 'six']) {
+    const copy = (await locate()).path
+    expect([edited.has(copy), readFileSync(copy, 'utf8')]).toEqual([false, 'two'])
+    writeFileSync(copy, words)
+    edited.set(copy, words)
+  }
+  for (const [copy, words] of edited) expect(readFileSync(copy, 'utf8')).toBe(words)
   const device = (value: string) => ask('POST', '/api/desktop/device-path', { path: value, action: 'locate' })
   expect((await device(body.path)).body).toEqual({ path: body.path, missing: false })
   expect((await device(`${body.path}.gone`)).body).toEqual({ path: join(body.path, '..'), missing: true })

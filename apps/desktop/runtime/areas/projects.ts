@@ -1,5 +1,4 @@
 import { projectsApi } from '#contracts/api/projects'
-import { failure } from '#contracts/errors'
 import type { Area } from '#runtime-core/http/routes'
 import { apiRoutes } from '#runtime/api-routes'
 import { routeTable } from '#runtime/route-table'
@@ -27,16 +26,19 @@ export function createProjectsArea({
     await Promise.all(prepared.map(removal => removal.finish()))
   }
 
-  /** A project's files go to the system's trash first; a change meanwhile keeps the project. */
+  /** A project's files go to the system's trash first; a change until then keeps the project. */
   async function removeFiles(id: string, name: string) {
     const { entries, filesRevision } = await files.listSnapshot(id)
-    if (entries.length) await systemTrash.put(name, id, entries)
-    await files.withDeferredBytes(async () => {
-      const current = await files.listSnapshot(id)
-      if (current.filesRevision !== filesRevision)
-        throw failure('目录内文件已更新，操作未执行，请重新选择后操作', 409)
+    let reopen = () => {}
+    const close = async () => {
+      reopen = await files.closeProject(id, filesRevision)
+    }
+    try {
+      await (entries.length ? systemTrash.put(name, id, entries, close) : close())
       await files.removeProject(id, { preserveDefault: true })
-    })
+    } finally {
+      reopen()
+    }
   }
 
   return {

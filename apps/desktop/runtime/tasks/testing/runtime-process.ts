@@ -3,6 +3,7 @@
  * optionally which reply of the cloud stops half-way: the end of its path and its number. The first line tells the
  * address and the token; the next ones what is asked of the cloud, and "half" once that reply has stopped.
  */
+import { join } from 'node:path'
 import { startServer } from '#runtime/server'
 
 const [directory = '', origin = '', path, number = '1'] = process.argv.slice(2)
@@ -12,6 +13,7 @@ let seen = 0
 const { address, token } = await startServer({
   packaged: false,
   directory,
+  restoredFolder: join(directory, 'Restored'),
   webRoot: directory,
   credentialProtection: 'local-key',
   getSafeStorage() {
