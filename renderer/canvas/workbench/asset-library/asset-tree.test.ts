@@ -21,6 +21,7 @@ const root = buildAssetTree(
     entry('assets/hero/c.pdf'),
     entry('assets/gone/d.png', { displayName: 'Fox · 2026-01-02 late.png' }),
     entry('assets/bare'),
+    entry('assets/characters.json', { displayName: 'Assets_20261228_005.json' }),
   ],
   { hidden: new Set(['canvas.json']), nodeLabel: id => (id === 'hero' ? 'Hero' : undefined) },
 )

@@ -5,7 +5,7 @@ import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-
 import { folderOf, isWithin, joinPath, lastSegment, rebasePath } from '#contracts/workspace/workspace-path'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { saveArchive } from '#renderer/canvas/editing/save-archive'
-import { requireConfirmedRevisions, type PathRevision } from '#renderer/files'
+import { requireConfirmedRevisions, unlessExists, type PathRevision } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { askName, askToDelete } from '#renderer/kit'
 import { trashName } from '#renderer/local-files'
@@ -79,7 +79,14 @@ export function useAssetActions(library: AssetLibrary) {
         confirm: translateUi('创建并移动'),
       }
       const name = await askName({ ...texts, name: title, refuse, signal })
-      if (name) await run(async () => moveInto(item, await library.createFolder('', name)))
+      if (!name) return
+      await run(async () => {
+        const folder = name.trim()
+        assertAssetFolder(folder)
+        await moveInto(item, folder)
+        // it came to be with what moved there, and stays without it
+        await library.createFolder('', folder).catch(unlessExists)
+      })
     },
 
     /** A file keeps its path, so that nothing loses it. */
