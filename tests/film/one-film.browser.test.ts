@@ -6,6 +6,7 @@ import { openTestDesk } from '#tests/support/app'
 import { call, chatHands } from '#tests/support/chat-hands'
 import { libraryHands } from '#tests/support/library-hands'
 import { connectAgent, overHttp } from '#tests/support/outside-agent'
+import { requestAsPage } from '#tests/support/page-requests'
 
 test('a film, from an idea in the library to its file', async () => {
   await using desk = await openTestDesk()
@@ -88,6 +89,15 @@ test('a film, from an idea in the library to its file', async () => {
   await expect.poll(saved).toHaveLength(1)
   const facts = ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0']
   expect(Number(execFileSync('ffprobe', [...facts, ...saved()]))).toBeCloseTo(10, 0)
+
+  // a second version of it names nothing of the first; only files stay where they are
+  const { nodes } = await agent.call('findCanvasNodes', {})
+  await agent.call('duplicateCanvas', { target: 'second.json' })
+  const { projectId } = await agent.call('getAppState')
+  const address = `/api/imagine/workspace/files?path=second.json&project=${projectId}`
+  const second = String(await requestAsPage(app.page, 'GET', address)).replace(/assets\/[^/]+\//g, '')
+  expect(JSON.parse(second).nodes).toHaveLength(nodes.length)
+  expect(nodes.filter(({ id }: { id: string }) => second.includes(id))).toEqual([])
 
   const [history, ledger, session] = await app.page.evaluate(() =>
     Promise.all(
