@@ -7,7 +7,7 @@ import { expectAccessible } from '#tests/support/accessibility'
 import { openCanvasDesk, text, three } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
 
-const { desk, page, ask, open, show, press, look, settled, drag } = await openCanvasDesk()
+const { desk, page, ask, store, open, show, press, look, settled, drag } = await openCanvasDesk()
 const browser = await page.createCDPSession()
 afterAll(() => desk[Symbol.asyncDispose]())
 
@@ -250,19 +250,30 @@ test('fingers and wheel move and zoom, and the canvas is found again as it was l
   await expect.poll(view).toEqual(left)
 })
 
-test('a selection is saved as one archive, in which equal names are told apart', async () => {
-  await show('download.json', { nodes: [text('a/b', 0, 0, 'one'), text('A:b', 500, 0, 'two')] })
+test('a selection is saved as one archive, with names that are the files’ own, short enough and told apart', async () => {
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
+  await store('Studio shoot.svg', 'image/svg+xml', Buffer.from(drawing))
+  const value = { url: 'Studio shoot.svg', mimeType: 'image/svg+xml' }
+  const data = { label: 'City shoot.svg', outputs: { image: { dataType: 'IMAGE', value } } }
+  const replaced = { id: 'c', type: 'remote-imageNode', position: { x: 1000, y: 0 }, data }
+  const words = [text('a/b', 0, 0, 'one'), text(`A:b${'b'.repeat(300)}`, 500, 0, 'two')]
+  await show('download.json', { nodes: [...words, text('A:b', 0, 450, 'three'), replaced] })
   const downloadPath = join(desk.data, 'downloads')
   await browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath })
   await drag([100, 120], [1300, 700])
   await button('批量下载').click()
   const saved = () => globSync(join(downloadPath, '*')).map(file => listArchive(readFileSync(file)))
-  await expect.poll(saved).toEqual([
-    [
-      { name: 'a_b.txt', size: 3, checksum: crc32('one') },
-      { name: 'A_b (2).txt', size: 3, checksum: crc32('two') },
-    ],
-  ])
+  const entry = (name: string, content: string) => ({ name, size: content.length, checksum: crc32(content) })
+  await expect
+    .poll(saved)
+    .toEqual([
+      [
+        entry('a_b.txt', 'one'),
+        entry(`A_b${'b'.repeat(177)}.txt`, 'two'),
+        entry('Studio shoot.svg', drawing),
+        entry('A_b (2).txt', 'three'),
+      ],
+    ])
 })
 
 /** The directory at the end of a zip archive. */

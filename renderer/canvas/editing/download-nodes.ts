@@ -1,4 +1,5 @@
 import { ElMessage } from 'element-plus'
+import { assetDisplayName, safeAssetName, type NamedAsset } from '#contracts/workspace/asset-name'
 import { workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { membersAsRead } from '#renderer/canvas/core/groups/group-frames'
@@ -22,30 +23,36 @@ export async function downloadNodes(
     ElMessage.info(translateUi('分组里还没有可下载的内容'))
     return
   }
-  const entries = contents.map(content => ({
-    name: entryName(content),
-    read: () => content.text ?? files.read(content.path),
-  }))
-  await saveArchive(`${plainName(name)}.zip`, entries)
+  const { entries } = await files.list()
+  const stored = new Map(entries.map(entry => [entry.path, entry]))
+  await saveArchive(
+    safeAssetName(name, '', 'x.zip'),
+    contents.map(content => ({
+      name: downloadName(content, stored.get(content.path)),
+      read: () => content.text ?? files.read(content.path),
+    })),
+  )
 }
 
-type Content = { label: unknown; path: string; text?: string }
+type Content = { label: string; path: string; mime: string; text?: string }
 
 function nodeContents({ data }: GraphNode): Content[] {
+  const label = typeof data.label === 'string' && data.label ? data.label : translateUi('未命名节点')
   return Object.values(data.outputs ?? {}).flatMap((output): Content[] => {
     if (!isTypedValue(output)) return []
     const { dataType, value } = output
-    if (dataType === 'STRING') return value.trim() ? [{ label: data.label, path: 'x.txt', text: value }] : []
+    if (dataType === 'STRING') return value.trim() ? [{ label, path: 'x.txt', mime: '', text: value }] : []
     if (dataType !== 'IMAGE' && dataType !== 'VIDEO' && dataType !== 'AUDIO') return []
-    return [{ label: data.label, path: workspaceFileReference(value.url)?.path ?? value.url }]
+    return [{ label, path: workspaceFileReference(value.url)?.path ?? value.url, mime: value.mimeType }]
   })
 }
 
-/** After its node, with the ending of its file. */
-function entryName({ label, path }: Content) {
-  const ending = /\.[\da-z]+$/i.exec(path)?.[0] ?? ''
-  const name = plainName(typeof label === 'string' && label ? label : translateUi('未命名节点'))
-  return name.toLowerCase().endsWith(ending.toLowerCase()) ? name : name + ending
+/** What a node's file is called: a picture has a name of its own, all else that of its node. */
+export function downloadName(
+  { label, path, mime }: Pick<Content, 'label' | 'path' | 'mime'>,
+  stored?: NamedAsset,
+) {
+  if (stored && mime.startsWith('image/')) return assetDisplayName(stored, label)
+  const ending = ` · ${translateUi('剪辑')}` // so ends the name of a storyboard's cut, but not of its film
+  return safeAssetName(label.endsWith(ending) ? label.slice(0, -ending.length) : label, mime, path)
 }
-
-const plainName = (text: string) => text.replace(/[\\/:*?"<>|]/g, '_').trim()

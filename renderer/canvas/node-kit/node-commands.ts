@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
-import { safeAssetName } from '#contracts/workspace/asset-name'
 import type { CanvasCommand, OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { downloadName } from '#renderer/canvas/editing/download-nodes'
 import { copyNodes } from '#renderer/canvas/editing/copying/copy-nodes'
 import { copyPicture } from '#renderer/canvas/node-kit/media/copy-picture'
 import { createScopedWorkspaceFileClient, isPlainWorkspacePath, workspaceRef } from '#renderer/files'
@@ -33,11 +33,12 @@ export const nodeCommands: readonly CanvasCommand[] = [
     id: 'download',
     label: '下载',
     applies: canvas => content(canvas).media !== undefined,
-    run(canvas) {
-      const { media, name = '' } = content(canvas)
-      const { url, mimeType } = media!
-      const href = isPlainWorkspacePath(url) ? files(canvas).url(url) : url
-      const download = safeAssetName(name, mimeType, url)
+    async run(canvas) {
+      const { media, name: label = '' } = content(canvas)
+      const { url: path, mimeType: mime } = media!
+      const client = isPlainWorkspacePath(path) ? files(canvas) : undefined
+      const stored = await client?.stat(path, canvas.signal()).catch(() => undefined)
+      const [href, download] = [client?.url(path) ?? path, downloadName({ label, path, mime }, stored)]
       Object.assign(document.createElement('a'), { href, download }).click()
     },
   },
