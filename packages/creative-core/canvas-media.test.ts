@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { JsonRecord } from '#contracts/json'
+import type { CanvasNode, CanvasPoint } from './canvas-document.ts'
 import { applyCanvasMedia, patchCanvasMediaFiles } from './canvas-media-delivery.ts'
 import type { CanvasMediaPlacement } from './canvas-media.ts'
 
@@ -57,10 +58,31 @@ test('an output that the user replaced meanwhile stays, and the results cover no
   expect(document.nodes[1]!.data!.outputs).toEqual({ image: output('mine.png') })
   const [, ...added] = results(document)
   expect(added.map(([id, position, label]) => [id, position, label])).toEqual([
-    ['job-result-1', { x: 1621, y: 12 }, '# · 1'],
-    ['job-result-2', { x: 2381, y: 12 }, '图层 1'],
-    ['job-result-3', { x: 3141, y: 12 }, '图层 2'],
+    ['job-result-1', { x: 861, y: 520 }, '# · 1'],
+    ['job-result-2', { x: 1621, y: 520 }, '图层 1'],
+    ['job-result-3', { x: 2381, y: 520 }, '图层 2'],
   ])
+})
+
+test('on a full board, the results of each node stay together near it, and cover nothing', () => {
+  const nodes = Array.from({ length: 12 }, (_, index) => ({
+    id: `n${index}`,
+    type: 'remote-imageGenerationNode',
+    position: { x: (index % 4) * 700, y: Math.floor(index / 4) * 450 },
+    data: { taskRequestId: `job ${index}` },
+  }))
+  const document = { ...canvas({}), nodes: [...nodes] as CanvasNode[] }
+  nodes.forEach(({ id: nodeId, position: { x, y }, data: { taskRequestId: requestId } }) => {
+    const placed = document.nodes.map(({ position }) => position)
+    const items = [1, 2, 3, 4].map(number => ({ path: `${requestId}/${number}.png`, mime: 'image/png' }))
+    applyCanvasMedia(document, { nodeId, requestId, kind: 'image', items })
+    const added = document.nodes.slice(placed.length).map(({ position }) => position)
+    expect(added).toEqual([0, 760, 1520].map(step => ({ x: added[0]!.x + step, y: added[0]!.y })))
+    expect(added[0]!.x - x + added[0]!.y - y).toBeLessThan(4000)
+    const covers = (one: CanvasPoint) =>
+      added.some(other => Math.abs(one.x - other.x) < 640 && Math.abs(one.y - other.y) < 380)
+    expect(placed.filter(covers)).toEqual([])
+  })
 })
 
 test.each<[string, JsonRecord, string, Partial<CanvasMediaPlacement>]>([

@@ -1,5 +1,5 @@
 import { fillPlain, msg, type Message } from '#contracts/i18n/message'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, recordOf, type JsonRecord } from '#contracts/json'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { CanvasNode, CanvasPoint } from './canvas-document.ts'
 import { canvasTree } from './canvas-groups.ts'
@@ -34,8 +34,19 @@ export type CanvasMediaPlan = {
 }
 
 const RESULT_DISTANCE = 760
-/** The room that a picture or a video takes, with its title: the canvas's file doesn't say how large its nodes are. */
+/** The room that a picture or a video takes, with its title. */
 const RESULT_SIZE = { width: 640, height: 380 }
+const RESULT_GAP = 40
+
+type Box = CanvasPoint & typeof RESULT_SIZE
+
+/** An open canvas knows how large its nodes are; its file doesn't say. */
+function sizeOf({ dimensions }: CanvasNode) {
+  const { width, height } = recordOf(dimensions)
+  return Number(width) > 0 && Number(height) > 0
+    ? { width: Number(width), height: Number(height) }
+    : RESULT_SIZE
+}
 
 /** Decides where finished results go; undefined when they don't belong on this canvas. */
 export function planCanvasMedia(
@@ -60,19 +71,14 @@ export function planCanvasMedia(
   const bound = typeof data.taskOutputPath === 'string' ? data.taskOutputPath : ''
   const replaces = current === first.path || current === bound
   const tree = canvasTree(nodes)
-  const base = tree.positionOf(node)
-  const taken = nodes.filter(({ type }) => type !== 'canvasGroup').map(tree.positionOf)
   const ids = new Set(nodes.map(({ id }) => id))
-  const additions: CanvasNode[] = []
+  const added: Pick<CanvasNode, 'id' | 'type' | 'data'>[] = []
   items.forEach((item, index) => {
     if ((index === 0 && replaces) || shown.has(item.path)) return
     const id = freeId(reservedId(data, index) ?? `${requestId}-result-${index + 1}`, ids)
-    const position = freePlace(base, taken)
-    taken.push(position)
-    additions.push({
+    added.push({
       id,
       type: `remote-${kind}Node`,
-      position,
       data: {
         label: resultLabel(data, kind, index, translate),
         outputs: { [kind]: mediaOutput(kind, item) },
@@ -81,6 +87,14 @@ export function planCanvasMedia(
     ids.add(id)
     shown.add(item.path)
   })
+  const boxes = nodes
+    .filter(({ type }) => type !== 'canvasGroup')
+    .map(other => ({ ...tree.positionOf(other), ...sizeOf(other) }))
+  const { x, y } = freeRow(tree.positionOf(node), boxes, added.length)
+  const additions = added.map((addition, index): CanvasNode => ({
+    ...addition,
+    position: { x: x + index * RESULT_DISTANCE, y },
+  }))
   return { owned: true, ...(replaces && { output: mediaOutput(kind, first) }), additions }
 }
 
@@ -152,12 +166,25 @@ function reservedId({ taskExtraNodeIds: ids }: JsonRecord, index: number) {
   return typeof id === 'string' && id ? id : undefined
 }
 
-/** To the right, past whatever stands there. */
-function freePlace({ x, y }: CanvasPoint, taken: readonly CanvasPoint[]): CanvasPoint {
-  const place = { x: x + RESULT_DISTANCE, y }
-  const { width, height } = RESULT_SIZE
-  const isTaken = taken.some(other => Math.abs(other.x - place.x) < width && Math.abs(other.y - y) < height)
-  return isTaken ? freePlace(place, taken) : place
+/** Where several results find room in a row: to the right of their node, or nearer to it further down. */
+function freeRow({ x: left, y: top }: CanvasPoint, boxes: readonly Box[], count: number): CanvasPoint {
+  const width = (count - 1) * RESULT_DISTANCE + RESULT_SIZE.width
+  const isTaken = (x: number, y: number) =>
+    boxes.some(
+      box =>
+        x < box.x + box.width &&
+        box.x < x + width &&
+        y < box.y + box.height &&
+        box.y < y + RESULT_SIZE.height,
+    )
+  const rows = [top, ...boxes.map(({ y, height }) => y + height + RESULT_GAP).filter(y => y > top)]
+  let nearest = { x: Infinity, y: top }
+  for (const y of rows.sort((one, other) => one - other)) {
+    let x = left + RESULT_DISTANCE
+    while (x + y < nearest.x + nearest.y && isTaken(x, y)) x += RESULT_DISTANCE
+    if (x + y < nearest.x + nearest.y) nearest = { x, y }
+  }
+  return nearest
 }
 
 function freeId(wanted: string, taken: ReadonlySet<string>) {
