@@ -1,4 +1,4 @@
-import { readdir, rename, rm, utimes, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '#contracts/errors'
 import { flushFolder } from '#runtime-core/atomic-file'
@@ -125,12 +125,12 @@ export class BlobStore {
     if (!status?.isFile()) return
     const mark = path + FREED
     if (Date.now() - status.mtimeMs < BLOB_GC_GRACE_MS) {
-      if (fate !== 'unknown') await writeFile(mark, '').catch(logLeftover(mark))
+      if (fate !== 'unknown') await writeFile(mark, String(status.ino)).catch(logLeftover(mark))
       return
     }
-    const freed = await statusOf(mark)
-    // a content that came back since then has a newer file
-    const isKnown = fate !== 'unknown' || (freed && freed.mtimeMs >= status.ctimeMs)
+    // a content that came back since then is another file
+    const isFreed = async () => (await readFile(mark, 'utf8').catch(() => '')) === String(status.ino)
+    const isKnown = fate !== 'unknown' || (await isFreed())
     const away = fate === 'removed' ? rm(path) : setAside(path, hash, isKnown ? 'replaced' : 'unknown')
     await away.then(() => rm(mark, { force: true })).catch(logLeftover(path))
   }
