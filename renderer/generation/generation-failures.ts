@@ -5,6 +5,7 @@ import type { GenerationJob } from '#contracts/generation/generation-records'
 /** What a failure of a generation may carry beside its message. */
 export type GenerationFailure = Error & {
   status?: number
+  code?: string
   requestId?: string
   activeRequestId?: string
   /** The job may still run, or be finished: resume it, never order it again. */

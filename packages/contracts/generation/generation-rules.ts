@@ -32,6 +32,9 @@ export const GENERATION_LIMITS = { queueMs: 15 * 60_000, leaseMs: 30_000 } as co
 const PUBLIC_REQUEST_ID_PATTERN = /^[\w-]{20,100}$/
 const IDEMPOTENCY_KEY_PATTERN = /^[\w-]{10,100}$/
 
+/** The code of a failure: the job isn't the present account's, who therefore hears nothing of it. */
+export const OTHER_ACCOUNT = 'OTHER_ACCOUNT'
+
 export const validRequestId = (value: unknown) => PUBLIC_REQUEST_ID_PATTERN.test(String(value ?? ''))
 export const validIdempotencyKey = (value: unknown) => IDEMPOTENCY_KEY_PATTERN.test(String(value ?? ''))
 

@@ -287,7 +287,7 @@ test('an account that leaves in the middle of its order finds the job when it re
   expect(await submitted).toEqual({ status: 409, body: { error: '账号已切换，原任务仍保留在原账号' } })
   expect(await ask(request.requestId)).toMatchObject({
     status: 401,
-    body: { error: '请登录提交此任务的账号' },
+    body: { error: '请登录提交此任务的账号：ann@example.com', code: 'OTHER_ACCOUNT' },
   })
   expect((await runtime.ask('GET', '/api/imagine/history')).body.items).toEqual([])
   await signIn('ann@example.com')

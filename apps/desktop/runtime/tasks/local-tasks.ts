@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { HistoryQuery } from '#contracts/api/history'
 import { failure } from '#contracts/errors'
 import type { GenerationJob } from '#contracts/generation/generation-records'
-import { validRequestId } from '#contracts/generation/generation-rules'
+import { OTHER_ACCOUNT, validRequestId } from '#contracts/generation/generation-rules'
+import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
 import { mapAsync } from '#contracts/sequential'
 import { createAccountLifetime } from './account-work.ts'
@@ -41,7 +42,11 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   async function ownTask(reference: TaskReference) {
     await store.project(reference.project_id)
     const task = await tasks.get(reference)
-    if (task.account !== cloud.account) throw failure('请登录提交此任务的账号', 401)
+    if (task.account !== cloud.account) {
+      const { orderedBy } = task.result
+      const whose = orderedBy ? msg`请登录提交此任务的账号：${orderedBy}` : '请登录提交此任务的账号'
+      throw failure(whose, 401, { code: OTHER_ACCOUNT })
+    }
     return task
   }
 
@@ -52,6 +57,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     async submit(project: string, kind: TaskKind, request: JsonRecord) {
       await store.project(project)
       const { account } = accounts.begin('账号已切换')
+      const { email, name } = cloud.session!.user
       const requestId = String(request.requestId ?? randomUUID())
       if (!validRequestId(requestId)) throw failure('任务编号无效')
       const order: GenerationTaskRecord = {
@@ -61,7 +67,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
         kind,
         account,
         status: 'submitting',
-        result: summarizeRequest(requestId, request),
+        result: { ...summarizeRequest(requestId, request), orderedBy: email || name },
         created_at: new Date().toISOString(),
       }
       const task = await jobs.order(order, request)

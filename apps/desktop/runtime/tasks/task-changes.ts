@@ -198,8 +198,8 @@ function goesBack(from: string, to: string) {
 }
 
 function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: TaskResult): TaskResult {
-  const { requestFingerprint, requestFingerprintVersion, localDownload, cancellationRequested, abandoned } =
-    result
+  const { requestFingerprint, requestFingerprintVersion, orderedBy } = result
+  const { localDownload, cancellationRequested, abandoned } = result
   const histories = [result, reply, reply.parameters ?? {}].map(({ referenceHistory }) => referenceHistory)
   return {
     model: result.model,
@@ -208,6 +208,7 @@ function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: Task
     referenceHistory: normalizeReferenceHistory(histories.find(history => history)),
     requestFingerprint,
     requestFingerprintVersion,
+    orderedBy,
     localDownload,
     abandoned,
     cancellationRequested: (cancellationRequested && !isFinal(reply.status)) || undefined,

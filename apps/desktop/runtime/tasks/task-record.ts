@@ -29,6 +29,8 @@ export type TaskResult = GenerationJob & {
   requestFingerprint?: string
   requestFingerprintVersion?: 1
   localDownload?: TaskDownloadRecord
+  /** What its account is called, for whoever is signed in when its node asks. */
+  orderedBy?: string
   /** The order as it was sent, until there is word of it. */
   order?: JsonRecord
   /** The cloud has said nothing since then but that it doesn't know the job. */

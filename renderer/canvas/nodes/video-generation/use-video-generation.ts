@@ -12,6 +12,7 @@ import {
   useHeldQuote,
   type ShownQuote,
 } from '#renderer/canvas/node-kit/generation/job/held-quote'
+import { holdPage } from '#renderer/canvas/node-kit/generation/job/hold-page'
 import { useNodeJob } from '#renderer/canvas/node-kit/generation/job/use-node-job'
 import { useGeneratingNode } from '#renderer/canvas/node-kit/generation/use-generating-node'
 import type { ReferenceType } from '#renderer/canvas/node-kit/intake/import-files'
@@ -133,9 +134,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   const batchStart = takeBatchStart(data)
   if (batchStart)
     onMounted(() =>
-      prepare()
-        .then(() => startVideoGeneration({ expectedPoints: batchStart.points }))
-        .catch(tell),
+      holdPage(prepare().then(() => startVideoGeneration({ expectedPoints: batchStart.points }))).catch(tell),
     )
 
   nodeEvent.on('save', reason => {

@@ -7,19 +7,34 @@ import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canv
 import { isGroup, membersAsRead } from '#renderer/canvas/core/groups/group-frames'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
+import { nodeDataFlow } from '#renderer/canvas/core/ports/data-flow'
 import { beginCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
+import { holdPage } from '#renderer/canvas/node-kit/generation/job/hold-page'
+import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 
 type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: string }
+/** A node, and another whose result it refers to, which is yet to be made; by their names. */
+type Waiting = { node: string; source: string }
 export type BatchQuestion = {
   points: number
   /** How many nodes have their results already, and keep them. */
   kept: number
   replaces: boolean
+  /** Nodes that can't begin yet. */
+  waiting: readonly Waiting[]
   answer: (agreed: boolean) => void
+}
+
+/** What waits for what, in one sentence. */
+export function waitingText(waiting: readonly Waiting[]) {
+  const { node, source } = waiting[0]!
+  return waiting.length > 1
+    ? msg`${waiting.length} 个节点要等其他节点有结果后才能生成，例如“${node}”要等“${source}”。`
+    : msg`“${node}”要等“${source}”有结果后才能生成。`
 }
 
 /**
@@ -31,6 +46,7 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
   const batch = useCanvasService('batchCanvasHistory')
   const canvasSignal = useCanvasService('canvasOperationSignal')
   const tools = canvasNodeTools(graph)
+  const { getTargetValues } = nodeDataFlow(graph)
   const generating = ref(false)
   /** The sum that the user is being asked about. */
   const question = shallowRef<BatchQuestion>()
@@ -61,15 +77,28 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
     throw failure(referenceMismatch || '预计积分暂不可用，请稍后重试', 503)
   }
 
+  const nameOf = (id: string) => nodeDisplayLabel(graph.findNode(id)!)
+  /** Pictures, films and sounds; texts are read before each order. */
+  const missingSource = (id: string) =>
+    getTargetValues(id, 'in').find(({ value, dataType }) => value === undefined && dataType !== 'STRING')
+  const waitingFor = (id: string): Waiting[] => {
+    const missing = missingSource(id)
+    return missing ? [{ node: nameOf(id), source: nameOf(missing.source) }] : []
+  }
+
   async function generateAll(roots: readonly GraphNode[], work: CanvasWork) {
     const listed = (await listFunctions(roots, work)).map(({ nodeId, name }) => {
-      const { taskRequestId, outputs } = graph.findNode(nodeId)?.data ?? {}
+      const node = graph.findNode(nodeId)!
       const kind = name === 'node:generateVideo' ? 'video' : 'image'
-      return { nodeId, name, runs: Boolean(taskRequestId), done: canvasMediaPath(outputs, kind) !== '' }
+      const done = canvasMediaPath(node.data.outputs, kind) !== ''
+      return { nodeId, name, runs: openJobOf(node) !== undefined, done }
     })
     const idle = listed.filter(({ runs }) => !runs)
     const missing = idle.filter(({ done }) => !done)
-    const functions = missing.length ? missing : idle
+    const wanted = missing.length ? missing : idle
+    const waiting = wanted.flatMap(({ nodeId }) => waitingFor(nodeId))
+    const functions = wanted.filter(({ nodeId }) => !missingSource(nodeId))
+    if (waiting.length && !functions.length) throw failure(waitingText(waiting))
     if (!functions.length)
       return void ElMessage.info(
         translateUi(listed.length ? '节点正在生成，请等待完成' : '分组里没有可生成的节点'),
@@ -81,17 +110,18 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
     const { promise: agreed, resolve: answer } = Promise.withResolvers<boolean>()
     question.value = {
       points: prices.reduce((sum, points) => sum + points),
-      kept: idle.length - functions.length,
+      kept: idle.length - wanted.length,
       replaces: !missing.length,
+      waiting,
       answer,
     }
     if (!(await agreed.finally(() => (question.value = undefined)))) return
-    for (const [index, { nodeId, name }] of functions.entries()) {
-      work.check()
-      await tools
+    work.check()
+    const order = ({ nodeId, name }: (typeof functions)[number], index: number) =>
+      tools
         .call({ nodeId, name, args: { expectedGroupPoints: prices[index] } }, work.signal)
         .catch(error => showErrorToast(error, '操作未完成，请重试。'))
-    }
+    await holdPage(Promise.all(functions.map(order)))
   }
 
   return {

@@ -12,6 +12,7 @@ const abort = { name: 'AbortError' }
 const after = (news: JobNews[], job = noJob) =>
   news.reduce((job, one, time) => changeJob(job, one, time), job)
 const waits = '原任务尚未确认，请继续取回，不会重新生成。'
+const othersJob = '结果会存入该账号的生成历史；此节点可以重新生成，也可以删除。'
 
 test.each<[string, JobNews[], ReturnType<typeof stageOf>, [text: string, billing: string]?]>([
   ['is sent', [], 'submitting'],
@@ -26,6 +27,7 @@ test.each<[string, JobNews[], ReturnType<typeof stageOf>, [text: string, billing
   ['is stopped before it was sent', [failed(abort)], 'cancelled', ['生成已取消', '本次未扣积分。']],
   ['is cancelled', [failed({ ...abort, generationCancelled: true }, 'id')], 'cancelled', ['坏了', '']],
   ['may have been sent', [failed({ status: 500 }, 'id')], 'pending', [waits, '']],
+  ['is another account’s', [failed({ status: 401, code: 'OTHER_ACCOUNT' })], 'failed', ['坏了', othersJob]],
   ['may still run after a stop', [failed({ ...abort, generationPending: true })], 'pending', ['坏了', '']],
 ])('a job that %s', (_case, news, stage, problem) => {
   const job = after([{ type: 'started', isNew: true }, ...news], { ...noJob, seen: true })

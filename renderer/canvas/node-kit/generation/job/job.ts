@@ -1,4 +1,5 @@
 import type { GenerationStatus } from '#contracts/generation/generation-records'
+import { OTHER_ACCOUNT } from '#contracts/generation/generation-rules'
 import type { GenerationFailure } from '#renderer/generation'
 import { translateUi, translateUserError, userErrorText } from '#renderer/i18n'
 
@@ -84,9 +85,17 @@ export function stageOf({ outcome, phase, cancelled, seen }: Job) {
   return cancelled ? 'cancelled' : outcome
 }
 
+/** The node's job is another account's. Nobody has to wait for that: the node can be used again, or removed. */
+export const isOthersJob = (failure?: GenerationFailure) => failure?.code === OTHER_ACCOUNT
+
 /** What went wrong, and what became of the credits where that is known. */
 export function problemOf({ outcome, failure, cancelled, free }: Job) {
   if (!failure) return
+  if (isOthersJob(failure))
+    return {
+      text: userErrorText(failure),
+      billing: translateUi('结果会存入该账号的生成历史；此节点可以重新生成，也可以删除。'),
+    }
   const { generationPending, generationCancelled, errorExplanation } = failure
   const text =
     outcome === 'pending' && !generationPending

@@ -3,7 +3,7 @@ import { computed, ref, watch } from 'vue'
 import { msg } from '#contracts/i18n/message'
 import { translateUi } from '#renderer/i18n'
 import { describeGenerationProgress } from '#renderer/models'
-import { stageOf } from './job.ts'
+import { isOthersJob, stageOf } from './job.ts'
 import type { GenerationRun } from './use-generation-run.ts'
 
 /** How long a node says that it is done. What went wrong stays until it is read. */
@@ -66,7 +66,8 @@ export function useGenerationProgress({ run, kind, modelId, durationSeconds }: G
       elapsedSeconds: secondsSince(job.madeSince),
     })
     const unsaved = phase === 'saving' && job.message
-    const label = phase === 'failed' ? failedLabels[kind] : unsaved ? '保存暂未完成' : labels[phase]
+    const failed = isOthersJob(job.failure) ? '其他账号的生成' : failedLabels[kind]
+    const label = phase === 'failed' ? failed : unsaved ? '保存暂未完成' : labels[phase]
     const parts = {
       label: translateUi(label),
       detail: generating ? translateUi(msg`已等待 ${secondsSince(job.startedAt)} 秒`) : '',

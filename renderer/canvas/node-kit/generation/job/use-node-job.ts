@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
 import { canvasMediaPath } from '#creative-core/canvas-media'
@@ -10,7 +11,9 @@ import type {
   GenerationFailure,
   GenerationOutput,
 } from '#renderer/generation'
-import { hasEnded } from './job.ts'
+import { holdPage } from './hold-page.ts'
+import { hasEnded, isOthersJob, type Job } from './job.ts'
+import { forgetOthersJob, noteOthersJob, openJobOf } from './open-job.ts'
 import { useStoryboardAttempt } from './storyboard-attempt.ts'
 import { useGenerationProgress } from './use-generation-progress.ts'
 import { useGenerationRun } from './use-generation-run.ts'
@@ -45,6 +48,9 @@ export type JobOrder = {
   send: (request: FollowedRequest, work: CanvasWork, signal: AbortSignal) => Promise<GenerationOutput[]>
 }
 
+/** By then the main process has an order that the page has sent, and goes on with it alone. */
+const SENT_MS = 1000
+
 const CHANGED = '画布节点已变化，请重新操作'
 const GONE = '未找到可取回的原任务，可以重新配置后生成。'
 const NOT_FOUND = '暂未找到原任务，请稍后继续取回，或查看生成历史。'
@@ -64,7 +70,8 @@ export function useNodeJob(
   }[kind]
   const beginWork = useCanvasWork()
   const binding = useTaskBinding(node, kind)
-  const boundId = () => (node.data.taskRequestId as string | undefined) || undefined
+  const boundId = () => openJobOf(node)
+  forgetOthersJob(node.data.taskRequestId)
   const folder = () => nodeAssetFolder(node.id)
   const cancel = () => current.abort()
   const run = useGenerationRun(context, {
@@ -128,6 +135,7 @@ export function useNodeJob(
       try {
         await take(requestId)
       } catch (error) {
+        if (isOthersJob(error as GenerationFailure)) noteOthersJob(requestId)
         if (!isUnknown(error)) throw error
         // the main process notes every job before it goes out: this one never did. The folder may have another
         const other = await doors.find(folder(), signal)
@@ -173,6 +181,8 @@ export function useNodeJob(
       if (requestId && run.job.value.free) refused?.()
       bound.reject(error)
     })
+    const hasAnswer = ({ outcome, phase }: Job) => outcome !== 'running' || phase !== 'submitting'
+    void holdPage(bound.promise.then(() => until(run.job).toMatch(hasAnswer, { timeout: SENT_MS })))
     return bound.promise
   }
 

@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import type { GenerationQuote, GenerationStatus } from '#contracts/generation/generation-records'
+import { OTHER_ACCOUNT } from '#contracts/generation/generation-rules'
 import { msg, type Message } from '#contracts/i18n/message'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { generationPendingError, type FollowedRequest, type GenerationFailure } from '#renderer/generation'
@@ -111,7 +112,9 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
     delete part().error
   } catch (error) {
     if (run()?.id === runId && !part().output) {
-      const isFinal = !task || (hasEnded && !(error as GenerationFailure).generationPending)
+      const { generationPending, code } = error as GenerationFailure
+      // the result of another account's job stays in its history
+      const isFinal = !task || (hasEnded && !generationPending) || code === OTHER_ACCOUNT
       Object.assign(part(), { state: isFinal ? 'failed' : 'pending', error: userErrorText(error) })
       if (isFinal) delete part().taskRequestId
     }

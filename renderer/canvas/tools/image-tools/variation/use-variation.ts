@@ -6,6 +6,7 @@ import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { answerWithPrice } from '#renderer/canvas/node-kit/generation/job/answer-with-price'
+import { holdPage } from '#renderer/canvas/node-kit/generation/job/hold-page'
 import { useHeldQuote } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
@@ -83,7 +84,7 @@ export function useVariation(picture: Picture, { label, prompt, output, change }
   function generate() {
     const failed = translateUi(msg`${label}失败`)
     const points = quotes.held.value?.points
-    if (points) return picture.finish(failed, work => orderAt(points, work))
+    if (points) return picture.finish(failed, work => holdPage(orderAt(points, work)))
     return picture.attempt(failed, work => answerWithPrice(quotes.price(work.signal)))
   }
 
