@@ -3,6 +3,7 @@ import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { createScopedWorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import type { PendingCanvasInsert } from '#renderer/page'
@@ -26,13 +27,17 @@ export function usePendingInsert({ canvas, active, save }: InsertOptions) {
     const placed = () => graph.nodes.value.some(({ data }) => data.quorvexInsertId === insert.id)
     try {
       await nextTick() // the canvas's own nodes come first
+      const pixels = placed() ? undefined : await pixelsOf(insert, canvas)
       signal.throwIfAborted()
       if (!placed()) {
         const id = crypto.randomUUID()
         await history.batch(() => {
           const node = nodeFor(insert)
-          const position = placeInView(graph, findNodeKind(node.type)!.size)
-          graph.addNodes({ id, position, ...node })
+          const { size } = findNodeKind(node.type)!
+          // it then has its proportion, and its room, from the first moment
+          if (pixels) node.data.mediaPixels = pixels
+          const width = pixels?.height ? (size.height * pixels.width) / pixels.height : size.width
+          graph.addNodes({ id, position: placeInView(graph, { ...size, width }), ...node })
         })
         void showNodes(graph, [id])
       }
@@ -47,6 +52,13 @@ export function usePendingInsert({ canvas, active, save }: InsertOptions) {
     immediate: true,
     flush: 'post',
   })
+}
+
+async function pixelsOf(insert: PendingCanvasInsert, { directory, signal }: OpenCanvas) {
+  if (insert.kind === 'text') return
+  if (insert.kind === 'video') return { width: insert.width, height: insert.height }
+  const files = createScopedWorkspaceFileClient(directory())
+  return files.readImageSize(insert.path, signal()).catch(() => undefined)
 }
 
 function nodeFor(insert: PendingCanvasInsert): { type: string; data: NodeData } {
@@ -64,10 +76,6 @@ function nodeFor(insert: PendingCanvasInsert): { type: string; data: NodeData } 
     const image = { dataType: 'IMAGE' as const, value: { url, mimeType } }
     return { type: 'remote-imageNode', data: { ...data, label: label('案例参考图'), outputs: { image } } }
   }
-  const { width, height, duration } = insert
-  const video = { dataType: 'VIDEO' as const, value: { url, mimeType, duration } }
-  return {
-    type: 'remote-videoNode',
-    data: { ...data, label: label('视频'), mediaPixels: { width, height }, outputs: { video } },
-  }
+  const video = { dataType: 'VIDEO' as const, value: { url, mimeType, duration: insert.duration } }
+  return { type: 'remote-videoNode', data: { ...data, label: label('视频'), outputs: { video } } }
 }
