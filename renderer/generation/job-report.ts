@@ -5,7 +5,8 @@ import type { FollowedRequest } from './generation-requests.ts'
 /** Tells the caller where a job is, and the studio what the account has left. */
 export function reportJob({ onStatus }: FollowedRequest, job: GenerationJob) {
   const status = isUncertain(job) ? 'confirming' : (job.status ?? 'queued')
-  onStatus?.(status, progressOf(job.progress), status === 'saving' ? (job.error ?? '') : '')
+  const says = status === 'saving' || status === 'confirming' // what it waits for
+  onStatus?.(status, progressOf(job.progress), says ? (job.error ?? '') : '')
   if (Number.isFinite(job.balance)) tellPage('quorvex:points', { points: job.balance })
 }
 

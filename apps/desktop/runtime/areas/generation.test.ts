@@ -22,7 +22,7 @@ let requests: string[] = []
 let gate: Promise<void> | undefined
 /** What its questions about jobs wait for, which it also asks by itself every few seconds. */
 let questionGate: Promise<void> | undefined
-/** What becomes of a download on its way. */
+/** What becomes of a file on its way, down or up. */
 let spoiling: ((reply: Response) => Promise<Response>) | undefined
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
@@ -32,7 +32,7 @@ beforeAll(async () => {
     if (pathname.startsWith('/api/imagine/generation/')) await questionGate
     const reply = await fetch(url, init)
     requests.push(`${init?.method} ${pathname}`)
-    if (pathname.includes('/desktop/results/') && spoiling) return spoiling(reply)
+    if (/\/desktop\/(results|references)\//.test(pathname) && spoiling) return spoiling(reply)
     if (pathname.endsWith('/desktop/generate')) await gate
     return reply
   }
@@ -322,6 +322,15 @@ test('references are sent once, whoever names them', async () => {
   expect((await fetch(url)).headers.get('content-type')).toBe('image/png')
   const stale = order({ referenceFiles: [{ path: '同一张.png', revision: 'old' }] })
   expect(await submit(stale)).toMatchObject({ status: 409, body: { error: '参考素材已更新，请重新读取' } })
+
+  spoiling = async () => new Response('<h1>403</h1>', { status: 403 })
+  onTestFinished(() => (spoiling = undefined))
+  await runtime.request(fileUrl('新的.png'), { ...put, body: Buffer.from(bytes) })
+  const blocked = order({ referenceFiles: [{ path: '新的.png' }] })
+  expect(await runtime.ask('POST', '/api/imagine/estimate', blocked)).toEqual({
+    status: 424,
+    body: { error: '参考素材“新的.png”上传失败，请稍后重试' },
+  })
 })
 
 test('a repainted picture has its own size again, and the cloud still knows its answer', async () => {

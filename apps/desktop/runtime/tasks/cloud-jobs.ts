@@ -10,6 +10,7 @@ import {
   assertTaskReply,
   beginSubmission,
   type CloudFailure,
+  leaveInDoubt,
   expire,
   failSubmission,
   forgetMissing,
@@ -121,7 +122,9 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     try {
       return await accept(task, await send(task, doubt.order))
     } catch (error) {
-      if (!isRefusal(error as CloudFailure) && !(error as CloudFailure).blocked) return task
+      const failed = error as CloudFailure
+      if (!isRefusal(failed) && !failed.blocked)
+        return tasks.change(task, current => (isInDoubt(current) ? leaveInDoubt(current, failed) : undefined))
       // it may be refused for the very reason that the first one was taken
       const { job } = cloudPaths[task.kind]
       const reply = await cloud.json(`${job}/${task.request_id}`).catch(answer => {
@@ -130,7 +133,7 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
       })
       if (reply) return accept(task, reply)
       inDoubt.delete(task.request_id)
-      return tasks.change(task, current => refuse(current, error as CloudFailure))
+      return tasks.change(task, current => refuse(current, failed))
     }
   }
 

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { failure, statusOf } from '#contracts/errors'
 import type { ImageFit } from '#contracts/generation/generation-records'
+import { msg } from '#contracts/i18n/message'
 import { recordOf, type JsonRecord } from '#contracts/json'
 import { isReferenceMediaMime } from '#contracts/media/media-formats'
 import { fitImage, isPlainlyFit } from '#media-core/pictures/fitted-image'
@@ -59,10 +60,18 @@ export function createReferenceStaging(
       throw failure('参考素材不能超过 200MB，请先在此设备上处理后再提交', 413)
 
     const key = JSON.stringify([work.account, work.authRevision, project, path, file.revision, fit])
-    const receipt = await work.keep(staging.run(key, () => send(file, { key, fit, work })))
+    const sent = work.keep(staging.run(key, () => send(file, { key, fit, work })))
+    const receipt = await sent.catch(error => nameReference(error, file.displayName))
     const { revision: present } = await files.stat(path, project)
     if (present !== file.revision) throw failure(CHANGED, 409)
     return receipt
+  }
+
+  /** A refusal says what is wrong with the file; for anything else the user hears which one is missing. */
+  function nameReference(error: unknown, name: string): never {
+    const status = statusOf(error) ?? 0
+    if (accounts.signal.aborted || (status >= 400 && status < 500)) throw error
+    throw failure(msg`参考素材“${name}”上传失败，请稍后重试`, 424, { cause: error })
   }
 
   type Sending = { key: string; fit?: ImageFit; work: AccountWork }

@@ -103,16 +103,18 @@ export function notOrdered(error: CloudFailure) {
 
 export function failSubmission(task: GenerationTaskRecord, error: CloudFailure): Change {
   if (task.status !== 'submitting') return
-  if (wasNeverTaken(task, error)) return refuse(task, error)
-  return { ...doubt(task.result), evidence: mediaErrorEvidence(error) }
+  return wasNeverTaken(task, error) ? refuse(task, error) : leaveInDoubt(task, error)
 }
 
-const doubt = (result: TaskResult): TaskResult => ({
+/** Nobody knows whether the cloud has taken the order. It goes out again until that is known. */
+export const leaveInDoubt = ({ result }: GenerationTaskRecord, error?: CloudFailure): TaskResult => ({
   ...result,
   ok: false,
   status: 'confirming',
   submissionUncertain: true,
-  error: '提交结果待确认，正在查询原任务',
+  error:
+    (error?.status ?? 0) >= 500 ? '生成服务繁忙或暂时不可用，正在继续提交' : '提交结果待确认，正在查询原任务',
+  evidence: error ? mediaErrorEvidence(error) : result.evidence,
 })
 
 /** The cloud hasn't taken the order, and won't. */
@@ -134,8 +136,8 @@ export function refuse({ status, result }: GenerationTaskRecord, error: CloudFai
 }
 
 /** The app ended before there was word of the order. */
-export const interruptSubmission = ({ status, result }: GenerationTaskRecord): Change =>
-  status === 'submitting' ? doubt(result) : undefined
+export const interruptSubmission = (task: GenerationTaskRecord): Change =>
+  task.status === 'submitting' ? leaveInDoubt(task) : undefined
 
 /** The app ended before anything was sent. */
 export function interruptPreparation({ result }: GenerationTaskRecord): Change {

@@ -19,6 +19,9 @@ export type GenerationProgressOptions = {
 
 export type GenerationProgress = ReturnType<typeof useGenerationProgress>['value']
 
+/** An order that is taken by then needs no word of the delay. */
+const UNNOTICED_SECONDS = 5
+
 /** The account has too few credits. */
 const NOT_PAID = 402
 
@@ -65,13 +68,15 @@ export function useGenerationProgress({ run, kind, modelId, durationSeconds }: G
       durationSeconds: durationSeconds?.(),
       elapsedSeconds: secondsSince(job.madeSince),
     })
+    const waited = secondsSince(job.startedAt)
     const unsaved = phase === 'saving' && job.message
+    const delayed = unsaved || (phase === 'confirming' && waited >= UNNOTICED_SECONDS && job.message)
     const failed = isOthersJob(job.failure) ? '其他账号的生成' : failedLabels[kind]
     const label = phase === 'failed' ? failed : unsaved ? '保存暂未完成' : labels[phase]
     const parts = {
       label: translateUi(label),
-      detail: generating ? translateUi(msg`已等待 ${secondsSince(job.startedAt)} 秒`) : '',
-      message: unsaved ? translateUi(job.message) : generating ? '' : (run.problem.value?.text ?? ''),
+      detail: generating ? translateUi(msg`已等待 ${waited} 秒`) : '',
+      message: delayed ? translateUi(job.message) : generating ? '' : (run.problem.value?.text ?? ''),
       hint: generating ? translateUi((!unsaved && hints[phase]) || '') : (run.problem.value?.billing ?? ''),
     }
     const percent = view.showPercent ? `${view.estimated ? '≈' : ''}${view.percent}%` : ''
