@@ -124,13 +124,15 @@ test('a table in a text becomes a storyboard, which is edited in place', async (
   await expect.poll(descriptions).toHaveLength(3)
 })
 
-test('a cell is kept while it is being typed in, and shows what is typed', async () => {
+test('a cell is kept while it is being typed in, and shows what is typed; one undo takes all of it back', async () => {
   await openBoard()
   await typeInto(cell(1, 'Description'), 'A wolf ')
   await expect.poll(descriptions).toContain('A wolf ')
   await desk.page.keyboard.type('howls')
   await onCanvas()
   await expect.poll(descriptions).toContain('A wolf howls')
+  await undo()
+  await expect.poll(descriptions).toContain('A fox wakes')
 })
 
 test('the focus goes into panels and back, to a new shot and to the one after those that were deleted', async () => {
@@ -219,6 +221,10 @@ test('its nodes follow the shots, unless their prompt was edited, and go back wi
   await desk.page.waitForSelector('.final-prompt')
   await expectAccessible(desk.page)
   await press('Overwrite from storyboard')
+  await expect.poll(prompts).toContain('Wide: It stretches.')
+  await undo()
+  await expect.poll(prompts).toContain('my own')
+  await onCanvas('Control', 'Shift', 'KeyZ')
   await expect.poll(prompts).toContain('Wide: It stretches.')
   await press('Add assets')
   await desk.page.locator('[role=option][title=fox]').click()

@@ -72,7 +72,12 @@ async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md') {
   document.context.updateText('too early')
   await document.ready
   const setDeleted = (deleted: boolean) => tell({ deleted, dirty: false, error: '' })
-  return { document, context: document.context, source, gone, setDeleted }
+  /** Others write in the node. */
+  function writeNode(text: string, readOnly = '') {
+    source.texts.a = text
+    tell({ deleted: false, dirty: false, error: '', text, readOnly })
+  }
+  return { document, context: document.context, source, gone, setDeleted, writeNode }
 }
 
 test.each(['file', 'canvasNode'] as const)('%s: each state is written once, the newest last', async kind => {
@@ -132,6 +137,22 @@ test('edits of a deleted node wait for its undo', async () => {
   expect([source.written, context.error]).toEqual([['three'], ''])
   setDeleted(true)
   expect(gone).toHaveBeenCalledOnce()
+})
+
+test('an open document follows its node until something is typed in it', async () => {
+  const { document, context, source, writeNode } = await open('canvasNode')
+  writeNode('a model wr', 'locked')
+  context.updateText('mine')
+  expect(context.text).toBe('a model wr')
+  writeNode('a model wrote')
+  context.updateText('a model wrote, and I')
+  await later()
+  expect(source.written).toEqual(['a model wrote, and I'])
+
+  context.updateText('mine')
+  writeNode('theirs')
+  await later()
+  expect([context.text, source.texts.a, document.conflict]).toEqual(['mine', 'theirs', true])
 })
 
 test('edits are saved to their own output before another is shown', async () => {

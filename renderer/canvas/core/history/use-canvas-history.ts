@@ -85,12 +85,14 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
    * Makes a step of something that changes now and isn't of the graph; after the stretch that is being held, unless that
    * has changed nothing yet. The answer takes it back, unless others have followed.
    */
-  function recordAside(aside: Aside, { arrives = others > 0 } = {}) {
+  function recordAside(aside: Aside, { arrives = false } = {}) {
     if (!key()) return
     commit()
-    const stretch = open.value > 0 && !arrives && !sameStep(look(), steps.value[present.value]!)
-    if (restoring.value || stretch) return void asides.push(() => recordAside(aside, { arrives }))
-    add({ ...steps.value[present.value]!, aside }, arrives ? later() : [])
+    const keepsRedo = arrives || others > 0 || restoring.value
+    const isStretch = open.value > 0 && !keepsRedo && !sameStep(look(), steps.value[present.value]!)
+    if (restoring.value || isStretch)
+      return void asides.push(() => recordAside(aside, { arrives: keepsRedo }))
+    add({ ...steps.value[present.value]!, aside }, keepsRedo ? later() : [])
     const { isLast } = lastStep()
     return () => {
       if (isLast()) steps.value = steps.value.toSpliced(present.value--, 1)

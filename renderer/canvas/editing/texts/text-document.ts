@@ -252,6 +252,7 @@ export function createTextDocument(
     async exchange(value: string) {
       await ready()
       if (!loaded.value) throw failure(error.value || '文本尚未加载', 409)
+      if (writer.value === 'model') throw failure('文本生成中，请稍后修改', 409)
       const before = text.value
       writer.value = forget = undefined
       show(value)

@@ -69,7 +69,7 @@ const GAP = 40
 export function useMediaRun({ node, nodeEvent }: NodeContext, words: MediaRunWords) {
   const graph = useCanvasGraph()
   const beginWork = useCanvasWork()
-  const batch = useCanvasService('batchCanvasHistory')
+  const arrive = useCanvasService('arriveOnCanvas')
   const workspaceFiles = useCanvasService('workspaceFiles')
   const current = shallowRef<{ stop: AbortController; ended: Promise<unknown> }>()
   const cancelling = shallowRef(false)
@@ -96,7 +96,7 @@ export function useMediaRun({ node, nodeEvent }: NodeContext, words: MediaRunWor
       if (plan.seen && plan.seen.revision !== revision) throw failure(plan.seen.changed, 409)
       const made = await work.step(plan.make({ signal: work.signal, files, newFile }))
       const isSameFile = (await readRevision()) === revision
-      await batch(() => {
+      arrive(() => {
         work.check()
         if (!isSameFile || JSON.stringify(node.data.outputs) !== outputs)
           throw failure(words.sourceChanged, 409)
