@@ -75,6 +75,24 @@ test.each<[AgentAppId, string]>([
   expect(withEntry(client, text, byAddress)).toContain('old')
 })
 
+test.each([
+  ['{}', ['{\n  "mcpServers": {\n    "quorvex-canvas": {']],
+  ['{ /* all */ "mcpServers": { "a": { "url": "x" } } } // end', ['/* all */', '} // end']],
+  [
+    '{\n\t"mcpServers": {\n\t\t// mine\n\t\t"a": {}, // "b": }\n\t\t// "c": {}\n\t}\n}\n',
+    ['"a": {}, // "b": }\n\t\t// "c": {}\n\t\t"quorvex-canvas": {\n'],
+  ],
+  [
+    "{\n  mcpServers: {\n    'a': [1, {b: 2}] // last\n  },\n  theme: 'x', // dark\n}",
+    ['\'a\': [1, {b: 2}], // last\n    "quorvex-canvas": {', "theme: 'x', // dark\n}"],
+  ],
+  ['{ "mcpServers": null, "k": 1 /* k */ }', ['"k": 1 /* k */ }']],
+])('JSON5 keeps its comments: %s', (text, kept) => {
+  const once = withEntry('portable', text, byAddress)
+  for (const part of kept) expect(once).toContain(part)
+  expect(withEntry('portable', once, byAddress)).toBe(once)
+})
+
 test('TOML is never left with two definitions, nor without a table that the agent put between the markers', () => {
   expect(() => withEntry('codex', '[mcp_servers."quorvex-canvas"]\nurl = "x"', byAddress)).toThrow('无法识别')
   const grown = withEntry('codex', '', byAddress).replace('# /', '[projects.mine]\ntrusted = true\n# /')

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import JSON5 from 'json5'
 import { parse as parseToml } from 'smol-toml'
 import YAML from 'yaml'
@@ -5,6 +6,7 @@ import { failure } from '#contracts/errors'
 import { isRecord, listOf, recordOf, type JsonRecord } from '#contracts/json'
 import { type AgentAppId, containerOf, MCP_CANVAS_ID, mcpClientApps } from '#contracts/mcp/agent-apps'
 import { type McpConnection, mcpClientConfigSnippet, serverEntry } from '#contracts/mcp/server-entry'
+import { withJsonMember } from './edit-json.ts'
 
 /** How earlier versions named their entry. It is replaced where it leads to the same endpoint. */
 const LEGACY_KEY = 'quorvex'
@@ -32,9 +34,20 @@ export function withEntry(id: AgentAppId, text: string | undefined, connection: 
     (outer, key) => (outer[key] = isRecord(outer[key]) ? outer[key] : {}),
     config,
   )
-  if (leadsTo(servers[LEGACY_KEY], endpoint)) delete servers[LEGACY_KEY]
+  const legacy = leadsTo(servers[LEGACY_KEY], endpoint) ? LEGACY_KEY : undefined
+  if (legacy) delete servers[legacy]
   servers[MCP_CANVAS_ID] = entry
-  return `${JSON.stringify(config, null, 2)}\n`
+  const edited = withJsonMember(text?.trim() ? text : '{}\n', containerOf(app), MCP_CANVAS_ID, entry, legacy)
+  return isSame(edited, config) ? edited : `${JSON.stringify(config, null, 2)}\n`
+}
+
+/** Edited as text, so that the user's comments stay; the parser says whether that went well. */
+function isSame(text: string, config: unknown) {
+  try {
+    return isDeepStrictEqual(JSON5.parse(text), config)
+  } catch {
+    return false
+  }
 }
 
 /** This app's entry in an agent's file. Fails when that can't be parsed. */
