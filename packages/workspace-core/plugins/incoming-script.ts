@@ -1,4 +1,6 @@
-import { failure } from '#contracts/errors'
+import vm from 'node:vm'
+import { failure, messageOf } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { recordOf, trimmed, type JsonRecord } from '#contracts/json'
 import {
   inspectPluginExports,
@@ -42,6 +44,11 @@ export function assertAcceptable(kind: PluginKind, name: string, { bytes, text }
   if (!text.includes(pluginExportNames(kind)[0])) throw failure(texts.foreign)
   const names = inspectPluginExports(text, kind)
   if (names.length && !names.includes(name)) throw failure(texts.otherName(names[0]!, name))
+  try {
+    new vm.Script(text) // only reads it: a fault here would take the place of a version that works
+  } catch (error) {
+    throw failure(msg`脚本有语法错误，未安装：${messageOf(error)}`)
+  }
 }
 
 /** The fields of a script's first line; none when it has no such line, or a malformed one. */

@@ -70,5 +70,5 @@ async function runViewerScript(descriptor: FileExtensionDescriptor, installed: n
   const failed = () => msg`扩展加载失败：${displayName}`
   const registered = await step(runPluginScript({ kind: 'ext', name: id, text, signal, failed }))
   if (!isRecord(registered) || registered.id !== id) throw failure('扩展没有导出对应组件')
-  return validateFileViewerExtension(registered)
+  return validateFileViewerExtension({ ...registered, text: registered.text ?? descriptor.text })
 }
