@@ -7,6 +7,7 @@ import type { JsonRecord } from '#contracts/json'
 import type { MediaModel } from '#contracts/models/media-models'
 import { imageDefaults, textVideoOptions, videoDefaults } from '#contracts/models/model-defaults'
 import { customerModelName } from '#contracts/models/model-display'
+import { wantedModel } from '#contracts/models/wanted-model'
 import { untilAborted } from '#contracts/until-aborted'
 import { ANY_PROMPT, GENERATION_QUOTE_TOOLS, listSchema, quoteSchema } from './quote-tool-texts.ts'
 
@@ -35,14 +36,9 @@ export function createQuoteTools({ models, estimate }: QuoteToolsOptions): Execu
     {
       ...GENERATION_QUOTE_TOOLS.quoteGeneration,
       async execute(args, { signal } = {}) {
-        const { kind, model: id, prompt, ...wish } = checked(quoteSchema, args)
-        const offered = await modelsOf(kind, signal)
-        const model = offered.find(({ modelId }) => modelId === id)
-        if (!model)
-          throw failure(
-            msg`未知模型 ${id}，可用模型：${offered.map(({ modelId }) => modelId).join(', ')}`,
-            404,
-          )
+        const { kind, model: wanted, prompt, ...wish } = checked(quoteSchema, args)
+        const model = wantedModel(await modelsOf(kind, signal), { modelId: wanted })
+        const { modelId: id } = model
         const settings = settingsFor(model, wish)
         const order = {
           model: id,

@@ -62,8 +62,8 @@ export function pageOf<Item>(all: readonly Item[], { offset, limit }: { offset: 
   return { items, total: all.length, hasMore, nextOffset: hasMore ? offset + limit : null }
 }
 
-/** For a schema with both ids as options: a model is named by the two together, or not at all. */
-export const bothModelIds = [
-  ({ providerId, modelId }: { providerId?: string; modelId?: string }) => !providerId === !modelId,
+/** For a schema with both ids as options: a provider alone names no model. */
+export const noLoneProvider = [
+  ({ providerId, modelId }: { providerId?: string; modelId?: string }) => !providerId || !!modelId,
   'providerId 与 modelId 必须同时提供',
 ] as const

@@ -1,6 +1,6 @@
 // i18n-ignore-file: agents read it
 import { z } from 'zod'
-import { bothModelIds } from '#renderer/canvas/node-kit/generation/generation-functions'
+import { noLoneProvider } from '#renderer/canvas/node-kit/generation/generation-functions'
 
 /** What agents are told of the node's own functions. */
 const text = z.string().min(1)
@@ -15,7 +15,7 @@ export const getConfigTool = {
 export const setConfigTool = {
   name: 'setConfig',
   description:
-    '修改此图片生成节点的模型、分辨率、比例、输出格式、背景、质量、输入保真度、张数、图层拆分或提示词优化；先用 getConfig 查询可选能力，providerId 与 modelId 必须同时提供；不修改提示词、不启动生成',
+    '修改此图片生成节点的模型、分辨率、比例、输出格式、背景、质量、输入保真度、张数、图层拆分或提示词优化；先用 getConfig 查询可选能力，modelId 取自模型列表，可附带 providerId；不修改提示词、不启动生成',
   parameters: z
     .object({
       providerId: text,
@@ -31,7 +31,7 @@ export const setConfigTool = {
       layerDecomposition: z.boolean(),
     })
     .partial()
-    .refine(...bothModelIds),
+    .refine(...noLoneProvider),
 }
 
 export const setPromptTool = {

@@ -1,8 +1,8 @@
 import { failure } from '#contracts/errors'
+import { wantedModel } from '#contracts/models/wanted-model'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { compactModelConfig } from '#renderer/canvas/node-kit/generation/models/compact-model-config'
 import { withChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
-import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { modelByKey } from '#renderer/canvas/tools/image-tools/image-models'
 import { configRefusal } from './config-refusal.ts'
@@ -21,12 +21,11 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
     signal.throwIfAborted()
   }
 
-  function answer(price = quotes.held.value ?? null) {
+  function present(price = quotes.held.value ?? null) {
     const { providerId = '', modelId = '' } = settings.model.value ?? {}
     const { format, ...named } = namedSettings(settings.current.value)
     return {
       config: { providerId, modelId, ...named, ...(format && { format }) },
-      models: settings.models.value,
       estimate: price && { points: price.points, source: price.source ?? 'server' },
     }
   }
@@ -37,7 +36,7 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
       await prepare(signal)
       const priced = () => (settings.ready.value ? quotes.price(signal).catch(() => null) : null)
       return compactModelConfig(
-        answer(quote ? await priced() : undefined),
+        { ...present(quote ? await priced() : undefined), models: settings.models.value },
         settings.model.value?.modelId,
         modelId,
       )
@@ -53,8 +52,8 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
       assertIdle()
       await prepare(signal)
       assertIdle()
-      const key = providerId && modelId ? storedModelKey({ providerId, modelId }) : data().model
-      const model = modelByKey(settings.models.value, key)
+      const { value: models } = settings.models
+      const model = modelId ? wantedModel(models, { providerId, modelId }) : modelByKey(models, data().model)
       if (!model) throw failure('请选择 getConfig 返回的有效图片模型')
       const pictures = references.references.value.filter(({ dataType }) => dataType === 'IMAGE')
       const refusal = configRefusal(model, { size, ratio, ...others }, pictures.length)
@@ -62,7 +61,7 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
       await settings.choose(model)
       settings.change({ ...withChoice(model, settings.current.value, { size, ratio }), ...others })
       await settings.settled()
-      return answer()
+      return present()
     },
   })
 

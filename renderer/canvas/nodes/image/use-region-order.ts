@@ -1,5 +1,6 @@
 import { computed, nextTick, onScopeDispose, reactive, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
+import { wantedModel } from '#contracts/models/wanted-model'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -121,8 +122,7 @@ export function useRegionOrder({ picture, job, media, ordering }: ImageNode, reg
     async execute({ prompt, size, ratio, ...ids }) {
       await list.load()
       if (job.run.generating.value || media.busy.value) throw failure('节点正在处理', 409)
-      const chosen = modelByKey(list.models.value, storedModelKey(ids))
-      if (!chosen) throw failure('请选择 getInpaintConfig 返回的模型')
+      const chosen = wantedModel(list.models.value, ids)
       if (size && chosen.unpricedSizes?.includes(size)) throw failure('积分价格待确认')
       if (size && !(fixed ? [fixed.size, fixed.ordered(chosen)].includes(size) : isSizeOffered(chosen, size)))
         throw failure('当前模型不支持该分辨率')

@@ -1,8 +1,12 @@
+import { wantedModel } from '#contracts/models/wanted-model'
+import { outputKinds } from '#creative-core/storyboard/storyboard-bindings'
 import type { StoryboardDocument } from '#creative-core/storyboard/storyboard-document'
 import { exportStoryboardTable } from '#creative-core/storyboard/storyboard-table'
 import { copyData } from '#renderer/canvas/core/graph/stored-records'
 import { registerAll } from '#renderer/canvas/node-kit/functions/register-all'
+import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { useGenerationClient } from '#renderer/generation'
 import { boardSnapshot, listBoards } from './sheet/board-rows.ts'
 import type { StoryboardSheet } from './sheet/use-storyboard-sheet.ts'
 import { storyboardFunctions } from './storyboard-function-texts.ts'
@@ -10,6 +14,7 @@ import { storyboardFunctions } from './storyboard-function-texts.ts'
 /** Agents don't wait in line with the user: the revision that they present protects what was changed meanwhile. */
 export function registerStoryboardTools({ id, nodeTools }: NodeContext, sheet: StoryboardSheet) {
   const { graph, board, media } = sheet
+  const client = useGenerationClient()
   const snapshot = (of: StoryboardDocument) => copyData(boardSnapshot(graph, id, of, media.value))
 
   registerAll(nodeTools, storyboardFunctions, {
@@ -17,8 +22,19 @@ export function registerStoryboardTools({ id, nodeTools }: NodeContext, sheet: S
     listStoryboards: () => listBoards(graph),
     setShots: ({ shots, revision }) => sheet.setShots(shots, revision).then(snapshot),
     updateShots: ({ operations, revision }) => sheet.updateShots(operations, revision).then(snapshot),
-    updateStoryboardSettings: async ({ settings, revision }) =>
-      (await sheet.setSettings(settings, revision)).settings,
+    async updateStoryboardSettings({ settings, revision }, { signal }) {
+      const named = { ...settings }
+      for (const kind of outputKinds) {
+        const modelId = settings[`${kind}Model`]
+        if (!modelId) continue
+        const models = (await client.getMediaModels(false, { stale: false })).filter(
+          ({ type }) => type === kind,
+        )
+        signal.throwIfAborted()
+        named[`${kind}Model`] = storedModelKey(wantedModel(models, { modelId }))
+      }
+      return (await sheet.setSettings(named, revision)).settings
+    },
     async setStoryboardColumns({ revision, ...given }) {
       const { columns, fieldOrder, hiddenFields } = await sheet.setColumns(
         { fieldOrder: [], hiddenFields: [], ...given },

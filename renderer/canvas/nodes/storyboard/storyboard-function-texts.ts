@@ -15,6 +15,7 @@ const id = z.string().min(1).max(200)
 const revision = id.optional()
 const ids = z.array(id).max(storyboardShotLimit).optional()
 const text = z.string().max(storyboardTextLimit)
+const model = text.describe('listGenerationModels 返回的模型 id；空字符串表示默认模型')
 const longText = z.string().max(10_000_000)
 const seconds = z.number().positive().max(LONGEST_SHOT_SECONDS)
 const mode = z.enum(['append', 'replace']).default('append')
@@ -44,8 +45,8 @@ const settings = z
     ratio: z.string().regex(/^\d+(\.\d+)?:\d+(\.\d+)?$/),
     duration: seconds,
     route: z.enum(['direct', 'keyframe']),
-    imageModel: text,
-    videoModel: text,
+    imageModel: model,
+    videoModel: model,
     imageTemplate: text,
     videoTemplate: text,
   })
@@ -100,7 +101,7 @@ export const storyboardFunctions = {
   },
   materializeShots: {
     description:
-      '为镜头创建或同步生成节点，按表格内容预填提示词和参考素材，不调用生成模型。kind=video 会为首帧路线补齐分镜图节点。overwrite=true 可明确覆盖节点上的手动提示词。要生成时，在各生成节点上按通常的报价确认流程逐个提交。',
+      '为镜头创建或同步生成节点，按表格内容预填提示词和参考素材，不调用生成模型。返回的 nodes 说明每个节点是哪些镜号（shots，从 1 起）的图片还是视频。kind=video 会为首帧路线补齐分镜图节点。overwrite=true 可明确覆盖节点上的手动提示词。要生成时，在各生成节点上按通常的报价确认流程逐个提交。',
     parameters: z.strictObject({
       revision,
       shotIds: ids,

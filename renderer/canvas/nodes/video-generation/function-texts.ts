@@ -1,6 +1,6 @@
 // i18n-ignore-file: agents read it
 import { z } from 'zod'
-import { bothModelIds } from '#renderer/canvas/node-kit/generation/generation-functions'
+import { noLoneProvider } from '#renderer/canvas/node-kit/generation/generation-functions'
 
 /** What agents are told of the node's own functions. */
 const text = z.string().min(1)
@@ -15,7 +15,7 @@ export const getConfigTool = {
 export const setConfigTool = {
   name: 'setConfig',
   description:
-    '修改此视频生成节点的模型、时长、分辨率、比例、模式、声音、预设声音 referenceVoices（常用取值来自 models[].referenceVoices，也可传其他有效 voice_id，最多 models[].maxReferenceVoices 个，文生视频不可用）、参考模式钉帧 pinnedFrames（{firstFrame?,lastFrame?}，值来自keyframeImages[].reference，可单独或同时设置，传空对象清除）、关键帧 keyframes（{reference,timestamp_s}，reference来自keyframeImages；最多models[].keyframes个，时间须在视频内部并对齐1/3秒，不能重复；可与首尾帧/图片参考组合）或附加项 parameters（键和取值来自 models[].controls，如 creativeMode、cameraFixed、rawPrompt，传 false 或空字符串表示关闭）；先用 getConfig 查询能力，providerId 与 modelId 必须同时提供；mode 使用 modeGuide 返回的原始字符串或数组，须是该模型支持的模式，可以先选模式再连素材，素材不满足时结果里的 referenceMismatch 会说明缺什么，补齐前不能生成；不修改提示词、不启动生成',
+    '修改此视频生成节点的模型、时长、分辨率、比例、模式、声音、预设声音 referenceVoices（常用取值来自 models[].referenceVoices，也可传其他有效 voice_id，最多 models[].maxReferenceVoices 个，文生视频不可用）、参考模式钉帧 pinnedFrames（{firstFrame?,lastFrame?}，值来自keyframeImages[].reference，可单独或同时设置，传空对象清除）、关键帧 keyframes（{reference,timestamp_s}，reference来自keyframeImages；最多models[].keyframes个，时间须在视频内部并对齐1/3秒，不能重复；可与首尾帧/图片参考组合）或附加项 parameters（键和取值来自 models[].controls，如 creativeMode、cameraFixed、rawPrompt，传 false 或空字符串表示关闭）；先用 getConfig 查询能力，modelId 取自模型列表，可附带 providerId；mode 使用 modeGuide 返回的原始字符串或数组，须是该模型支持的模式，可以先选模式再连素材，素材不满足时结果里的 referenceMismatch 会说明缺什么，补齐前不能生成；不修改提示词、不启动生成',
   parameters: z
     .object({
       providerId: text,
@@ -31,7 +31,7 @@ export const setConfigTool = {
       pinnedFrames: z.object({ firstFrame: z.string(), lastFrame: z.string() }).partial(),
     })
     .partial()
-    .refine(...bothModelIds),
+    .refine(...noLoneProvider),
 }
 
 export const setSegmentsTool = {

@@ -3,6 +3,7 @@ import { nextTick } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { VideoModel } from '#contracts/models/media-models'
+import { wantedModel } from '#contracts/models/wanted-model'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { totalPoints } from '#renderer/canvas/node-kit/generation/job/held-quote'
@@ -33,7 +34,7 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
   const { data, settings, remake, prepare } = generation
   const graph = useCanvasGraph()
 
-  function answer() {
+  function present() {
     const setup = settings.setup.value
     const price = generation.quotes.held.value
     const draft = data.segmentRemakeDraft
@@ -62,8 +63,6 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
       keyframeImages: keyframeImages(graph, settings.inputs.value).map(
         ({ mimeType: _type, ...image }) => image,
       ),
-      models: settings.models.value,
-      modeGuide: settings.models.value.map(modeGuide),
       ratios: setup?.ratios ?? [],
       matchingModes: setup?.matching ?? [],
       referenceMismatch: mismatch() || null,
@@ -99,7 +98,13 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
     async execute({ quote, modelId }, { signal }) {
       await prepare(signal)
       const hasFailed = quote && settings.model.value && (await generation.price(signal)) === null
-      const told = { ...answer(), ...(hasFailed && { estimate: null }) }
+      const { value: models } = settings.models
+      const told = {
+        ...present(),
+        ...(hasFailed && { estimate: null }),
+        models,
+        modeGuide: models.map(modeGuide),
+      }
       return compactModelConfig(told, settings.model.value?.modelId, modelId)
     },
   })
@@ -113,16 +118,18 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
       await prepare(signal)
       await until(generation.confirming).toBe(false)
       assertUnlocked()
-      const key = providerId && modelId ? storedModelKey({ providerId, modelId }) : data.model
-      const model = settings.models.value.find(listed => storedModelKey(listed) === key)
+      const { value: models } = settings.models
+      const model = modelId
+        ? wantedModel(models, { providerId, modelId })
+        : models.find(listed => storedModelKey(listed) === data.model)
       if (!model) throw failure('请选择 getConfig 返回的有效视频模型')
       const wished = wishedSettings(model, settings.own(), wish, settings.inputs.value)
       if (remake && (!remakeModels([model]).length || generationModeOf(wished.mode) !== 'edit'))
         throw failure('片段重拍需要使用 Seedance 2.5 视频编辑模式')
-      data.model = key
+      data.model = storedModelKey(model)
       settings.store(wished)
       await nextTick()
-      return answer()
+      return present()
     },
   })
 
@@ -142,7 +149,7 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
         })),
       )
       await nextTick()
-      return answer()
+      return present()
     },
   })
 

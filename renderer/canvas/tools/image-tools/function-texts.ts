@@ -1,6 +1,6 @@
 // i18n-ignore-file: agents read it
 import { z } from 'zod'
-import { bothModelIds } from '#renderer/canvas/node-kit/generation/generation-functions'
+import { noLoneProvider } from '#renderer/canvas/node-kit/generation/generation-functions'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
 import { relightPresets } from '#renderer/canvas/tools/image-stages/lighting-settings'
 import { MOST_EXTENSION } from './outpaint/outpaint-layout.ts'
@@ -8,7 +8,7 @@ import { MOST_EXTENSION } from './outpaint/outpaint-layout.ts'
 /** What agents are told of the tools for pictures. */
 const none = z.object({})
 const text = z.string().min(1)
-const modelIds = { providerId: text, modelId: text }
+const modelIds = { providerId: text.optional(), modelId: text }
 const color = z.string().regex(/^#[\da-fA-F]{6}$/)
 const between = (least: number, most: number) => z.number().min(least).max(most)
 const idOf = (rows: readonly { id: string }[]) => z.enum(rows.map(({ id }) => id))
@@ -63,7 +63,7 @@ const side = between(0, MOST_EXTENSION).default(0)
 export const prepareImageOutpaintTool = {
   name: 'prepareImageOutpaint',
   description:
-    '按四边扩展百分比准备扩图节点（扩展后的图和蒙版），不打开对话框，不提交生成。left/right/top/bottom 为 0–400，至少一边大于 0；ratio 为 free 或宽:高，anchorX/anchorY 为 0–1。providerId 与 modelId 必须是支持蒙版扩图的图片模型。省略 prompt 时使用与界面相同的延展说明。返回 nodeId，用户确认后再生成。',
+    '按四边扩展百分比准备扩图节点（扩展后的图和蒙版），不打开对话框，不提交生成。left/right/top/bottom 为 0–400，至少一边大于 0；ratio 为 free 或宽:高，anchorX/anchorY 为 0–1。modelId 必须是支持蒙版扩图的图片模型。省略 prompt 时使用与界面相同的延展说明。返回 nodeId，用户确认后再生成。',
   parameters: z.object({
     ...modelIds,
     prompt: z.string().min(2).max(10_000).optional(),
@@ -148,7 +148,7 @@ export const applyImagePresetTool = {
     '按快捷预设新建一个图片生成节点并连接当前图片，提示词已填好；不提交图片模型请求。省略模型时新节点按目录默认图片模型，预设比例只在该模型支持时使用。返回新节点 ID，用户授权后再对新节点调用 generateImage。',
   parameters: z
     .object({ presetId: idOf(imagePresets), providerId: text.optional(), modelId: text.optional() })
-    .refine(...bothModelIds),
+    .refine(...noLoneProvider),
 }
 
 export const openPanoramaTool = {

@@ -1,7 +1,7 @@
 import { until } from '@vueuse/core'
 import { nextTick } from 'vue'
 import { failure } from '#contracts/errors'
-import type { ImageModel } from '#contracts/models/media-models'
+import { wantedModel } from '#contracts/models/wanted-model'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
@@ -13,11 +13,12 @@ import {
 import * as told from './function-texts.ts'
 import { geometryLabel, saveGeometry } from './geometry/save-geometry.ts'
 import { GRID_REFUSAL, splitIntoGrid } from './grid/split-grid.ts'
-import { imageModels, modelByKey } from './image-models.ts'
+import { imageModels } from './image-models.ts'
 import { imageIntentModels } from './intents/image-intents.ts'
-import { intentOutput, NO_INTENT_MODEL, prepareIntent, prepareLayers } from './intents/prepare-intent.ts'
+import { intentOutput, prepareIntent, prepareLayers } from './intents/prepare-intent.ts'
 import { parseLightingSettings, relightPresets } from '#renderer/canvas/tools/image-stages/lighting-settings'
 import { editMarks } from './marks/edit-marks.ts'
+import { outpaintModels } from './outpaint/outpaint-layout.ts'
 import { prepareOutpaint } from './outpaint/prepare-outpaint.ts'
 import { panoramaSizeForModel } from './panorama/panorama-size.ts'
 import { panoramaPreviewIds } from '#renderer/canvas/tools/image-stages/panorama-view'
@@ -45,12 +46,6 @@ function assertNotInUse({ tool, working }: Picture, ...toolIds: string[]) {
   if (working.value || toolIds.includes(tool.value?.id ?? '')) throw failure(BUSY, 409)
 }
 
-function named(models: ImageModel[], key: string) {
-  const model = key ? modelByKey(models, key) : models[0]
-  if (!model) throw failure('请选择 getImageTools 返回的图片模型')
-  return model
-}
-
 /** The tools for pictures, as agents call them. */
 export const pictureFunctions: readonly PictureFunction[] = [
   pictureFunction(told.editImageMarksTool, editMarks),
@@ -69,11 +64,14 @@ export const pictureFunctions: readonly PictureFunction[] = [
 
   pictureFunction(told.prepareImageOutpaintTool, (picture, wish, signal) => {
     assertNotInUse(picture, 'image:outpaint')
-    const request = { ...wish, model: storedModelKey(wish) }
-    return shown(
-      picture,
-      picture.work(work => prepareOutpaint(picture, work, request), { signal }),
+    const making = picture.work(
+      async work => {
+        const model = wantedModel(outpaintModels(await work.step(picture.models())), wish)
+        return prepareOutpaint(picture, work, { ...wish, model: storedModelKey(model) })
+      },
+      { signal },
     )
+    return shown(picture, making)
   }),
 
   pictureFunction(told.prepareImageIntentTool, (picture, { intent, prompt, quality, ...wish }, signal) => {
@@ -81,11 +79,7 @@ export const pictureFunctions: readonly PictureFunction[] = [
     const id = `image:${intent}`
     const making = picture.work(
       async work => {
-        const model = modelByKey(
-          imageIntentModels(id, await work.step(picture.models())),
-          storedModelKey(wish),
-        )
-        if (!model) throw failure(NO_INTENT_MODEL)
+        const model = wantedModel(imageIntentModels(id, await work.step(picture.models())), wish)
         const source = await readSourceSize(picture.files(), picture.image()!, work)
         const output = intentOutput(id, model, { size: wish.size, ratio: wish.ratio, picture: source })
         return prepareIntent(picture, work, { id, model, prompt, ...output, quality })
@@ -119,7 +113,7 @@ export const pictureFunctions: readonly PictureFunction[] = [
   pictureFunction(told.prepareImageVariationTool, (picture, wish, signal) =>
     picture.work(
       async work => {
-        const model = named(imageModels(await work.step(picture.models())), storedModelKey(wish))
+        const model = wantedModel(imageModels(await work.step(picture.models())), wish)
         return { ...(await prepareVariation(picture, work, { ...wish, model })), ...prepared }
       },
       { signal, refusal: NO_SOURCE },
@@ -138,9 +132,11 @@ export const pictureFunctions: readonly PictureFunction[] = [
   pictureFunction(told.applyImagePresetTool, (picture, { presetId, providerId, modelId }, signal) =>
     picture.work(
       async work => {
-        const key = providerId && modelId ? storedModelKey({ providerId, modelId }) : ''
-        const { imageRatios } = named(imageModels(await work.step(picture.models())), key)
-        const { ratio, ...made } = await applyPreset(picture, work, presetId, { model: key, imageRatios })
+        const models = imageModels(await work.step(picture.models()))
+        const chosen = modelId ? wantedModel(models, { providerId, modelId }) : undefined
+        const { imageRatios } = chosen ?? models[0] ?? {}
+        const model = chosen ? storedModelKey(chosen) : ''
+        const { ratio, ...made } = await applyPreset(picture, work, presetId, { model, imageRatios })
         return { ...made, presetId, ratio: ratio || null, ...prepared }
       },
       { signal, refusal: NO_SOURCE },

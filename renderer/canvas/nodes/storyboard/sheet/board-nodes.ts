@@ -48,7 +48,7 @@ export function boardNodes(
     const kinds: OutputKind[] = needsBoth ? ['image', 'video'] : [asked]
     if (!kinds.every(kind => canAddNode(outputNodeTypes[kind]))) throw failure('请先在设置中启用生成节点')
     shotsOf(before, shotIds) // fails before anything has changed
-    const nodeIds: string[] = []
+    const nodes: { nodeId: string; kind: OutputKind; shots: number[] }[] = []
     const all = overwrite ? graph.nodes.value.map(({ id }) => id) : []
     const after = await rememberPrompts(recordAside, graph, all, () =>
       commit(
@@ -61,12 +61,15 @@ export function boardNodes(
             const clips = storyboardClips(draft.board, kind, shotIds).filter(
               ({ key }) => !(onlyMissing && bound(key, kind)),
             )
-            nodeIds.push(...ensureStoryboardGenerationNodes(draft, kind, clips, overwrite))
+            const made = ensureStoryboardGenerationNodes(draft, kind, clips, overwrite)
+            const shotsAt = (index: number) =>
+              clips[index]!.shots.map(shot => draft.board.shots.indexOf(shot) + 1)
+            nodes.push(...made.map((nodeId, index) => ({ nodeId, kind, shots: shotsAt(index) })))
           }
         },
       ),
     )
-    return { nodeIds, revision: after.revision }
+    return { nodeIds: nodes.map(({ nodeId }) => nodeId), nodes, revision: after.revision }
   }
 
   async function focusNode(key: string, kind: OutputKind) {
