@@ -18,6 +18,8 @@ let runtime: Awaited<ReturnType<typeof startTestRuntime>>
 let services: RuntimeServices
 /** What the app has asked of the cloud. */
 let requests: string[] = []
+/** A company's filter answers orders by a web page: in their place, or in place of the cloud's reply. */
+let filter: 'orders' | 'replies' | undefined
 /** What its replies to orders wait for. */
 let gate: Promise<void> | undefined
 /** What its questions about jobs wait for, which it also asks by itself every few seconds. */
@@ -30,9 +32,13 @@ beforeAll(async () => {
   const requestFetch: typeof fetch = async (url, init) => {
     const { pathname } = new URL(String(url))
     if (pathname.startsWith('/api/imagine/generation/')) await questionGate
+    const isFiltered = filter && pathname.endsWith('/desktop/generate')
+    const page = new Response('<!doctype html><title>Blocked</title>', { status: 403 })
+    if (isFiltered && filter === 'orders') return page
     const reply = await fetch(url, init)
     requests.push(`${init?.method} ${pathname}`)
     if (/\/desktop\/(results|references)\//.test(pathname) && spoiling) return spoiling(reply)
+    if (isFiltered) return page
     if (pathname.endsWith('/desktop/generate')) await gate
     return reply
   }
@@ -417,6 +423,20 @@ test('an order whose reply was lost is found, not made again', async () => {
   })
   const { points } = await until(request.requestId, 'succeeded')
   expect(await balance()).toBe(before - points!)
+})
+
+test.each([
+  ['replies', 'succeeded', undefined],
+  ['orders', 'failed', '暂时连不上生成服务，本次没有发送。请检查网络后再试'],
+] as const)('a filter that answers in place of %s: the order has %s', async (what, status, error) => {
+  filter = what
+  onTestFinished(() => (filter = undefined))
+  const before = await balance()
+  const request = order({ prompt: '门' })
+  expect((await submit(request)).body.status).toBe('confirming')
+  const { chargedPoints = 0, ...job } = await until(request.requestId, 'succeeded', 'failed')
+  expect([job.status, job.error]).toEqual([status, error])
+  expect(await balance()).toBe(before - chargedPoints)
 })
 
 test('whoever cancels an order of which there is no word is free at once, and it is cancelled wherever it is', async () => {

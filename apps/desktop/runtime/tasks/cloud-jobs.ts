@@ -255,6 +255,9 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     order: (order: GenerationTaskRecord, request: JsonRecord) =>
       submissions.run(order.request_id, () => submitOnce(order, request)),
 
+    /** Resolves once every order that has come in has been sent. */
+    ordered: () => submissions.settled(),
+
     poll,
     cancel: (task: GenerationTaskRecord) => (isInDoubt(task) ? cancelInDoubt(task) : sendCancellation(task)),
 

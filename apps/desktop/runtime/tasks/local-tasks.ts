@@ -5,6 +5,7 @@ import type { GenerationJob } from '#contracts/generation/generation-records'
 import { OTHER_ACCOUNT, validRequestId } from '#contracts/generation/generation-rules'
 import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
+import { pause } from '#contracts/pause'
 import { mapAsync } from '#contracts/sequential'
 import { createAccountLifetime } from './account-work.ts'
 import { createCloudJobs } from './cloud-jobs.ts'
@@ -18,6 +19,9 @@ import { isFinal, isInDoubt, isSettled } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 import { NEWEST_FIRST, TaskTable } from './task-table.ts'
 import { presentTask } from './task-view.ts'
+
+/** Less than the host waits for the server to stop. */
+const LAST_ORDERS_MS = 5000
 
 export type LocalTasks = ReturnType<typeof createLocalTasks>
 
@@ -183,6 +187,8 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     accountChanged: () => accounts.accountChanged(),
 
     async stop() {
+      // whoever orders and closes the window at once has ordered
+      await Promise.race([jobs.ordered(), pause(LAST_ORDERS_MS)])
       accounts.stop()
       await Promise.all([jobs.stop(), references.settled()])
     },

@@ -10,6 +10,7 @@ import type { StoryboardDocument, StoryboardReference } from '#creative-core/sto
 import { buildStoryboardPrompt } from '#creative-core/storyboard/storyboard-prompts'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
+import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { listText, translateUi } from '#renderer/i18n'
 
 /** "waiting" is for the first frame, "pending" for the user to fetch a result. */
@@ -43,7 +44,7 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
     const node = slot(key, kind)
     if (!node) return { state: 'missing' }
     const { status, phase, error, baseline } = attemptOf(node)
-    if (node.data.taskRequestId && status !== 'pending')
+    if (openJobOf(node) && status !== 'pending')
       return { state: phase === 'saving' ? 'saving' : 'running', error }
     const url = made(key, kind)?.url
     // a result that has come since, by whatever way, outdates the attempt

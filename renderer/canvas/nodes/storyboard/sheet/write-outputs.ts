@@ -23,6 +23,7 @@ import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import { findPlacementsBeside } from '#renderer/canvas/editing/storyboards/add-beside'
 import { unbindStoryboardOutputs } from '#renderer/canvas/editing/storyboards/unbind-outputs'
+import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { imageFrameSize, knownMediaSize } from '#renderer/canvas/node-kit/media/media-size'
 import { translateUi } from '#renderer/i18n'
 import { boardOutputs } from './board-outputs.ts'
@@ -79,7 +80,7 @@ export function ensureStoryboardGenerationNodes(
     const entry = outputEntry(board, kind, key)
     const syncedLabel = outputLabel(board, kind, clip)
     if (bound && entry!.syncedLabel === bound.data.label) bound.data.label = syncedLabel
-    if (bound?.data.taskRequestId) {
+    if (bound && openJobOf(bound)) {
       board[outputMaps[kind]][key] = { ...entry!, syncedLabel }
       return bound.id
     }
