@@ -16,6 +16,9 @@ import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 
+/** The page has six connections to its server, and the canvas is to be saved meanwhile. */
+const MOST_AT_ONCE = 4
+
 type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: string }
 /** A node, and another whose result it refers to, which is yet to be made; by their names. */
 type Waiting = { node: string; source: string }
@@ -117,11 +120,14 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
     }
     if (!(await agreed.finally(() => (question.value = undefined)))) return
     work.check()
-    const order = ({ nodeId, name }: (typeof functions)[number], index: number) =>
-      tools
-        .call({ nodeId, name, args: { expectedGroupPoints: prices[index] } }, work.signal)
-        .catch(error => showErrorToast(error, '操作未完成，请重试。'))
-    await holdPage(Promise.all(functions.map(order)))
+    const left = functions.entries()
+    async function orderNext() {
+      for (const [index, { nodeId, name }] of left)
+        await tools
+          .call({ nodeId, name, args: { expectedGroupPoints: prices[index] } }, work.signal)
+          .catch(error => showErrorToast(error, '操作未完成，请重试。'))
+    }
+    await holdPage(Promise.all(Array.from({ length: MOST_AT_ONCE }, orderNext)))
   }
 
   return {

@@ -48,9 +48,6 @@ export type JobOrder = {
   send: (request: FollowedRequest, work: CanvasWork, signal: AbortSignal) => Promise<GenerationOutput[]>
 }
 
-/** By then the main process has an order that the page has sent, and goes on with it alone. */
-const SENT_MS = 1000
-
 const CHANGED = '画布节点已变化，请重新操作'
 const GONE = '未找到可取回的原任务，可以重新配置后生成。'
 const NOT_FOUND = '暂未找到原任务，请稍后继续取回，或查看生成历史。'
@@ -182,7 +179,7 @@ export function useNodeJob(
       bound.reject(error)
     })
     const hasAnswer = ({ outcome, phase }: Job) => outcome !== 'running' || phase !== 'submitting'
-    void holdPage(bound.promise.then(() => until(run.job).toMatch(hasAnswer, { timeout: SENT_MS })))
+    void holdPage(bound.promise.then(() => until(run.job).toMatch(hasAnswer)))
     return bound.promise
   }
 
