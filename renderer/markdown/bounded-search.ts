@@ -1,4 +1,5 @@
 import { type MarkedExtension, Tokenizer } from 'marked'
+import { beginsMarks } from './east-asian-marks.ts'
 
 type Search = 'emStrong' | 'del' | 'link'
 
@@ -19,7 +20,7 @@ export function boundedSearch(): MarkedExtension {
     return function (this: Tokenizer, source: string, masked: string, before = '') {
       const sum = searched.get(this.lexer) ?? 0
       if (sum > MOST_SEARCHED) return undefined
-      const found = search.call(this, source, masked, before)
+      const found = search.call(this, source, masked, beginsMarks(source, before) ? '' : before)
       const isInWord = source[0] === '_' && /[\p{L}\p{N}]/u.test(before) // which begins nothing
       if (!found && !isInWord && beginnings[name].test(source)) searched.set(this.lexer, sum + source.length)
       return found

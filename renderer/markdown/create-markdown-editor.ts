@@ -2,6 +2,7 @@ import { Editor, type ChainedCommands } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { documentEditorExtensions, isInCell, type EditorDocumentContext } from './editor-extensions.ts'
+import { readEditorDocument } from './editor-document.ts'
 import { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
 import { copiedText, serializeEditorMarkdown } from './editor-markdown.ts'
 import { fitPlainText } from './pasted-text.ts'
@@ -36,11 +37,11 @@ export function createMarkdownEditor({
   ...context
 }: MarkdownEditorOptions) {
   let seen = replaced[0] ?? markdown
+  const read = (text: string) => readEditorDocument(editor.schema, text)
   const editor: Editor = new Editor({
     element,
     editable,
     extensions: documentEditorExtensions(context),
-    content: markdownToEditorHtml(seen),
     editorProps: {
       attributes: {
         class: 'textNodeMarkdown',
@@ -58,13 +59,18 @@ export function createMarkdownEditor({
       if (transaction.docChanged) onChange((seen = serializeEditorMarkdown(editor)))
     },
   })
+  editor
+    .chain()
+    .setContent(read(seen), { emitUpdate: false })
+    .command(({ tr }) => !!tr.setSelection(Selection.atStart(tr.doc)).setMeta('addToHistory', false))
+    .run()
   startInText(editor)
   for (const text of [...replaced, markdown]) show(text)
 
   function show(changed: string) {
     if (changed === seen) return
     editor.view.dispatch(closeHistory(editor.state.tr)) // what was typed just before stays a step of its own
-    editor.commands.setContent(markdownToEditorHtml(changed), { emitUpdate: false })
+    editor.commands.setContent(read(changed), { emitUpdate: false })
     startInText(editor)
     seen = changed
   }

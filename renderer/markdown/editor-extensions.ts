@@ -26,7 +26,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
     markedOptions: { gfm: true },
   }),
   TaskList,
-  TaskItem.configure({ nested: true }),
+  wholeItem(TaskItem).configure({ nested: true }),
   TableKit,
   cellBreak,
   projectImage(context),
@@ -39,7 +39,28 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   sourceAtom('sourceInline', 'span'),
 ]
 
+/** Items may begin with a heading or code, say, and below an empty line with anything: all stands beside their sign. */
+const wholeItem = (item: AnyExtension) =>
+  (item as Node).extend({
+    content: '(paragraph | heading | codeBlock | blockquote) block*',
+    renderMarkdown(node, kit, context) {
+      const [first, ...others] = node.content!
+      const sign = item.config.renderMarkdown!(
+        { ...node, content: [{ type: 'text', text: '' }] },
+        kit,
+        context,
+      )
+      const isBelow = first!.type === 'paragraph' && !first!.content && others.length > 0
+      const blocks = (isBelow ? others : node.content!).map((block, index, { [index - 1]: above }) => {
+        const gap = block.type === 'paragraph' && above?.type !== 'heading' ? '\n\n' : '\n'
+        return (above ? gap : '') + kit.renderChildren([block])
+      })
+      return sign + blocks.join('').replaceAll('\n', `\n${' '.repeat(sign.indexOf(' ') + 1)}`)
+    },
+  })
+
 const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
+  listItem: wholeItem,
   // code may be bold, or a link
   code: code => (code as Mark).extend({ excludes: '' }),
   hardBreak: lineBreak =>

@@ -1,5 +1,5 @@
 import type { Token, Tokens } from 'marked'
-import { editorTags, isEditorBlock, SOURCE_ATTRIBUTE } from './editor-markup.ts'
+import { editorTags, isEditorBlock, keepForeignTags, SOURCE_ATTRIBUTE } from './editor-markup.ts'
 import { sanitizedDom } from './markdown-dom.ts'
 import { createMarkdownParser, protectPreNewlines, type ShowSource } from './markdown-parser.ts'
 import { fitPastedHtml } from './pasted-html.ts'
@@ -8,10 +8,18 @@ import { fitPastedHtml } from './pasted-html.ts'
 const PRE_NEWLINE = '&#00010;'
 
 /** What the editor loads. What it can't hold becomes an atom, which keeps its source to the letter. */
-export const markdownToEditorHtml = (markdown: string) => editorDom(markdown).innerHTML
+export const markdownToEditorHtml = (markdown: string) =>
+  editorBlocks(markdown)
+    .map(({ dom }) => dom.innerHTML)
+    .join('')
 
-export const editorDom = (markdown: string) =>
-  inEditorForm(sanitizedDom(render(protectPreNewlines(markdown, PRE_NEWLINE))))
+/** A document block by block: as it was written, and as the editor loads it. */
+export const editorBlocks = (markdown: string) =>
+  render(protectPreNewlines(markdown, PRE_NEWLINE)).map(({ type, source, html }) => ({
+    type,
+    source: source.replaceAll(PRE_NEWLINE, '\n'),
+    dom: inEditorForm(sanitizedDom(html)),
+  }))
 
 /** Pasted HTML is no markdown: its indented lines aren't code. */
 export const pastedToEditorHtml = (html: string) =>
@@ -38,7 +46,10 @@ const render = createMarkdownParser(atom, {
   },
   renderer: {
     html(token) {
-      if (token.block) return isEditorBlock(token.raw) ? token.raw : atom(token.raw, 'block')
+      if (token.block) {
+        const held = keepForeignTags(token.raw, tag => atom(tag, 'inline'))
+        return isEditorBlock(held) ? held : atom(token.raw, 'block')
+      }
       if (!heldTags.has(token)) return atom(token.raw, 'inline')
       return /^<br/i.test(token.raw) ? '<br data-hard>' : token.raw
     },
@@ -52,11 +63,16 @@ const render = createMarkdownParser(atom, {
   },
 })
 
+/** What an item of a list can only have below its first line, though it be empty. */
+const BELOW_LINE = `:is(li, li > div) > :is(ul, ol, table, hr, [${SOURCE_ATTRIBUTE}]):first-child`
+
 function inEditorForm(body: HTMLElement) {
   body.querySelectorAll('pre').forEach(shapeCodeBlock)
   // innermost first
   ;[...body.querySelectorAll('li')].reverse().forEach(shapeTask)
   ;[...body.querySelectorAll('ul, ol')].reverse().forEach(splitTasks)
+  for (const block of body.querySelectorAll(BELOW_LINE))
+    if (!block.previousSibling?.textContent?.trim()) block.before(body.ownerDocument.createElement('p'))
   return body
 }
 

@@ -1,27 +1,27 @@
 import type { Editor, JSONContent } from '@tiptap/core'
-import { DOMParser, DOMSerializer, type Fragment, type Node as EditorNode } from '@tiptap/pm/model'
+import { DOMSerializer, type Fragment, type Node as EditorNode } from '@tiptap/pm/model'
 import { documentText } from '#creative-core/document-text'
-import { meaningOf, needsHtmlBlock, spelledMarks } from './block-meaning.ts'
-import { editorDom } from './editor-html.ts'
+import { meaningOf, needsHtmlBlock } from './block-meaning.ts'
+import { asWord, putSources, spellings } from './block-spelling.ts'
+import { passagesOf, readEditorBlocks } from './editor-document.ts'
+import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
 
-/** What the editor's own export escapes wherever it stands, and what takes its place on the way past that. */
-const ESCAPED = '&<>\\`*_[]~'
-const STAND_INS = '\ufdd0\ufdd1\ufdd2\ufdd3\ufdd4\ufdd5\ufdd6\ufdd7\ufdd8\ufdd9'
-/** For a bar in a table's cell, which would end it. */
-const CELL_BAR = '\ufdda|'
 /** Begins with a letter, and has no sign that means anything in markdown. */
 const PLAIN_PROSE = /^\p{L}[^&<\\`*_[~|\n]*$/u
 
-/** An edit makes new nodes only of the blocks that it touches. */
+/** What the editor's elements say for its own use, or needlessly. */
+const OWN_ATTRIBUTE = /^(table style|br data-hard|a (target|rel)|t[dh] (colspan|rowspan)=1$)/
+
 const written = new WeakMap<EditorNode, string>()
 
-/** The editor's document as markdown. A block that wouldn't read back the same is one line of HTML. */
+/** The editor's document as markdown. What nobody has edited stays as it was written. */
 export function serializeEditorMarkdown(editor: Editor) {
-  const blocks = editor.state.doc.children.map(block => {
+  const texts = Array.from(passagesOf(editor.state.doc), ({ block, source }) => {
+    if (source !== undefined) return source
     if (!written.has(block)) written.set(block, writeBlock(editor, block))
     return written.get(block)!
   })
-  return blocks.filter(Boolean).join('\n\n')
+  return texts.filter(Boolean).join('\n\n')
 }
 
 /** What other programs get of a selection: its markdown, or just the words of a single line. */
@@ -40,6 +40,7 @@ export function copiedText(editor: Editor, content: Fragment) {
   )
 }
 
+/** A block that wouldn't read back the same is one line of HTML. */
 function writeBlock(editor: Editor, block: EditorNode) {
   if (block.type.name === 'sourceBlock') return String(block.attrs.source)
   const json = block.toJSON() as JSONContent
@@ -49,35 +50,27 @@ function writeBlock(editor: Editor, block: EditorNode) {
   const meaning = meaningOf(json)
   if (!meaning) return ''
 
-  const safe = json.type === 'table' ? withCellBars(json) : json
-  const write = (node: JSONContent) =>
-    editor.markdown!.serialize({ type: 'doc', content: [node] }).replaceAll(CELL_BAR, '\\|')
-  const parser = DOMParser.fromSchema(editor.schema)
-  // the text goes to models as a prompt, so escapes are left out where they aren't needed
-  for (const spell of [() => swap(write(unescaped(safe)), STAND_INS, ESCAPED), () => write(safe)]) {
-    const text = spell().replace(/^\n+|[ \n]+$/g, '')
-    const read = parser.parse(editorDom(text)).children.map(node => meaningOf(node.toJSON()))
+  const exportBlock = (node: JSONContent) => editor.markdown!.serialize({ type: 'doc', content: [node] })
+  for (const text of spellings(json, exportBlock)) {
+    const read = readEditorBlocks(editor.schema, text).map(node => meaningOf(node.toJSON()))
     if (read.join('') === meaning) return text
   }
   return asHtmlLine(block)
 }
 
-function withCellBars(node: JSONContent): JSONContent {
-  if (node.text) return { ...node, text: node.text.replaceAll('|', CELL_BAR) }
-  return node.content ? { ...node, content: node.content.map(withCellBars) } : node
-}
-
-function unescaped(node: JSONContent): JSONContent {
-  if (node.type === 'codeBlock' || node.marks?.some(({ type }) => type === 'code')) return node
-  if (node.text) return { ...node, text: swap(node.text, ESCAPED, STAND_INS), marks: spelledMarks(node) }
-  return node.content ? { ...node, content: node.content.map(unescaped) } : node
-}
-
-const swap = (text: string, from: string, to: string) =>
-  text.replace(/[&<>\\`*_[\]~\ufdd0-\ufdd9]/g, sign => to[from.indexOf(sign)] ?? sign)
-
 function asHtmlLine(block: EditorNode) {
   const inert = document.implementation.createHTMLDocument() // its pictures don't load
   inert.body.append(DOMSerializer.fromSchema(block.type.schema).serializeNode(block, { document: inert }))
-  return inert.body.innerHTML.replaceAll('\n', '&#10;')
+  for (const own of inert.body.querySelectorAll('colgroup, label > span')) own.remove()
+  for (const element of inert.body.querySelectorAll('table, br, a, td, th'))
+    for (const { name, value } of [...element.attributes])
+      if (OWN_ATTRIBUTE.test(`${element.localName} ${name}=${value}`)) element.removeAttribute(name)
+  const sources: string[] = []
+  for (const atom of inert.body.querySelectorAll(`[${SOURCE_ATTRIBUTE}]`)) {
+    const source = atom.textContent.replaceAll('\n', ' ')
+    const isTag = source.startsWith('<')
+    if (isTag) sources.push(source)
+    atom.replaceWith(isTag ? asWord(source) : source)
+  }
+  return putSources(inert.body.innerHTML.replaceAll('\n', '&#10;'), sources)
 }

@@ -7,6 +7,7 @@ const CELL = 'colspan rowspan colwidth style'
 /** The elements that the editor writes itself, with their attributes. */
 const INLINE: Record<string, string> = {
   ...{ strong: '', em: '', s: '', u: '', mark: '', sup: '', sub: '' },
+  ...{ b: '', i: '', del: '' },
   a: 'href title target rel',
   br: 'data-hard',
   code: '',
@@ -33,8 +34,7 @@ const OWN_DECLARATION = /^((text-align|(min-)?width):[\w .]+)?$/
 /** Whether a block of HTML is whole, and has only what the editor would write again. */
 export function isEditorBlock(html: string) {
   if (/<[!?]/.test(html) || /<\/?[a-z]/i.test(html.replace(TAG, ''))) return false
-  const wraps = html.includes('data-type="taskItem"') || html.includes(SOURCE_ATTRIBUTE)
-  const known = wraps ? { ...BLOCK, ...WRAPPERS } : BLOCK
+  const known = knownIn(html)
   const open: string[] = []
   for (const { name, closes, attributes } of tagsOf(html)) {
     if (!isKnown(known, name, attributes) || (closes && open.pop() !== name)) return false
@@ -42,6 +42,19 @@ export function isEditorBlock(html: string) {
   }
   return open.length === 0
 }
+
+/** In a block that begins with an element of the editor, tags that it doesn't know can be kept one by one. */
+export function keepForeignTags(html: string, keep: (tag: string) => string) {
+  const known = knownIn(html)
+  const [first] = tagsOf(html)
+  if (!first || !isKnown(known, first.name, first.attributes)) return html
+  return html.replace(TAG, (tag, _slash, name: string, attributes: string) =>
+    isKnown(known, name.toLowerCase(), attributes) ? tag : keep(tag),
+  )
+}
+
+const knownIn = (html: string) =>
+  html.includes('data-type="taskItem"') || html.includes(SOURCE_ATTRIBUTE) ? { ...BLOCK, ...WRAPPERS } : BLOCK
 
 /** Of the tokens of one line of text, the tags that the editor can hold: those it knows, and that come in pairs. */
 export function editorTags(tokens: readonly Token[]) {

@@ -7,16 +7,25 @@ const render = createMarkdownParser((source, place) =>
 )
 
 /** A document as it is shown. The element isn't in the page yet, so nothing in it has begun to load. */
-export const markdownDom = (markdown: string) => sanitizedDom(render(protectPreNewlines(markdown)))
+export const markdownDom = (markdown: string) =>
+  sanitizedDom(
+    render(protectPreNewlines(markdown))
+      .map(({ html }) => html)
+      .join(''),
+  )
+
+/** One of its own, set up once: that takes longer than to clean a paragraph. */
+const purifier = DOMPurify(window)
+purifier.setConfig({
+  USE_PROFILES: { html: true },
+  FORBID_TAGS: ['style', 'form'],
+  ADD_ATTR: ['colwidth'],
+  RETURN_DOM: true,
+})
 
 /** What is left of HTML once nothing in it can run, submit or restyle the page. */
 export function sanitizedDom(html: string) {
-  const body = DOMPurify.sanitize(html, {
-    USE_PROFILES: { html: true },
-    FORBID_TAGS: ['style', 'form'],
-    ADD_ATTR: ['colwidth'],
-    RETURN_DOM: true,
-  }) as HTMLElement
+  const body = purifier.sanitize(html) as string | HTMLElement as HTMLElement
   for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
     const { textAlign } = element.style
     element.removeAttribute('style')

@@ -1,9 +1,13 @@
 import { Marked, type MarkedExtension, type TokenizerAndRendererExtension } from 'marked'
 import { escapeHtml } from '#contracts/escape-html'
 import { boundedSearch } from './bounded-search.ts'
+import { signsAsLetters } from './east-asian-marks.ts'
 
 /** How something is shown that is kept as it was written. */
 export type ShowSource = (source: string, place: 'block' | 'inline') => string
+
+/** What stands by itself in a document, as it was written and as HTML that is yet to be sanitised. */
+export type MarkdownBlock = { type: string; source: string; html: string }
 
 /** Names with their values; a scene between two rules is none. */
 const FRONT_MATTER =
@@ -16,15 +20,20 @@ const isElement = (name: string) =>
   !(document.createElement(name) instanceof HTMLUnknownElement) ||
   document.createElementNS(SVG, name).constructor !== SVGElement
 
-/** Writers put words such as <beat> into angle brackets, and prompts have tags of their own. As HTML, they would vanish. */
+/**
+ * Writers put words such as <beat> or <SFX: rain> into angle brackets, and prompts have tags of their own, such as
+ * <lora:film:0.8>. As HTML, or as links that lead nowhere, they would vanish.
+ */
 const unlessWord = (source: string) => {
-  const [, name] = /^<\/?([a-z][\w:-]*)/i.exec(source) ?? []
-  return name && !isElement(name) ? undefined : (false as const)
+  const [, name, colon] = /^<\/?([a-z][\w-]*)(:?)/i.exec(source) ?? []
+  return name && (colon || !isElement(name)) ? undefined : (false as const)
 }
+const unlessPromptTag = (source: string) =>
+  /^<(?!(https?|ftp|mailto|tel|sms):)[\w+.-]+:/i.test(source) ? undefined : (false as const)
 
 /**
- * Renders markdown to HTML that is yet to be sanitised. A single line break stays one: screenplays and lists are
- * written that way. It has a parser of its own, as each rule that is added to the global one stays there for good.
+ * Renders markdown, block by block. A single line break stays one: screenplays and lists are written that way. It has a
+ * parser of its own, as each rule that is added to the global one stays there for good.
  */
 export function createMarkdownParser(showSource: ShowSource, ...extensions: MarkedExtension[]) {
   const kept = (name: string, level: 'block' | 'inline', pattern: RegExp): TokenizerAndRendererExtension => ({
@@ -41,7 +50,8 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
       gfm: true,
       breaks: true,
       extensions: [kept('footnote', 'block', FOOTNOTE), kept('footnoteMark', 'inline', FOOTNOTE_MARK)],
-      tokenizer: { html: unlessWord, tag: unlessWord },
+      tokenizer: { html: unlessWord, tag: unlessWord, autolink: unlessPromptTag },
+      hooks: { emStrongMask: signsAsLetters },
       renderer: {
         code({ text, lang }) {
           const language = lang ? ` class="language-${escapeHtml(lang.split(/\s/)[0]!)}"` : ''
@@ -53,11 +63,16 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
     boundedSearch(),
     ...extensions,
   )
-  return (markdown: string) => {
+  return (markdown: string): MarkdownBlock[] => {
     const text = markdown.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
     const head = FRONT_MATTER.exec(text)?.[0] ?? ''
-    const body = parser.parse(text.slice(head.length), { async: false })
-    return (head && showSource(head.trimEnd(), 'block')) + body
+    const blocks = parser.lexer(text.slice(head.length)).map(token => {
+      if (parser.defaults.walkTokens) parser.walkTokens([token], parser.defaults.walkTokens)
+      return { type: token.type, source: token.raw, html: parser.parser([token]) }
+    })
+    return head
+      ? [{ type: 'frontMatter', source: head, html: showSource(head.trimEnd(), 'block') }, ...blocks]
+      : blocks
   }
 }
 

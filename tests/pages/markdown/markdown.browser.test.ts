@@ -13,8 +13,13 @@ beforeAll(async () => {
 })
 afterAll(() => sample?.[Symbol.asyncDispose]())
 
+/** As it is written when each block has been edited: copies of them don't know how they were written. */
 const rewritten = (markdown: string) =>
-  page.evaluate(text => window.markdown.serializeEditorMarkdown(window.edit(text).editor), markdown)
+  page.evaluate(text => {
+    const { editor } = window.edit(text)
+    editor.commands.setContent(editor.getJSON())
+    return window.markdown.serializeEditorMarkdown(editor)
+  }, markdown)
 
 test.each([
   '---\ntitle: A\ntags: [x]\nlist:\n  - b\n\n---\n\n# Head',
@@ -71,6 +76,105 @@ test.each([
   expect(await page.$eval(`.textNodeMarkdown ${selector}`, ({ textContent }) => textContent)).toBe(text)
 })
 
+/** Written by people and models, and by those who test parsers. */
+const PHRASES = [
+  ...[
+    '<SFX: rain>',
+    '<https://example.com/a_b>',
+    '<joan@example.com>',
+    '<lora:film:0.8>',
+    'a < b > c',
+    '&amp;',
+  ],
+  ...[
+    '[link](../b.md)',
+    '[![still](a.png "Dawn")](b.md)',
+    '**[bold](<b c.md>)**',
+    '![图](图片/一.png)',
+    '[ref]',
+  ],
+  ...['<strong>loud</strong>', 'one<br>two', '<kbd>C</kbd>', 'H<sub>2</sub>O', '`a_b`', '*slowly*', '\\*no*'],
+  ...[
+    '**场景：**雪夜',
+    '她说**“走吧”**。',
+    '　　缩进',
+    '- no list',
+    '1986. A year',
+    '# 5',
+    'INT. HOUSE - DAY',
+  ],
+]
+const SHAPES = [
+  '$',
+  '### $',
+  '$  \n$\n$',
+  '> $\n>\n> - $',
+  '* $\n* $\n  1. $\n\n     $',
+  '1. ### $\n   $\n2. > $\n   > $\n3. ```\n   code\n   ```\n   $',
+  '- - $\n- [x] $',
+  '| a | $ |\n|---|--:|\n| $ | b |',
+  '    code $',
+  '[ref]: c.md "Title"',
+  '<p align="center">$</p>',
+  'Title\n---\n***',
+]
+
+/** From the examples of markdown's specification. Nobody writes them, so only what is edited elsewhere must leave them alone. */
+const EXAMPLES = [
+  ...[
+    '-\t\tfoo',
+    '1.     indented code\n\n   paragraph',
+    '- a\n- ```\n  b\n\n\n  ```\n- c',
+    '- # Foo\n- Bar\n  ---\n  baz',
+  ],
+  ...[
+    '!\\[foo]\n\n[foo]: /url "title"',
+    '[*foo* bar][]\n\n[*foo* bar]: /url',
+    '<made-up-scheme://foo,bar>',
+    '<a+b+c:d>',
+  ],
+  ...[
+    'Foo\n    ---',
+    '> foo\nbar\n===',
+    '* a\n*\n\n* c',
+    '1. - 2. foo',
+    '```\naaa',
+    '<del>\n\n*foo*\n\n</del>',
+    '__foo, __bar__, baz__',
+  ],
+]
+
+test('an edited word changes nothing else, whatever stands around it', async () => {
+  let random = 7
+  const pick = (from: string[]) => from[(random = (random * 48271) % 2147483647) % from.length]!
+  const shape = () => pick(SHAPES).replaceAll('$', () => `${pick(PHRASES)} ${pick(PHRASES)}`)
+  const texts = Array.from({ length: 60 }, () => `${shape()}\n\n${shape()}`)
+  const changed = await page.evaluate(
+    (texts, examples) => {
+      const seen = (markdown: string) => window.seen(markdown.replaceAll('⓪', '')).join('\n')
+      return [...texts, ...examples].flatMap(text => {
+        const { editor } = window.edit(`${text}\n\nEnd`)
+        const ends: number[] = []
+        editor.state.doc.descendants(
+          (node, at) => void (node.isTextblock && node.childCount && ends.unshift(at + node.nodeSize - 1)),
+        )
+        // first a word elsewhere, then one in each place
+        const inText = examples.includes(text) ? [] : [ends.slice(1)]
+        return [ends.slice(0, 1), ...inText].flatMap(places => {
+          for (const end of places) editor.view.dispatch(editor.state.tr.insertText('⓪', end))
+          const isSame = seen(window.written!) === seen(`${text}\n\nEnd`)
+          return isSame && !window.written!.includes('data-markdown')
+            ? []
+            : [{ text, written: window.written }]
+        })
+      })
+    },
+    texts,
+    EXAMPLES,
+  )
+  expect(changed).toEqual([])
+})
+
 test('typing writes plain text, and pastes are read as what they are', async () => {
   await page.evaluate(() => window.edit('| a |\n|---|\n| b |').focus())
   expect(await page.evaluate(() => window.written)).toBeUndefined()
@@ -88,6 +192,10 @@ test('typing writes plain text, and pastes are read as what they are', async () 
       text,
     )
   expect(await paste('text/plain', 'more')).toBe('a_b & c more')
+  await page.evaluate(() => window.edit('').focus())
+  expect(await paste('text/plain', '<SFX: rain> as on <https://example.com>')).toBe(
+    '<SFX: rain> as on https://example.com',
+  )
   await page.evaluate(() => window.edit('').focus())
   expect(await paste('text/plain', '## Head\n\n- item')).toBe('## Head\n\n- item')
   await page.evaluate(() => window.edit('').focus())
