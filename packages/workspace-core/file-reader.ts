@@ -113,6 +113,7 @@ export class FileReader {
     const rows = await this.#index.database.all<{ project_id: string; files: number }>(
       `SELECT project_id, count(*) AS files FROM workspace_files
        WHERE user_id = ? AND mime <> 'inode/directory' AND NOT (original_name = ? AND lower(path) GLOB 'assets/*')
+         AND NOT (path GLOB 'agent/*.json' AND path NOT GLOB 'agent/*/*')
          ${APP_FILES.map(() => 'AND lower(path) NOT GLOB ?').join(' ')}
        GROUP BY project_id`,
       LOCAL_USER,

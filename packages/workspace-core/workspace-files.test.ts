@@ -222,7 +222,7 @@ test('a project goes with its folder', async () => {
     refusal(404),
   )
   await create()
-  const own = ['Agent/chat.json', 'assets/stage/journal/x.json', 'assets/stage/asset-index.json']
+  const own = ['agent/archived.json', 'assets/stage/journal/x.json', 'assets/stage/asset-index.json']
   for (const path of ['a', ...own]) await project.files.upsert(path, 'text/plain', Buffer.from('x'), 'p1')
   expect(await project.files.fileCounts()).toEqual(new Map([['p1', 1]]))
   expect(await project.files.removeProject('p1')).toEqual({ rows: 4, bytes: 4 })

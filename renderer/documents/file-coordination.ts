@@ -1,7 +1,7 @@
 import type { SerializedDockview } from 'dockview-vue'
 import { failure } from '#contracts/errors'
 import { isRecord } from '#contracts/json'
-import { nodeFolder } from '#contracts/workspace/project-layout'
+import { isAppFile, mayBeLeft, nodeFolder } from '#contracts/workspace/project-layout'
 import { assertProjectAssetPath, isWithin } from '#contracts/workspace/workspace-path'
 import type { PathRevision } from '#renderer/files'
 import { showDocumentError } from './document-error.ts'
@@ -110,7 +110,11 @@ export function createFileCoordination(scope: DocumentScope, tabs: DocumentTabs,
       assertProjectAssetPath(normalizeDocumentPath(wanted))
       return normalizeDocumentPath(wanted)
     }
-    if (action !== 'copy' && action !== 'openWith') assertProjectAssetPath(path)
+    const isLeft = action === 'delete' && mayBeLeft(path)
+    if (action !== 'copy' && action !== 'openWith' && !isLeft) assertProjectAssetPath(path)
+    if (action === 'delete' || action === 'move')
+      if (item.type === 'directory' && sourceEntries?.some(isAppFile))
+        throw failure('这个文件夹里也有应用自己的文件，请打开它，只移动或删除你自己的内容', 409)
     return {
       create: () => writeNewFile(scope, path, '', signal),
       mkdir: () => files.mkdir(path, signal),

@@ -1,3 +1,4 @@
+import { assertOpenPlace } from '#contracts/workspace/project-layout'
 import { isProtectedWorkspacePath, isProtectedWorkspaceTree } from '#contracts/workspace/workspace-path'
 import { workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import { currentScopeProject, DEFAULT_PROJECT, normalizeWorkspaceOwner } from '#renderer/scope'
@@ -31,6 +32,10 @@ export function guardWorkspaceFileClient(
     return path
   }
   const [changedFile, changedTree] = [plain(file), plain(tree)]
+  const newPlace = (path: string) => {
+    assertOpenPlace(path)
+    return changedTree(path)
+  }
 
   return {
     ...client,
@@ -55,18 +60,19 @@ export function guardWorkspaceFileClient(
     acquireUrl: path => client.acquireUrl(file(path)),
     acquirePreviewUrl: (path, ...rest) => client.acquirePreviewUrl(file(path), ...rest),
 
-    write: async (path, ...rest) => client.write(changedFile(path), ...rest),
+    write: async (path, data, exclusive, ...rest) =>
+      client.write(exclusive ? newPlace(path) : changedFile(path), data, exclusive, ...rest),
     writeText: async (path, ...rest) => client.writeText(changedFile(path), ...rest),
     writeJson: async (path, ...rest) => client.writeJson(changedFile(path), ...rest),
-    mkdir: async (path, ...rest) => client.mkdir(changedFile(path), ...rest),
+    mkdir: async (path, ...rest) => client.mkdir(newPlace(path), ...rest),
     saveCanvas: async (path, ...rest) => client.saveCanvas(changedFile(path), ...rest),
 
-    rename: async (path, target, ...rest) => client.rename(changedTree(path), changedTree(target), ...rest),
-    copy: async (path, target, ...rest) => client.copy(tree(path), changedTree(target), ...rest),
+    rename: async (path, target, ...rest) => client.rename(changedTree(path), newPlace(target), ...rest),
+    copy: async (path, target, ...rest) => client.copy(tree(path), newPlace(target), ...rest),
     async copyBatch(copies, signal) {
       const checked = copies.map(({ path, target, revision }) => ({
         path: tree(path),
-        target: changedTree(target),
+        target: newPlace(target),
         revision,
       }))
       return client.copyBatch(checked, signal)

@@ -33,12 +33,14 @@ export function isPluginPath(path: string) {
 export const isPluginFile = (path: string) =>
   isPluginPath(path) && /\.js$|^[^/]+\/(plugins|state|configs)\.json$/i.test(path)
 
-/** What the user tells every agent. Agents may read it; one that a stranger has talked round must not rewrite it. */
-const instructionPaths = ['settings/system.md', 'settings/agents.md']
+/**
+ * What the user tells every agent, and has said before; and the saved characters, which hold the project's files. Agents
+ * may read it; one that a stranger has talked round must not rewrite it.
+ */
+const closed = ['settings', 'agent', 'assets/characters.json']
 
 /** Refuses a path that no tool of an agent may write to: the files themselves, and the folder that holds them. */
 export function assertAgentMayWrite(path: string) {
-  const closed = [...protectedPaths, ...instructionPaths]
   const reaches = (entry: string) =>
     isWithin(path.toLowerCase(), entry) || isWithin(entry, path.toLowerCase())
   if (closed.some(reaches) || isPluginPath(path)) throw protectedPathFailure()

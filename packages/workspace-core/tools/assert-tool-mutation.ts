@@ -1,6 +1,7 @@
 import type { CanvasFileView } from '#contracts/agent/canvas-messages'
 import { failure } from '#contracts/errors'
 import { someAsync } from '#contracts/sequential'
+import { assertOpenPlace } from '#contracts/workspace/project-layout'
 import {
   assertAgentMayWrite,
   isInternalAssetPath,
@@ -37,6 +38,7 @@ export async function assertToolFileMutation(change: ToolFileChange & ToolFileSi
   const leavesSource = operation === 'copy'
   const touched = [...(leavesSource ? [] : [path]), ...(target === undefined ? [] : [target])]
 
+  if (target !== undefined || !tree.length) assertOpenPlace(target ?? path)
   touched.forEach(assertAgentMayWrite)
   if (reachesProtectedFile(change, tree)) throw protectedPathFailure()
 

@@ -15,7 +15,11 @@ export type FileText = {
 export const notUtf8 = () => failure('此文件不是 UTF-8 编码，为避免损坏内容，只能查看')
 
 export async function readFileText({ files }: DocumentScope, path: string, signal?: AbortSignal) {
-  const { bytes, revision } = await files.readBytesSnapshot(path, signal)
+  const { bytes, revision } = await files.readBytesSnapshot(path, signal).catch(async error => {
+    if (statusOf(error) !== 404) throw error
+    await files.stat(path, signal) // fails where there is no such file
+    throw failure('这个文件的内容已丢失，只剩下名称。恢复备份后可以再打开，也可以删除它', 404)
+  })
   try {
     const whole = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
     const mark = whole.startsWith('\ufeff') ? '\ufeff' : ''

@@ -37,7 +37,7 @@ const project = [
   'assets/x/p.png',
   'pics/cat.png',
   'pics/z/a.md',
-  'Settings/a.json',
+  'settings/memory.md',
 ]
 
 test('files go into sections, and nested ones into their folders', () => {

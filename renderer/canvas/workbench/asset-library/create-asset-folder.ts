@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { assertOpenPlace } from '#contracts/workspace/project-layout'
 import { assertProjectAssetPath } from '#contracts/workspace/workspace-path'
 import { isCanvasFolder, isPortableName } from '#renderer/canvas/workbench/canvas-list/canvas-names'
 import type { WorkspaceFileClient } from '#renderer/files'
@@ -13,6 +14,7 @@ export async function createAssetFolder(files: WorkspaceFileClient, folder: stri
 }
 
 export function assertAssetFolder(folder: string) {
+  assertOpenPlace(folder)
   assertProjectAssetPath(folder)
   if (!isCanvasFolder(folder.toLowerCase()) || !folder.split('/').every(isPortableName))
     throw failure('素材文件夹路径无效')
