@@ -10,9 +10,11 @@ const encode = (text: string) => new TextEncoder().encode(text)
 
 test('tells canvases from other files', () => {
   const nodes = [{ id: 'a' }]
-  expect(canvasCleanupDocument(encode(JSON.stringify({ quorvexCanvas: true, nodes })), 'a')).toEqual({
+  const canvas = { quorvexCanvas: true, nodes, formerNodes: { b: true } }
+  expect(canvasCleanupDocument(encode(JSON.stringify(canvas)), 'a')).toEqual({
     path: 'a',
     nodes,
+    formerNodes: ['b'],
   })
   for (const text of ['{', '[]', '{"quorvexCanvas":false}'])
     expect(canvasCleanupDocument(encode(text), 'a')).toBeUndefined()

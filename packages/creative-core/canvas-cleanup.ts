@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg, type Message } from '#contracts/i18n/message'
-import { isRecord, parseJson } from '#contracts/json'
-import { nodeFolder } from '#contracts/workspace/project-layout'
+import { isRecord, parseJson, recordOf } from '#contracts/json'
+import { mayBeLeft, nodeFolder, nodeOf } from '#contracts/workspace/project-layout'
 import { isMarkdownFile, isWithin, isWorkspacePath } from '#contracts/workspace/workspace-path'
 import { workspaceFileReference, type ReferenceScope } from '#contracts/workspace/workspace-reference'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
@@ -10,8 +10,12 @@ import { canvasFileReferences } from './canvas-references.ts'
 import { CHARACTERS_PATH, characterFileReferences } from './character-references.ts'
 import { getMarkdownFileReferences } from './markdown/markdown-references.ts'
 
-/** What clean-up needs to know of a canvas. */
-export type CleanupCanvas = { path: string; nodes: { id: string; data?: unknown }[] }
+/** What clean-up needs to know of a canvas. `formerNodes` have left it, and their files may still be there. */
+export type CleanupCanvas = {
+  path: string
+  nodes: { id: string; data?: unknown }[]
+  formerNodes?: readonly string[]
+}
 
 /** Reads a JSON file; undefined when it is no canvas. A canvas that can't be understood stops the clean-up. */
 export function canvasCleanupDocument(bytes: Uint8Array, path: string): CleanupCanvas | undefined {
@@ -25,8 +29,13 @@ export function canvasCleanupDocument(bytes: Uint8Array, path: string): CleanupC
   const ids = Array.isArray(nodes) ? nodes.map(node => (isRecord(node) ? node.id : undefined)) : ['']
   if (!ids.every(id => typeof id === 'string' && id !== '') || new Set(ids).size < ids.length)
     throw failure(msg`无法确认画布 ${path} 的节点归属，画布与素材均未删除`, 409)
-  return { path, nodes: nodes as CleanupCanvas['nodes'] }
+  const formerNodes = Object.keys(recordOf(value.formerNodes))
+  return { path, nodes: nodes as CleanupCanvas['nodes'], formerNodes }
 }
+
+/** The folders in which the nodes of a canvas have kept their files. */
+export const nodeFoldersOf = ({ nodes, formerNodes = [] }: CleanupCanvas) =>
+  [...nodes.map(({ id }) => id), ...formerNodes].map(nodeFolder)
 
 export type CanvasCleanup = {
   /** The nodes' folders that are to go with their canvas. */
@@ -85,11 +94,14 @@ export async function isFileUsed(file: string, users: FileUsers) {
 async function findUses(cleanup: CanvasCleanup, found: (directory: string, refusal: Message) => void) {
   const { directories, removedFiles, canvases } = cleanup
   const folders = new Map(directories.map(directory => [directory.toLowerCase(), directory]))
-  for (const { path: canvas, nodes } of canvases.filter(({ path }) => !removedFiles.has(path)))
-    for (const { id } of nodes) {
-      const directory = folders.get(nodeFolder(id).toLowerCase())
+  for (const canvas of canvases.filter(({ path }) => !removedFiles.has(path)))
+    for (const folder of nodeFoldersOf(canvas)) {
+      const directory = folders.get(folder.toLowerCase())
       if (directory)
-        found(directory, msg`素材目录 ${directory} 仍被保留画布 ${canvas} 的节点使用，画布与素材均未删除`)
+        found(
+          directory,
+          msg`素材目录 ${directory} 仍被保留画布 ${canvas.path} 的节点使用，画布与素材均未删除`,
+        )
     }
   await visitReferences(cleanup, (path, refuse) => {
     const [first, second] = path.toLowerCase().split('/')
@@ -128,8 +140,12 @@ async function visitReferences(
       keep(path, directory => msg`素材目录 ${directory} 仍被保留画布 ${canvas} 使用，画布与素材均未删除`)
     for (const { path, kind } of references) if (kind === 'text' && !removedFiles.has(path)) unread.add(path)
   }
-  for (const { path } of documents)
-    if (!directories.some(directory => isWithin(path, directory))) unread.add(path)
+  // a text that a deleted node has left uses nothing, unless something else leads there
+  const living = new Set(canvases.flatMap(({ nodes }) => nodes.map(({ id }) => id)))
+  for (const { path } of documents) {
+    const goes = directories.some(directory => isWithin(path, directory))
+    if (!goes && (!mayBeLeft(path) || living.has(nodeOf(path)!))) unread.add(path)
+  }
   if (files.some(({ path }) => path === CHARACTERS_PATH) && !removedFiles.has(CHARACTERS_PATH))
     unread.add(CHARACTERS_PATH)
 
@@ -140,7 +156,7 @@ async function visitReferences(
 }
 
 function assertOwned(directories: readonly string[], removed: readonly CleanupCanvas[]) {
-  const owned = new Set(removed.flatMap(({ nodes }) => nodes.map(({ id }) => nodeFolder(id))))
+  const owned = new Set(removed.flatMap(nodeFoldersOf))
   for (const directory of directories)
     if (!owned.has(directory) || !isWorkspacePath(directory) || directory.split('/').length !== 2)
       throw failure(msg`素材目录 ${directory} 不属于本次删除的画布，画布与素材均未删除`, 409)
@@ -158,7 +174,7 @@ async function readReferences(path: string, readText: CanvasCleanup['readText'],
 }
 
 /** Any text in a node may name a file, also where no rule of ours expects one. */
-function pathsIn(nodes: CleanupCanvas['nodes'], scope: ReferenceScope) {
+export function pathsIn(nodes: CleanupCanvas['nodes'], scope: ReferenceScope) {
   const paths: string[] = []
   const values: unknown[] = nodes.map(({ data }) => data)
   for (const value of values) {

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { seededRandom, type Random } from '#tests/support/seeded-random'
 import { validCanvas, type CanvasDocument, type CanvasEdge, type CanvasNode } from './canvas-document.ts'
 import { mergeCanvasState } from './canvas-merge.ts'
+import { formerNodes } from './former-nodes.ts'
 
 const node = (id: string, data = {}, x = 0): CanvasNode => ({ id, position: { x, y: 0 }, data })
 const canvas = (nodes: CanvasNode[], edges: CanvasEdge[] = [], more = {}): CanvasDocument => ({
@@ -75,6 +76,16 @@ test('keys that objects inherit are data like any other', () => {
   )
   const { canvas: merged } = mergeCanvasState(base, incoming, current)
   expect(JSON.stringify(merged.nodes[0]!.data)).toBe('{"b":2,"__proto__":{"a":1},"toString":3}')
+})
+
+test('knows the nodes that have left, whoever removed them, until they are back', () => {
+  const [a, b, c] = ['a', 'b', 'c'].map(id => node(id))
+  const base = canvas([a!, b!, c!])
+  const without = (...nodes: ReturnType<typeof node>[]) => ({ ...canvas(nodes), ...formerNodes(nodes, base) })
+  const { canvas: merged, conflicts } = mergeCanvasState(base, without(b!, c!), without(a!, c!))
+  expect(conflicts).toEqual([])
+  expect(merged).toMatchObject({ nodes: [{ id: 'c' }], formerNodes: { a: true, b: true } })
+  expect(formerNodes([a!, c!], merged).formerNodes).toEqual({ b: true })
 })
 
 test('refuses what is no canvas', () => {

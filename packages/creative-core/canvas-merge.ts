@@ -6,6 +6,7 @@ import {
   type CanvasDocument,
 } from './canvas-document.ts'
 import { brokenParents } from './canvas-groups.ts'
+import { formerNodes } from './former-nodes.ts'
 
 /** Conflicts name where the versions disagree, such as "nodes.<id>.data.label"; a canvas with any is never stored. */
 export type CanvasMerge = { canvas: CanvasDocument; conflicts: string[] }
@@ -22,7 +23,16 @@ export function mergeCanvasState(base: unknown, incoming: unknown, current: unkn
   const nodes = mergeItems('nodes', versions, conflicts)
   const edges = mergeItems('edges', versions, conflicts)
   const { viewport } = versions.incoming
-  const canvas: CanvasDocument = { ...others, quorvexCanvas: true, schemaVersion: 1, nodes, edges, viewport }
+  const left = formerNodes(nodes, versions.current, versions.incoming)
+  const canvas: CanvasDocument = {
+    ...others,
+    ...left,
+    quorvexCanvas: true,
+    schemaVersion: 1,
+    nodes,
+    edges,
+    viewport,
+  }
 
   const nodeIds = new Set(nodes.map(node => node.id))
   for (const { id, source, target } of edges)
@@ -99,7 +109,7 @@ function copy<T>(value: T): T {
   return result as T
 }
 
-const mergedApart = ['quorvexCanvas', 'schemaVersion', 'nodes', 'edges', 'viewport']
+const mergedApart = ['quorvexCanvas', 'schemaVersion', 'nodes', 'edges', 'viewport', 'formerNodes']
 
 function otherKeys(canvas: CanvasDocument): JsonRecord {
   return Object.fromEntries(Object.entries(canvas).filter(([key]) => !mergedApart.includes(key)))

@@ -79,16 +79,17 @@ test('a damaged canvas holds materials where they are, but not other canvases', 
 
 test('only what changed is read again to tell what is in use', async () => {
   for (let number = 0; number < 20; number++) await put(`c${number}.json`, canvasWith('other.png'))
-  await put('a.png')
+  const putPicture = (text: string) => put('a.png', text, 'image/png')
+  await putPicture('0')
   const read = vi.spyOn(JSON, 'parse')
   const countReads = async (work: () => Promise<unknown>) => {
     read.mockClear()
     await work()
     return read.mock.calls.filter(([json]) => String(json).includes('quorvexCanvas')).length
   }
-  expect(await countReads(() => put('a.png', '1'))).toBe(20)
+  expect(await countReads(() => putPicture('1'))).toBe(20)
   await put('c3.json', canvasWith('third.png'))
-  expect(await countReads(() => put('a.png', '2'))).toBe(1)
+  expect(await countReads(() => putPicture('2'))).toBe(1)
   read.mockRestore()
 })
 

@@ -4,9 +4,10 @@ import { refusal, useProject } from '#workspace-core/testing/project'
 const project = useProject()
 const { put, paths, seen } = project
 
-const canvasOf = (...ids: string[]) => {
+const canvasOf = (...ids: string[]) => JSON.stringify(canvasWith(ids))
+const canvasWith = (ids: string[]) => {
   const nodes = ids.map(id => ({ id, position: { x: 0, y: 0 }, data: {} }))
-  return JSON.stringify({ quorvexCanvas: true, nodes, edges: [], viewport: { x: 0, y: 0, zoom: 1 } })
+  return { quorvexCanvas: true, nodes, edges: [], viewport: { x: 0, y: 0, zoom: 1 } }
 }
 const removeCanvas = async (path: string, ...directories: string[]) => {
   const { filesRevision } = await project.files.listSnapshot()
@@ -28,6 +29,16 @@ test('a canvas takes along the folders that only its nodes used', async () => {
   project.files.hooks.canvasCleanupReferences = undefined
   await removeCanvas('one.json', 'assets/a')
   expect(await paths()).toEqual(['assets/b/x.png', 'two.json'])
+})
+
+test('and those of nodes that had left it', async () => {
+  await put('one.json', JSON.stringify({ ...canvasWith([]), formerNodes: { a: true, b: true } }))
+  await put('two.json', JSON.stringify({ ...canvasWith([]), formerNodes: { b: true } })) // a copy
+  for (const path of ['assets/a/x.png', 'assets/b/x.png', 'assets/c/x.png']) await put(path)
+  for (const folder of ['assets/b', 'assets/c'])
+    await expect(removeCanvas('one.json', folder)).rejects.toMatchObject(refusal(409, folder))
+  await removeCanvas('one.json', 'assets/a')
+  expect(await paths()).toEqual(['assets/b/x.png', 'assets/c/x.png', 'two.json'])
 })
 
 test('nothing goes when the project changed since the page looked', async () => {

@@ -27,7 +27,7 @@ export async function removeFiles(
 
   const plan = async () => {
     const tree = await sourceTree(store, scope, mutation)
-    await store.use.assertUnused(scope, path, { kind: 'remove' })
+    await store.use.assertUnused(scope, path, { kind: 'remove', byUser: trash })
     if (!recursive && tree.some(row => row.path !== path)) throw failure('目录内仍有文件，未删除', 409)
     if (!cleanup?.directories.length) return tree
     const rows = await store.index.rows(scope)

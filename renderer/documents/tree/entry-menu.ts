@@ -1,4 +1,5 @@
 import { mediaKindOf } from '#contracts/media/file-extensions'
+import { mayBeLeft } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath } from '#contracts/workspace/workspace-path'
 import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
 import { translateUi } from '#renderer/i18n'
@@ -46,7 +47,7 @@ export function entryMenu(entry: FileTreeEntry, actions: TreeActions, open: () =
       true,
       translateUi('删除'),
       () => actions.remove(entry),
-      { ...changes, heading: '', danger: true },
+      { disabled: actions.busy.value || (isFixed && !mayBeLeft(path)), heading: '', danger: true },
     ],
   ]
   return rows.flatMap(([key, shown, label, onSelect, more]) =>

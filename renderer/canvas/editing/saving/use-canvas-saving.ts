@@ -4,6 +4,7 @@ import { msg } from '#contracts/i18n/message'
 import { createQueue } from '#contracts/in-turn'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
+import { formerNodes } from '#creative-core/former-nodes'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { sameRecords, storedEdge, storedNode, toRecord } from '#renderer/canvas/core/graph/stored-records'
@@ -73,12 +74,14 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   const sameCanvas = (asked: string, from: Base) => !cancelled && path() === asked && base === from
 
   function currentDocument(from: Base): CanvasDocument {
-    const { nodes, edges } = records.read()
+    const look = records.read()
+    const nodes = look.nodes.map(({ value }) => value)
     const { x, y, zoom } = graph.viewport.value
     return {
       ...from.document,
-      nodes: nodes.map(({ value }) => value),
-      edges: edges.map(({ value }) => value),
+      ...formerNodes(nodes, from.document),
+      nodes,
+      edges: look.edges.map(({ value }) => value),
       viewport: { x, y, zoom },
     }
   }

@@ -2,7 +2,7 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-name'
-import { mayBeCanvas } from '#contracts/workspace/project-layout'
+import { mayBeCanvas, mayBeLeft, nodeOf } from '#contracts/workspace/project-layout'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
@@ -131,8 +131,12 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
     return folder
   }
 
+  /** Also what a deleted node has left. Whether anything else needs it is found out when it is deleted. */
+  const mayDelete = (path: string) =>
+    !isInternalAssetPath(path) || (mayBeLeft(path) && !graph.findNode(nodeOf(path)))
+
   return {
-    ...{ directory, files, signal, tell, reload, upload, createFolder },
+    ...{ directory, files, signal, tell, reload, upload, createFolder, mayDelete },
     ...{ root, inventory, unreadable, current, search, uploading, tags, passes },
     saveCopy: ({ path, revision }: AssetFile) => (settings.savedAsset = { path, revision }),
     /** Where uploads, new folders and saved copies go. */

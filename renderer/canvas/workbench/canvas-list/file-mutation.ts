@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { nodeOf } from '#contracts/workspace/project-layout'
 import { isWithin, rebasePath } from '#contracts/workspace/workspace-path'
 import { canvasFileReferences } from '#creative-core/canvas-references'
 import type { FileMutation } from '#renderer/canvas/core/services/canvas-services'
@@ -78,8 +79,9 @@ export async function runCanvasFileMutation(
 /** The server knows what saved canvases use; only the page knows their unsaved edits and their undo. */
 export function assertNotRetained(open: OpenCanvases, { path, target }: FileMutation) {
   const staying = open.retainedNodes().filter(canvas => target !== undefined || !isWithin(canvas.path, path))
-  const used = staying.flatMap(({ nodes }) => canvasFileReferences(nodes, pageFileScope()))
-  if (used.some(file => isWithin(file.path, path)))
+  const nodes = staying.flatMap(canvas => canvas.nodes)
+  const used = canvasFileReferences(nodes, pageFileScope())
+  if (used.some(file => isWithin(file.path, path)) || nodes.some(({ id }) => id === nodeOf(path)))
     throw failure('该文件仍被画布或撤销记录作为原件使用，请保持原位，另存副本后整理', 409)
 }
 

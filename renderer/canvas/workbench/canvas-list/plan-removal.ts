@@ -1,13 +1,12 @@
 import { statusOf } from '#contracts/errors'
-import { nodeFolder } from '#contracts/workspace/project-layout'
 import { isWithin } from '#contracts/workspace/workspace-path'
-import { unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
+import { nodeFoldersOf, unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
 import { readFileUsers } from '#renderer/canvas/editing/file-users'
 import type { CanvasRemoval, WorkspaceFileClient, WorkspaceFileEntry } from '#renderer/files'
 
 /**
- * What goes to the trash with a canvas, or a folder of canvases: the folders of their nodes that no other canvas or
- * document uses. `open` are the open canvases, with the nodes that an undo could bring back.
+ * What goes to the trash with a canvas, or a folder of canvases: the folders of their nodes, also of deleted ones, that
+ * no other canvas or document uses. `open` are the open canvases, with the nodes that an undo could bring back.
  */
 export async function planCanvasRemoval(
   files: WorkspaceFileClient,
@@ -32,10 +31,10 @@ async function findOwnFolders(
 ) {
   const { stored, ...users } = await readFileUsers(files, entries, open)
   const folders = new Set(entries.map(entry => entry.path.split('/', 2).join('/')))
-  const own = stored.flatMap(canvas => (isWithin(canvas.path, path) ? canvas.nodes : []))
+  const own = stored.flatMap(canvas => (isWithin(canvas.path, path) ? nodeFoldersOf(canvas) : []))
   return unusedNodeFolders({
     ...users,
-    directories: [...new Set(own.map(({ id }) => nodeFolder(id)))].filter(folder => folders.has(folder)),
+    directories: [...new Set(own)].filter(folder => folders.has(folder)),
     removedFiles: new Set(entries.map(entry => entry.path).filter(file => isWithin(file, path))),
   })
 }

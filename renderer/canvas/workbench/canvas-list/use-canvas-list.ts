@@ -2,6 +2,7 @@ import { ElMessage } from 'element-plus'
 import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { mayBeLeft } from '#contracts/workspace/project-layout'
 import { assertProjectAssetPath, folderOf, rebasePath } from '#contracts/workspace/workspace-path'
 import type {
   CanvasListEntry,
@@ -174,8 +175,9 @@ export function useCanvasList(
 
   async function mutateWorkspaceFiles(asked: string, mutation: FileMutation, signal?: AbortSignal) {
     if (asked !== directory) throw failure('工作目录已切换，请重新打开节点', 409)
-    assertProjectAssetPath(mutation.path)
-    if (mutation.target !== undefined) assertProjectAssetPath(mutation.target)
+    const { path, target } = mutation
+    if (target !== undefined || !mayBeLeft(path)) assertProjectAssetPath(path)
+    if (target !== undefined) assertProjectAssetPath(target)
     assertNotRetained(open, mutation)
     await mutate(mutation, signal)
   }
