@@ -16,6 +16,15 @@ export async function fetchWorkspaceCharacters(signal?: AbortSignal) {
   return readCharacters((await ask(charactersApi.list, {}, { signal })).items)
 }
 
+/** The projects whose file of characters can't be read. */
+export const fetchDamagedCharacters = async () => (await ask(charactersApi.list)).damaged
+
+/** Such a file stays in its project, and makes room for a new one. */
+export async function setCharactersAside(projectId: string) {
+  await ask(charactersApi.change, { action: 'setAside', projectId, id: '' })
+  announceCharacterChange()
+}
+
 export async function postCharacterAction({ projectId, id }: Character, action: CharacterAction) {
   await ask(charactersApi.change, { ...action, projectId, id })
   announceCharacterChange()

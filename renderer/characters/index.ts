@@ -8,6 +8,7 @@ export {
   onCharacterChange,
   postCharacterAction,
 } from './character-client.ts'
+export { default as DamagedCharacters } from './damaged-characters.vue'
 export {
   type Character,
   type CharacterImage,

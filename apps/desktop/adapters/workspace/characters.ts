@@ -2,6 +2,7 @@ import { failure, statusOf } from '#contracts/errors'
 import { isRecord, trimmed, type JsonRecord } from '#contracts/json'
 import { CHARACTERS_PATH } from '#creative-core/character-references'
 import type { LocalStore } from '#adapters/store/local-store'
+import type { DamagedCharacters } from '#contracts/api/characters'
 import type { Project } from '#contracts/api/projects'
 import type { DesktopWorkspaceFiles } from './workspace-files.ts'
 
@@ -19,6 +20,9 @@ export type ProjectCharacter = {
   images: { path: string; mime?: string }[]
 }
 
+/** The status with which a file fails that isn't one of characters. */
+const DAMAGED = 422
+
 type CharacterFile = JsonRecord & { items: unknown[] }
 
 /** The characters of all projects. Each project keeps its own in a file that the canvas writes too. */
@@ -31,8 +35,9 @@ export class Characters {
     this.#files = files
   }
 
-  async list(): Promise<ProjectCharacter[]> {
+  async list(): Promise<{ items: ProjectCharacter[]; damaged: DamagedCharacters[] }> {
     const characters = []
+    const damaged = []
     const failures: unknown[] = []
     for (const project of await this.#store.projects()) {
       try {
@@ -42,12 +47,31 @@ export class Characters {
         // one project's broken file must not hide the others' characters
         if (statusOf(error) === 404) continue
         console.warn('[characters]', project.id, error)
-        failures.push(error)
+        if (statusOf(error) === DAMAGED) damaged.push({ projectId: project.id, projectName: project.name })
+        else failures.push(error)
       }
     }
     // but it must not look as if there had never been any
     if (!characters.length && failures.length) throw failures[0]
-    return characters
+    return { items: characters, damaged }
+  }
+
+  /** A damaged file makes room for a new one. It stays beside it, for whoever can mend it. */
+  async setAside(project: string) {
+    const error = await this.#read(project).catch((error: unknown) => error)
+    if (statusOf(error) !== DAMAGED) throw failure('角色文件没有损坏', 409)
+    const { revision } = await this.#files.stat(CHARACTERS_PATH, project)
+    const sourceEntries = [{ path: CHARACTERS_PATH, revision }]
+    const target = CHARACTERS_PATH.replace('.json', `-damaged-${Date.now()}.json`)
+    const move = {
+      operation: 'rename',
+      path: CHARACTERS_PATH,
+      revision,
+      target,
+      sourceEntries,
+      project,
+    } as const
+    await this.#files.mutate(move)
   }
 
   rename(project: string, id: unknown, value: unknown) {
@@ -95,10 +119,10 @@ export async function readCharacterFile(files: Pick<DesktopWorkspaceFiles, 'read
     // whoever changes it writes back what was read
     file = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
   } catch (cause) {
-    throw failure('角色资产文件不是有效的 JSON', 422, { cause })
+    throw failure('角色资产文件不是有效的 JSON', DAMAGED, { cause })
   }
   if (!isRecord(file) || file.version !== 1 || !Array.isArray(file.items))
-    throw failure('角色资产文件格式无法识别')
+    throw failure('角色资产文件格式无法识别', DAMAGED)
   return { ...(file as CharacterFile), revision }
 }
 

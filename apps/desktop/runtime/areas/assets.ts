@@ -23,10 +23,11 @@ export function createAssetsArea({ store, files }: RuntimeServices): Area {
         assign: changeTags,
       }),
       ...apiRoutes(charactersApi, {
-        list: async () => ({ items: await characters.list() }),
+        list: () => characters.list(),
         async change({ action, projectId, id, name }) {
           if (action === 'rename') await characters.rename(projectId, id, name)
           else if (action === 'delete') await characters.remove(projectId, id)
+          else if (action === 'setAside') await characters.setAside(projectId)
           else throw failure('请求格式无效', 400)
           return { ok: true }
         },

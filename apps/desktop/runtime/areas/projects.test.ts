@@ -182,10 +182,16 @@ test('a saved character keeps its pictures', async () => {
   expect((await ask('POST', FILES, remove)).status).toBe(200)
 
   await services.files.upsert('assets/characters.json', 'application/json', Buffer.from('{"version":1,"it'))
-  expect(await ask('GET', characters)).toMatchObject({
-    status: 422,
-    body: { error: '角色资产文件不是有效的 JSON' },
+  expect((await ask('GET', characters)).body).toMatchObject({
+    items: [],
+    damaged: [{ projectId: 'default' }],
   })
+  const setAside = () => ask('POST', characters, { action: 'setAside', projectId: 'default' })
+  expect((await setAside()).status).toBe(200)
+  expect((await ask('GET', characters)).body).toMatchObject({ items: [], damaged: [] })
+  expect((await setAside()).status).toBe(409)
+  const [kept] = (await services.files.list('default')).filter(({ path }) => path.includes('damaged'))
+  expect(await text(kept!.path)).toBe('{"version":1,"it')
 })
 
 test('a removed file comes back from the trash with its name and tags, beside whatever took its place', async () => {
