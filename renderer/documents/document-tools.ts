@@ -53,8 +53,8 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
       // a path that a model has guessed leaves no dead tab in front
       if ('filePath' in target && !tabs.showing(resourceOf(target, scope.directory)).length)
         await step(scope.files.stat(target.filePath, signal))
-      const document = await step(tabs.openSelection(target, { signal }))
-      if (!document) throw failure('已取消选择打开方式')
+      const document = await step(tabs.openSelection(target, { signal, byAgent: true }))
+      if (!document) throw switched()
       if (args.handleId !== undefined) await step(document.context.selectOutput(args.handleId))
       if (document !== activeDocument()) throw switched()
     },

@@ -336,4 +336,8 @@ test('an installed viewer is offered, edits its file and keeps its settings', as
   await button('Sort')
   await expect.poll(() => texts('.lines ol li')).toEqual(['apple', 'pear'])
   await expect.poll(() => stored('list.csv')).toBe('apple\npear')
+
+  await write('other.csv', 'plum') // an agent can't wait for somebody to choose
+  await channel.conversation('board.json')('openDocument', { path: 'other.csv' })
+  expect(await texts('.editor-tab')).toContain('other.csv')
 })

@@ -31,7 +31,13 @@ export type DocumentTab = {
 /** All that it takes to open a tab again. */
 export type TabRecord = { id: string; preview: boolean; selection: DocumentSelection; extensionId: string }
 
-export type OpenOptions = Omit<ViewerWish, 'ask'> & { signal?: AbortSignal; preview?: boolean; id?: string }
+export type OpenOptions = Omit<ViewerWish, 'ask'> & {
+  signal?: AbortSignal
+  preview?: boolean
+  id?: string
+  /** For an agent, who can't wait for the user to choose a viewer. */
+  byAgent?: boolean
+}
 export type DocumentTabs = ReturnType<typeof createDocumentTabs>
 
 const REOPEN_LIMIT = 20
@@ -91,7 +97,7 @@ export function createDocumentTabs(
 
   async function open(wanted: DocumentSelection, options: OpenOptions, hasSuccessor: () => boolean) {
     const { step } = beginWork(scope, options.signal)
-    const { id, preview = false } = options
+    const { id, preview = false, byAgent } = options
     // one that is brought back under its id takes nobody's place, and gives way to nobody
     const replaces = preview && id === undefined
     const isOvertaken = () => replaces && hasSuccessor()
@@ -112,7 +118,11 @@ export function createDocumentTabs(
       return document
     }
 
-    const extension = await step(openPreferredFileViewer(scope, resource, { ...options, ask }))
+    // nor does one that comes back ask: an agent may have moved its file
+    const canAsk = !byAgent && id === undefined
+    const extension = await step(
+      openPreferredFileViewer(scope, resource, { ...options, ask: canAsk ? ask : undefined }),
+    )
     if (!extension || isOvertaken()) return undefined
     const previews = replaces ? all().filter(tab => tab.preview && inActiveGroup(tab)) : []
     const document = openDocumentEditContext(scope, resource, extension, () => {

@@ -17,7 +17,8 @@ export type ViewerWish = {
   extensionId?: string
   /** Asks also where there is a default. */
   chooseViewer?: boolean
-  ask: (question: OpenWithQuestion) => Promise<OpenWithChoice | undefined>
+  /** Absent where nobody may be there to answer: then the first one has to do. */
+  ask?: (question: OpenWithQuestion) => Promise<OpenWithChoice | undefined>
 }
 
 const defaultsOf = ({ fileExtensions }: AppSettings): JsonRecord => recordOf(fileExtensions)
@@ -44,10 +45,10 @@ export async function openPreferredFileViewer(
   if (!options.length) throw failure(msg`没有能打开“${resource.label}”的编辑器`)
   const key = resource.kind === 'file' ? suffixOf(resource.path) : 'canvasNode'
   const defaultId = options.find(({ id }) => id === defaultFileExtensions.value[key])?.id
-  const settled = defaultId ?? (options.length === 1 && options[0]!.id)
-  if (settled && !chooseViewer) return openFileViewer(settled)
+  const settled = defaultId ?? ((options.length === 1 || !ask) && options[0]!.id)
+  if (settled && !(chooseViewer && ask)) return openFileViewer(settled)
 
-  const choice = await step(ask({ name: resource.label, options, defaultId }))
+  const choice = await step(ask!({ name: resource.label, options, defaultId }))
   if (!choice) return undefined
   if (choice.makeDefault) {
     if (!matchingFileExtensions(resource).some(({ id }) => id === choice.id))
