@@ -1,13 +1,15 @@
 import { onScopeDispose } from 'vue'
 import { assertCanvasControlTarget, isCanvasStop } from '#contracts/agent/canvas-control'
 import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
-import { failure } from '#contracts/errors'
+import { failure, type StatusError } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { untilAborted } from '#contracts/until-aborted'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { useOpenCanvases } from '#renderer/canvas/app/use-open-canvases'
 import type { AgentCanvasContext, CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
 import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas-service'
 import type { CanvasList } from '#renderer/canvas/workbench/canvas-list/use-canvas-list'
+import { createScopedWorkspaceFileClient } from '#renderer/files'
 import { workInScope } from '#renderer/scope'
 import { useAgentCanvasTools } from './canvas-context.ts'
 import { setActiveCanvasHandle, type WorkspaceCanvasHandle } from './control/active-canvas-handle.ts'
@@ -52,6 +54,23 @@ export function useWorkspaceHandle({ directory, canvases, list, panels }: Worksp
     if (!(await step(panels.switchTo('canvas')))) throw failure('画布面板无法打开', 409)
   }
 
+  /** A node that isn't on the canvas in front may be on one that the user has left. */
+  async function lookElsewhere(error: StatusError, signal: AbortSignal): Promise<never> {
+    const id = error.missingNode as string | undefined
+    if (id === undefined) throw error
+    const files = createScopedWorkspaceFileClient(directory)
+    for (const canvas of list.canvases.value) {
+      const view = readyView(canvas.id)
+      const isThere = view
+        ? view.canvas.graph.findNode(id)
+        : (await step(files.readText(canvas.id, undefined, signal)).catch(() => '')).includes(
+            JSON.stringify(id),
+          )
+      if (isThere) throw failure(msg`节点 ${id} 在画布“${canvas.id}”上；请先用 switchCanvas 切换到那里`, 409)
+    }
+    throw error
+  }
+
   const dispatchWorkspaceCall: WorkspaceCanvasHandle['call'] = async (call, own) => {
     const signal = AbortSignal.any([own, closed.signal])
     signal.throwIfAborted()
@@ -61,7 +80,7 @@ export function useWorkspaceHandle({ directory, canvases, list, panels }: Worksp
     const left = isCanvasStop(call) && readyView(call.expectedCanvasId ?? '')
     const context = contextOf(left || (await open(undefined, signal)))
     if (!isCanvasStop(call)) assertCanvasControlTarget(call, { directory, canvasId: context.id })
-    const result = (await context.call(call, signal)) ?? null
+    const result = (await context.call(call, signal).catch(error => lookElsewhere(error, signal))) ?? null
     return { result, canvasId: context.id }
   }
 

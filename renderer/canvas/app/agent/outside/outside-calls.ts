@@ -41,9 +41,7 @@ export async function runOutsideCall(call: McpCallMessage, context: CallContext)
     })
   } catch (error) {
     // worded on the other side, which knows the agent's language
-    await deliver({
-      error: messageOf(error),
-      canvasId: (error as StatusError).canvasId as string | undefined,
-    })
+    const { canvasId = getActiveCanvasHandle()?.getState().canvasId } = error as StatusError
+    await deliver({ error: messageOf(error), canvasId: (canvasId as string | null) ?? undefined })
   }
 }

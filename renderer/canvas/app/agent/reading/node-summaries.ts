@@ -28,7 +28,7 @@ export const edgeSummary = ({ id, source, target, sourceHandle, targetHandle }: 
 
 export function requireNode(graph: CanvasGraph, id: string) {
   const node = graph.findNode(id)
-  if (!node) throw failure(msg`节点不存在：${id}`, 404)
+  if (!node) throw failure(msg`节点不存在：${id}`, 404, { missingNode: id })
   return node
 }
 
