@@ -14,7 +14,7 @@ const CONTROL = 'button, a[href], [role=button]'
  */
 export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
   const { target, defaultPrevented } = event
-  if (defaultPrevented || isModalOpen() || !(target instanceof Element)) return false
+  if (defaultPrevented || isModalOpen() || !(target instanceof Element) || isForLostField(event)) return false
   const leftBehind = isLeftBehind(event, target)
   // without a focus, it is for the body, or for whatever is left around a selection that has gone
   const around = target.contains(canvas) || target === document.body || leftBehind
@@ -32,6 +32,22 @@ export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromBu
 export function keepKeys(event: KeyboardEvent) {
   const isForCanvas = (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${DIAL}`)
   if (!isForCanvas && event.key !== 'Escape') event.stopPropagation()
+}
+
+let hasLostField = false
+
+/** Somebody else has taken away the field in which the user types, and they may go on for a while. */
+export function loseField() {
+  hasLostField = true
+  const options = { capture: true, once: true }
+  const found = () => (hasLostField = false)
+  for (const sign of ['pointerdown', 'focusin']) document.addEventListener(sign, found, options)
+}
+
+function isForLostField(event: Event) {
+  if (!(event instanceof KeyboardEvent) || event.ctrlKey || event.metaKey) return false
+  if (event.key === 'Escape') hasLostField = false
+  return hasLostField
 }
 
 /** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */

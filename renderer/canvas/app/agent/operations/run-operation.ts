@@ -2,6 +2,7 @@ import { nextTick } from 'vue'
 import { canvasSchemas, type CanvasOperationName } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { loseField, TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import { measureNodes } from '#renderer/canvas/core/node/measure-nodes'
 import type { CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
 import { settleTexts } from '#renderer/canvas/editing/texts/settle-texts'
@@ -38,10 +39,12 @@ export async function runOperation(scope: OperationScope, { name, args = {} }: C
     await measureNodes(graph)
   }
   scope.signal.throwIfAborted()
+  const typedIn = document.activeElement?.closest(TEXT_ENTRY)
   const { history } = scope.canvas
   const answer = await history.byOthers(async () =>
     oneStep ? history.batch(() => run(scope, checked)) : run(scope, checked),
   )
   await nextTick()
+  if (typedIn && !typedIn.isConnected && document.activeElement === document.body) loseField()
   return answer
 }
