@@ -34,7 +34,7 @@ export const textFunctions = {
     description: '设置文本节点模型和提示词，模型必须来自 getConfig 的实时目录；不发起生成。',
     parameters: z
       .strictObject({ providerId: name.optional(), modelId: name.optional(), prompt: z.string().optional() })
-      .refine(({ providerId, modelId }) => !providerId === !modelId, '模型和提供者必须同时提供'),
+      .refine(({ providerId, modelId }) => !providerId || !!modelId, '模型和提供者必须同时提供'),
   },
   generateText: {
     description:

@@ -1,4 +1,5 @@
 import { failure } from '#contracts/errors'
+import { wantedModel } from '#contracts/models/wanted-model'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { registerAll } from '#renderer/canvas/node-kit/functions/register-all'
 import { parseStoredModelKey, storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
@@ -61,11 +62,8 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
       await models.load()
       signal.throwIfAborted()
       if (generating.value) throw failure('文本正在生成', 409)
-      if (providerId && modelId) {
-        const key = storedModelKey({ providerId, modelId })
-        if (!models.find(key)) throw failure('请选择 getConfig 返回的文本模型')
-        node.data.model = key
-      }
+      if (modelId)
+        node.data.model = storedModelKey(wantedModel(models.list.value ?? [], { providerId, modelId }))
       if (prompt !== undefined) Object.assign(node.data, { prompt, promptModel: promptModelFromText(prompt) })
       return config()
     },
