@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio'
 import { createParser } from 'eventsource-parser'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { createOAuthStore } from '#agent-core/mcp/oauth/oauth-store'
 import type { McpCallMessage, McpControlMessage } from '#contracts/mcp/control-messages'
 import { workspaceOwner } from '#runtime/workspace-owner'
@@ -70,7 +70,7 @@ async function openPage(project = 'default', viewId = crypto.randomUUID()) {
 
 test('both protocols list the tools; an address with a project hides those that cross projects', async () => {
   const names = await agent.tools()
-  expect(names.indexOf('listWorkspaceProjects')).toBe(58)
+  expect(names.indexOf('listWorkspaceProjects')).toBe(59)
   expect(await (await connect('', 2026)).tools()).toEqual(names)
   const bound = await (await connect('?project=default')).tools()
   expect(names.filter(name => !bound.includes(name))).toHaveLength(7)
@@ -189,6 +189,28 @@ test('writes keep their order, reads and stops overtake, and a cancelled call le
   await page.answer(await page.call(2), 3)
   expect([await first, await last]).toEqual([2, 3])
   expect(page.calls().map(({ name }) => name)).toEqual(['fitCanvas', 'nodeTools', 'redoCanvas'])
+  await page.leave()
+})
+
+test('a change waits for no film, and long work outlives its request', async () => {
+  const page = await openPage()
+  const cut = { nodeId: 'a', name: 'node:processVideo', args: { action: 'extractAudio' } }
+  desk.services.options.answerAgentsWithin = 100
+  onTestFinished(() => void delete desk.services.options.answerAgentsWithin)
+  const { status, callId } = await agent.call('nodeTools', cut)
+  const film = await page.call(0)
+  const change = agent.call('fitCanvas')
+  await page.answer(await page.call(1), 1)
+  expect([status, await change]).toEqual(['running', 1])
+
+  const asked = agent.call('getCallResult', { callId })
+  await page.answer(film, { nodeIds: ['b'] })
+  expect(await asked).toEqual({ nodeIds: ['b'] })
+  const other = await agent.call('nodeTools', cut)
+  await expect(agent.call('getCallResult', { callId: other.callId, stop: true })).rejects.toThrow('已取消')
+  await expect.poll(() => page.messages.at(-1)).toMatchObject({ type: 'cancel' })
+  await page.answer(await page.call(2))
+  await expect(agent.call('getCallResult', { callId: 'x' })).rejects.toThrow('已过期')
   await page.leave()
 })
 

@@ -26,6 +26,8 @@ export type DesktopRuntimeOptions = {
   webSearch?: { endpoint?: string; key?: string }
   /** Without them, the sign-ins that need them aren't offered. */
   signIn?: SignInSettings
+  /** After how many milliseconds an outside agent's call goes on without its request. */
+  answerAgentsWithin?: number
   native: NativeActions
 }
 

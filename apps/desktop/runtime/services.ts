@@ -136,6 +136,7 @@ export async function openServices(
   // outside agents follow the project that the window had open last; one that has just gone needs no note
   const pageLine = createPageLine({ opened: project => store.openProject(project).catch(() => {}) })
   workspace.toolFiles.addViews(project => pageLine.fileViews(project, workspaceOwner(cloud)))
+  workspace.toolFiles.onChanged(pageLine.tellOfFiles)
 
   return {
     ...frame,

@@ -21,6 +21,8 @@ export type McpOptions = OAuthOptions & {
   assertProjectAccess(project: string): Promise<{ name: string }>
   /** The first canvases of a project, by path. */
   canvasFiles(project: string, most: number): Promise<string[]>
+  /** After how many milliseconds a call goes on without its request. */
+  answerWithin(): number
   /** The tools load with the first agent. */
   tools(): Promise<McpToolSource>
 }

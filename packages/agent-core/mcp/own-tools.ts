@@ -2,12 +2,13 @@ import { CANVAS_TOOLS } from '#contracts/agent/canvas-tools'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
+import { translate } from '#runtime-core/translation'
 import type { McpActivity } from './activity.ts'
+import type { LongCalls } from './long-calls.ts'
 import type { McpOptions, McpToolSource } from './mcp-options.ts'
 import type { CallPlace } from './known-places.ts'
 import type { McpPages } from './pages.ts'
 import type { ToolCatalogue } from './tool-catalogue.ts'
-import { PAGE_HINTS } from './tool-texts.ts'
 
 export type McpParts = {
   options: McpOptions
@@ -24,15 +25,16 @@ type OwnTool = (
 ) => Promise<unknown>
 
 const SWITCH_MS = 120_000
+const PAGE_HINTS = {
+  none: '现在没有连接的Quorvex画布：请打开目标画布，在设置中开启 MCP，并保持应用运行。',
+  several: '检测到多个画布页面：请关闭多余的页面，只保留一个，再调用画布工具。',
+}
 
 /** The tools that know of pages, and that the main process answers itself. */
-export function createOwnTools({
-  options,
-  pages,
-  activity,
-  source,
-  catalogue,
-}: McpParts): Record<string, OwnTool> {
+export function createOwnTools(
+  { options, pages, activity, source, catalogue }: McpParts,
+  longCalls: LongCalls,
+): Record<string, OwnTool> {
   return {
     async listProjects() {
       const open = pages.current().map(({ page }) => page.project)
@@ -71,9 +73,14 @@ export function createOwnTools({
         .map(pages.describe)
         .map(page => ({ ...page, tools: page.canvasId ? CANVAS_TOOLS.map(({ name }) => name) : [] }))
       if (connections[0]?.projectId === project) place.canvasId = connections[0].canvasId
-      const hint = connections.length === 1 ? undefined : PAGE_HINTS[connections.length ? 'several' : 'none']
+      const hint =
+        connections.length === 1
+          ? undefined
+          : translate(connections.length ? PAGE_HINTS.several : PAGE_HINTS.none)
       return { projectId: project, connections, canvasFiles, hint }
     },
+
+    getCallResult: ({ callId, stop }) => longCalls.ask(String(callId), stop === true),
 
     async quoteCanvasNode({ nodeId }, { place, signal }) {
       const asked = { nodeId, name: 'node:getConfig', args: { quote: true } }

@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http'
 import type { PageConnection, PageIdentity, PageOutcome, Wire } from '#agent-core/page-line/page-connection'
 import type { PageLine } from '#agent-core/page-line/page-line'
 import { toolFailureText } from '#agent-core/tool-failure'
-import { captureCanvasControlTarget, isCanvasStop } from '#contracts/agent/canvas-control'
+import { captureCanvasControlTarget, isCanvasStop, isMediaWork } from '#contracts/agent/canvas-control'
 import { CANVAS_TOOLS, PROJECT_TOOLS } from '#contracts/agent/canvas-tools'
 import { failure } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
@@ -72,7 +72,7 @@ export function createMcpPages(line: PageLine, currentOwner: () => string) {
       turn.waiting--
       return send()
     }
-    if (isCanvasStop(call)) void send()
+    if (isCanvasStop(call) || isMediaWork(call)) void send()
     else {
       turn.waiting++
       void turn.inTurn(sendInTurn)

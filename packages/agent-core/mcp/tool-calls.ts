@@ -7,6 +7,7 @@ import { withWorkspaceProject } from '#runtime-core/http/request-project'
 import type { McpRequestAccess } from './activity.ts'
 import { type CallPlace, createKnownPlaces } from './known-places.ts'
 import { createLanes } from './lanes.ts'
+import { createLongCalls } from './long-calls.ts'
 import { createOwnTools, type McpParts } from './own-tools.ts'
 import { severalPages } from './pages.ts'
 import { laneOf } from './tool-traits.ts'
@@ -28,7 +29,8 @@ type ToolCall = { name: string; args: JsonRecord; id: string | number; signal: A
 export function createToolCalls(parts: McpParts) {
   const { options, pages, activity, source, catalogue } = parts
   const inLane = createLanes()
-  const ownTools = createOwnTools(parts)
+  const longCalls = createLongCalls(options)
+  const ownTools = createOwnTools(parts, longCalls)
   const cancellable = new Map<AbortController, string>()
   const places = createKnownPlaces()
   const keyOf = ({ identity }: McpCaller, id: unknown) => JSON.stringify([identity, id])
@@ -82,15 +84,25 @@ export function createToolCalls(parts: McpParts) {
     async call(call: ToolCall, caller: McpCaller) {
       const cancelled = new AbortController()
       cancellable.set(cancelled, keyOf(caller, call.id))
-      const signal = AbortSignal.any([cancelled.signal, caller.signal, call.signal])
+      // of a call that outlives its request, only its agent's own word is the end
+      const asked = AbortSignal.any([cancelled.signal, caller.signal, call.signal])
+      const stopped = new AbortController()
+      const { signal } = stopped
+      const stop = () => stopped.abort(asked.reason)
+      if (asked.aborted) stop()
+      asked.addEventListener('abort', stop)
       const agent = agentOf(caller)
       const belief = places.beliefOf(agent)
       const lane = laneOf(catalogue.definitionOf(call.name), call.args)
       const visit: { place?: CallPlace; hasWorked?: boolean } = {}
       try {
-        const result = await inLane(lane, signal, async () => {
+        const work = inLane(lane, signal, async () => {
           visit.place = places.enter(belief, await projectOf(call.name, caller))
           return execute({ ...call, signal }, caller, visit.place)
+        })
+        const result = await longCalls.answer(work, {
+          stop: reason => stopped.abort(reason),
+          outlived: () => asked.removeEventListener('abort', stop),
         })
         visit.hasWorked = lane !== 'read'
         return { content: [...toolOutput(result).content, ...named(visit.place)] }

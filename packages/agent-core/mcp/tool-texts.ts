@@ -8,6 +8,7 @@ export const MCP_INSTRUCTIONS = [
   '每个回答的最后一段注明这次调用所在的项目和画布。用户可能已打开别的项目或画布：这时的第一次修改不会执行，并会说明现在打开的是什么。',
   '画布内容只能通过画布工具读取和修改；不要通过 workspaceFiles、命令或用户的数据目录查找、读取或编辑画布 JSON。',
   '节点能力先用 getNodeTools 查询，再用 nodeTools 调用；文件用 workspaceFiles，图片用 inspectImage，视频画面用 inspectVideo。',
+  '超过 45 秒的调用先返回 {status:"running", callId} 并继续执行；用 getCallResult 取回结果。',
   '连接断开或取消调用不会撤销已经保存的操作；结果待确认时，先读回画布、节点或任务状态，不要直接重复调用。',
   '只读工具（getAppState、getToolCatalog、workspaceFiles 的列出和读取、询价、跨项目读取工具）不排在画布写操作之后，也不需要打开画布页面；顺序重要时，等写操作返回后再读取。',
   '只有用户明确要求时才运行模型生成。',
@@ -52,6 +53,19 @@ export const SELF_TOOLS: AgentToolDefinition[] = [
       '列出当前账号已连接的Quorvex页面（画布、面板、可用画布工具）与工作区状态。连接 ready=false 时等待状态同步后重读。画布、面板与文档工具需要页面保持打开；同时打开多个页面时先关掉多余的。',
     parameters: nothing,
   },
+  {
+    name: 'getCallResult',
+    readOnly: true,
+    overtakesWrites: true,
+    needsNoProject: true,
+    description:
+      '取回耗时较长的调用的结果。任何工具返回 {status:"running", callId} 时，操作仍在继续，不要重复调用：用这个 callId 查询，未完成时再次返回 running，完成后返回原调用的结果。stop=true 停止该操作。',
+    parameters: {
+      ...nothing,
+      properties: { callId: { type: 'string', minLength: 1, maxLength: 64 }, stop: { type: 'boolean' } },
+      required: ['callId'],
+    },
+  },
 ]
 
 export const GROUP_LABELS = {
@@ -66,11 +80,6 @@ export const NEED_CONFIRMATION = [
   'writeDocument',
   'workspaceFiles（writeText、writeBinary、remove、rename）',
 ]
-
-export const PAGE_HINTS = {
-  none: '现在没有连接的Quorvex画布：请打开目标画布，在设置中开启 MCP，并保持应用运行。',
-  several: '检测到多个画布页面：请关闭多余的页面，只保留一个，再调用画布工具。',
-}
 
 const OUTSIDE_WORDS = Object.entries({
   readWorkspaceFile: 'workspaceFiles（action: readText）',

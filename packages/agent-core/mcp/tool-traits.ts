@@ -1,4 +1,4 @@
-import { isCanvasStop } from '#contracts/agent/canvas-control'
+import { isCanvasStop, isMediaWork } from '#contracts/agent/canvas-control'
 import type { ToolTraits } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
 
@@ -9,6 +9,7 @@ export function laneOf({ name, overtakesWrites }: KnownTool, args: JsonRecord) {
   const overtakes =
     typeof overtakesWrites === 'object' ? overtakesWrites.includes(String(args.action)) : overtakesWrites
   if (overtakes || isCanvasStop({ name, args })) return 'read'
+  if (isMediaWork({ name, args })) return 'media'
   return name === 'switchProject' ? 'switch' : 'write'
 }
 

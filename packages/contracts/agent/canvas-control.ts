@@ -33,6 +33,17 @@ const STOP_NODE_FUNCTIONS: ReadonlySet<string> = new Set([
   'node:stopDirectorTask',
 ])
 
+/** Node functions that have ffmpeg make new files. They may take minutes, in which everything else goes on. */
+const MEDIA_NODE_FUNCTIONS: ReadonlySet<string> = new Set([
+  'node:processVideo',
+  'node:processAudio',
+  'node:captureVideoFrame',
+])
+
+/** Calls that only wait for ffmpeg, and no change of a canvas for them. */
+export const isMediaWork = ({ name, args }: { name: string; args?: { name?: unknown } | null }) =>
+  name === 'ffmpeg' || (name === 'nodeTools' && MEDIA_NODE_FUNCTIONS.has(String(args?.name)))
+
 /** Calls that stop running work go past the queue. */
 export function isCanvasStop({ name, args }: { name: string; args?: { name?: unknown } | null }) {
   return name === 'nodeTools' && STOP_NODE_FUNCTIONS.has(String(args?.name))

@@ -7,6 +7,9 @@ import { routeTable } from '#runtime/route-table'
 import type { RuntimeServices } from '#runtime/services'
 import { workspaceOwner } from '#runtime/workspace-owner'
 
+/** Ordinary clients give up after a minute, and would cancel the work with it. */
+const ANSWER_MS = 45_000
+
 /** Agents outside the app, and the switch that lets them in. */
 export function createMcpArea(services: RuntimeServices): Area {
   const { address, options, store, cloud, toolFiles, pageLine, mcpAccess: access } = services
@@ -35,6 +38,7 @@ export function createMcpArea(services: RuntimeServices): Area {
     listProjects: () => store.projects(),
     assertProjectAccess: project => store.project(project),
     canvasFiles,
+    answerWithin: () => options.answerAgentsWithin ?? ANSWER_MS,
     tools: async () => (await import('#runtime/mcp/tool-source')).createToolSource(services),
   })
   services.projectHolders.add(mcp)

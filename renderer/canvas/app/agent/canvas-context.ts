@@ -1,6 +1,6 @@
 import { until } from '@vueuse/core'
 import { nextTick } from 'vue'
-import { isCanvasStop } from '#contracts/agent/canvas-control'
+import { isCanvasStop, isMediaWork } from '#contracts/agent/canvas-control'
 import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
@@ -99,7 +99,8 @@ export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvas
       call(call, own) {
         const signal = own ? AbortSignal.any([workspaceSignal, own]) : workspaceSignal
         // what is to be stopped may be the very call that holds the queue
-        return isCanvasStop(call) ? run(call, signal) : runSerialPerProject(project, () => run(call, signal))
+        const isBeside = isCanvasStop(call) || isMediaWork(call)
+        return isBeside ? run(call, signal) : runSerialPerProject(project, () => run(call, signal))
       },
     }
   }
