@@ -89,10 +89,10 @@ export type WorkspaceHooks = {
   /** Fails when the project may not be used. Asked before any work on it. */
   projectAccess?(project: string): unknown
   /** Fails to refuse a change, in its transaction and before anything is done. */
-  userMutationGuard?(project: string, change: { operation: string; path: string }): unknown
+  userMutationGuard?(project: string, change: WorkspaceMutation): unknown
   /**
-   * Keeps a copy of what is about to be removed, outside any transaction. The function it gives takes the copy back
-   * when the removal then fails.
+   * Keeps a copy of what is about to be removed, or overwritten by a tool, outside any transaction. The function it
+   * gives takes the copy back when the change then fails.
    */
   beforeRemove?(
     project: string,
@@ -112,7 +112,7 @@ export type WorkspaceHooks = {
   beforeProjectRemoval?(project: string): unknown
 }
 
-type RemovedFile = { path: string; mime: string; blob: string | null }
+type RemovedFile = { path: string; mime: string }
 
 /** The files of all projects. Where no project is named, the request's own is meant, else "default". */
 export type WorkspaceFiles = {

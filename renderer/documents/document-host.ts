@@ -28,6 +28,8 @@ export type DocumentHost = {
   observeNode(node: NodeAddress, listener: (state: NodeState) => void): Promise<NodeObserver>
   /** Calls `coordinateWorkspaceFiles` back around the change. */
   mutateFiles(mutation: FileMutation, signal: AbortSignal): Promise<void>
+  /** Resolves once no agent can write over a document that is open by now. */
+  holdFiles(): Promise<void>
   copyFiles(path: string, target: string, signal?: AbortSignal, seen?: readonly PathRevision[]): Promise<void>
   /** Offers `quorvexNodeHost` to the scripts of viewers. */
   loadNodeHost(): Promise<unknown>

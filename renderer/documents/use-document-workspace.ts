@@ -65,6 +65,8 @@ export function provideDocumentWorkspace({
       return tabs.flushSave()
     },
     cancelSave: tabs.cancelSave,
+    /** Others have made, changed or removed files. */
+    refreshFiles: refreshTree,
   }
   return { tabs, operations }
 }

@@ -8,6 +8,7 @@ import { auth, type OAuthClientProvider, StreamableHTTPClientTransport } from '@
 import { afterAll, afterEach, expect, onTestFinished, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
+import { pause } from '#contracts/pause'
 import { control } from '#tests/support/control'
 import { connectAgent, type OutsideAgent, overHttp } from '#tests/support/outside-agent'
 
@@ -175,6 +176,44 @@ test('a document that an agent closes can be written at once', async () => {
     await write(content)
   }
   await press('Canvas') // where the next test goes on
+})
+
+test('whenever the user opens a document, agents write it no more, and nothing of it is lost', async () => {
+  await goOn()
+  await press('Documents')
+  const write = async (path: string, content: string) =>
+    agent.call('workspaceFiles', { action: 'writeText', path, content })
+  const read = async (path: string) => (await agent.call('workspaceFiles', { action: 'readText', path })).text
+  await app.page.waitForSelector('.document-workspace')
+  const [{ directory }] = (await agent.call('getAppState')).connections
+  for (let round = 0; round < 12; round++) {
+    const path = `race ${round}.txt`
+    await write(path, 'begun')
+    let last = 'begun'
+    const refused = (async () => {
+      for (let count = 0; count < 500; count++) {
+        const answer = await write(path, `agent ${count}`).catch(error => String(error))
+        if (typeof answer === 'string') return answer
+        last = `agent ${count}`
+      }
+    })()
+    await pause(round * 7)
+    await app.page.evaluate(detail => dispatchEvent(new CustomEvent('quorvex:ext-open-file', { detail })), {
+      directory,
+      path,
+    })
+    const field = await app.page.waitForSelector('.ext-view[data-active] textarea')
+    await field!.focus()
+    await app.page.keyboard.type('Mine: ')
+    expect(await refused).toContain('正在Quorvex里打开')
+    await expect.poll(() => read(path)).toBe(`${last}Mine: `)
+    await agent.call('closeDocument', { path })
+  }
+  const kept = (await agent.call('listTrash')).items.filter(
+    (item: { path: string }) => item.path === 'race 0.txt',
+  )
+  expect(kept.length).toBeGreaterThan(0)
+  await press('Canvas')
 })
 
 test('agents leave the user in their document, and change no canvas that the user has opened meanwhile', async () => {

@@ -38,6 +38,12 @@ export function createPageLine({ opened }: { opened?: (project: string) => unkno
       return connection
     },
 
+    /** Agents have changed files there. Only the app's own pages hear of it. */
+    tellOfFiles(project: string) {
+      for (const connection of connections)
+        if (connection.page.key && connection.page.project === project) connection.send({ type: 'files' })
+    },
+
     report(connection: PageConnection, revision: number, state: CanvasPageState) {
       if (revision <= connection.revision) return
       Object.assign(connection, { revision, state })

@@ -5,7 +5,12 @@ import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 
 /** One line of the stream from the main process to the page. */
 export type CanvasControlMessage =
-  CanvasCallMessage | McpCallMessage | { type: 'cancel'; callId: string } | { type: 'heartbeat' }
+  | CanvasCallMessage
+  | McpCallMessage
+  | { type: 'cancel'; callId: string }
+  | { type: 'heartbeat' }
+  /** Agents have changed files of the project. */
+  | { type: 'files' }
 
 /** A call of the chat's agent. */
 export type CanvasCallMessage = {

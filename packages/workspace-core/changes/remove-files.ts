@@ -52,7 +52,7 @@ export async function removeFiles(
     await store.database.transaction(async () => {
       await store.hooks.userMutationGuard?.(scope.project, mutation)
       for (const directory of cleanup?.directories ?? []) {
-        const change = { operation: 'remove', path: directory }
+        const change = { operation: 'remove', path: directory } as const
         await store.hooks.userMutationGuard?.(scope.project, change)
       }
       await assertCurrent()

@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasFileView } from '#contracts/agent/canvas-messages'
 import { refusal, useProject } from '#workspace-core/testing/project'
 import { toolWorkspaceFiles } from './tool-workspace-files.ts'
@@ -75,19 +75,36 @@ test('while a page is at work, only new files can be written', async () => {
   expect(await project.text('notes/a.txt')).toBe('new')
 })
 
-test('a file that a page opens during a long write is not replaced', async () => {
-  function* slowly() {
-    yield Buffer.from('new')
-    view.paths = ['notes/a.txt']
-  }
-  const writing = {
-    path: 'notes/a.txt',
-    mime: 'text/plain',
-    overwrite: true,
-    stream: Readable.from(slowly()),
-  }
-  await expect(guard().files.writeStream(writing)).rejects.toMatchObject(refusal(409, '正在Quorvex里打开'))
-  expect(await project.text('notes/a.txt')).toBe('notes/a.txt')
+const stream = (path: string) =>
+  guard().files.writeStream({ path, mime: 'text/plain', overwrite: true, stream: Readable.from(['new']) })
+
+test.each([
+  ['write', () => write('notes/a.txt')],
+  ['streamed write', () => stream('notes/a.txt')],
+  ['removal', () => change('remove', 'notes')],
+  ['move', () => change('rename', 'notes/a.txt', 'b.txt')],
+])('a file that a page opens while a tool’s %s is prepared stays as it is', async (_, attempt) => {
+  let checks = 0
+  guard().addViews(() => [{ paths: checks++ ? ['notes/a.txt'] : [], uncertain: false }])
+  await expect(attempt()).rejects.toMatchObject(refusal(409, '正在Quorvex里打开'))
+  expect([checks, await project.text('notes/a.txt')]).toEqual([2, 'notes/a.txt'])
+})
+
+test('what a tool overwrites is kept first, unless the write fails, and is never newer than that', async () => {
+  const undo = vi.fn()
+  const beforeRemove = vi.fn(async () => undo)
+  project.files.hooks.beforeRemove = beforeRemove
+  await write('notes/new.txt')
+  expect(beforeRemove).not.toHaveBeenCalled()
+  for (const overwrite of [write, stream]) await overwrite('notes/a.txt')
+  expect([beforeRemove.mock.calls.length, undo.mock.calls.length]).toEqual([2, 0])
+  beforeRemove.mockImplementation(async () => {
+    await project.put('notes/a.txt', 'typed meanwhile')
+    return undo
+  })
+  for (const overwrite of [write, stream])
+    await expect(overwrite('notes/a.txt')).rejects.toMatchObject(refusal(409))
+  expect([await project.text('notes/a.txt'), undo.mock.calls.length]).toEqual(['typed meanwhile', 2])
 })
 
 test('only the execution that wrote a node’s file can take it back', async () => {

@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { CanvasFileView } from '#contracts/agent/canvas-messages'
 import type { WorkspaceMutation } from '#contracts/api/files'
-import { failure } from '#contracts/errors'
+import { failure, unlessMissing } from '#contracts/errors'
+import { mapAsync } from '#contracts/sequential'
 import {
   isInternalAssetPath,
   isProtectedWorkspacePath,
@@ -25,6 +26,8 @@ export type ToolWorkspaceFiles<Store extends WorkspaceFiles = WorkspaceFiles> = 
   isCanvasFile(entry: { path: string; mime: string }, project?: string): Promise<boolean>
   /** Gives the function that takes the provider away again. */
   addViews(provider: FileViewProvider): () => void
+  /** After every change by a tool. */
+  onChanged(tell: (project: string) => void): void
   /** Runs one execution of a tool, which may remove again the node files that it wrote itself. */
   run<Result>(operation: () => Result): Result
 }
@@ -46,7 +49,10 @@ export function assertToolMayRead(path: unknown) {
 
 function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
   const providers = new Set<FileViewProvider>()
+  const listeners = new Set<(project: string) => void>()
   const ownedRevisions = new AsyncLocalStorage<Map<string, string>>()
+  /** Set while a tool's change is carried out. */
+  const changing = new AsyncLocalStorage<FileScope>()
 
   const ownerKey = ({ project }: FileScope, path: string) =>
     JSON.stringify([project, store.hooks.referenceOwner?.(), path])
@@ -82,16 +88,42 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
       })
   }
 
-  /** A write of one file: checked before, and remembered afterwards. */
-  async function written<Reply extends { revision: string }>(
-    { path, mime, project }: { path: string; mime: string; project?: string },
-    write: (scope: FileScope) => Promise<Reply>,
-  ) {
-    const scope = await store.scope(project)
-    await check(scope, { path, operation: mime === FOLDER_MIME ? 'mkdir' : 'write' })
-    const reply = await write(scope)
-    recordWrite(scope, path, reply.revision)
+  // again where a change is committed: a page may have opened the file while its bytes were prepared
+  store.hooks.userMutationGuard = async (_project, change) => {
+    const scope = changing.getStore()
+    if (scope) await check(scope, ...changesOf(change))
+  }
+
+  async function changed<Reply>(scope: FileScope, changes: ToolFileChange[], change: () => Promise<Reply>) {
+    await check(scope, ...changes)
+    const reply = await changing.run(scope, change)
+    for (const tell of listeners) tell(scope.project)
     return reply
+  }
+
+  /** A write is told the revisions that it replaces. Those files are kept first, like what a tool removes. */
+  async function written<Reply>(
+    scope: FileScope,
+    files: readonly { path: string; mime: string }[],
+    write: (seen: ReadonlyMap<string, string>) => Promise<Reply>,
+  ) {
+    const changes = files.map(({ path, mime }) => ({
+      path,
+      operation: mime === FOLDER_MIME ? 'mkdir' : 'write',
+    }))
+    return changed(scope, changes, async () => {
+      const found = await mapAsync(files, ({ path }) => store.stat(path, scope.project).catch(unlessMissing))
+      const replaced = found.filter(file => file !== undefined)
+      const undo =
+        replaced.length &&
+        (await store.hooks.beforeRemove?.(scope.project, replaced, { trash: false, path: replaced[0]!.path }))
+      try {
+        return await write(new Map(replaced.map(({ path, revision }) => [path, revision])))
+      } catch (error) {
+        if (undo) await undo()
+        throw error
+      }
+    })
   }
 
   const reading =
@@ -101,21 +133,31 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
       return read(path, ...rest)
     }
 
+  async function writeBytes(file: Parameters<WorkspaceFiles['writeBytes']>[0], overwrite = false) {
+    const scope = await store.scope(file.project)
+    const { path, revision } = file
+    const reply = await written(scope, [file], seen =>
+      store.writeBytes({ ...file, revision: overwrite ? seen.get(path) : revision }),
+    )
+    recordWrite(scope, path, reply.revision)
+    return reply
+  }
+
   async function writeStream(write: StreamedWrite) {
+    const { path, overwrite, revision } = write
     write.stream.on('error', () => undefined) // it may break off while it is checked
     try {
-      return await written(write, scope =>
+      const scope = await store.scope(write.project)
+      const reply = await written(scope, [write], seen =>
         store.writeStream({
           ...write,
-          ...(isInternalAssetPath(write.path) && { overwrite: false, revision: null }),
+          overwrite: false,
+          revision: overwrite ? seen.get(path) : revision,
           project: scope.project,
-          // while the bytes were copied, a page may have opened the file
-          async beforeCommit(size) {
-            await check(scope, { path: write.path })
-            await write.beforeCommit?.(size)
-          },
         }),
       )
+      recordWrite(scope, path, reply.revision)
+      return reply
     } catch (error) {
       abandonStream(write.stream)
       throw error
@@ -130,40 +172,30 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
     copyTo: reading(store.copyTo),
     list: async project => (await store.list(project)).filter(entry => !isProtectedWorkspacePath(entry.path)),
 
-    async upsert(path, mime, bytes, project) {
-      const file = { path, mime, bytes, project }
-      const { revision } = await written(file, async () =>
-        isInternalAssetPath(path)
-          ? store.writeBytes({ ...file, revision: null })
-          : { revision: await store.upsert(path, mime, bytes, project) },
-      )
-      return revision
-    },
-    writeBytes: file => written(file, () => store.writeBytes(file)),
+    upsert: async (path, mime, bytes, project) =>
+      (await writeBytes({ path, mime, bytes, project }, true)).revision,
+    writeBytes: file => writeBytes(file),
     writeStream,
 
     async importFiles(sources, options = {}) {
       const scope = await store.scope(options.project)
-      await check(scope, ...sources.map(({ path }) => ({ path })))
-      const incoming = sources.map(file =>
-        isInternalAssetPath(file.path) ? { ...file, revision: null } : file,
+      const committed = await written(scope, sources, seen =>
+        store.importFiles(
+          sources.map(file => ({ revision: seen.get(file.path) ?? null, ...file })),
+          options,
+        ),
       )
-      const committed = await store.importFiles(incoming, {
-        ...options,
-        async beforeCommit(path) {
-          await check(scope, { path })
-          await options.beforeCommit?.(path)
-        },
-      })
       for (const { path, revision } of committed) recordWrite(scope, path, revision)
       return committed
     },
 
     async mutate(mutation) {
       const scope = await store.scope(mutation.project)
-      await check(scope, ...changesOf(mutation))
-      const reply = await store.mutate(mutation)
-      if (mutation.operation === 'write') recordWrite(scope, mutation.path, reply.revision)
+      const { path, mime = '' } = mutation
+      const change = () => store.mutate(mutation)
+      if (mutation.operation !== 'write') return changed(scope, changesOf(mutation), change)
+      const reply = await written(scope, [{ path, mime }], change)
+      recordWrite(scope, path, reply.revision)
       return reply
     },
 
@@ -189,6 +221,7 @@ function guardWorkspaceFiles(store: WorkspaceFiles): ToolWorkspaceFiles {
       providers.add(provider)
       return () => void providers.delete(provider)
     },
+    onChanged: tell => void listeners.add(tell),
     run: operation => ownedRevisions.run(new Map(), operation),
   }
 }

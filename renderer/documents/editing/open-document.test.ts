@@ -54,6 +54,7 @@ async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md') {
       return { release() {}, async flushSave() {} }
     },
     fileWritten() {},
+    holdFiles: async () => {},
   }
   const gone = vi.fn()
   const document = openDocumentEditContext(

@@ -100,6 +100,7 @@ export function openDocumentEditContext(
       if (reload && node.deleted) throw nodeDeleted()
       if (!cancelled) showNode(found)
     } else if (extension.text) {
+      await host.holdFiles()
       file = await readFileText(scope, path, reload?.signal)
       revisions.reset(file.revision)
       Object.assign(context, { text: file.text, readOnly: file.isUtf8 ? '' : documentErrorText(notUtf8()) })

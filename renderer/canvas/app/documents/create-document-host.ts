@@ -11,6 +11,7 @@ export type DocumentHostOptions = {
   canvases: ReturnType<typeof useOpenCanvases>
   list: CanvasList
   documents: () => DocumentWorkspace | undefined
+  holdFiles: DocumentHost['holdFiles']
 }
 
 export function createDocumentHost({
@@ -18,11 +19,13 @@ export function createDocumentHost({
   canvases,
   list,
   documents,
+  holdFiles,
 }: DocumentHostOptions): DocumentHost {
   const files = () => createScopedWorkspaceFileClient(directory)
   return {
     ...createNodeDocuments(canvases, files),
     loadNodeHost: loadNodeExtraHost,
+    holdFiles,
     mutateFiles: (mutation, signal) => list.operations.mutateWorkspaceFiles(directory, mutation, signal),
     /** Documents are saved first: a node's document that was saved while the canvases are held would wait for itself. */
     async copyFiles(path, target, signal, listed) {

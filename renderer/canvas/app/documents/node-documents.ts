@@ -17,7 +17,7 @@ import { currentMessageLanguage, translateUi } from '#renderer/i18n'
 import { workInScope } from '#renderer/scope'
 import { canvasTextNodes, nodeTextOutputs } from './node-texts.ts'
 
-type NodeOperations = Omit<DocumentHost, 'mutateFiles' | 'copyFiles' | 'loadNodeHost'>
+type NodeOperations = Omit<DocumentHost, 'mutateFiles' | 'copyFiles' | 'loadNodeHost' | 'holdFiles'>
 
 const LONGEST_MOUNT_WAIT_MS = 2000
 

@@ -11,7 +11,7 @@ export function useViewportMemory(graph: CanvasGraph, key: () => string) {
   const keep = (canvas = key()) => {
     if (canvas) remember(`quorvex.viewport.${canvas}`, JSON.stringify(graph.viewport.value))
   }
-  watchThrottled(graph.viewport, () => keep(), { throttle: 160, leading: false, trailing: true })
+  watchThrottled(graph.viewport, () => keep(), { throttle: 160 })
   useEventListener(window, 'pagehide', () => keep())
   onScopeDispose(keep)
 

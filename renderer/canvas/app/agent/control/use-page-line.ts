@@ -1,5 +1,5 @@
 import { watchThrottled } from '@vueuse/core'
-import { onScopeDispose, reactive } from 'vue'
+import { nextTick, onScopeDispose, reactive } from 'vue'
 import type {
   CanvasCallMessage,
   CanvasControlMessage,
@@ -29,6 +29,8 @@ const RECONNECT_MS = 1500
 const REPORT_MS = 100
 /** How long a project that closes waits for what agents are doing in it. */
 const LEAVE_MS = 3000
+/** A document waits for its hold; but one that a broken line kept closed would be worse than one without. */
+const HOLD_MS = 10_000
 /** The owner of the files while nobody is signed in. */
 const THIS_DEVICE = 'user:local'
 
@@ -42,10 +44,10 @@ type RunningCall = { own: AbortController; done: Promise<unknown> }
 
 /**
  * The page's end of the line on which the chat's agent and outside agents have it do things, for as long as the calling
- * component lives.
+ * component lives. `holdFiles` resolves once no agent can write over what is open by now.
  */
-export function usePageLine(projects?: WorkspaceProjectControl) {
-  if (!window.quorDesktop) return
+export function usePageLine(projects: WorkspaceProjectControl | undefined, filesChanged: () => void) {
+  if (!window.quorDesktop) return { holdFiles: async () => {} }
   const scope = getWorkspaceScope()
   const directory = workspaceStorageKey(scope.owner, scope.project)
   const executing = executingByProject.get(directory) ?? reactive(new Set<string>())
@@ -107,6 +109,7 @@ export function usePageLine(projects?: WorkspaceProjectControl) {
   }
 
   function hear(message: CanvasControlMessage, to: Connection) {
+    if (message.type === 'files') filesChanged()
     if (message.type === 'cancel') calls.get(message.callId)?.own.abort(failure('画布操作已停止', 409))
     if (message.type !== 'call' || calls.has(message.callId)) return
     const own = new AbortController()
@@ -128,7 +131,7 @@ export function usePageLine(projects?: WorkspaceProjectControl) {
     const stopWatching = watchThrottled(
       () => [getActiveCanvasHandle()?.stateRevision(), ...executing].join(),
       () => reports.state().catch(error => ended.abort(error)),
-      { throttle: REPORT_MS, leading: false },
+      { throttle: REPORT_MS },
     )
     try {
       await reports.state()
@@ -138,6 +141,18 @@ export function usePageLine(projects?: WorkspaceProjectControl) {
     } finally {
       stopWatching()
       mcpConnectionRevision.value++
+    }
+  }
+
+  async function holdFiles() {
+    await nextTick() // whoever asks is about to enter the file among the open ones
+    for (const end = Date.now() + HOLD_MS; Date.now() < end; await pause(50)) {
+      if (stopped.signal.aborted) return
+      const isTold = await connection?.reports.state().then(
+        () => true,
+        () => false, // the next connection tells
+      )
+      if (isTold) return
     }
   }
 
@@ -153,4 +168,5 @@ export function usePageLine(projects?: WorkspaceProjectControl) {
     }
   }
   void stayConnected()
+  return { holdFiles }
 }
