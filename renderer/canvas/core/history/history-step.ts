@@ -26,9 +26,9 @@ const dataOfKind: Record<string, string[] | undefined> = {
  */
 export const undoneData = ({ type = '' }: { type?: string }) => dataOfKind[type] ?? commonData
 
-/** Whether undo sees no difference between two steps. */
-export const sameStep = (one: HistoryStep, other: HistoryStep) =>
-  sameRecords(one.nodes, other.nodes, sameNode) && sameRecords(one.edges, other.edges, sameStructure)
+/** Whether undo sees no difference between two steps, or none but other pictures, films and sounds. */
+export const sameStep = (one: HistoryStep, other: HistoryStep, same = sameNode) =>
+  sameRecords(one.nodes, other.nodes, same) && sameRecords(one.edges, other.edges, sameStructure)
 
 export const sameNode = (one: StoredRecord, other: StoredRecord | undefined) =>
   sameStructure(one, other) && sameMedia(one, other)

@@ -232,15 +232,14 @@ test('what arrives while something is undone ends no redo, and stays with it', a
   await history.batch(() => graph.removeNodes('b'))
   await history.undo()
   await history.undo()
-  history.arrive(() => {
-    graph.findNode('a')!.data.outputs = pictureNode('a', 'second.png').data.outputs as never
-    graph.addNodes(pictureNode('c', 'third.png') as never)
-  })
+  graph.findNode('a')!.data.outputs = pictureNode('a', 'second.png').data.outputs as never
+  history.commit()
+  history.arrive(() => graph.addNodes(pictureNode('c', 'third.png') as never))
   const [first, second] = ['first.png', 'second.png'].map(url => ({ url, mimeType: 'image/png' }))
   await history.redo()
   await history.redo()
   expect([look(), history.canRedo.value]).toEqual([[second, 'a50', 'c0'], false])
-  for (let steps = 3; steps; steps--) await history.undo()
+  for (let steps = 4; steps; steps--) await history.undo()
   expect([look(), history.canUndo.value]).toEqual([[first, 'a0', 'b400'], false])
 })
 

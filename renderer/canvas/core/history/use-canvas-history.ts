@@ -77,8 +77,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     if (!before) add(now)
     else if (sameStep(now, before))
       steps.value[present.value] = { ...now, aside: before.aside } // an empty node may have got its picture
-    else if (others) takeIn(before, now)
-    else add(now)
+    else if (others || sameStep(now, before, sameStructure)) takeIn(before, now)
+    else add(now) // files arrive when they are ready; all else is the user's own
   }
 
   /**
