@@ -6,6 +6,9 @@ const WITHOUT_MARKDOWN = new Set(['underline', 'highlight', 'superscript', 'subs
 /** Attributes that say how something is spelled or opened, not what it is. */
 const INCIDENTAL = new Set(['soft', 'target', 'rel', 'class'])
 
+/** Whoever types the brackets means a link, as markdown does. */
+const ANGLED_ADDRESS = /<((?:https?:\/\/|mailto:)[^\s<>\0]+|[^\s<>\0@]+@[^\s<>\0@]+)>/g
+
 /** Whether markdown has no way to say all of a node. */
 export function needsHtmlBlock(node: JSONContent): boolean {
   const { type, attrs, marks = [], content = [] } = node
@@ -53,6 +56,7 @@ function lineMeaning(content: JSONContent[]) {
     }
   }
   return line
+    .replace(ANGLED_ADDRESS, '$1')
     .replace(/[^\S\n]+/g, ' ')
     .replace(/ ?\n ?/g, '\n')
     .trim()

@@ -55,7 +55,7 @@ const wholeItem = (item: AnyExtension) =>
         const gap = block.type === 'paragraph' && above?.type !== 'heading' ? '\n\n' : '\n'
         return (above ? gap : '') + kit.renderChildren([block])
       })
-      return sign + blocks.join('').replaceAll('\n', `\n${' '.repeat(sign.indexOf(' ') + 1)}`)
+      return sign + blocks.join('').replace(/\n(?!\n)/g, `\n${' '.repeat(sign.indexOf(' ') + 1)}`)
     },
   })
 

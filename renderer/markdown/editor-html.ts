@@ -71,6 +71,10 @@ function inEditorForm(body: HTMLElement) {
   // innermost first
   ;[...body.querySelectorAll('li')].reverse().forEach(shapeTask)
   ;[...body.querySelectorAll('ul, ol')].reverse().forEach(splitTasks)
+  for (const { nextSibling: text } of body.querySelectorAll(
+    'li :is(h1, h2, h3, h4, h5, h6, pre, blockquote)',
+  ))
+    if (text instanceof Text) text.data = text.data.trimStart() // the editor would show the blank
   for (const block of body.querySelectorAll(BELOW_LINE))
     if (!block.previousSibling?.textContent?.trim()) block.before(body.ownerDocument.createElement('p'))
   return body

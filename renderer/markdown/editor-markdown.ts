@@ -50,10 +50,15 @@ function writeBlock(editor: Editor, block: EditorNode) {
   const meaning = meaningOf(json)
   if (!meaning) return ''
 
-  const exportBlock = (node: JSONContent) => editor.markdown!.serialize({ type: 'doc', content: [node] })
-  for (const text of spellings(json, exportBlock)) {
-    const read = readEditorBlocks(editor.schema, text).map(node => meaningOf(node.toJSON()))
-    if (read.join('') === meaning) return text
+  try {
+    for (const text of spellings(json, node =>
+      editor.markdown!.serialize({ type: 'doc', content: [node] }),
+    )) {
+      const read = readEditorBlocks(editor.schema, text).map(node => meaningOf(node.toJSON()))
+      if (read.join('') === meaning) return text
+    }
+  } catch (error) {
+    console.error('A block that markdown fails on', error) // its words are written all the same
   }
   return asHtmlLine(block)
 }

@@ -63,16 +63,28 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
     boundedSearch(),
     ...extensions,
   )
-  return (markdown: string): MarkdownBlock[] => {
-    const text = markdown.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
-    const head = FRONT_MATTER.exec(text)?.[0] ?? ''
-    const blocks = parser.lexer(text.slice(head.length)).map(token => {
+  function read(text: string): MarkdownBlock[] {
+    return parser.lexer(text).map(token => {
       if (parser.defaults.walkTokens) parser.walkTokens([token], parser.defaults.walkTokens)
       return { type: token.type, source: token.raw, html: parser.parser([token]) }
     })
-    return head
-      ? [{ type: 'frontMatter', source: head, html: showSource(head.trimEnd(), 'block') }, ...blocks]
-      : blocks
+  }
+  const asSource = (type: string, source: string) => ({
+    type,
+    source,
+    html: showSource(source.trimEnd(), 'block'),
+  })
+  return (markdown: string) => {
+    const text = markdown.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
+    const head = FRONT_MATTER.exec(text)?.[0] ?? ''
+    const body = text.slice(head.length)
+    const start = head ? [asSource('frontMatter', head)] : []
+    try {
+      return [...start, ...read(body)]
+    } catch (error) {
+      console.error('Markdown that the parser fails on', error)
+      return [...start, asSource('unread', body)] // a reader sees all words, and an editor keeps them
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pressKeys } from '#tests/support/press-keys'
+import { seededRandom } from '#tests/support/seeded-random'
 import { openTestPage, type TestPage } from '#tests/support/test-page'
 
 let sample: TestPage
@@ -53,6 +54,7 @@ test.each([
 test.each([
   ['a style that a pattern could split in endless ways', `<p style="${'width:a '.repeat(50)}!">x</p>`],
   ['tags that never end', `<p ${'<a '.repeat(50_000)}`],
+  ['more lists in one another than there is room for', `${'- '.repeat(3000)}x`],
   ['marks that are never closed', `${'*a '.repeat(40_000)}b`],
 ])('a stranger’s file opens at once, and stays as it was: %s', async (_, markdown) => {
   expect(await rewritten(markdown)).toBe(markdown)
@@ -145,8 +147,8 @@ const EXAMPLES = [
 ]
 
 test('an edited word changes nothing else, whatever stands around it', async () => {
-  let random = 7
-  const pick = (from: string[]) => from[(random = (random * 48271) % 2147483647) % from.length]!
+  const random = seededRandom(7)
+  const pick = (from: string[]) => from[random(from.length)]!
   const shape = () => pick(SHAPES).replaceAll('$', () => `${pick(PHRASES)} ${pick(PHRASES)}`)
   const texts = Array.from({ length: 60 }, () => `${shape()}\n\n${shape()}`)
   const changed = await page.evaluate(
@@ -178,6 +180,9 @@ test('an edited word changes nothing else, whatever stands around it', async () 
 test('typing writes plain text, and pastes are read as what they are', async () => {
   await page.evaluate(() => window.edit('| a |\n|---|\n| b |').focus())
   expect(await page.evaluate(() => window.written)).toBeUndefined()
+  await page.evaluate(() => window.edit('').focus())
+  await page.keyboard.type('<SFX: rain> on <https://example.com/> ')
+  expect(await page.evaluate(() => window.written)).toBe('<SFX: rain> on <https://example.com/>')
   await page.evaluate(() => window.edit('').focus())
   await page.keyboard.type('a_b & c ')
   const paste = (type: string, text: string) =>
