@@ -503,14 +503,9 @@ test('the palette and agents prepare nodes without ordering, and a group generat
   await told('1 node already has its result')
   expect(await orders()).toHaveLength(ordered)
   await desk.page.locator('.fx-confirm .el-button--primary').click()
-  await expect
-    .poll(async () =>
-      (await orders())
-        .slice(ordered)
-        .map(({ prompt, size }) => `${prompt} ${size}`)
-        .sort(),
-    )
-    .toEqual(['A fox 1024x1024', 'A hill 1024x1024', 'A lake 2048x1152'])
+  await desk.page.evaluate(() => window.quorDesktop!.flushSave()) // as before the window closes, or Home opens
+  const placed = (await orders()).slice(ordered).map(({ prompt, size }) => `${prompt} ${size}`)
+  expect(placed.sort()).toEqual(['A fox 1024x1024', 'A hill 1024x1024', 'A lake 2048x1152'])
   await succeeded('c')
   await expect(desk.call('c', 'generateImage', { expectedGroupPoints: 0.5 })).rejects.toThrow(
     '模型价格刚刚发生变化',
