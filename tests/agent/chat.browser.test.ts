@@ -385,9 +385,11 @@ test('nodes are mentioned by keys or from a selection; the input keeps its keys 
   await chat.press('Remove this mention')
 
   await page.$eval('.richInput', input => {
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', 'long '.repeat(600))
-    input.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    const [words, film] = [new DataTransfer(), new DataTransfer()]
+    words.setData('text/plain', 'long '.repeat(600))
+    film.items.add(new File([new Uint8Array(25_000_000)], 'film.mp4', { type: 'video/mp4' }))
+    for (const clipboardData of [words, film])
+      input.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
   await page.waitForSelector('.attachment.is-text')
   await page.evaluate('quorDesktop.flushSave()') // as a reload from the menu does it
@@ -400,7 +402,7 @@ test('nodes are mentioned by keys or from a selection; the input keeps its keys 
     .toMatchObject({
       content: expect.stringMatching(/^狐狸 (\{\{mention:[\da-f-]+\}\}){2}$/),
       mentions: [{ value: 3 }, { value: 'A red fox' }],
-      attachments: [{ mimeType: 'text/plain' }],
+      attachments: [{ mimeType: 'text/plain' }, { name: 'film.mp4', mimeType: 'video/mp4' }],
     })
   await chat.idle()
 })

@@ -1,21 +1,29 @@
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import type { DraftAttachment } from '#renderer/agent-chat/drafts/conversation-draft'
 import { createWorkspaceFileClient, ensureFolder } from '#renderer/files'
 
 const FOLDER = 'assets/chat'
 
-/** Stores a message's files in the project. Each is noted at once, so that a second try goes on from there. */
+/**
+ * Stores a message's files in the project, small ones first. Each is noted at once, so that a second try goes on from
+ * there. Fails when one of them has gone with the page that held it: the message mustn't go without it unnoticed.
+ */
 export async function uploadAttachments(
   message: { attachments: DraftAttachment[] },
   directory: string,
   signal: AbortSignal,
 ) {
-  if (!message.attachments.some(({ file }) => file)) return
+  const held = message.attachments.flatMap(({ file }) => file ?? []).toSorted((a, b) => a.size - b.size)
   const files = createWorkspaceFileClient(directory)
-  await ensureFolder(files, FOLDER, signal)
-  for (const [index, { name, mimeType, file }] of message.attachments.entries()) {
-    if (!file) continue
+  if (held.length) await ensureFolder(files, FOLDER, signal)
+  for (const file of held) {
+    const { name, mimeType } = message.attachments.find(each => each.file === file)!
     const path = `${FOLDER}/${crypto.randomUUID()}${/\.[a-z\d]{1,10}$/i.exec(name)?.[0].toLowerCase() ?? ''}`
     await files.write(path, file, true, signal, undefined, { originalName: name })
-    message.attachments = message.attachments.with(index, { name, path, mimeType })
+    const stored = { name, path, mimeType }
+    message.attachments = message.attachments.map(each => (each.file === file ? stored : each))
   }
+  const gone = message.attachments.find(({ path }) => !path)
+  if (gone) throw failure(msg`“${gone.name}”没有存下来，请移除后重新添加`)
 }

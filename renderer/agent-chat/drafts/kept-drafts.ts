@@ -13,16 +13,15 @@ const kept = new Set<KeptDraft>()
 const PREFIX = 'quorvex.agent-draft.'
 const keyOf = ({ directory, file }: Omit<KeptDraft, 'draft'>) => `${PREFIX}${directory}#${file}`
 
-/** Such as pasted texts and screenshots, which lie nowhere else. Nobody should have to wait for a film. */
-const MOST_BYTES = 20_000_000
+/** A film takes a second or two. Nobody should have to wait for a slow disk: what isn't there by then is named later. */
+const PATIENCE_MS = 30_000
 
 // the page can't keep a file: before it goes, the project takes it
 onPageSave(async () => {
-  const signal = AbortSignal.timeout(10_000)
+  const signal = AbortSignal.timeout(PATIENCE_MS)
   for (const { directory, draft } of kept)
     for (const message of [draft, ...draft.pendingInputs.filter(({ status }) => status === 'failed')])
-      if (message.attachments.every(({ file }) => !file || file.size <= MOST_BYTES))
-        await uploadAttachments(message, directory, signal).catch(() => {}) // nothing else must be held up by it
+      await uploadAttachments(message, directory, signal).catch(() => {}) // nothing else must be held up by it
 })
 
 /** Without a file, the draft of the conversation that is yet to begin. */
@@ -74,14 +73,15 @@ function store(entry: KeptDraft, text: string) {
 /** Empty where there is nothing to keep. */
 function storedForm(draft: ConversationDraft) {
   const { content, mentions, attachments, pendingInputs, editing, choice } = draft
-  const uploaded = (files: typeof attachments) => files.filter(({ file }) => !file)
+  // one that isn't in the project yet has no path: if a crash takes it, the user is told its name
+  const listed = (files: typeof attachments) => files.map(({ file: _, ...stored }) => stored)
   const unsent = pendingInputs
     .filter(({ submissionId, status }) => submissionId === undefined && status !== 'cancelled')
     .map(({ id, prompt, mentions, attachments, mode, resendFrom, resumeInputId, error }) => ({
       ...{ id, prompt, mentions, mode, resendFrom, resumeInputId, error },
-      attachments: uploaded(attachments),
+      attachments: listed(attachments),
     }))
-  const written = { content, mentions, attachments: uploaded(attachments) }
+  const written = { content, mentions, attachments: listed(attachments) }
   const answers = [...draft.questionDrafts].flatMap(([id, { selected, text, values, callId, ...end }]) => {
     const isOpen = end.answered === undefined && !end.skipped && !end.reply
     const isBegun = selected || text || Object.keys(values).length
@@ -98,7 +98,7 @@ function storedForm(draft: ConversationDraft) {
     answers,
     editing: message && {
       message: { id: message.id, entryId: message.entryId, role: message.role, content: '' },
-      original: { ...original, attachments: uploaded(original!.attachments) },
+      original: { ...original, attachments: listed(original!.attachments) },
     },
   })
 }
