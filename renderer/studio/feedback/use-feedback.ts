@@ -1,7 +1,8 @@
-import { computed, reactive, ref, shallowRef } from 'vue'
+import { computed, reactive, ref, shallowRef, toRefs } from 'vue'
 import { feedbackApi, type FeedbackStatus, type FeedbackThread } from '#contracts/api/feedback'
 import { failure } from '#contracts/errors'
 import { msg } from '#renderer/i18n'
+import { useKept } from '#renderer/kit'
 import { tellPage } from '#renderer/page'
 import { ask } from '#renderer/requests'
 import { thisDevice } from '#renderer/studio/page/this-device'
@@ -13,14 +14,17 @@ export type Feedback = ReturnType<typeof useFeedback>
 
 const unread = () => msg`反馈读取失败，请重试`
 const unsent = { failed: () => msg`提交失败，请重试` }
-const emptyDraft = (): FeedbackDraft => ({ kind: 'bug', title: '', body: '', screenshots: [] })
+const NO_WORDS: Pick<FeedbackDraft, 'kind' | 'title' | 'body'> = { kind: 'bug', title: '', body: '' }
+const NO_PICTURES: Pick<FeedbackDraft, 'screenshots'> = { screenshots: [] }
 
 /** The user's threads with the team, the one that is open, and the one being written. */
 export function useFeedback({ session, notices }: Studio) {
   const view = ref<'list' | 'new' | 'thread'>('list')
   const tab = ref<FeedbackStatus>('open')
   const open = shallowRef<FeedbackThread>()
-  const draft = reactive(emptyDraft())
+  // apart, as pictures are too large to be stored
+  const kept = [useKept('feedback', NO_WORDS), useKept('pictures for feedback', NO_PICTURES)] as const
+  const draft: FeedbackDraft = reactive({ ...toRefs(kept[0].written), ...toRefs(kept[1].written) })
   const busy = ref(false)
 
   const list = useReading(async signal => {
@@ -86,7 +90,7 @@ export function useFeedback({ session, notices }: Studio) {
         const attachments = screenshots.map(({ name, mime, data }) => ({ name, mime, data }))
         const thread = { title, body, category, context, attachments }
         open.value = await ask(feedbackApi.begin, thread, unsent)
-        Object.assign(draft, emptyDraft())
+        for (const { forget } of kept) forget()
         tab.value = 'open'
         view.value = 'thread'
       }),

@@ -1,11 +1,12 @@
 import { ElMessage } from 'element-plus'
-import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeBox } from '#renderer/canvas/editing/placing/place-beside'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { startWith, type AudioCuts } from '#renderer/canvas/tools/audio/audio-edit'
 import { analyzeSilenceTool, processAudioTool } from '#renderer/canvas/tools/audio/audio-tools'
 import {
   analyzeSilence,
@@ -20,7 +21,7 @@ import {
 import type { AudioFormat } from '#renderer/canvas/tools/ffmpeg/audio-types'
 import { useMediaRun, type MadeNode } from '#renderer/canvas/tools/timed-media/use-media-run'
 import { translateUi } from '#renderer/i18n'
-import { isCancellation, showNodeErrorNotice } from '#renderer/kit'
+import { isCancellation, showNodeErrorNotice, useKept } from '#renderer/kit'
 
 export type AudioActions = ReturnType<typeof useAudioActions>
 export type AudioMode = 'speed' | 'clip' | 'convert' | 'silence'
@@ -31,6 +32,9 @@ export type AudioActionsOptions = {
   /** The node is busy with something else. */
   disabled: () => boolean
 }
+
+type Analyzed = AudioSilenceAnalysis & { settings: string }
+type Cuts = AudioCuts & { analyzed?: Analyzed }
 
 const ANALYZE_AGAIN = '原音频已变化，请重新分析'
 
@@ -46,10 +50,11 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
   })
   const mode = ref<AudioMode>()
   const speed = ref(1)
-  /** What the editor begins with; it is made anew for each such record. */
-  const cut = shallowRef<{ key: symbol; ranges: TimeRange[] }>()
+  /** What the editor works on; it is made anew for each such record. */
+  const cut = shallowRef<{ key: symbol; cuts: Cuts }>()
+  let forget = () => {}
   const silenceSettings = reactive({ ...defaultSilenceSettings })
-  const analyzed = shallowRef<AudioSilenceAnalysis & { settings: string }>()
+  const analyzed = shallowRef<Analyzed>()
   const analysis = shallowRef<AbortController>()
   const working = computed(() => run.running.value || analysis.value !== undefined)
   const canBegin = () => !working.value && !disabled() && audio() !== undefined && src() !== ''
@@ -57,8 +62,20 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
   function open(wanted: AudioMode, ranges: TimeRange[] = []) {
     if (!canBegin()) return
     mode.value = wanted
-    cut.value = { key: Symbol(), ranges }
+    cut.value = { key: Symbol(), cuts: shallowReactive(startWith(ranges)) }
+    forget = () => {}
     analyzed.value = undefined
+  }
+
+  /** The user goes on where they left off. */
+  function resume(wanted: Exclude<AudioMode, 'convert'>) {
+    if (!canBegin()) return
+    open(wanted)
+    const kept = useKept<Cuts>(`${node.id} ${wanted}`, startWith([]), audio()!.url)
+    cut.value = { key: Symbol(), cuts: kept.written }
+    forget = kept.forget
+    analyzed.value = kept.written.analyzed
+    if (analyzed.value) Object.assign(silenceSettings, JSON.parse(analyzed.value.settings))
   }
 
   async function runSilenceAnalysis(signal?: AbortSignal) {
@@ -70,8 +87,10 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
       const work = beginWork({ nodes: [node], unchanged: audio, message: ANALYZE_AGAIN, signal: signals })
       const answer = await work.step(analyzeSilence(src(), silenceSettings, work.signal))
       const ranges = answer.segments.map(({ start, end }) => ({ start, end: Math.min(end, answer.duration) }))
-      cut.value = { key: Symbol(), ranges }
       analyzed.value = { ...answer, settings }
+      const { cuts } = cut.value!
+      Object.assign(cuts, startWith(ranges), { analyzed: analyzed.value })
+      cut.value = { key: Symbol(), cuts }
       return answer
     } finally {
       analysis.value = undefined
@@ -119,6 +138,7 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
     if (!canBegin()) return
     try {
       await runAudioAction(changes)
+      forget()
       ElMessage.success(translateUi('已在右侧生成新的音频节点'))
     } catch (error) {
       showNodeErrorNotice(error, '音频处理失败')
@@ -132,7 +152,7 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
     ...analyzeSilenceTool,
     execute(settings, { signal }) {
       assertFree()
-      open('silence')
+      resume('silence') // what the user makes of it stays theirs
       Object.assign(silenceSettings, defaultSilenceSettings, settings)
       return runSilenceAnalysis(signal)
     },
@@ -175,7 +195,7 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
     exporting: run.running,
     cancelling: run.cancelling,
     working,
-    open: (wanted: Exclude<AudioMode, 'convert'>) => open(wanted),
+    open: resume,
     convert(format: AudioFormat) {
       open('convert')
       return exportAudio([{ action: 'convert', format }])
@@ -183,6 +203,8 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
     analyze: () =>
       canBegin() && runSilenceAnalysis().catch(error => showNodeErrorNotice(error, '静音分析失败')),
     exportAudio,
+    /** Throws away what was cut. */
+    forget: () => forget(),
     /** An export is stopped first, and its tool closes when all is cleaned up. */
     close: () => void (run.running.value ? run.cancel() : cancelAndWait()),
   }

@@ -34,10 +34,13 @@ export type RegionSource = {
 }
 
 /** What the user has drawn. */
-export function redrawRegion({ tool, image }: Picture, initial?: RegionConfig): RegionSource {
+export function redrawRegion({ tool, image, keep }: Picture, erasing?: RegionConfig): RegionSource {
+  const { written } = keep<Partial<RegionConfig>>('prompt for a redraw', {})
   return {
     kind: 'redraw',
-    initial,
+    get initial() {
+      return erasing ?? (written.modelId ? (written as RegionConfig) : undefined)
+    },
     allows: () => true,
     exists: () => tool.value?.marks?.hasMarks.value ?? false,
     async request({ regionEdit }, { size }, work) {
@@ -45,6 +48,7 @@ export function redrawRegion({ tool, image }: Picture, initial?: RegionConfig): 
       if (marks?.mode !== 'inpaint') throw failure('请先进入局部重绘', 409)
       return work.step(regionRequest(image()!, marks, regionEdit, size))
     },
+    remember: config => Object.assign(written, config),
   }
 }
 

@@ -6,6 +6,16 @@ export type AudioClipSegment = readonly TimeRange[]
 /** What is kept of a sound, in order. The playhead counts seconds of the result. */
 export type AudioEdit = { segments: readonly AudioClipSegment[]; selected: number; playhead: number }
 
+/** An edit with its undo steps. Until something is cut there's no `now`: then it is all of the sound. */
+export type AudioCuts = { past: readonly AudioEdit[]; now?: AudioEdit; future: readonly AudioEdit[] }
+
+/** Each range is a segment of its own. */
+export const startWith = (ranges: readonly TimeRange[]): AudioCuts => ({
+  past: [],
+  now: ranges.length ? { segments: ranges.map(range => [range]), selected: 0, playhead: 0 } : undefined,
+  future: [],
+})
+
 /** A range of the source at its place in the result. */
 export type PlacedPart = TimeRange & { segment: number; offset: number; length: number }
 

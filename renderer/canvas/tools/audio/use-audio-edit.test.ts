@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { nextTick, reactive } from 'vue'
-import { deleteSegment, glueSegment, splitSegment } from './audio-edit.ts'
+import { nextTick, reactive, shallowReactive } from 'vue'
+import { deleteSegment, glueSegment, splitSegment, startWith } from './audio-edit.ts'
 import { useAudioEdit } from './use-audio-edit.ts'
 
 function openEditor(...ranges: [number, number][]) {
@@ -13,7 +13,7 @@ function openEditor(...ranges: [number, number][]) {
   const editing = useAudioEdit(
     () => player,
     () => 10,
-    ranges.map(([start, end]) => ({ start, end })),
+    shallowReactive(startWith(ranges.map(([start, end]) => ({ start, end })))),
   )
   const look = () =>
     editing.segments.value

@@ -1,7 +1,7 @@
 import { clamp } from '@vueuse/core'
-import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
-import { areValidRanges, type TimeRange } from '#renderer/canvas/tools/ffmpeg/audio-operation'
-import { lengthOf, partAt, placeParts, type AudioEdit } from './audio-edit.ts'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { areValidRanges } from '#renderer/canvas/tools/ffmpeg/audio-operation'
+import { lengthOf, partAt, placeParts, startWith, type AudioCuts, type AudioEdit } from './audio-edit.ts'
 
 export type AudioEditing = ReturnType<typeof useAudioEdit>
 
@@ -13,20 +13,11 @@ export type EditPreview = {
   pause: () => void
 }
 
-/**
- * An edit with its undo steps, and a player that skips what is cut. It begins once the source's length is known: with
- * the given ranges, or else with all of the source.
- */
-export function useAudioEdit(
-  preview: () => EditPreview | null,
-  sourceLength: () => number,
-  ranges: readonly TimeRange[],
-) {
+/** Cuts a sound, with a player that skips what is cut. `cuts` may outlast it; their fields are replaced at each step. */
+export function useAudioEdit(preview: () => EditPreview | null, sourceLength: () => number, cuts: AudioCuts) {
   const segments = shallowRef<AudioEdit['segments']>([])
   const selected = ref(0)
   const playhead = ref(0)
-  const past = shallowReactive<AudioEdit[]>([])
-  const future = shallowReactive<AudioEdit[]>([])
   const edit = computed(() => ({
     segments: segments.value,
     selected: selected.value,
@@ -37,15 +28,9 @@ export function useAudioEdit(
   /** The part that the player is in. */
   let cursor = 0
 
-  watch(
-    sourceLength,
-    end => {
-      const first = ranges.length ? ranges : [{ start: 0, end }]
-      if (end && !past.length && !future.length)
-        apply({ segments: first.map(range => [range]), selected: 0, playhead: 0 })
-    },
-    { immediate: true },
-  )
+  watch(sourceLength, end => end && apply(cuts.now ?? startWith([{ start: 0, end }]).now!), {
+    immediate: true,
+  })
 
   function cue(time: number) {
     playhead.value = clamp(time, 0, total.value)
@@ -67,10 +52,11 @@ export function useAudioEdit(
     selected.value = next.selected
   }
 
-  function step(from: AudioEdit[], to: AudioEdit[]) {
-    if (!from.length) return
-    to.push(edit.value)
-    apply(from.pop()!)
+  function step(from: 'past' | 'future', to: 'past' | 'future') {
+    const now = cuts[from].at(-1)
+    if (!now) return
+    Object.assign(cuts, { [from]: cuts[from].slice(0, -1), [to]: [...cuts[to], edit.value], now })
+    apply(now)
   }
 
   watch(
@@ -93,18 +79,17 @@ export function useAudioEdit(
     playhead,
     total,
     valid: computed(() => areValidRanges(parts.value, sourceLength())),
-    canUndo: computed(() => past.length > 0),
-    canRedo: computed(() => future.length > 0),
+    canUndo: computed(() => cuts.past.length > 0),
+    canRedo: computed(() => cuts.future.length > 0),
     seek,
     /** When the player begins to play. */
     resume: () => cue(playhead.value >= total.value - 0.01 ? 0 : playhead.value),
     commit(next: AudioEdit | undefined) {
       if (!next) return
-      past.push(edit.value)
-      future.length = 0
+      Object.assign(cuts, { past: [...cuts.past, edit.value], now: next, future: [] })
       apply(next)
     },
-    undo: () => step(past, future),
-    redo: () => step(future, past),
+    undo: () => step('past', 'future'),
+    redo: () => step('future', 'past'),
   }
 }

@@ -6,7 +6,7 @@ import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-pre
 import { imageModels } from './image-models.ts'
 import { imageIntents } from './intents/image-intents.ts'
 import { prepareLayers } from './intents/prepare-intent.ts'
-import { openMarks } from './marks/edit-marks.ts'
+import { keptMarks, openMarks } from './marks/edit-marks.ts'
 import type { Picture } from './picture.ts'
 import { applyPreset } from './presets/apply-preset.ts'
 import { readSourceRevision, readSourceSize } from './source-picture.ts'
@@ -52,7 +52,7 @@ const marks: PictureAction = {
   view: lazy(() => import('./marks/marks-editor.vue')),
   top: 'own',
   start: async (picture, work, id) =>
-    void (await openMarks(picture, work, id === 'image:mark' ? 'mark' : 'inpaint')),
+    void (await openMarks(picture, work, id === 'image:mark' ? 'mark' : 'inpaint', keptMarks(picture))),
   failed: '原图无法读取，请下载后重新上传',
 }
 const preset: PictureAction = {

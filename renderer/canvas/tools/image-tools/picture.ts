@@ -14,8 +14,8 @@ import {
   type ClosingReason,
 } from '#renderer/canvas/node-kit/tool-actions/secondary-tools'
 import type { GenerationClient } from '#renderer/generation'
-import { showNodeErrorNotice } from '#renderer/kit'
-import type { Marks, RegionKind } from './marks/marks.ts'
+import { showNodeErrorNotice, useKept } from '#renderer/kit'
+import type { MarkMode, Marks, RegionKind } from './marks/marks.ts'
 import type { PanoramaPreview } from '#renderer/canvas/tools/image-stages/panorama-view'
 import { readSource, SOURCE_CHANGED } from './source-picture.ts'
 
@@ -42,6 +42,8 @@ export type OpenTool = {
   /** Of the picture, for tools that work in its pixels. */
   size?: Size
   marks?: Marks
+  /** Gives what is drawn when a region is to be of another kind. */
+  newMarks?: (mode: MarkMode, size: Size) => Marks
   preview?: PanoramaPreview
   /** What it has laid around the picture, in the canvas's units. */
   frame?: Box
@@ -89,8 +91,15 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
     }
   }
 
+  /** By the tools that keep something. */
+  const forgets = new Map<string, () => void>()
+
   const dismiss = () => void (tool.value = undefined)
-  /** One that is at work stays, and what has been drawn isn't lost by a press beside it. */
+  function end() {
+    forgets.get(tool.value?.id ?? '')?.()
+    dismiss()
+  }
+  /** One that is at work stays, and so does one with something drawn that is only pressed beside. */
   function close(reason?: ClosingReason) {
     const stays =
       reason === 'view' ? STAY_ON_MOVE.includes(tool.value!.id) : reason && tool.value!.marks?.hasMarks.value
@@ -123,6 +132,14 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
     close: () => close(),
     /** Closes the tool, also while it is at work. */
     dismiss,
+    /** Closes the tool, whose work is done or no longer wanted. */
+    end,
+    /** What a tool keeps from one opening to the next, for as long as the node has this picture. */
+    keep<Fields extends object>(toolId: string, usual: Fields) {
+      const kept = useKept(`${node.id} ${toolId}`, usual, host.image()?.url)
+      forgets.set(toolId, kept.forget)
+      return kept
+    },
 
     working,
     busy,
@@ -142,7 +159,7 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
     async finish(failed: string, task: (work: CanvasWork) => Promise<{ nodeId: string }>) {
       const made = busy.value ? undefined : await attempt(failed, task)
       if (!made) return
-      dismiss()
+      end()
       await showNodes(graph, [made.nodeId])
     },
   }

@@ -3,7 +3,6 @@ import { failure } from '#contracts/errors'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useCanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/use-tool-action'
 import { setImagePreviewTool } from './function-texts.ts'
-import { createMarks } from './marks/marks.ts'
 import { canRunPictureAction, runPictureAction } from './picture-actions.ts'
 import { pictureFunctions } from './picture-functions.ts'
 import { usePicture, type PictureHost } from './picture.ts'
@@ -44,8 +43,8 @@ export function usePictureTools(context: NodeContext, host: PictureHost) {
   watch(
     () => host.regionEdit() ?? 'mask',
     () => {
-      const marks = picture.tool.value?.marks
-      if (marks?.mode === 'inpaint') picture.note({ marks: createMarks('inpaint', marks.size) })
+      const { marks, newMarks } = picture.tool.value ?? {}
+      if (marks?.mode === 'inpaint') picture.note({ marks: newMarks!('inpaint', marks.size) })
     },
   )
   nodeEvent.on('leave', () => {

@@ -1,21 +1,44 @@
 import { nextTick } from 'vue'
 import { failure } from '#contracts/errors'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { assertLocalImageSize, fitsLocalLimits } from '#renderer/canvas/node-kit/media/image-limits'
 import type { Picture } from '#renderer/canvas/tools/image-tools/picture'
 import { newPicture, orFail } from '#renderer/canvas/tools/image-tools/source-picture'
 import { translateUi } from '#renderer/i18n'
-import { assertStroke, createMarks, type ImageMarkStroke, type MarkMode, type Marks } from './marks.ts'
+import {
+  assertStroke,
+  createMarks,
+  NOTHING_DRAWN,
+  type ImageMarkStroke,
+  type MarkMode,
+  type Marks,
+} from './marks.ts'
 import { markedPicture } from './paint-marks.ts'
 
-export async function openMarks(picture: Picture, work: CanvasWork, mode: MarkMode) {
+type NewMarks = (mode: MarkMode, size: Size) => Marks
+
+/** What the user draws is kept; an agent begins with an empty picture. A region of each kind is kept for itself. */
+export const keptMarks =
+  ({ keep, regionEdit }: Picture): NewMarks =>
+  (mode, size) => {
+    const kind = mode === 'inpaint' ? ` ${regionEdit() ?? 'mask'}` : ''
+    return createMarks(mode, size, keep(`image:${mode}${kind}`, NOTHING_DRAWN).written)
+  }
+
+export async function openMarks(
+  picture: Picture,
+  work: CanvasWork,
+  mode: MarkMode,
+  newMarks: NewMarks = createMarks,
+) {
   const reading = picture.files().readImageSize(picture.image()!.url, work.signal)
   const { width, height } = await work.step(orFail(reading, '原图无法读取，请下载后重新上传'))
   if (mode === 'inpaint' && !fitsLocalLimits(width, height))
     throw failure('图片超过局部编辑上限（单边 8192 像素、合计 3600 万像素）')
   assertLocalImageSize(width, height)
-  const marks = createMarks(mode, { width, height })
-  picture.open({ id: `image:${mode}`, marks })
+  const marks = newMarks(mode, { width, height })
+  picture.open({ id: `image:${mode}`, marks, newMarks })
   return marks
 }
 
@@ -28,7 +51,7 @@ export const saveMarks = (picture: Picture, work: CanvasWork, marks: Marks) =>
       beside: picture.node,
       untidy: '标记临时文件清理失败',
     })
-    picture.dismiss()
+    picture.end()
     return { nodeId: nodeIds[0]!, path: paths[0]! }
   })
 

@@ -1,4 +1,4 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowReactive, toRefs } from 'vue'
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { Size } from '#renderer/canvas/core/graph/box'
@@ -24,10 +24,13 @@ export type Marks = ReturnType<typeof createMarks>
 
 export const MARK_COLOR = '#ff4545'
 
+/** All strokes, and how many of them count: the others can be redone. */
+export type Drawn = { history: readonly ImageMarkStroke[]; position: number }
+export const NOTHING_DRAWN: Drawn = { history: [], position: 0 }
+
 /** What has been drawn on a picture, with a history of its own. */
-export function createMarks(mode: MarkMode, size: Size) {
-  const history = shallowRef<readonly ImageMarkStroke[]>([])
-  const position = shallowRef(0)
+export function createMarks(mode: MarkMode, size: Size, drawn = shallowReactive({ ...NOTHING_DRAWN })) {
+  const { history, position } = toRefs(drawn)
   /** The strokes that are to be seen. */
   const strokes = computed(() => {
     const applied = history.value.slice(0, position.value)

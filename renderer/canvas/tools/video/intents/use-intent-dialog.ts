@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef, watch } from 'vue'
+import { computed, ref, shallowRef, toRef, watch } from 'vue'
 import { msg } from '#contracts/i18n/message'
 import type { VideoModel } from '#contracts/models/media-models'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -14,7 +14,7 @@ import {
 } from '#renderer/canvas/tools/video/rules/edit-material'
 import { durationsForMode, inheritedParametersForMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { translateUi } from '#renderer/i18n'
-import { describeError, showErrorToast, untilNextRun } from '#renderer/kit'
+import { describeError, showErrorToast, untilNextRun, useKept } from '#renderer/kit'
 import { loadMediaModels } from '#renderer/models'
 import { composeEditPrompt, editResolutions, isTooLong, TOO_LONG } from './edit-node-data.ts'
 import { editReferences } from './edit-references.ts'
@@ -85,7 +85,8 @@ export function useIntentDialog(node: GraphNode, video: MediaValue, intent: Vide
     () => resolutions.value.includes(resolution.value) || (resolution.value = resolutions.value[0] ?? ''),
   )
 
-  const requirement = ref(translateUi(intent.prompt))
+  const { written, forget } = useKept(`${node.id} ${intent.id}`, { requirement: translateUi(intent.prompt) })
+  const requirement = toRef(written, 'requirement')
   const prompt = computed(() => composeEditPrompt(intent, requirement.value))
   const error = computed(() => {
     if (failed.value || !source.value || !references.value) return failed.value
@@ -114,6 +115,7 @@ export function useIntentDialog(node: GraphNode, video: MediaValue, intent: Vide
         source: source.value!,
         references: references.value,
       })
+      forget()
       return true
     } catch (cause) {
       showErrorToast(cause, '准备编辑节点失败')
@@ -125,7 +127,7 @@ export function useIntentDialog(node: GraphNode, video: MediaValue, intent: Vide
 
   return {
     ...{ loading, source, candidates, referenceKeys, attached, choices, modelKey, model },
-    ...{ duration, resolution, resolutions, requirement, error, preparing, canPrepare, prepare },
+    ...{ duration, resolution, resolutions, requirement, error, preparing, canPrepare, prepare, forget },
     durations: computed(() => (model.value ? durationsForMode(model.value, 'edit') : [])),
     inherited: computed(() => (model.value ? inheritedParametersForMode(model.value, 'edit') : [])),
     /** What each model takes, and why it doesn't take this, in lines. */
