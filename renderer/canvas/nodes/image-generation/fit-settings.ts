@@ -1,5 +1,9 @@
 import type { ImageModel } from '#contracts/models/media-models'
-import { isSizeOffered, parseSizeDimensions } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import {
+  isSizeOffered,
+  parseSizeDimensions,
+  ratioValue,
+} from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { pickModelParameters } from '#renderer/canvas/node-kit/generation/settings/model-controls'
 import type { ImageSettings } from './image-settings.ts'
@@ -23,10 +27,11 @@ export function fitSettings(settings: ImageSettings, model: ImageModel): ImageSe
   }
 }
 
-/** Tiers are matched by what the picture would have measured. */
+/** Tiers are matched by what the picture would have measured, ratios by their shape. */
 function fitSize({ size, ratio }: ImageSettings, model: ImageModel) {
   const [width, height] = parseSizeDimensions(size.toLowerCase()) ?? []
   const hasTiers = model.imageSizes?.some(value => /^\d+(\.\d+)?K$/i.test(value))
   const picture = width && height && hasTiers && !isSizeOffered(model, size) ? { width, height } : undefined
-  return orderedOutput(model, picture ? { picture, result: 'replaces' } : { size, ratio })
+  if (picture) return orderedOutput(model, { picture, result: 'replaces' })
+  return orderedOutput(model, { size, ratio, picture: { width: ratioValue(ratio) ?? 0, height: 1 } })
 }

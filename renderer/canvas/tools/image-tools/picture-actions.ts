@@ -58,9 +58,9 @@ const marks: PictureAction = {
 const preset: PictureAction = {
   failed: '快捷预设失败',
   async start(picture, work, id) {
-    // without a list, the new node chooses by itself
-    const [first] = imageModels(await work.step(picture.models().catch(() => [])))
-    const choice = { model: '', imageRatios: first?.imageRatios, otherwise: 'auto' }
+    // without a list, the new node fits itself
+    const [offers] = imageModels(await work.step(picture.models().catch(() => [])))
+    const choice = { model: '', offers, otherwise: 'auto' }
     return applyPreset(picture, work, id.slice('image:preset:'.length), choice)
   },
 }

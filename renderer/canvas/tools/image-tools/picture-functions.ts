@@ -134,9 +134,9 @@ export const pictureFunctions: readonly PictureFunction[] = [
       async work => {
         const models = imageModels(await work.step(picture.models()))
         const chosen = modelId ? wantedModel(models, { providerId, modelId }) : undefined
-        const { imageRatios } = chosen ?? models[0] ?? {}
         const model = chosen ? storedModelKey(chosen) : ''
-        const { ratio, ...made } = await applyPreset(picture, work, presetId, { model, imageRatios })
+        const choice = { model, offers: chosen ?? models[0] }
+        const { ratio, ...made } = await applyPreset(picture, work, presetId, choice)
         return { ...made, presetId, ratio: ratio || null, ...prepared }
       },
       { signal, refusal: NO_SOURCE },

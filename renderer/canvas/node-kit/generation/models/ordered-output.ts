@@ -11,6 +11,7 @@ import {
   withChoice,
   type OutputChoice,
 } from './image-sizes.ts'
+import { bend, nearestRatio } from './nearest-ratio.ts'
 
 export type OutputWish = Partial<OutputChoice> & {
   /** The picture that the order starts from. */
@@ -36,11 +37,12 @@ export function orderedOutput(model: ImageModel, wish: OutputWish): OutputChoice
     ratio: model.imageRatios?.includes(ratio) ? ratio : '',
   }
   const shaped = result && (picture ? outputLike(model, picture, result) : automatic(model))
-  const usual = shaped ?? newOutput(model, chosen.ratio || (picture ? nearestRatio(model, picture) : ''))
+  const usual =
+    shaped ?? newOutput(model, chosen.ratio || (picture && nearestRatio(model.imageRatios, picture)))
   return withChoice(model, usual, chosen)
 }
 
-function newOutput(model: ImageModel, ratio: string): OutputChoice {
+function newOutput(model: ImageModel, ratio = ''): OutputChoice {
   const size = startingSize(model, ratio)
   return { size, ratio: ratioForSize(model, size, ratio) }
 }
@@ -52,12 +54,6 @@ const automatic = ({ imageSizes, imageRatios }: ImageModel) =>
     : undefined
 
 const shapeOf = ({ width, height }: Size) => width / height
-const bend = (one: number, other: number) => Math.abs(Math.log(one / other))
-
-function nearestRatio({ imageRatios = [] }: ImageModel, picture: Size) {
-  const far = (ratio: string) => bend(ratioValue(ratio)!, shapeOf(picture))
-  return imageRatios.filter(ratioValue).sort((one, other) => far(one) - far(other))[0] ?? ''
-}
 
 type Candidate = OutputChoice & { shape: number; area: number }
 

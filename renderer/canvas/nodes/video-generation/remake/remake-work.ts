@@ -6,7 +6,7 @@ import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { VideoGenerationNodeData } from '#renderer/canvas/nodes/video-generation/settings/video-settings'
-import { editDefaults } from '#renderer/canvas/tools/video/rules/edit-material'
+import { editDuration } from '#renderer/canvas/tools/video/rules/edit-material'
 import type { WorkspaceFileClient } from '#renderer/files'
 import type { GenerationClient, VideoRequest } from '#renderer/generation'
 import { runFolder, type RemakePart, type SegmentRemakeRun } from './remake-run.ts'
@@ -77,7 +77,7 @@ export function partOrder(work: RemakeWork, run: SegmentRemakeRun, part: RemakeP
     modelId: model.modelId,
     prompt: part.prompt,
     mode: 'edit',
-    duration: editDefaults(model, part.end - part.start).duration,
+    duration: editDuration(model, part.end - part.start),
     ratio,
     resolution,
     generateAudio,

@@ -1,5 +1,9 @@
 import type { VideoModel } from '#contracts/models/media-models'
 import { videoDefaults } from '#contracts/models/model-defaults'
+import type { Size } from '#renderer/canvas/core/graph/box'
+import { ratioValue } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { nearestRatio } from '#renderer/canvas/node-kit/generation/models/nearest-ratio'
+import { ratioLike, resolutionLike } from '#renderer/canvas/tools/video/rules/like-source'
 import { takesKeyframes, takesPins } from './frame-references.ts'
 import { followReferences } from './matching-modes.ts'
 import type { VideoInputs, VideoSettings } from './video-settings.ts'
@@ -60,6 +64,7 @@ export function withAllowedValues(
   inputs: VideoInputs,
 ): VideoSettings {
   const usual = videoDefaults(model)
+  const [film] = inputs.video
   const { durations, ratios, parameters, generateAudio } = videoSetup(model, given, inputs)
   const duration = firstListed(durations, given.duration, model.defaultDuration, usual.duration)
   const { resolutions } = videoSetup(model, { ...given, duration }, inputs)
@@ -68,9 +73,28 @@ export function withAllowedValues(
     parameters,
     generateAudio,
     duration: duration ?? given.duration ?? usual.duration,
-    resolution: firstListed(resolutions, given.resolution, usual.resolution) ?? '',
-    ratio: firstListed(ratios, given.ratio, usual.ratio) ?? given.ratio,
+    resolution:
+      firstListed(
+        resolutions,
+        given.resolution,
+        film?.size && resolutionLike(film.size, resolutions),
+        usual.resolution,
+      ) ?? '',
+    ratio:
+      firstListed(
+        ratios,
+        given.ratio,
+        nearRatio(ratios, given.ratio, (film ?? inputs.image[0])?.size),
+        usual.ratio,
+      ) ?? given.ratio,
   }
+}
+
+/** In place of one that the model lacks, or of none: a node that was made from something starts with its shape. */
+function nearRatio(ratios: string[], given: string, source?: Size) {
+  const shape = ratioValue(given)
+  if (shape) return nearestRatio(ratios, { width: shape, height: 1 })
+  return source && ratioLike(source, ratios)
 }
 
 const firstListed = <Value>(list: readonly Value[], ...wishes: (Value | undefined)[]) =>

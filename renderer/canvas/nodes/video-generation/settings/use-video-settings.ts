@@ -9,6 +9,7 @@ import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/mode
 import { useMediaModels } from '#renderer/canvas/node-kit/generation/models/use-media-models'
 import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 import type { NodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
+import { storedMediaPixels } from '#renderer/canvas/node-kit/media/media-size'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { GenerationClient } from '#renderer/generation'
 import { translateUi } from '#renderer/i18n'
@@ -39,7 +40,7 @@ export function useVideoSettings(
   const { model } = list
   const graph = useCanvasGraph()
   const inputs = computed<VideoInputs>(() => ({
-    ...videoInputs(references.references.value),
+    ...videoInputs(references.references.value, id => storedMediaPixels(graph.findNode(id)?.data ?? {})),
     shot: shotOf(graph, node),
   }))
   const own = () => Object.fromEntries(settingFields.map(field => [field, data[field]])) as VideoSettings

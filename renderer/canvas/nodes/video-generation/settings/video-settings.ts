@@ -2,6 +2,7 @@ import type { JsonRecord } from '#contracts/json'
 import type { MediaKind } from '#contracts/models/media-models'
 import type { PromptModel } from '#creative-core/prompt-model'
 import type { FittedDuration } from '#creative-core/storyboard/storyboard-bindings'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import type { TargetInputValue } from '#renderer/canvas/core/ports/data-flow'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
@@ -56,7 +57,7 @@ export type VideoGenerationNodeData = NodeData &
   }
 
 /** A file that arrives at the node. `reference` is the JSON text of the node and the port that it comes from. */
-export type InputFile = { reference: string; path: string; mimeType: string }
+export type InputFile = { reference: string; path: string; mimeType: string; size?: Size }
 
 /** What is connected, in the user's order. The counts include what has no content yet. */
 export type VideoInputs = Record<MediaKind, InputFile[]> & {
@@ -89,12 +90,17 @@ export const videoCountOf = ({ videoCount }: VideoSettings) =>
 export const referenceOf = ({ source, sourceHandle }: Pick<TargetInputValue, 'source' | 'sourceHandle'>) =>
   JSON.stringify([source, sourceHandle])
 
-export function videoInputs(references: readonly TargetInputValue[]): VideoInputs {
+export function videoInputs(
+  references: readonly TargetInputValue[],
+  sizeOf: (nodeId: string) => Size | undefined,
+): VideoInputs {
   const of = (type: string) => references.filter(({ dataType }) => dataType === type)
   const files = (type: string) =>
     of(type).flatMap(input => {
       const media = input.value as MediaValue | undefined
-      return media ? { reference: referenceOf(input), path: media.url, mimeType: media.mimeType } : []
+      if (!media) return []
+      const { url: path, mimeType } = media
+      return { reference: referenceOf(input), path, mimeType, size: sizeOf(input.source) }
     })
   return {
     image: files('IMAGE'),

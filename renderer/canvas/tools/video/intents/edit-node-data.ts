@@ -4,15 +4,16 @@ import type { VideoModel } from '#contracts/models/media-models'
 import { promptModelFromText } from '#creative-core/prompt-model'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { VideoIntent } from '#renderer/canvas/tools/video-intents'
-import { editDefaults, NO_EDIT_FORMAT } from '#renderer/canvas/tools/video/rules/edit-material'
 import {
-  durationsForMode,
-  resolutionsForDuration,
-  storedMode,
-} from '#renderer/canvas/tools/video/rules/mode-rules'
+  editDefaults,
+  editResolutions,
+  NO_EDIT_FORMAT,
+  type FilmFacts,
+} from '#renderer/canvas/tools/video/rules/edit-material'
+import { durationsForMode, storedMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { translateUi } from '#renderer/i18n'
 
-/** What isn't chosen is the model's default for a video of that length. */
+/** What isn't chosen is as near to the source as the model comes. */
 export type EditChoice = { model: VideoModel; duration?: number; resolution?: string }
 
 export const TOO_LONG = '编辑描述超过当前模型的字符上限'
@@ -27,12 +28,9 @@ export const composeEditPrompt = ({ label }: VideoIntent, requirement: string) =
 export const isTooLong = ({ parameterRules: rules }: VideoModel, prompt: string) =>
   [...prompt].length > (rules?.maxPromptCharacters || Infinity)
 
-export const editResolutions = (model: VideoModel, duration: number | undefined) =>
-  resolutionsForDuration(model, 'edit', duration).filter(name => !model.unpricedSizes?.includes(name))
-
 /** The data of a generating node that edits a video. Fails where the model doesn't offer what was chosen. */
-export function buildVideoEditNodeData(choice: EditChoice, sourceSeconds: number, prompt: string) {
-  const defaults = editDefaults(choice.model, sourceSeconds)
+export function buildVideoEditNodeData(choice: EditChoice, source: FilmFacts, prompt: string) {
+  const defaults = editDefaults(choice.model, source)
   const { model, duration = defaults.duration, resolution = defaults.resolution } = choice
   if (
     !durationsForMode(model, 'edit').includes(duration!) ||

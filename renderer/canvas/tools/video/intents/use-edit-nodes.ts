@@ -134,7 +134,7 @@ export function useEditNodes(host: GraphNode) {
     createLinkedEditNode(work: CanvasWork, edit: VideoEdit) {
       const { model, intent, prompt, source, references = [] } = edit
       assertEditMaterials(model, { source, references })
-      const data = { ...buildVideoEditNodeData(edit, source.duration!, prompt), videoEditIntent: intent.id }
+      const data = { ...buildVideoEditNodeData(edit, source, prompt), videoEditIntent: intent.id }
       return addNode(work, intent, [source, ...references], data)
     },
 
@@ -149,7 +149,10 @@ export function useEditNodes(host: GraphNode) {
         source: { nodeId: host.id, handle, file, revision, duration, width, height, fps },
         ranges: [],
       }
-      const data = { ...buildVideoEditNodeData({ model }, longest, ''), segmentRemakeDraft }
+      const data = {
+        ...buildVideoEditNodeData({ model }, { ...source, duration: longest }, ''),
+        segmentRemakeDraft,
+      }
       return addNode(work, videoIntentById(REMAKE_INTENT)!, [source], data)
     },
   }

@@ -10,13 +10,15 @@ import {
   editDefaults,
   editInputLimits,
   editReferenceRange,
+  editResolutions,
   validateEditMaterials,
 } from '#renderer/canvas/tools/video/rules/edit-material'
+import { resolutionLike } from '#renderer/canvas/tools/video/rules/like-source'
 import { durationsForMode, inheritedParametersForMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { translateUi } from '#renderer/i18n'
 import { describeError, showErrorToast, untilNextRun, useKept } from '#renderer/kit'
 import { loadMediaModels } from '#renderer/models'
-import { composeEditPrompt, editResolutions, isTooLong, TOO_LONG } from './edit-node-data.ts'
+import { composeEditPrompt, isTooLong, TOO_LONG } from './edit-node-data.ts'
 import { editReferences } from './edit-references.ts'
 import { NO_MODEL, SOURCE_CHANGED, useEditNodes, type ProbedOutput } from './use-edit-nodes.ts'
 
@@ -76,14 +78,14 @@ export function useIntentDialog(node: GraphNode, video: MediaValue, intent: Vide
   const resolution = ref('')
   const resolutions = computed(() => (model.value ? editResolutions(model.value, duration.value) : []))
   watch(modelKey, () => {
-    const defaults = model.value && editDefaults(model.value, source.value!.duration!)
+    const defaults = model.value && editDefaults(model.value, source.value!)
     duration.value = defaults?.duration
     resolution.value = defaults?.resolution ?? ''
   })
-  watch(
-    duration,
-    () => resolutions.value.includes(resolution.value) || (resolution.value = resolutions.value[0] ?? ''),
-  )
+  watch(duration, () => {
+    if (!resolutions.value.includes(resolution.value))
+      resolution.value = resolutionLike(source.value!, resolutions.value) ?? ''
+  })
 
   const { written, forget } = useKept(`${node.id} ${intent.id}`, { requirement: translateUi(intent.prompt) })
   const requirement = toRef(written, 'requirement')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VideoModel } from '#contracts/models/media-models'
-import { editDefaults, validateEditMaterials, type EditMaterial } from './edit-material.ts'
+import { editDuration, validateEditMaterials, type EditMaterial } from './edit-material.ts'
 
 const model: VideoModel = {
   ...{ type: 'video', providerId: '', providerLabel: '', modelId: '', label: '', note: '' },
@@ -50,6 +50,5 @@ test.each<[Partial<EditMaterial>, EditMaterial[], string]>([
 
 test('an edit takes the nearest duration, or leaves it to a model that follows the source', () => {
   const following = { ...model, parameterRules: { inheritByMode: { edit: ['duration'] } } }
-  const durations = [editDefaults(model, 7.5), editDefaults(model, 8), editDefaults(following, 8)]
-  expect(durations.map(({ duration }) => duration)).toEqual([5, 10, -1])
+  expect([editDuration(model, 7.5), editDuration(model, 8), editDuration(following, 8)]).toEqual([5, 10, -1])
 })

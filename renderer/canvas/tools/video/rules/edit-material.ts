@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg, type Message } from '#contracts/i18n/message'
 import type { MediaKind, ReferenceInput, VideoModel } from '#contracts/models/media-models'
 import { translateUi } from '#renderer/i18n'
+import { durationLike, ratioLike, resolutionLike } from './like-source.ts'
 import {
   durationsForMode,
   inheritedParametersForMode,
@@ -23,6 +24,9 @@ export type EditMaterial = {
   mimeType: string
   revision?: string
 }
+
+/** What an edit takes over from its source. */
+export type FilmFacts = Pick<EditMaterial, 'width' | 'height' | 'duration'>
 
 export type EditMaterials = { source: EditMaterial; references?: readonly EditMaterial[] }
 
@@ -50,7 +54,7 @@ export function validateEditMaterials(model: VideoModel, { source, references = 
   }
   const { maxTotalDuration, maxDuration } = editInputLimits(model, 'audio')
   const heard = of('audio').reduce((sum, { duration = 0 }) => sum + duration, 0)
-  const { duration, resolution } = editDefaults(model, source.duration ?? 0)
+  const { duration, resolution } = editDefaults(model, source)
   const refusal = [
     !model.mode.includes('edit') && '当前模型不支持视频编辑',
     checkEditMaterial(model, source),
@@ -108,27 +112,28 @@ const hasSize = (limits: ReferenceInput, width: number, height: number) =>
   within(width * height, limits.minPixels, limits.maxPixels) &&
   within(width / height, limits.minRatio, limits.maxRatio)
 
-/** The settings with which an edit of a video of that length starts. */
-export function editDefaults(model: VideoModel, sourceSeconds: number) {
-  const parameters = Object.fromEntries(
-    (model.controls ?? []).flatMap(({ key, default: usual }) => (usual === undefined ? [] : [[key, usual]])),
-  )
+/** How long an edit of so many seconds is ordered to be: -1 where the model keeps the source's length by itself. */
+export function editDuration(model: VideoModel, seconds: number): number | undefined {
   const durations = durationsForMode(model, 'edit')
-  const distance = (seconds: number) => Math.abs(seconds - sourceSeconds)
-  const duration: number | undefined =
-    inheritedParametersForMode(model, 'edit').includes('duration') && durations.includes(-1)
-      ? -1
-      : durations.filter(seconds => seconds > 0).sort((one, other) => distance(one) - distance(other))[0]
-  const preferring = (wish: string | undefined, list: string[]) =>
-    list.find(name => name === wish) ?? list[0] ?? ''
+  const keepsLength = inheritedParametersForMode(model, 'edit').includes('duration') && durations.includes(-1)
+  return keepsLength ? -1 : durationLike(seconds, durations)
+}
+
+export const editResolutions = (model: VideoModel, duration: number | undefined) =>
+  resolutionsForDuration(model, 'edit', duration).filter(name => !model.unpricedSizes?.includes(name))
+
+/** The settings with which an edit of a video starts: as near to it as the model comes. */
+export function editDefaults(model: VideoModel, source: FilmFacts) {
+  const duration = editDuration(model, source.duration ?? 0)
   return {
     duration,
-    resolution: preferring(
-      model.defaultResolution,
-      resolutionsForDuration(model, 'edit', duration, parameters),
+    resolution: resolutionLike(source, editResolutions(model, duration)) ?? '',
+    ratio: ratioLike(source, ratiosForMode(model, 'edit')) ?? '',
+    parameters: Object.fromEntries(
+      (model.controls ?? []).flatMap(({ key, default: usual }) =>
+        usual === undefined ? [] : [[key, usual]],
+      ),
     ),
-    ratio: preferring('adaptive', ratiosForMode(model, 'edit')),
-    parameters,
     generateAudio: true,
   }
 }
