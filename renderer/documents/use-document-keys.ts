@@ -29,9 +29,8 @@ export function useDocumentKeys(
   }
 
   function handleDocumentShortcut(event: KeyboardEvent) {
-    const { target, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event
-    if (!(ctrlKey || metaKey) || altKey || isComposing || !isActive() || !tabs.dock.value || isModalOpen())
-      return
+    const { target, ctrlKey, metaKey, altKey, shiftKey } = event
+    if (!(ctrlKey || metaKey) || altKey || !isActive() || !tabs.dock.value || isModalOpen()) return
     const isElsewhere = (element: Element) =>
       element.closest(TAKES_KEYS) || !element.closest('.document-workspace')
     if (target instanceof Element && target !== document.body && isElsewhere(target)) return

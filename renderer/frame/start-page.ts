@@ -7,6 +7,7 @@ import { loadPageMemory } from '#renderer/page'
 import { installWorkspaceRequestHeaders } from '#renderer/requests'
 import { markBrokenImages } from './broken-images.ts'
 import { followControlTheme } from './control-theme.ts'
+import { leaveKeysToInputMethods } from './input-method.ts'
 import { markOnlyPressedTexts } from './marked-texts.ts'
 import { installHoverTips } from './hover-tips.ts'
 import { installYieldingMessages } from './yielding-messages.ts'
@@ -17,6 +18,7 @@ import PageRoot, { type Page } from './page-root.vue'
 export type { Page }
 
 export function startPage(page: Page) {
+  leaveKeysToInputMethods() // hears keys before all others
   installWorkspaceRequestHeaders()
   installHoverTips()
   installYieldingMessages()

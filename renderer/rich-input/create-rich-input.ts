@@ -35,13 +35,12 @@ export type RichInputOptions = {
 
 export type RichInput = ReturnType<typeof createRichInput>
 
-/** An Enter that follows so soon still belongs to the word that an input method has just finished. */
+/** The editor takes in a word that an input method has finished a moment later. */
 const AFTER_COMPOSITION = 50
 
 /** A text field in which things stand among the letters: references in prompts, mentions in messages. */
 export function createRichInput(options: RichInputOptions) {
   const { element, model, label, placeholder, rewrite = same => same } = options
-  let composedAt = -Infinity
   let waitingModel: PromptModel | undefined
 
   const editor: Editor = new Editor({
@@ -61,7 +60,6 @@ export function createRichInput(options: RichInputOptions) {
     content: modelToDocument(rewrite(model)),
     editorProps: {
       handleKeyDown: (_, event) => {
-        if (event.key === 'Enter' && event.timeStamp - composedAt < AFTER_COMPOSITION) return true
         if (options.onKey?.(event)) return true
         return event.key === 'Enter' && editor.chain().splitBlock().scrollIntoView().run()
       },
@@ -70,14 +68,11 @@ export function createRichInput(options: RichInputOptions) {
       handleDOMEvents: {
         // the editor itself would mark each Escape as done, and nothing around it would close
         keydown(_, event) {
-          if (event.key !== 'Escape' || event.isComposing) return false
+          if (event.key !== 'Escape') return false
           if (options.onKey?.(event)) event.preventDefault()
           return true
         },
-        compositionend(_, { timeStamp }) {
-          composedAt = timeStamp
-          setTimeout(settle, AFTER_COMPOSITION) // the editor takes in the word a moment later
-        },
+        compositionend: () => void setTimeout(settle, AFTER_COMPOSITION),
       },
     },
     onTransaction({ transaction }) {

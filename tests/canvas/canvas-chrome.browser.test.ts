@@ -435,27 +435,38 @@ test('a new text takes the keys at once, also after a double click on its entry'
     .toBe('h: hello there')
 })
 
-test('what is typed before a new text is shown is its own', async () => {
-  await show('early.json', three)
-  await control(page, '添加节点').click()
-  const entry = (await control(page, '文本', 'menuitem').waitHandle()) as ElementHandle<HTMLElement>
-  await entry.evaluate(
-    entry =>
-      new Promise<void>(typed => {
-        new MutationObserver((_, watch) => {
-          if (!document.querySelector('.selected .text-body')) return
-          watch.disconnect()
-          const key = { key: 'h', code: 'KeyH', bubbles: true, cancelable: true }
-          document.body.dispatchEvent(new KeyboardEvent('keydown', key))
-          typed()
-        }).observe(document.body, { subtree: true, childList: true })
-        entry.click()
-      }),
-  )
-  await page.waitForSelector('.selected .textNodeMarkdown')
-  await page.keyboard.type('ello')
-  await expect.poll(() => page.$eval('.selected .textNodeMarkdown', text => text.textContent)).toBe('hello')
-})
+test.each(['文本', '图片', '视频'])(
+  'what is typed before a new node is shown (%s) is its own',
+  async kind => {
+    await show('early.json', three)
+    await control(page, '添加节点').click()
+    const entry = (await control(page, kind, 'menuitem').waitHandle()) as ElementHandle<HTMLElement>
+    await entry.evaluate(
+      entry =>
+        new Promise<void>(typed => {
+          new MutationObserver((_, watch) => {
+            if (!document.querySelector('.vue-flow__node.selected')) return
+            watch.disconnect()
+            for (const [key, code] of [
+              ['h', 'KeyH'],
+              ['i', 'KeyI'],
+              [' ', 'Space'],
+            ])
+              for (const type of ['keydown', 'keyup'])
+                document.body.dispatchEvent(
+                  new KeyboardEvent(type, { key, code, bubbles: true, cancelable: true }),
+                )
+            typed()
+          }).observe(document.body, { subtree: true, childList: true })
+          entry.click()
+        }),
+    )
+    const field = '.selected [contenteditable=true]:focus'
+    await page.waitForSelector(field)
+    await page.keyboard.type('there')
+    await expect.poll(() => page.$eval(field, text => text.textContent)).toBe('hi there')
+  },
+)
 
 test('a double click where a node shows its tools once it is selected presses none of them', async () => {
   const { length } = three.nodes

@@ -74,11 +74,11 @@ export function useMessageInput(
     wantsFocus.value = true
   })
 
-  function sendOnEnter({ key, keyCode, shiftKey, ctrlKey, metaKey, repeat }: KeyboardEvent) {
+  function sendOnEnter({ key, shiftKey, ctrlKey, metaKey, repeat }: KeyboardEvent) {
     const otherMode = shiftKey && (ctrlKey || metaKey) && busy.value
     if (key !== 'Enter' || (shiftKey && !otherMode)) return false
     const steers = (writing.deliveryMode.value === 'steer') !== otherMode
-    if (!repeat && keyCode !== 229) send(steers ? 'steer' : 'followUp') // 229: the key belongs to an input method
+    if (!repeat) send(steers ? 'steer' : 'followUp')
     return true
   }
 

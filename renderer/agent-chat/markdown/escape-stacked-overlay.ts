@@ -73,7 +73,7 @@ function listenForEscape(layer: number, close: () => void) {
 
   function onKey(event: KeyboardEvent) {
     const inField = event.target instanceof Element && event.target.closest(FIELDS)
-    if (event.key !== 'Escape' || event.isComposing || inField || Math.max(...layers) > layer) return
+    if (event.key !== 'Escape' || inField || Math.max(...layers) > layer) return
     if (event.type === 'keydown' && liesUnderDialog(layer)) return
     event.stopImmediatePropagation()
     if (event.type === 'keyup' && pressed) close()

@@ -71,7 +71,7 @@ export function usePopup({ popup, anchor, rules, owner, close, focus }: PopupOpt
   useEventListener(() => popup.value && document, 'pointerdown', onPress, { capture: true })
 
   function onKeydown(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || event.isComposing || !popup.value) return
+    if (event.key !== 'Escape' || !popup.value) return
     event.preventDefault()
     event.stopPropagation()
     close()

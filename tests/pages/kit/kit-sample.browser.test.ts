@@ -138,6 +138,12 @@ test('a dialog keeps the focus until it closes', async () => {
   await press('Escape')
   await page.locator('button::-p-text(PageDialog)').click({ count: 2 }) // the second half lands beside it
   await page.waitForSelector('.pg-dialog input:focus')
+
+  const inputMethod = await page.createCDPSession()
+  await inputMethod.send('Input.imeSetComposition', { text: 'xue', selectionStart: 3, selectionEnd: 3 })
+  await press('Escape') // takes back the word, and no more
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+  expect(await page.$('.pg-dialog')).not.toBeNull()
 })
 
 test('a title becomes a tip with its shortcut as a key, and stays the name of a button without text', async () => {

@@ -35,6 +35,7 @@ const builtInKinds: readonly NodeKind[] = [
     label: '文本',
     name: '文本节点',
     icon: 'nodeText',
+    writes: true,
     size: { width: 350, height: 308 },
     ports: [
       { id: 'in', type: 'target', dataType: ['VIDEO', 'IMAGE', 'STRING'], label: '视频、图片、文本输入' },

@@ -1,8 +1,10 @@
 import { computed, nextTick, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
+import { promptModelFromText } from '#creative-core/prompt-model'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { plainly, takeHeldKeys } from '#renderer/canvas/editing/keys-ahead'
 import type { ReferenceType } from '#renderer/canvas/node-kit/intake/import-files'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 import { beginUploadProgress } from '#renderer/canvas/node-kit/intake/upload-entries'
@@ -47,7 +49,13 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
   const writing = ref(isNew)
   watch(
     () => node.selected,
-    selected => selected || (writing.value = false),
+    selected => {
+      if (selected) return
+      writing.value = false
+      const prompt = plainly(takeHeldKeys(graph, node)) // the user was faster than the field
+      if (prompt) Object.assign(node.data, { prompt, promptModel: promptModelFromText(prompt) })
+    },
+    { immediate: true },
   )
 
   async function replace(isBusy: () => boolean) {

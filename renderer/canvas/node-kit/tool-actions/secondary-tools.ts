@@ -132,7 +132,7 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
   }
 
   function onKey(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || event.isComposing || !active()) return
+    if (event.key !== 'Escape' || !active()) return
     const [nodeId] = tools.open.values()
     if (nodeId) void returnFocus(nodeId)
     if (isModalOpen() || (event.target as Element).closest?.(OWN_ESCAPE)) return

@@ -56,12 +56,11 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
   }
 
   useEventListener(window, 'keydown', event => {
-    const { key, shiftKey, target, defaultPrevented, isComposing } = event
+    const { key, shiftKey, target, defaultPrevented } = event
     if (!active.value) return
     if (
       key === 'Escape' &&
       !defaultPrevented &&
-      !isComposing &&
       (target as Element).closest('.vue-flow__node, .node-entry__main')
     )
       leave()

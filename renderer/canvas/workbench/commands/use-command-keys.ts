@@ -40,7 +40,7 @@ export function useCommandKeys(
   )
 
   function onKeydown(event: KeyboardEvent) {
-    if (!active.value || event.isComposing) return
+    if (!active.value) return
     const command = commandFor(event)
     if (!isAimedAtCanvas(event, element.value, !!command?.fromButtons)) return
     if (command?.id === 'delete' && (event.target as Element).closest(LIBRARY)) return

@@ -22,7 +22,7 @@ export function useHeldKeys(element: Readonly<Ref<HTMLElement | null>>, active: 
     if (!active.value) return forget()
     const keys = new Set(held.values())
     const { zoom, pan } = generalSettings.value.canvasShortcuts
-    zooms.value = !event.isComposing && matchesHeldShortcut(event, zoom, keys)
+    zooms.value = matchesHeldShortcut(event, zoom, keys)
     pans.value = isAimedAtCanvas(event, element.value) && matchesHeldShortcut(event, pan, keys)
     if (pans.value) event.preventDefault() // the key would scroll
   }

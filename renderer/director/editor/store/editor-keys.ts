@@ -35,7 +35,7 @@ const keys: Key[] = [
 export function onEditorKey(editor: EditorStore, event: KeyboardEvent) {
   const { state } = editor
   const target = event.target as Element
-  if (event.isComposing || target.closest(TYPING) || (target.closest(PANELS) && !withCommand(event))) return
+  if (target.closest(TYPING) || (target.closest(PANELS) && !withCommand(event))) return
   if (state.lookingThrough || state.removalLocked || state.live?.gizmo.dragging) return
   const key = keys.find(({ applies }) => applies(event, editor))
   if (!key) return

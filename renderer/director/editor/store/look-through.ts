@@ -98,9 +98,8 @@ export function useLookThrough(state: EditorState, view: EditorView, anchors: An
   )
 
   useEventListener(canvas, 'keydown', event => {
-    const { code, key, isComposing, ctrlKey, metaKey, altKey } = event
-    const walks =
-      state.lookingThrough && MOVEMENT_KEYS.includes(code) && !(isComposing || ctrlKey || metaKey || altKey)
+    const { code, key, ctrlKey, metaKey, altKey } = event
+    const walks = state.lookingThrough && MOVEMENT_KEYS.includes(code) && !(ctrlKey || metaKey || altKey)
     if (key === 'Escape') end()
     else if (!walks) return
     event.preventDefault()
