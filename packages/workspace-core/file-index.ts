@@ -60,7 +60,8 @@ export class FileIndex {
   }
 
   path(path: unknown): string {
-    if (!isWorkspacePath(path) || !path.split('/').every(fitsDisk)) throw failure('文件路径无效')
+    if (!isWorkspacePath(path)) throw failure('文件路径无效')
+    if (!path.split('/').every(fitsDisk)) throw failure('名称太长，请缩短')
     this.assertVisible(path)
     return path
   }

@@ -94,6 +94,7 @@ test.each([
   'x'.repeat(501),
   '长'.repeat(86),
 ])('refuses the path %j everywhere', async path => {
+  const words = path.startsWith('长') ? '名称太长，请缩短' : '文件路径无效'
   for (const use of [
     () => put(path),
     () => project.files.locate(path),
@@ -107,7 +108,7 @@ test.each([
       }),
     () => project.files.removeTree(path),
   ])
-    await expect(use()).rejects.toMatchObject(refusal(422, '文件路径无效'))
+    await expect(use()).rejects.toMatchObject(refusal(422, words))
 })
 
 test('links on disk lead nowhere', async () => {

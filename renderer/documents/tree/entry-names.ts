@@ -3,9 +3,13 @@ import type { FileTreeEntry } from './tree-entries.ts'
 
 type Named = Pick<FileTreeEntry, 'type' | 'name'>
 
+/** In bytes, as disks count them: a Chinese sign has three. A document may get its ending yet. */
+const LONGEST_NAME = 255 - '.md'.length
+
 /** What is wrong with a name, if anything. */
 export function validateEntryName(name: string, entry?: Named) {
   if (/^\.{0,2}$|[\\/\0]/.test(name)) return translateUi('请输入有效名称，不能包含斜杠')
+  if (new TextEncoder().encode(name).length > LONGEST_NAME) return translateUi('名称太长，请缩短')
   return entry?.type === 'canvas' && !/\.json$/i.test(name)
     ? translateUi('画布文件须保留 .json 后缀')
     : undefined
