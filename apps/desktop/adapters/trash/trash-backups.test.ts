@@ -72,6 +72,14 @@ test.each<[string, (path: string) => void]>([
   expect(existsSync(path)).toBe(true)
 })
 
+test('a backup that is being written is left alone, and no fault', async () => {
+  const path = backups.path(ID)
+  backups.hold(path)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(join(dirname(path), 'cleanup.json'), '')
+  expect(await sweep(unnamed)).toEqual({ removed: 0, pending: 1, failed: 0 })
+})
+
 test('a backup of an early version is left alone until it has been read once', async () => {
   const path = join(directory, 'trash', ID)
   mkdirSync(dirname(path))

@@ -126,6 +126,7 @@ export class TrashBackups {
     for (const path of paths) {
       if (signal?.aborted) break
       await attempt(async () => {
+        if (this.#readers.has(path)) return void result.pending++ // it may only be half written
         const backup = this.#find(path)
         const seen = await this.#inspect(backup)
         if (seen) result[await guard.locked(() => this.#remove(backup, seen.state, guard))]++
