@@ -14,6 +14,8 @@ export type DirectorNodeData = StageRecord & {
   anchors?: CameraAnchor[]
   /** Empty for the base scene. */
   selectedPlanId?: string
+  /** The one that was selected before the base scene. */
+  lastPlanId?: string
   aiMode?: unknown
   /** What is being written to the assistant, as text and with its tags, and its model. */
   prompt?: string

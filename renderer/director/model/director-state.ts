@@ -82,11 +82,22 @@ export function useDirectorState(surroundings: DirectorSurroundings) {
     get: () =>
       directorModeSchema.safeParse(data.aiMode).data ?? (data.selectedPlanId ? 'animation' : 'scene'),
     set(mode) {
+      const wasScene = aiMode.value === 'scene'
       data.aiMode = directorModeSchema.parse(mode)
       if (mode === 'scene') data.selectedPlanId = ''
+      else if (wasScene) data.selectedPlanId = lastPlan()?.id ?? ''
     },
   })
-  watch(store.selectedPlan, plan => plan && (data.aiMode = 'animation'), { flush: 'sync', immediate: true })
+  const lastPlan = () =>
+    store.plans.value.find(({ id }) => id === data.lastPlanId) ?? store.plans.value.at(-1)
+  watch(
+    store.selectedPlan,
+    (plan, before) => {
+      if (plan) data.aiMode = 'animation'
+      else if (before) data.lastPlanId = before.id
+    },
+    { flush: 'sync', immediate: true },
+  )
 
   const selectedObjectId = ref('')
   /** The assistant's runs. */
