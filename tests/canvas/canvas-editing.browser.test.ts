@@ -307,11 +307,13 @@ test('a copied canvas has nodes of its own, wired as before', async () => {
   expect([a, b, c]).not.toContain('a')
 })
 
-test('files of a deleted canvas go with it, but for those that another one uses', async () => {
-  const files = ['assets/used/a.json', 'assets/unused/a.json']
+test('files of a deleted canvas go with it, but for those that another one uses or can still be pasted', async () => {
+  const files = ['assets/used/a.json', 'assets/copied/a.json', 'assets/unused/a.json']
   for (const path of files) await ask('PUT', `files?exclusive=1&path=${path}`, {})
   await show('staying.json', { nodes: [text('linking', 0, 0, '[a](../used/a.json)')] })
-  await show('going.json', { nodes: [text('used', 0, 0), text('unused', 500, 0)] })
+  await show('going.json', { nodes: [text('copied', 0, 0)] })
+  await copyAll()
+  await show('going.json', { nodes: ['used', 'copied', 'unused'].map((id, at) => text(id, 500 * at, 0)) })
   await page.locator('[role=tab][aria-selected=true]').click({ button: 'right' })
   await control(page, '删除画布', 'menuitem').click()
   await control(page, '删除').click()
@@ -319,5 +321,5 @@ test('files of a deleted canvas go with it, but for those that another one uses'
     const { entries } = await ask<{ entries: { path: string }[] }>('GET', 'files')
     return [...files, 'going.json'].filter(path => entries.some(entry => entry.path === path))
   }
-  await expect.poll(left).toEqual(files.slice(0, 1))
+  await expect.poll(left).toEqual(files.slice(0, 2))
 })

@@ -1,6 +1,8 @@
+import { recordOf, recordsOf } from '#contracts/json'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
 import { canvasCleanupDocument, type CleanupCanvas, type FileUsers } from '#creative-core/canvas-cleanup'
 import type { WorkspaceFileClient, WorkspaceFileEntry } from '#renderer/files'
+import { readClipboardRecord } from './copying/clipboard-store.ts'
 import { pageFileScope } from './page-file-scope.ts'
 
 /**
@@ -24,7 +26,7 @@ export async function readFileUsers(
   const texts = new Map<string, Promise<string>>()
   return {
     stored,
-    canvases: [...stored, ...open],
+    canvases: [...stored, ...open, { path: '', nodes: await readCopiedNodes() }],
     files: entries,
     scope: pageFileScope(),
     readText(path) {
@@ -33,4 +35,10 @@ export async function readFileUsers(
       return text
     },
   }
+}
+
+/** They can still be pasted when their canvas has gone. */
+async function readCopiedNodes() {
+  const record = recordOf(await readClipboardRecord().catch(() => undefined))
+  return recordsOf(record.nodes) as CleanupCanvas['nodes']
 }
