@@ -33,9 +33,9 @@ const closedScreensGo: Plugin = {
     // in the list of an icon's lines, Vue notes the elements that it drew last
     if (id.includes('/@phosphor-icons/vue/'))
       return code.replaceAll(/(\("g", [\w$]+, )([\w$]+)\)/g, '$1[...$2])')
-    // each renderer waits for the end of the table of reflections, which never comes
+    // each renderer waits for the end of the table of reflections, which never comes; a closure would hold the first one
     if (id.includes('/three/build/'))
-      return code.replace("lut.name = 'DFG_LUT';", '$& lut.addEventListener = () => {};')
+      return code.replace("lut.name = 'DFG_LUT';", '$& lut.addEventListener = Function.prototype;')
   },
 }
 

@@ -24,7 +24,14 @@ async function elementsHeld() {
   return (await browser.send('Memory.getDOMCounters')).nodes
 }
 
-test('a closed editor leaves the memory, with its icons and its scene', async () => {
+/** By their graphics contexts. */
+async function renderersHeld() {
+  await using prototype = await app.page.evaluateHandle(() => WebGL2RenderingContext.prototype)
+  await using contexts = await app.page.queryObjects(prototype)
+  return contexts.evaluate(all => all.length)
+}
+
+test('a closed editor leaves the memory, with its icons, its scene and all that has drawn it', async () => {
   const stage = emptyDirectorDocument()
   stage.scene.objectList = [newMannequinRecord('ann')]
   await app.beginStage('stage', stage)
@@ -38,4 +45,5 @@ test('a closed editor leaves the memory, with its icons and its scene', async ()
     await shows('.directorDialog').toBe(false)
   }
   await expect.poll(elementsHeld).toBeLessThan(before + 100)
+  await expect.poll(renderersHeld).toBe(0)
 })

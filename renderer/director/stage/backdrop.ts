@@ -28,9 +28,11 @@ export function createBackdrop(scene: Scene) {
   let sky: Sky | undefined
   let panorama: { url: string; texture: Promise<Texture> } | undefined
 
-  /** The panorama, small. */
-  let mirrored: Texture | undefined
-  const reflect = (surroundings: Texture) => void (scene.environment = surroundings)
+  /** What is mirrored is each stage's own: a renderer would stay in memory by the listener that it leaves on a shared one. */
+  function reflect(surroundings: Texture | null) {
+    scene.environment?.dispose()
+    scene.environment = surroundings
+  }
 
   function setGroundOpacity(wanted: number) {
     const opacity = clamp(wanted, 0, 1)
@@ -45,16 +47,14 @@ export function createBackdrop(scene: Scene) {
       () => {},
     ) // one that didn't load holds nothing
     panorama = undefined
-    mirrored?.dispose()
-    mirrored = undefined
+    reflect(null)
   }
 
   async function showPanorama(url: string) {
     const shown = (panorama ??= { url, texture: new TextureLoader().loadAsync(url) })
     try {
       const texture = await shown.texture
-      if (panorama === shown)
-        reflect((mirrored = panoramaReflections((scene.background = asSurroundings(texture)))))
+      if (panorama === shown) reflect(panoramaReflections((scene.background = asSurroundings(texture))))
     } catch (cause) {
       if (panorama !== shown) return
       panorama = undefined
@@ -89,7 +89,7 @@ export function createBackdrop(scene: Scene) {
       if (panorama?.url !== panoramaUrl) dropPanorama()
       if (!panorama) {
         scene.background = new Color(background)
-        reflect(studioReflections())
+        if (!scene.environment) reflect(studioReflections())
       }
       if (panoramaUrl) await showPanorama(panoramaUrl)
     },

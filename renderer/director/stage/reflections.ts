@@ -14,11 +14,9 @@ const lamps = [
   { left: 20, right: 80, bottom: 15, top: 60, light: 255 },
   { left: -150, right: -120, bottom: -5, top: 50, light: 170 },
 ]
-let studio: Texture | undefined
 
 /** What metal mirrors where nothing else is around: a dim room with two soft lamps. Without it, metal is black. */
 export function studioReflections() {
-  if (studio) return studio
   const pixels = new Uint8Array(WIDTH * HEIGHT * 4).fill(255)
   for (let at = 0; at < WIDTH * HEIGHT; at++) {
     const [across, up] = [((at % WIDTH) / WIDTH) * 360 - 180, (Math.floor(at / WIDTH) / HEIGHT) * 180 - 90]
@@ -32,7 +30,7 @@ export function studioReflections() {
     minFilter: LinearFilter,
     needsUpdate: true,
   })
-  return (studio = asSurroundings(texture))
+  return asSurroundings(texture)
 }
 
 /** Small: the renderer makes six pictures of it, each a quarter as wide. */

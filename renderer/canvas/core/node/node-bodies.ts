@@ -1,10 +1,11 @@
-import { until } from '@vueuse/core'
 import { onScopeDispose, ref, shallowReactive, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+
+const LONGEST_WAIT_MS = 120_000
 
 /** For each node whose body has loaded or failed: its error, empty when there is none. */
 const bodies = perCanvas('nodeBodies', () => shallowReactive(new Map<string, string>()))
@@ -57,17 +58,22 @@ export function askForBody(graph: CanvasGraph, nodeId: string) {
 export async function waitForNodeBody(graph: CanvasGraph, nodeId: string, signal?: AbortSignal) {
   const type = graph.findNode(nodeId)?.type
   if (!type?.startsWith('remote-')) return
-  const aborted = Promise.withResolvers<never>()
-  const abort = () => aborted.reject(signal!.reason)
   signal?.throwIfAborted()
-  signal?.addEventListener('abort', abort)
   const isHidden = () => graph.findNode(nodeId)?.hidden
   const isThere = () => bodies(graph).has(nodeId) && !incomplete(graph).has(nodeId)
-  const settled = () => !graph.findNode(nodeId) || isHidden() || isThere()
+  const isSettled = () => !graph.findNode(nodeId) || isHidden() || isThere()
+  const settled = Promise.withResolvers<void>()
+  const abort = () => settled.reject(signal!.reason)
+  signal?.addEventListener('abort', abort)
   askForBody(graph, nodeId)
+  const stop = watch(isSettled, now => now && settled.resolve(), { immediate: true, flush: 'sync' })
+  // one that ran on would hold the canvas, also after it was closed
+  const limit = setTimeout(settled.resolve, LONGEST_WAIT_MS)
   try {
-    await Promise.race([until(settled).toBe(true, { timeout: 120_000 }), aborted.promise])
+    await settled.promise
   } finally {
+    clearTimeout(limit)
+    stop()
     signal?.removeEventListener('abort', abort)
   }
   if (!graph.findNode(nodeId)) throw failure(msg`节点已移除：${nodeId}`, 409)
