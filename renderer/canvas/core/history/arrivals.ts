@@ -1,41 +1,57 @@
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
+import { brokenParents } from '#creative-core/canvas-groups'
 import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
 import { toRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
+import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { sameNode } from './history-step.ts'
 import { mediaOf, sameMedia } from './media-steps.ts'
 
 /**
  * What others have changed between two looks: gives any other state of the canvas with it. What is different there stays
- * so; nothing is given where the two don't go together.
+ * so; and so does all of it where a node would lose its group.
  */
 export function changeBetween(before: CanvasLook, now: CanvasLook) {
   const last = { nodes: byId(before.nodes), edges: byId(before.edges) }
   const next = { nodes: byId(now.nodes), edges: byId(now.edges) }
   const newNodes = now.nodes.filter(({ id }) => !last.nodes.has(id))
+  const taken = new Set(newNodes.map(placeOf))
   const newEdges = now.edges.filter(({ id }) => !last.edges.has(id))
 
   function follow(record: StoredRecord<CanvasNode>) {
     const [was, is] = [last.nodes.get(record.id), next.nodes.get(record.id)]
+    if (!was && !is && taken.has(placeOf(record))) return beside(record)
     if (!was || was === is) return record
     if (sameNode(record, was)) return is ?? []
     return is && sameMedia(record, was) ? withMedia(record, is) : record
   }
 
-  return <Step extends CanvasLook>(step: Step): Step | undefined => {
-    const known = byId(step.nodes)
-    const nodes = [...step.nodes.flatMap(follow), ...newNodes.filter(({ id }) => !known.has(id))]
+  return <Step extends CanvasLook>(step: Step): Step => {
+    const known = { nodes: byId(step.nodes), edges: byId(step.edges) }
+    const added = newNodes.filter(({ id }) => !known.nodes.has(id))
+    const nodes = [
+      ...added.filter(isGroup), // they lie behind their members
+      ...step.nodes.flatMap(follow),
+      ...added.filter(record => !isGroup(record)),
+    ]
+    if (brokenParents(nodes.map(({ value }) => value)).length) return step
     const ids = new Set(nodes.map(({ id }) => id))
-    const isLost = ({ value: { parentNode } }: StoredRecord<CanvasNode>) => parentNode && !ids.has(parentNode)
-    if (nodes.some(isLost)) return
-    const wires = byId(step.edges)
     const edges = [
       ...step.edges.filter(({ id }) => next.edges.has(id) || !last.edges.has(id)),
-      ...newEdges.filter(({ id }) => !wires.has(id)),
+      ...newEdges.filter(({ id }) => !known.edges.has(id)),
     ]
     const holds = ({ value }: StoredRecord<CanvasEdge>) => ids.has(value.source) && ids.has(value.target)
     return { ...step, nodes, edges: edges.filter(holds) }
   }
 }
+
+const isGroup = ({ value }: StoredRecord<CanvasNode>) => value.type === GROUP_TYPE
+
+const placeOf = ({ value: { position, parentNode } }: StoredRecord<CanvasNode>) =>
+  [position.x, position.y, parentNode].join()
+
+/** New pictures come to where the last ones were, if those are undone. */
+const beside = ({ value }: StoredRecord<CanvasNode>) =>
+  toRecord({ ...value, position: { x: value.position.x + 40, y: value.position.y + 40 } })
 
 function withMedia({ value }: StoredRecord<CanvasNode>, from: StoredRecord<CanvasNode>) {
   const outputs = { ...(value.data?.outputs as object), ...mediaOf(from) }

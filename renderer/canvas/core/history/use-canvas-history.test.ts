@@ -1,7 +1,9 @@
 import { nextTick, ref } from 'vue'
 import { expect, test, vi } from 'vitest'
+import { brokenParents } from '#creative-core/canvas-groups'
 import { addNodeDeletionGuard } from '#renderer/canvas/core/node/deletion-guards'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { openTestGraph, textNode, wire } from '#renderer/canvas/core/testing/test-graph'
 import { seededRandom } from '#tests/support/seeded-random'
@@ -243,8 +245,21 @@ test('what arrives while something is undone ends no redo, and stays with it', a
   expect([look(), history.canUndo.value]).toEqual([[first, 'a0', 'b400'], false])
 })
 
+test('what comes back where something new has arrived meanwhile is not hidden by it', async () => {
+  using canvas = openHistory()
+  const { graph, history } = canvas
+  await history.batch(() => graph.addNodes(textNode('old', 400)))
+  await history.undo()
+  history.arrive(() => graph.addNodes(textNode('new', 400)))
+  await history.redo()
+  expect(graph.nodes.value.map(({ id, position }) => [id, position])).toEqual([
+    ['old', { x: 440, y: 40 }],
+    ['new', { x: 400, y: 0 }],
+  ])
+})
+
 test('all that was undone can be redone, whatever arrives meanwhile; and both ways show the same', async () => {
-  const random = seededRandom(7)
+  const random = seededRandom(3)
   for (let walk = 0; walk < 60; walk++) {
     using canvas = openHistory(pictureNode('a', 'a.png'), pictureNode('b'))
     const { graph, history } = canvas
@@ -253,9 +268,15 @@ test('all that was undone can be redone, whatever arrives meanwhile; and both wa
     const look = () =>
       JSON.stringify([
         text,
-        graph.nodes.value.map(({ id, position, data }) => [id, position.x, data.outputs?.image?.value]),
+        graph.nodes.value.map(({ id, position, parentNode, data }) => [
+          id,
+          position.x,
+          parentNode,
+          data.outputs?.image?.value,
+        ]),
       ])
-    const one = () => graph.nodes.value[random(graph.nodes.value.length)]!
+    const pictures = () => graph.nodes.value.filter(({ type }) => type !== GROUP_TYPE)
+    const one = () => pictures()[random(pictures().length)]!
     const show = () => void (one().data.outputs = pictureNode('', `${++made}.png`).data.outputs as never)
     function write(arrives?: boolean) {
       let other = text
@@ -263,11 +284,23 @@ test('all that was undone can be redone, whatever arrives meanwhile; and both wa
       text = `text ${++made}`
     }
     const remove = (id: string) => (removed.add(id), graph.removeNodes(id))
+    function group() {
+      const [id, node] = [`g${++made}`, one()]
+      graph.addNodes({ ...textNode(id), type: GROUP_TYPE, parentNode: node.parentNode })
+      node.parentNode = id
+    }
+    function ungroup() {
+      const { id, parentNode } = graph.findNode(one().parentNode) ?? {}
+      for (const node of graph.nodes.value) if (id && node.parentNode === id) node.parentNode = parentNode
+      if (id) graph.removeNodes(id)
+    }
     const edits = [
       () => history.batch(() => void (one().position = { x: ++made, y: 0 })),
       () => history.batch(() => graph.addNodes(pictureNode(`n${++made}`) as never)),
-      () => history.batch(() => void (graph.nodes.value.length > 1 && remove(one().id))),
+      () => history.batch(() => void (pictures().length > 1 && remove(one().id))),
       () => history.batch(show),
+      () => history.batch(group),
+      () => history.batch(ungroup),
       () => write(),
     ]
     const arrivals = [
@@ -302,6 +335,7 @@ test('all that was undone can be redone, whatever arrives meanwhile; and both wa
     for (const before of undone.reverse()) {
       expect(history.canRedo.value).toBe(true)
       await history.redo()
+      expect(brokenParents(graph.nodes.value)).toEqual([])
       if (before) expect(look()).toBe(before)
     }
     expect(history.canRedo.value).toBe(false)

@@ -139,12 +139,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   function takeIn(before: HistoryStep, now: HistoryStep) {
     const withNews = changeBetween(before, now)
     const last = steps.value[present.value]!
-    const next = idle.value ? { ...now, aside: last.aside } : (withNews(last) ?? last)
-    const redone: HistoryStep[] = []
-    for (const step of later().map(withNews)) {
-      if (!step) break
-      redone.push(step)
-    }
+    const next = idle.value ? { ...now, aside: last.aside } : withNews(last)
+    const redone = later().map(withNews)
     // while another step is being shown, nothing may come between the two
     if (sameStep(next, last) || restoring.value)
       steps.value = [...steps.value.slice(0, present.value), next, ...redone]
