@@ -335,7 +335,7 @@ test('all that was undone can be redone, whatever arrives meanwhile; and both wa
     for (const before of undone.reverse()) {
       expect(history.canRedo.value).toBe(true)
       await history.redo()
-      expect(brokenParents(graph.nodes.value)).toEqual([])
+      expect(brokenParents(graph.nodes.value as never)).toEqual([])
       if (before) expect(look()).toBe(before)
     }
     expect(history.canRedo.value).toBe(false)
