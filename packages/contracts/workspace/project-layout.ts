@@ -67,7 +67,7 @@ export const nodeTextFile = (id: string) => `${nodeFolder(id)}/content.md`
  * documents keep beside those isn't.
  */
 export const mayBeLeft = (path: string) => leavings.test(path) && !appFiles.test(path)
-const leavings = /^assets\/([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\/.+|[^/]+\.(?!json$)[^./]+)$/i
+const leavings = /^assets\/([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\/.+|(?!characters\.json$)[^/]+\.[^./]+)$/i
 
 /** The id of the node in whose folder a file lies. The folder itself is asked for with "/" at its end. */
 export const nodeOf = (path: string) => /^assets\/([^/]+)\//i.exec(path)?.[1]

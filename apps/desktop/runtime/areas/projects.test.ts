@@ -2,6 +2,7 @@ import { cpSync, globSync, readdirSync, readFileSync, writeFileSync } from 'node
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { mayBeLeft } from '#contracts/workspace/project-layout'
 import { areas } from '#runtime/areas'
 import type { RuntimeServices } from '#runtime/services'
 import { startTestRuntime } from '#runtime/start-test-runtime'
@@ -192,6 +193,7 @@ test('a saved character keeps its pictures', async () => {
   expect((await setAside()).status).toBe(409)
   const [kept] = (await services.files.list('default')).filter(({ path }) => path.includes('damaged'))
   expect(await text(kept!.path)).toBe('{"version":1,"it')
+  expect(['assets/characters.json', kept!.path].map(mayBeLeft)).toEqual([false, true]) // the user may delete it
 })
 
 test('a removed file comes back from the trash with its name and tags, beside whatever took its place', async () => {
