@@ -3,9 +3,9 @@ import { failure } from '#contracts/errors'
 import { withFirstView } from '#director-document/camera/first-view'
 import { LARGEST_EXTERNAL_ASSET } from '#director-document/contract/asset-indexes'
 import { addObjects } from '#director-document/edits/objects'
-import { byAxis, clamp, vector } from '#director-document/math/vectors'
+import { copyVector, vector } from '#director-document/math/vectors'
 import { asScale, isGlbPath, type SceneObject } from '#director-document/schema/scene'
-import { boxOf, isFinite, metresPerUnit, placeBeside } from '#renderer/director/stage/boxes'
+import { boxOf, isFinite, metresPerUnit, placeBeside, undersideOf } from '#renderer/director/stage/boxes'
 import { GLB_TYPE, parseGlb } from '#renderer/director/stage/glb'
 import { withOffscreenStage } from '#renderer/director/stage/offscreen'
 import { translateUi } from '#renderer/i18n'
@@ -45,24 +45,24 @@ export function imports({
       throw failure('参考素材文件过大，请减小文件后重新上传，并检查当前模型的素材限制。')
     const model = await parseGlb(await file.arrayBuffer())
     const box = new Box3().setFromObject(model, true)
-    if (!box.isEmpty() && !isFinite(box)) throw failure('无法读取这个 GLB 模型，请检查文件', 422)
+    if (box.isEmpty()) throw failure('这个 GLB 模型里没有可见的物体', 422)
+    if (!isFinite(box)) throw failure('无法读取这个 GLB 模型，请检查文件', 422)
     const factor = metresPerUnit(box)
     for (const corner of [box.min, box.max]) corner.multiplyScalar(factor)
-    const offset = placeBeside(box, await boxesOnStage())
+    const shown = box.translate(placeBeside(box, await boxesOnStage()))
     const object: SceneObject = {
       halvixId: crypto.randomUUID(),
       name: file.name.slice(0, -'.glb'.length).slice(0, 100) || translateUi('外部素材'),
       objType: 'external',
       assetMime: file.type || GLB_TYPE,
-      geometry: {},
-      position: byAxis(axis => clamp(box.isEmpty() ? 0 : offset[axis], -10000, 10000)),
+      geometry: { standing: true }, // so every size and turn stands on its place
+      position: copyVector(undersideOf(shown)),
       scale: asScale(vector(factor, factor, factor)),
       material: { type: 'standard', color: '#b8b8be', roughness: 0.75 },
     }
     addObjects(store.scene.value, [object]) // is there room?
     const assetPath = await surroundings.upload(file)
     if (!(await registry.register(assetPath, 'model', file.name))) throw failure('上传失败')
-    const shown = box.translate(offset)
     await store.commit(inScene(scene => addObjects(withFirstView(scene, shown), [{ ...object, assetPath }])))
     selectedObjectId.value = object.halvixId
   }

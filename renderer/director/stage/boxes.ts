@@ -8,6 +8,12 @@ export function boxOf(object: Object3D, precise = false) {
 
 export const centreOf = (object: Object3D) => boxOf(object).getCenter(new Vector3())
 
+/** The middle of what a box stands on; the origin for an empty one. */
+export function undersideOf(box: Box3) {
+  const [{ x, y, z }, height] = [box.getCenter(new Vector3()), box.getSize(new Vector3()).y]
+  return new Vector3(x, y - height / 2, z)
+}
+
 export const isFinite = ({ min, max }: Box3) => [...min, ...max].every(Number.isFinite)
 
 /** As wide as the floor, in metres. */
@@ -22,8 +28,7 @@ const GAP = 0.3
 
 /** How far a box must move to stand on the ground in the middle of a stage, or to the right of whatever is there. */
 export function placeBeside(box: Box3, taken: Box3[]) {
-  const { x, z } = box.getCenter(new Vector3())
-  const offset = new Vector3(-x, -box.min.y, -z)
+  const offset = undersideOf(box).negate()
   const placed = box.clone().translate(offset)
   for (let other; (other = taken.find(known => known.intersectsBox(placed)));) {
     const aside = other.max.x + GAP - placed.min.x

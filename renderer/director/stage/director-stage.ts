@@ -168,11 +168,11 @@ function mannequinOf({
   return mannequin
 }
 
-async function modelOf({ assetPath, assetId, name }: SceneObject, { resolveExternalAsset }: StageLook) {
+async function modelOf(record: SceneObject, { resolveExternalAsset }: StageLook) {
+  const { name, assetPath, assetId, geometry } = record
   const reference = assetPath ?? assetId
   if (!resolveExternalAsset) throw failure('外部资产需要桌面工作区解析器')
   if (!reference) throw failure('外部资产引用无效')
-  return Object.assign(await importedModel(await resolveExternalAsset(reference)), {
-    name: name || translateUi('外部资产'),
-  })
+  const model = await importedModel(await resolveExternalAsset(reference), geometry.standing === true)
+  return Object.assign(model, { name: name || translateUi('外部资产') })
 }

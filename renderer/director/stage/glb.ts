@@ -4,6 +4,7 @@ import type { Message } from '#contracts/i18n/message'
 import type { SceneObject } from '#director-document/schema/scene'
 import { msg, translateUi } from '#renderer/i18n'
 import { createGltfLoader } from '#renderer/scene-engine'
+import { boxOf, undersideOf } from './boxes.ts'
 import type { DirectorStage } from './stage-types.ts'
 
 export const GLB_TYPE = 'model/gltf-binary'
@@ -59,15 +60,19 @@ async function loadGlb(address: string) {
   const reply = await fetch(address)
   if (!reply.ok) throw failure('外部素材未注册或已更新，请重新导入', reply.status)
   const bytes = await reply.arrayBuffer()
-  return { model: await parseGlb(bytes), size: bytes.byteLength }
+  const model = await parseGlb(bytes)
+  return { model, underside: undersideOf(boxOf(model, true)), size: bytes.byteLength }
 }
 
 /** By their addresses, which name the revision; the one that was used last comes last. */
 const parsed = new Map<string, ReturnType<typeof loadGlb>>()
 const MOST_KEPT = 256 * 1024 * 1024
 
-/** A new copy, which shares its shapes and surfaces with all others: a stage is built anew with nearly every edit. */
-export async function importedModel(address: string) {
+/**
+ * A new copy, which shares its shapes and surfaces with all others: a stage is built anew with nearly every edit. Its
+ * place is the middle of its underside if it is `standing`, else the origin of its file.
+ */
+export async function importedModel(address: string, standing: boolean) {
   const [{ clone }, loading] = [
     await import('three/addons/utils/SkeletonUtils.js'),
     parsed.get(address) ?? loadGlb(address),
@@ -75,8 +80,10 @@ export async function importedModel(address: string) {
   parsed.delete(address)
   parsed.set(address, loading)
   try {
-    const { model } = await loading
-    return clone(model)
+    const { model, underside } = await loading
+    const copy = clone(model)
+    if (standing) for (const part of copy.children) part.position.sub(underside)
+    return copy
   } catch (error) {
     parsed.delete(address)
     throw error

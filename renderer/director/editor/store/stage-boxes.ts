@@ -21,11 +21,11 @@ export function selectionBox({ stage, bodies }: LiveStage, objects: SceneObject[
   return parts.reduce((box, part) => box.union(boxOf(part)), new Box3())
 }
 
-/** The box that the view frames, with room for gizmo and labels; the whole scene for the empty id. */
+/** The box that the view frames, with room for gizmo and labels; all that can be seen for the empty id. */
 export function framingBox(live: LiveStage, objects: SceneObject[], id: string, labelled: boolean) {
   if (live.bodies.has(id)) return selectionBox(live, objects, id)
   const whole = new Box3()
-  for (const object of id ? membersOf(objects, id) : objects) {
+  for (const object of id ? membersOf(objects, id) : objects.filter(({ hidden }) => !hidden)) {
     const part = live.stage.objectOf(object.halvixId)
     if (!part) continue
     const box = boxOf(part)
