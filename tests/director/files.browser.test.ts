@@ -44,6 +44,7 @@ test('models and panoramas come in only when they are sound, and go with copies 
   const uri = `${await openServer(stranger)}/a.bin`
   writeFileSync(at('text.glb'), 'only words')
   writeFileSync(at('foreign.glb'), glbOf({ asset: { version: '2.0' }, buffers: [{ uri, byteLength: 1 }] }))
+  writeFileSync(at('empty.glb'), glbOf({ asset: { version: '2.0' } }))
   for (const size of ['400x210', '400x200'])
     makeMedia(at(`${size}.png`), `testsrc2=s=${size}`, ['-frames:v', '1'])
 
@@ -53,6 +54,8 @@ test('models and panoramas come in only when they are sound, and go with copies 
   await says('无法读取这个 GLB 模型')
   await give('foreign.glb', '上传素材')
   await says('模型引用了外部文件')
+  await give('empty.glb', '上传素材')
+  await says('没有可见的物体')
   await give('400x210.png', '上传')
   await says('全景图需要 2:1 比例')
   expect([asked, await app.assets()]).toEqual([0, [`assets/${STAGE}/model.json`]])
@@ -120,6 +123,9 @@ test('an export that a crash has ended is finished afterwards, with its own plan
   await app.page.evaluate(() => (VideoEncoder.isConfigSupported = () => new Promise(() => {})))
   await app.page.locator('.exportVideoButton').click()
   await expect.poll(app.labels).toContain('Hold')
+  await app.page.locator('.editor-header button').click()
+  await app.press('Control', 'z')
+  await app.says('节点正在处理任务') // undone, it would end without a word
   await app.desk.endApps()
 
   const { page } = await app.desk.start({ settings: { page: '/?canvas' } })

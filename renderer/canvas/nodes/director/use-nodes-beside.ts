@@ -5,6 +5,7 @@ import type { Size } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
@@ -70,12 +71,13 @@ export function useNodesBeside(stage: GraphNode) {
         work.check()
         const node = await addNode(label, {})
         const claim = claimMediaExport(node, progress)
+        const end = nodeEventsOf(graph, nodeId).on('leave', () => 'free')
         const stop = watch(
           () => graph.findNode(nodeId) === node && claim.owns() && nodeChangeSignature(node),
           () => takenOver.abort(failure('导出节点已变化，原素材已保留', 409)),
           { flush: 'sync' },
         )
-        waiting = { node, release: () => [stop(), claim.finish()] }
+        waiting = { node, release: () => [stop(), end(), claim.finish()] }
       },
 
       async write(file, signal) {
