@@ -198,6 +198,15 @@ test('only the cloud’s own JSON refuses anything or ends the session, not what
   expect(cloud.account).toBe('')
 })
 
+test('the window that saves before an ended session goes may wait for the answer that has ended it', async () => {
+  let ending: Promise<unknown> | undefined
+  const cloud = await signedIn({ changeSession: apply => Promise.resolve(ending).then(apply, apply) })
+  answers['/api/thing'] = { status: 401, body: { error: '登录已过期，请重新登录' } }
+  ending = cloud.json('/api/thing')
+  await expect(ending).rejects.toMatchObject({ status: 401 })
+  await expect.poll(() => cloud.account).toBe('')
+})
+
 test.each([
   ['http://example.test', '1'],
   ['http://127.0.0.1:1', ''],

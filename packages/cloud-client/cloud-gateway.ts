@@ -140,7 +140,8 @@ export class CloudGateway {
     }
     if (response.status === 401 && !anonymous) {
       void discardBody(response)
-      if (this.#cookie === cookie) await this.clearSession(revision, url.pathname !== LOGOUT)
+      // not awaited: the window saves first, and may wait for this very answer. The host tells what goes wrong
+      if (this.#cookie === cookie) this.clearSession(revision, url.pathname !== LOGOUT).catch(() => {})
       throw failure('登录已过期，请重新登录', 401)
     }
     if (updateCookie && this.#cookie === cookie) this.#cookie = sessionCookie(response) ?? cookie
