@@ -51,23 +51,40 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
     const job = await submit(run, { ...body, requestId, idempotencyKey: requestId, async: true })
     run.requestId = job.requestId || requestId
     await adopt(run, run.requestId !== requestId)
-    return follow(run, job)
+    return follow(run, await answered(run, job))
   }
 
   async function submit(run: JobRun, body: JsonRecord): Promise<GenerationJob> {
     try {
       return await ask(kinds[run.kind].api.order, body, { signal: run.signal })
     } catch (error) {
-      const { activeRequestId, status = 0, scopeChanged } = error as GenerationFailure
-      if (activeRequestId) {
-        run.requestId = activeRequestId
-        await adopt(run, true)
-      } else if (status >= 400 && status < 500 && status !== 408 && !scopeChanged) {
-        run.request.onStatus?.('failed', null, '')
-        throw error
+      return turnedAway(run, error as GenerationFailure)
+    }
+  }
+
+  /** The service may take its time to answer an order. The main process waits for that, and the page asks. */
+  async function answered(run: JobRun, job: GenerationJob) {
+    try {
+      while (job.status === 'submitting') {
+        await pause(pollDelay(job, run.kind), run.signal)
+        job = await readJob(run)
       }
+    } catch (error) {
       throw await settleStop(run, error as GenerationFailure)
     }
+    return job.refusal ? turnedAway(run, Object.assign(new Error(job.error), job.refusal)) : job
+  }
+
+  async function turnedAway(run: JobRun, error: GenerationFailure): Promise<never> {
+    const { activeRequestId, status = 0, scopeChanged } = error
+    if (activeRequestId) {
+      run.requestId = activeRequestId
+      await adopt(run, true)
+    } else if (status >= 400 && status < 500 && status !== 408 && !scopeChanged) {
+      run.request.onStatus?.('failed', null, '')
+      throw error
+    }
+    throw await settleStop(run, error)
   }
 
   async function adopt({ requestId, request }: JobRun, adopted: boolean) {

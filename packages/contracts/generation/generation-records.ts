@@ -20,6 +20,8 @@ export type GenerationJob = {
   /** See `isUncertain`. */
   submissionUncertain?: boolean
   submissionPhase?: 'preparing'
+  /** The service has turned the order away, and with which answer. */
+  refusal?: { status?: number; activeRequestId?: string; errorExplanation?: GenerationErrorExplanation }
   cancellationRequested?: boolean
   model?: string
   modelLabel?: string

@@ -1,5 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
+import { giveUpOrders, ordersSent } from '#renderer/canvas/node-kit/generation/job/hold-page'
 import type { OpenCanvases } from '#renderer/canvas/workbench/canvas-list/open-canvases'
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
@@ -45,6 +46,7 @@ export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
     leaving = true
     try {
       await saveAll()
+      await ordersSent()
       leave()
     } catch (error) {
       unsaved.value = userErrorText(error) || translateUi('项目保存失败')
@@ -58,6 +60,7 @@ export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
     stopSaving()
     panels.documents()?.cancelSave()
     discardAll()
+    giveUpOrders()
     leave()
   }
   const leave = () => tellPage('quor-open-home')

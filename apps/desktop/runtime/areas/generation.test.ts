@@ -301,6 +301,16 @@ test('an account that leaves in the middle of its order finds the job when it re
   expect(requests.filter(sent => sent.endsWith('/desktop/generate'))).toHaveLength(1)
 })
 
+test('while the cloud takes its time over an order, the page has its reply, and hears later how it was turned away', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  gate = promise
+  const request = order({ prompt: '!poor\n云' })
+  expect((await submit(request)).body).toMatchObject({ status: 'submitting', requestId: request.requestId })
+  resolve()
+  const { error, refusal } = await until(request.requestId, 'failed')
+  expect([error, refusal]).toEqual(['积分不足，请先充值后生成', { status: 402 }])
+})
+
 test('references are sent once, whoever names them', async () => {
   const source = order()
   await submit(source)

@@ -23,6 +23,9 @@ import { presentTask } from './task-view.ts'
 /** Less than the host waits for the server to stop. */
 const LAST_ORDERS_MS = 5000
 
+/** A page has few connections: it hears of what takes longer by asking, and may leave meanwhile. */
+const REPLY_MS = 2000
+
 export type LocalTasks = ReturnType<typeof createLocalTasks>
 
 /** The generations of the signed-in account, as the page and agents order, follow and list them. */
@@ -60,7 +63,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   return {
     async submit(project: string, kind: TaskKind, request: JsonRecord) {
       await store.project(project)
-      const { account } = accounts.begin('账号已切换')
+      const { account, isCurrent } = accounts.begin('账号已切换')
       const { email, name } = cloud.session!.user
       const requestId = String(request.requestId ?? randomUUID())
       if (!validRequestId(requestId)) throw failure('任务编号无效')
@@ -74,7 +77,9 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
         result: { ...summarizeRequest(requestId, request), orderedBy: email || name },
         created_at: new Date().toISOString(),
       }
-      const task = await jobs.order(order, request)
+      const ordered = jobs.order(order, request)
+      const known = pause(REPLY_MS).then(() => (isCurrent() ? tasks.find(requestId) : undefined))
+      const task = (await Promise.race([ordered, known])) ?? (await ordered)
       assertSameOrder(task, order)
       return tell(task)
     },

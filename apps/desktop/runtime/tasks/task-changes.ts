@@ -62,6 +62,8 @@ export type CloudFailure = {
   status?: number
   errorExplanation?: GenerationErrorExplanation
   submissionNotStarted?: boolean
+  /** The job that keeps the cloud from taking this one. */
+  activeRequestId?: string
   /** What a model has answered, where the cloud has no words for it. */
   payload?: JsonRecord
   /** Something on the way has turned the order away, such as a company's filter; perhaps only once the cloud had taken it. */
@@ -120,7 +122,7 @@ export const leaveInDoubt = ({ result }: GenerationTaskRecord, error?: CloudFail
 /** The cloud hasn't taken the order, and won't. */
 export function refuse({ status, result }: GenerationTaskRecord, error: CloudFailure): Change {
   if (!isInDoubt({ status })) return
-  const { message, errorExplanation } = notOrdered(error) as CloudFailure
+  const { message, errorExplanation, status: answer, activeRequestId } = notOrdered(error) as CloudFailure
   return {
     ...result,
     ok: false,
@@ -129,6 +131,7 @@ export function refuse({ status, result }: GenerationTaskRecord, error: CloudFai
     submissionUncertain: false,
     order: undefined,
     missing: undefined,
+    refusal: { status: answer, activeRequestId, errorExplanation },
     error: message,
     errorExplanation,
     evidence: mediaErrorEvidence(error),

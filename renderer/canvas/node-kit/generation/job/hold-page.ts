@@ -1,5 +1,8 @@
 import { ElMessage } from 'element-plus'
+import { failure } from '#contracts/errors'
+import { pause } from '#contracts/pause'
 import { translateUi } from '#renderer/i18n'
+import { showErrorToast } from '#renderer/kit'
 import { onPageSave } from '#renderer/page'
 
 /** What the user has agreed to pay for, as long as only this page knows of it. */
@@ -7,10 +10,12 @@ const orders = new Set<Promise<unknown>>()
 let release = () => {}
 /** A shorter wait needs no words. */
 const UNNOTICED_MS = 500
+/** Less than the host waits for the page, which then says itself what is missing. */
+const PATIENCE_MS = 10_000
 
 /** Nobody leaves the canvas, and the window doesn't close, before the order has gone out. */
 export function holdPage<Answer>(order: Promise<Answer>) {
-  if (!orders.size) release = onPageSave(untilSent)
+  if (!orders.size) release = onPageSave(saveOrders)
   orders.add(order)
   const sent = () => {
     orders.delete(order)
@@ -20,11 +25,34 @@ export function holdPage<Answer>(order: Promise<Answer>) {
   return order
 }
 
-async function untilSent() {
+async function saveOrders() {
+  try {
+    await ordersSent()
+  } catch (error) {
+    showErrorToast(error, '')
+    throw error
+  }
+}
+
+/** Fails when that takes too long: the user may leave all the same. */
+export async function ordersSent() {
+  if (!orders.size) return
   let notice: ReturnType<typeof ElMessage.info> | undefined
   const say = () => (notice = ElMessage.info({ message: translateUi('正在提交已确认的生成…'), duration: 0 }))
   const timer = setTimeout(say, UNNOTICED_MS)
-  while (orders.size) await Promise.allSettled(orders)
-  clearTimeout(timer)
-  notice?.close()
+  const late = pause(PATIENCE_MS).then(() => {
+    throw failure('生成服务没有回应，部分已确认的生成尚未提交，也未扣费')
+  })
+  try {
+    while (orders.size) await Promise.race([Promise.allSettled(orders), late])
+  } finally {
+    clearTimeout(timer)
+    notice?.close()
+  }
+}
+
+/** What hasn't gone out by now ends with the canvas. */
+export function giveUpOrders() {
+  orders.clear()
+  release()
 }

@@ -1,4 +1,3 @@
-import { until } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
 import { canvasMediaPath } from '#creative-core/canvas-media'
@@ -12,7 +11,7 @@ import type {
   GenerationOutput,
 } from '#renderer/generation'
 import { holdPage } from './hold-page.ts'
-import { hasEnded, isOthersJob, type Job } from './job.ts'
+import { hasEnded, isOthersJob } from './job.ts'
 import { forgetOthersJob, noteOthersJob, openJobOf } from './open-job.ts'
 import { useStoryboardAttempt } from './storyboard-attempt.ts'
 import { useGenerationProgress } from './use-generation-progress.ts'
@@ -159,10 +158,12 @@ export function useNodeJob(
     caller?.addEventListener('abort', stop)
     const work = beginWork({ nodes: [node], unchanged, message: CHANGED, signal })
     const bound = Promise.withResolvers<string>()
+    const handedOver = Promise.withResolvers<void>()
     const outputPath = rounds > 1 ? canvasMediaPath(outputs, kind) : undefined
     let requestId = ''
 
     async function onTask(id: string, adopted: boolean) {
+      if (requestId) handedOver.resolve() // the main process has answered, and goes on with it alone
       await binding.bind((requestId = id), { adopted, extraNodeIds, outputPath, signal })
       caller?.removeEventListener('abort', stop)
       bound.resolve(id)
@@ -177,9 +178,9 @@ export function useNodeJob(
     run.run(generate, { isNew: true }).catch(error => {
       if (requestId && run.job.value.free) refused?.()
       bound.reject(error)
+      handedOver.resolve()
     })
-    const hasAnswer = ({ outcome, phase }: Job) => outcome !== 'running' || phase !== 'submitting'
-    void holdPage(bound.promise.then(() => until(run.job).toMatch(hasAnswer)))
+    void holdPage(handedOver.promise)
     return bound.promise
   }
 
