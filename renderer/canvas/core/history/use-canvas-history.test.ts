@@ -210,6 +210,28 @@ test('an offer to take back one step takes back no other', async () => {
   expect([shown(), newer.isLast()]).toEqual([['a', 'b'], false])
 })
 
+test('steps that become one take no text with them', async () => {
+  using canvas = openHistory(textNode('a'))
+  const { graph, history } = canvas
+  const move = (x: number) => history.batch(() => void (graph.findNode('a')!.position = { x, y: 0 }))
+  let [text, other] = ['written over', 'mine']
+  await move(1)
+  const typing = history.lastStep()
+  await move(2)
+  typing.join()
+  history.recordAside(() => void ([text, other] = [other, text]))
+  const written = history.lastStep()
+  await move(3)
+  written.join()
+  const seen: unknown[] = []
+  for (; history.canUndo.value; await history.undo()) seen.push([text, graph.findNode('a')!.position.x])
+  expect(seen).toEqual([
+    ['written over', 3],
+    ['written over', 2],
+    ['mine', 2],
+  ])
+})
+
 test('100 steps are kept, and another canvas starts without any', async () => {
   using canvas = openHistory(textNode('a'))
   const { graph, history, key } = canvas

@@ -166,10 +166,11 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     return {
       /** Reactive. */
       isLast,
-      /** It and the next become one, if just one has followed. */
+      /** It and the next become one, if just one has followed, and neither is of a text. */
       join() {
         commit()
-        if (made.value !== count + 1) return
+        const both = steps.value.slice(present.value - 1, present.value + 1)
+        if (made.value !== count + 1 || both.some(({ aside }) => aside)) return
         steps.value = steps.value.toSpliced(present.value - 1, 1)
         present.value--
       },
