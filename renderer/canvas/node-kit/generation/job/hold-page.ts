@@ -2,7 +2,7 @@ import { ElMessage } from 'element-plus'
 import { failure } from '#contracts/errors'
 import { pause } from '#contracts/pause'
 import { translateUi } from '#renderer/i18n'
-import { showErrorToast } from '#renderer/kit'
+import { showNodeErrorNotice } from '#renderer/kit'
 import { onPageSave } from '#renderer/page'
 
 /** What the user has agreed to pay for, as long as only this page knows of it. */
@@ -29,7 +29,7 @@ async function saveOrders() {
   try {
     await ordersSent()
   } catch (error) {
-    showErrorToast(error, '')
+    showNodeErrorNotice(error, '')
     throw error
   }
 }
