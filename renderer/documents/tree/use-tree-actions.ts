@@ -9,7 +9,7 @@ import { matchingFileExtensions } from '#renderer/documents/viewers/extension-li
 import { requireConfirmedRevisions, workspaceRef, type PathRevision } from '#renderer/files'
 import { msg, translateUi } from '#renderer/i18n'
 import { askName, askToDelete, showErrorToast } from '#renderer/kit'
-import { copyLocalPath, revealLocalPath } from '#renderer/local-files'
+import { copyLocalPath, revealLocalPath, trashName } from '#renderer/local-files'
 import { freeName, validateEntryName, withSuffix } from './entry-names.ts'
 import type { FileTreeEntry } from './tree-entries.ts'
 import type { FileTree } from './use-file-tree.ts'
@@ -111,7 +111,9 @@ export function useTreeActions(
     const contents =
       entry.type === 'file' ? '' : translateUi('所选文件夹的全部内容、画布的全部节点会一并删除。')
     const what = isNode ? translateUi('该节点会从画布中删除。') : contents
-    const undo = isNode ? translateUi('可在该画布中撤销。') : translateUi('此操作不可恢复。')
+    const undo = isNode
+      ? translateUi('可在该画布中撤销。')
+      : translateUi(msg`删除的内容会移到电脑的${translateUi(trashName())}。`)
     const title = isNode ? translateUi('删除节点') : translateUi('删除文件')
     if (
       !(await askToDelete({ title, message: translateUi(msg`删除“${entry.name}”？${what}${undo}`), signal }))
