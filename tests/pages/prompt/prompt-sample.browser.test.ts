@@ -169,7 +169,7 @@ test('tags follow references that are reordered, disconnected and back, and the 
   await press('Control+Home', 'ArrowRight', 'ArrowRight')
   await click('reverse')
   await expect.poll(text).toBe('{{ref 3}} over {{ref 2}}, in warm light')
-  await expect.poll(shown).toBe('Image 2 over Image 1, in warm light')
+  await expect.poll(shown).toBe('Image 3 over Image 2, in warm light')
   await page.keyboard.type('+')
   await expect.poll(text).toBe('{{ref 3}} +over {{ref 2}}, in warm light')
   await click('disconnect')

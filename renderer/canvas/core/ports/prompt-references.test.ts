@@ -13,11 +13,11 @@ const arriving = (source: string, dataType: string) =>
 const [image, text, other] = [arriving('a', 'IMAGE'), arriving('b', 'STRING'), arriving('c', 'IMAGE')]
 const references = promptReferenceItems([image, arriving('n', 'INT'), text, other])
 
-test('references are numbered by kind, their markers by place', () => {
+test('a reference has one number, its place, in its name and in its marker', () => {
   expect(references.map(({ name, value }) => [name, value])).toEqual([
     ['图片 1', '{{ref 1}}'],
-    ['文本 1', '{{ref 3}}'],
-    ['图片 2', '{{ref 4}}'],
+    ['文本 3', '{{ref 3}}'],
+    ['图片 4', '{{ref 4}}'],
   ])
 })
 

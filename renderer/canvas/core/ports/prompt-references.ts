@@ -12,14 +12,16 @@ const kindLabels = { IMAGE: '图片', VIDEO: '视频', AUDIO: '音频', STRING: 
 export type ReferenceKind = keyof typeof kindLabels
 export const referenceKinds = Object.keys(kindLabels) as ReferenceKind[]
 export const referenceKindLabel = (kind: ReferenceKind) => translateUi(kindLabels[kind])
+/** What a prompt calls a reference: by its place among all that arrives, as its card and its marker are numbered. */
+export const referenceName = (kind: ReferenceKind, place: number) => `${referenceKindLabel(kind)} ${place}`
 
 /** A reference that a prompt can hold as a tag. */
 export type PromptReferenceItem = {
   /** Its reference key. */
   id: string
-  /** Its kind and a running number. */
+  /** Its kind and its place: Image 2. */
   name: string
-  /** Its marker in the plain text: {{ref 1}}, by its place among all that arrives. */
+  /** Its marker in the plain text, by its place as well: {{ref 2}}. */
   value: string
   avatar?: string
   kind: ReferenceKind
@@ -30,17 +32,15 @@ export function promptReferenceItems(
   values: readonly TargetInputValue[],
   avatarOf: (key: string) => string | undefined = () => undefined,
 ): PromptReferenceItem[] {
-  const counts: Partial<Record<ReferenceKind, number>> = {}
   return values.flatMap((arriving, index) => {
     const kind = referenceKinds.find(known => known === arriving.dataType)
     if (!kind) return []
     const id = encodeReferenceKey(arriving)
-    const count = (counts[kind] = (counts[kind] ?? 0) + 1)
     const avatar = avatarOf(id)
     return [
       {
         id,
-        name: `${referenceKindLabel(kind)} ${count}`,
+        name: referenceName(kind, index + 1),
         value: `{{ref ${index + 1}}}`,
         kind,
         ...(avatar && { avatar }),

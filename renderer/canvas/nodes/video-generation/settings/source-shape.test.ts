@@ -52,7 +52,7 @@ function expectNearest(source: Size, { size, ratio }: Partial<OutputChoice>, lis
 
 const wired = (kind: 'image' | 'video', size: Size): VideoInputs => ({
   ...{ image: [], video: [], audio: [] },
-  [kind]: [{ reference: 'a', path: 'a', mimeType: '', size }],
+  [kind]: [{ reference: 'a', place: 1, path: 'a', mimeType: '', size }],
   counts: { image: 0, video: 0, audio: 0, [kind]: 1 },
 })
 

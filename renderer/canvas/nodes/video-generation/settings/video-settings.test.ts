@@ -34,7 +34,12 @@ const model: VideoModel = {
 /** Pictures are called i0, i1 …, clips v0 …. */
 function wired(image = 0, video = 0, audio = 0): VideoInputs {
   const files = (kind: string, length: number) =>
-    Array.from({ length }, (_, at) => ({ reference: kind + at, path: kind + at, mimeType: '' }))
+    Array.from({ length }, (_, at) => ({
+      reference: kind + at,
+      place: at + 1,
+      path: kind + at,
+      mimeType: '',
+    }))
   return {
     image: files('i', image),
     video: files('v', video),

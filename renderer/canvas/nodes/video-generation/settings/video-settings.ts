@@ -56,8 +56,15 @@ export type VideoGenerationNodeData = NodeData &
     segmentRemakeHistory?: SegmentRemakeRun[]
   }
 
-/** A file that arrives at the node. `reference` is the JSON text of the node and the port that it comes from. */
-export type InputFile = { reference: string; path: string; mimeType: string; size?: Size }
+export type InputFile = {
+  /** The JSON text of the node and the port that it comes from. */
+  reference: string
+  /** Among all that arrives at the node, counted from 1. */
+  place: number
+  path: string
+  mimeType: string
+  size?: Size
+}
 
 /** What is connected, in the user's order. The counts include what has no content yet. */
 export type VideoInputs = Record<MediaKind, InputFile[]> & {
@@ -100,7 +107,8 @@ export function videoInputs(
       const media = input.value as MediaValue | undefined
       if (!media) return []
       const { url: path, mimeType } = media
-      return { reference: referenceOf(input), path, mimeType, size: sizeOf(input.source) }
+      const place = references.indexOf(input) + 1
+      return { reference: referenceOf(input), place, path, mimeType, size: sizeOf(input.source) }
     })
   return {
     image: files('IMAGE'),
