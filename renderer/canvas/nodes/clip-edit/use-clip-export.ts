@@ -32,6 +32,7 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
   const result = computed(() => outputs.video?.value as MediaValue | undefined)
   const latest = shallowRef<ExportRun>()
   const running = computed(() => latest.value?.status === 'running')
+  const percent = shallowRef(0)
   let ended = Promise.resolve()
 
   function finish(run: ExportRun | undefined, status: ExportRun['status'], error?: string) {
@@ -47,7 +48,8 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
     const [ratio, resolution] = [track.ratio.value, track.resolution.value]
     try {
       const { step, signal } = beginWork({ nodes: [node], signal: run.stop.signal })
-      await step(exportClipEdit(await ffmpeg(signal), inputs, ratio, resolution, url, signal))
+      const onProgress = (share: number) => latest.value === run && (percent.value = Math.floor(share * 100))
+      await step(exportClipEdit(await ffmpeg(signal), inputs, ratio, resolution, url, { signal, onProgress }))
     } catch (error) {
       const told = describeError(error, '剪辑失败')
       finish(run, told ? 'failed' : 'cancelled', told?.message)
@@ -91,6 +93,8 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
   return {
     result,
     running,
+    /** How much of the film is made. */
+    percent,
     /** The cut has changed since the film was made. */
     outdated: computed(() => {
       const [made, now] = [node.data.exportedCut, track.cut.value]
@@ -98,6 +102,7 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
     }),
     start() {
       if (running.value || !track.ready.value) return
+      percent.value = 0
       latest.value = { status: 'running', stop: new AbortController(), startedAt: Date.now() }
       ended = runClipExport(latest.value)
     },

@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import type { FfmpegProgress } from '#contracts/media/ffmpeg'
 import { colourTags, coloursFor, convertedTo, readColours } from '#contracts/media/film-colours'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
@@ -11,8 +12,18 @@ import { displaySize } from './video-geometry.ts'
 
 export type ClipEditInput = TimeRange & { path: string }
 
+export type ClipExportOptions = {
+  signal?: AbortSignal
+  /** Told how much of the film is made, from 0 to 1. */
+  onProgress?: (share: number) => void
+}
+
 /** In seconds. */
 export const SHORTEST_CLIP = 0.1
+/** In seconds. By then a sound's decoder has settled, and so has a picture that is refreshed bit by bit. */
+const RUN_UP = 5
+/** The containers in which ffmpeg surely finds the key frame before a time. */
+const INDEXED = /mov|matroska|avi|asf|flv/
 
 /** Joins clips into one MP4: each fitted into the frame with black bars, each with a stereo sound or silence. */
 export async function exportClipEdit(
@@ -21,29 +32,43 @@ export async function exportClipEdit(
   ratio: string,
   resolution: string,
   output: string,
-  signal?: AbortSignal,
+  { signal, onProgress }: ClipExportOptions = {},
 ): Promise<Size> {
   if (!clips.length) throw failure('请先连接要剪辑的视频')
   const probes = await Promise.all(clips.map(({ path }) => ffprobeFile(ffmpeg, path, signal)))
   const { fps, ...largest } = clipEditOutputSize(probes, ratio)
   const size = scaleClipOutput(largest, resolution)
+  const seconds = clips.reduce((sum, { start, end }) => sum + end - start, 0)
   const filters = clips.flatMap((clip, number) => clipFilters(clip, probes[number]!, number, size, fps))
   const joining = `${clips.map((_, number) => `[v${number}][a${number}]`).join('')}concat=n=${clips.length}:v=1:a=1[all][a]`
 
-  const command = clips
-    .reduce((command, { path }) => command.input(path), ffmpeg())
+  const command = ffmpeg()
+  for (const [number, clip] of clips.entries()) {
+    const from = readFrom(clip, probes[number]!)
+    command.input(clip.path)
+    if (from) command.seekInput(from).inputOptions('-itsoffset', String(from))
+  }
+  command
     .complexFilter([...filters, joining, `[all]${colourTags(coloursFor(size.height))}[v]`])
     .output(output)
     .videoCodec('libx264')
     .audioCodec('aac')
     .outputOptions('-map', '[v]', '-map', '[a]', '-r', String(fps))
     .outputOptions('-pix_fmt', 'yuv420p', '-movflags', '+faststart', '-preset', 'fast')
+    .on('progress', ({ frames }: FfmpegProgress) => onProgress?.(Math.min(1, frames / (seconds * fps))))
   await runFfmpegCommand(command, signal)
 
   const made = await ffprobeFile(ffmpeg, output, signal)
   if (!primaryVideoStream(made) || !positive(made.format?.duration)) throw failure('生成的媒体文件无效')
   return size
 }
+
+/**
+ * From which second on a clip's file is read. Times go on counting from the file's beginning, so that its frames are the
+ * same as if all of it had been read.
+ */
+const readFrom = ({ start }: TimeRange, { format }: Probe) =>
+  INDEXED.test(format?.format_name ?? '') ? Math.max(0, Math.floor(start - RUN_UP)) : 0
 
 /**
  * Picture and sound are both filled in from the file's beginning before they are cut: a sound that begins late stays
@@ -69,9 +94,12 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, frame: Size,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
   ]
   const [sound] = audioStreams(probe)
+  const from = readFrom(clip, probe)
   const soundFilters = sound
     ? [
-        `[${number}:${sound.index}]aresample=48000:async=1:first_pts=0,apad=whole_dur=${end},atrim=${range}`,
+        `[${number}:${sound.index}]atrim=start=${from},asetpts=PTS-${from}/TB,aresample=48000:async=1:first_pts=0`,
+        // counted anew, for the silence after a sound that has ended before
+        `apad=whole_dur=${exactTime(end - from)},asetpts=N,atrim=start=${exactTime(start - from)}:duration=${length}`,
         'asetpts=PTS-STARTPTS,aformat=channel_layouts=stereo',
       ]
     : [`anullsrc=r=48000:cl=stereo,atrim=duration=${length},asetpts=PTS-STARTPTS`]

@@ -47,6 +47,9 @@ const clips: Record<string, ClipRecipe> = {
   'uneven.webm': { rate: '30', filters: UNEVEN },
   'uneven.mp4': { rate: '30', filters: UNEVEN },
   'wide-pixels.mp4': { size: '160x180', filters: 'setsar=2' },
+  'long-plain.avi': { seconds: 12, options: ['-g', '50', '-bf', '2'] },
+  'long-uneven.mkv': { rate: '30', seconds: 12, filters: UNEVEN, options: ['-g', '60'] },
+  'long-short-sound.mov': { seconds: 12, sound: 2, options: ['-g', '50'] },
   'corner.mp4': { seconds: 1, filters: 'drawbox=0:0:80:60:black:fill' },
 }
 const asHd = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
@@ -273,6 +276,28 @@ test('joined clips keep their order, their shape and their sound in step', async
   const tooShort = [track[0]!, { path: 'plain.mp4', start: 3.95, end: 9 }]
   await expect(exportClipEdit(ffmpeg, tooShort, '16:9', '720p', path)).rejects.toThrow('片段 2 太短')
 })
+
+test.each(['plain.avi', 'uneven.mkv', 'short-sound.mov'])(
+  'a clip from late in long-%s is as if all before it had been read',
+  async name => {
+    const track = [{ path: `long-${name}`, start: 8.28, end: 9.48 }]
+    const whole: FfmpegCommandFactory = (...source) => {
+      const command = ffmpeg(...source)
+      return Object.assign(command, { seekInput: () => command, inputOptions: () => command })
+    }
+    const [quick, slow] = await Promise.all(
+      [ffmpeg, whole].map(async factory => {
+        const path = fresh('edit.mp4')
+        await exportClipEdit(factory, track, '16:9', '720p', path)
+        return onDisk(path)
+      }),
+    )
+    const frames = (file: string) =>
+      String(execFileSync('ffmpeg', ['-v', 'error', '-i', file, '-an', '-f', 'framemd5', '-']))
+    expect(frames(quick!)).toBe(frames(slow!))
+    expect(hearBeeps(quick!).times).toEqual(name === 'short-sound.mov' ? [] : around([0.72]))
+  },
+)
 
 test('a film with uneven frame times has an even rate afterwards', async () => {
   const crop = { x: 0, y: 0, width: 100, height: 100 }
