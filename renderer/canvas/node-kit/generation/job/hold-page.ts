@@ -10,18 +10,17 @@ const orders = new Set<Promise<unknown>>()
 let release = () => {}
 /** A shorter wait needs no words. */
 const UNNOTICED_MS = 500
-/** Less than the host waits for the page, which then says itself what is missing. */
+/** How long no order may go out. Less than the host waits for the page, which then says itself what is missing. */
 const PATIENCE_MS = 10_000
 
 /** Nobody leaves the canvas, and the window doesn't close, before the order has gone out. */
 export function holdPage<Answer>(order: Promise<Answer>) {
   if (!orders.size) release = onPageSave(saveOrders)
-  orders.add(order)
-  const sent = () => {
-    orders.delete(order)
+  const sent = Promise.allSettled([order]).then(() => {
+    orders.delete(sent)
     if (!orders.size) release()
-  }
-  order.then(sent, sent)
+  })
+  orders.add(sent)
   return order
 }
 
@@ -34,17 +33,18 @@ async function saveOrders() {
   }
 }
 
-/** Fails when that takes too long: the user may leave all the same. */
+/** Fails once nothing moves any more: the user may leave all the same. */
 export async function ordersSent() {
   if (!orders.size) return
   let notice: ReturnType<typeof ElMessage.info> | undefined
   const say = () => (notice = ElMessage.info({ message: translateUi('正在提交已确认的生成…'), duration: 0 }))
   const timer = setTimeout(say, UNNOTICED_MS)
-  const late = pause(PATIENCE_MS).then(() => {
+  async function giveUp() {
+    await pause(PATIENCE_MS)
     throw failure('生成服务没有回应，部分已确认的生成尚未提交，也未扣费')
-  })
+  }
   try {
-    while (orders.size) await Promise.race([Promise.allSettled(orders), late])
+    while (orders.size) await Promise.race([...orders, giveUp()])
   } finally {
     clearTimeout(timer)
     notice?.close()
