@@ -1,10 +1,11 @@
 import { Editor, type ChainedCommands } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
+import { failure } from '#contracts/errors'
 import { documentEditorExtensions, isInCell, type EditorDocumentContext } from './editor-extensions.ts'
 import { readEditorDocument } from './editor-document.ts'
 import { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
-import { copiedText, serializeEditorMarkdown } from './editor-markdown.ts'
+import { copiedText, serializeEditorMarkdown, wordsOfEditor } from './editor-markdown.ts'
 import { fitPlainText } from './pasted-text.ts'
 
 export type BlockStyle = 'paragraph' | 'h1' | 'h2' | 'h3' | 'ordered' | 'bullet'
@@ -18,7 +19,8 @@ export type MarkdownEditorOptions = EditorDocumentContext & {
   replaced?: readonly string[]
   label: string
   editable: boolean
-  onChange: (markdown: string) => void
+  /** Where the text can't be written as markdown, these are its words, and `again` tries once more, or fails. */
+  onChange: (markdown: string, again?: () => string) => void
   /** The style of the block that the caret is in. */
   onBlock?: (style: BlockStyle) => void
 }
@@ -56,7 +58,7 @@ export function createMarkdownEditor({
     onTransaction: () => onBlock?.(blockStyle(editor)),
     onUpdate({ transaction }) {
       // the empty line that is added after a table or a list is nobody's edit
-      if (transaction.docChanged) onChange((seen = serializeEditorMarkdown(editor)))
+      if (transaction.docChanged) tell()
     },
   })
   editor
@@ -66,6 +68,23 @@ export function createMarkdownEditor({
     .run()
   startInText(editor)
   for (const text of [...replaced, markdown]) show(text)
+
+  function tell() {
+    try {
+      seen = write()
+    } catch {
+      return onChange((seen = wordsOfEditor(editor)), () => (seen = write()))
+    }
+    onChange(seen)
+  }
+  function write() {
+    try {
+      return serializeEditorMarkdown(editor)
+    } catch (cause) {
+      console.error('A text that markdown fails on', cause)
+      throw failure('最后编辑的内容无法写成 Markdown，尚未保存')
+    }
+  }
 
   function show(changed: string) {
     if (changed === seen) return

@@ -15,12 +15,22 @@ const OWN_ATTRIBUTE = /^(table style|br data-hard|a (target|rel)|t[dh] (colspan|
 const written = new WeakMap<EditorNode, string>()
 
 /** The editor's document as markdown. What nobody has edited stays as it was written. */
-export function serializeEditorMarkdown(editor: Editor) {
-  const texts = Array.from(passagesOf(editor.state.doc), ({ block, source }) => {
-    if (source !== undefined) return source
-    if (!written.has(block)) written.set(block, writeBlock(editor, block))
-    return written.get(block)!
+export const serializeEditorMarkdown = (editor: Editor) =>
+  joinBlocks(editor, block => {
+    const text = writeBlock(editor, block)
+    written.set(block, text)
+    return text
   })
+
+/** For when that fails: what was edited since it last worked gives only its words. */
+export const wordsOfEditor = (editor: Editor) =>
+  joinBlocks(editor, block => block.textBetween(0, block.content.size, '\n\n', '\n'))
+
+function joinBlocks(editor: Editor, write: (block: EditorNode) => string) {
+  const texts = Array.from(
+    passagesOf(editor.state.doc),
+    ({ block, source }) => source ?? written.get(block) ?? write(block),
+  )
   return texts.filter(Boolean).join('\n\n')
 }
 
@@ -54,7 +64,7 @@ function writeBlock(editor: Editor, block: EditorNode) {
     for (const text of spellings(json, node =>
       editor.markdown!.serialize({ type: 'doc', content: [node] }),
     )) {
-      const read = readEditorBlocks(editor.schema, text).map(node => meaningOf(node.toJSON()))
+      const read = readEditorBlocks(block.type.schema, text).map(node => meaningOf(node.toJSON()))
       if (read.join('') === meaning) return text
     }
   } catch (error) {

@@ -4,6 +4,7 @@ import { expectAccessible } from '#tests/support/accessibility'
 import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openCanvasDesk } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
+import { failEditor } from '#tests/support/failing-editor'
 import { requestAsPage } from '#tests/support/page-requests'
 
 let app: Awaited<ReturnType<typeof openCanvasDesk>>
@@ -141,6 +142,23 @@ test('a new file saves itself, and overwrites nobody', async () => {
   await expect.poll(() => stored('mark.log')).toBe('\ufeffa,b,c')
   await open('gbk.log')
   await app.page.waitForSelector(`${VIEW} textarea[readonly]`)
+})
+
+test('what the editor can’t write as markdown isn’t called saved, and its tab stays until it can', async () => {
+  await showPanel('document')
+  await click(row('notes'))
+  await open('notes/a.md')
+  await append(' two')
+  await expect.poll(() => stored('notes/a.md')).toMatch(/fox one two$/)
+  const heal = await failEditor(app.page)
+  await app.page.keyboard.type(' **three** four')
+  await app.page.waitForSelector(`${VIEW} .failed[title*="尚未保存"]`)
+  await app.page.locator(tab('notes/a.md')).click({ button: 'middle' })
+  await button('原文')
+  expect(await app.page.$eval(`${VIEW} textarea`, area => area.value)).toMatch(/two three four$/)
+  expect(await stored('notes/a.md')).toMatch(/fox one two$/)
+  await heal.evaluate(end => end())
+  await expect.poll(() => stored('notes/a.md'), { timeout: 5000 }).toMatch(/one two \*\*three\*\* four$/)
 })
 
 test('tabs keep their splits through a rename and a reload', async () => {

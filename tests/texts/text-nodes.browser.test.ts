@@ -3,6 +3,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import * as sample from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
+import { failEditor } from '#tests/support/failing-editor'
 import { drawPicture, openPictureDesk, pictureNode } from '#tests/support/picture-desk'
 
 const desk = await openPictureDesk()
@@ -185,6 +186,21 @@ test('a write that fails ends no typing, and is repeated; what others have writt
   await press('Reload from disk')
   await press('Reload')
   await expect.poll(() => shown('f')).toBe('theirs')
+})
+
+test('what the editor can’t write as markdown isn’t called saved, and stays until it can', async () => {
+  await desk.show([picture, text('m', 0, 0, 'one')])
+  await expect.poll(() => fileOf('m')).toBe('one')
+  await edit('m')
+  const heal = await failEditor(desk.page)
+  await desk.page.keyboard.type(' **two** three')
+  await desk.page.waitForSelector(`${body('m')} [role=alert] ::-p-text(Not saved)`)
+  await keys('Escape')
+  await expect.poll(() => shown('m')).toMatch(/one two three/)
+  expect(await fileOf('m')).toBe('one')
+  await heal.evaluate(end => end())
+  await expect.poll(() => fileOf('m'), { timeout: 5000 }).toBe('one **two** three')
+  await expect.poll(() => desk.page.$(`${body('m')} [role=alert]`)).toBeNull()
 })
 
 /** No file is written until the function that it gives is called. */

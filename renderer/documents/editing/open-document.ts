@@ -59,6 +59,8 @@ export function openDocumentEditContext(
   /** What the source held when it was last read or written. */
   let file: FileText | undefined
   let output: Source = { text: '' }
+  /** Set while a view can't write its text: `text` has its words, and this tries again. */
+  let rewrite: (() => string) | undefined
   const revisions = createRevisionTracker()
   let node: NodeState = { dirty: false, error: '', deleted: false }
   let observer: NodeObserver | undefined
@@ -135,8 +137,10 @@ export function openDocumentEditContext(
     }
   }
 
-  function updateText(text: string) {
-    if (isBusy() || !canWriteText() || text === context.text || !(file ?? context.handleId)) return
+  function updateText(text: string, again?: () => string) {
+    if (isBusy() || !canWriteText() || !(file ?? context.handleId)) return
+    if (text === context.text && !again && !rewrite) return
+    rewrite = again
     Object.assign(context, { text, dirty: true })
     if (node.deleted) context.error = documentErrorText(nodeDeleted())
     saving.edited()
@@ -180,6 +184,7 @@ export function openDocumentEditContext(
 
   /** The text that is shown is the one that is stored. */
   function takeAsSaved() {
+    rewrite = undefined
     saving.replaced()
     markSaved()
   }
@@ -218,6 +223,8 @@ export function openDocumentEditContext(
   )
 
   async function write() {
+    if (rewrite) context.text = rewrite()
+    rewrite = undefined
     if (address) output = await writeOutput(context.text, output)
     else {
       const before = file!

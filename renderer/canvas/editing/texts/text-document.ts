@@ -43,7 +43,12 @@ export function createTextDocument(
   const outputs = reactive<NodeOutputs>({})
   const text = computed(() => String(outputs.text?.value ?? ''))
   const dirty = computed(() => stored.value !== undefined && text.value !== stored.value.text)
-  const show = (value: string) => void (outputs.text = { dataType: 'STRING', value })
+  /** Set while an editor can't write its text as markdown: `text` has its words, and this tries again. */
+  let rewrite: (() => string) | undefined
+  function show(value: string) {
+    rewrite = undefined
+    outputs.text = { dataType: 'STRING', value }
+  }
 
   const writer = ref<TextWriter>()
   /** What the writer has found: undo brings it back. */
@@ -196,6 +201,7 @@ export function createTextDocument(
 
   async function write() {
     if (data.textPath && data.textPath !== path) throw failure('文本文件路径无效')
+    if (rewrite) show(rewrite())
     stored.value = await writeFile(toStore(), stored.value!)
   }
 
@@ -262,9 +268,10 @@ export function createTextDocument(
     save,
     flush,
     /** An edit: it is written at once, and the user is told if that fails. */
-    edit(value: string) {
-      if (!loaded.value || value === text.value) return
+    edit(value: string, again?: () => string) {
+      if (!loaded.value || (value === text.value && !again && !rewrite)) return
       put(value, 'user')
+      rewrite = again
       saving.edited()
     },
     /** Gives up the text for that of the file. A node that never got a file tries again to make one. */

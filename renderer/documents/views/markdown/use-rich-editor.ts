@@ -28,7 +28,7 @@ export function useRichEditor(
       editable: false,
       files: context.files,
       resource: { path: context.sourcePath },
-      onChange: markdown => isLive() && context.updateText(markdown),
+      onChange: (...change) => isLive() && context.updateText(...change),
       onBlock: () => triggerRef(editor),
     })
     editor.value = rich.editor
