@@ -174,8 +174,9 @@ function timedShots(texts: readonly string[]) {
   })
 }
 
+/** Signs of markdown go; "c > d" and "hero_v2" are words. */
 const cleanLine = (line: string) =>
   line
     .replace(MARKER, '')
-    .replace(/^[#\s]+|[*_`>]/g, '')
+    .replace(/^[#>\s]+|[*`]|(?<![a-z\d])_|_(?![a-z\d])/gi, '')
     .trim()

@@ -337,6 +337,7 @@ describe('import', () => {
   test.each([
     ...['9:00 - 17:00 office montage', '8:30–9:15 Breakfast', '09:00 to 12:00 she writes', '22:00～6:00 雪'],
     ...['5-6 men', '5–6 m away a fox', '2 to 3 seconds later it leaves', '7:30 The bus'],
+    'hero_v2 waits, if a<b then c>d',
   ])('keeps all words of %j', text => {
     const shot = { description: text, durationSeconds: 9 }
     expect(importStoryboardText(`${text}\nSnow`, 9)).toMatchObject({ shots: [shot, { description: 'Snow' }] })
