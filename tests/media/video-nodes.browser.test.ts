@@ -91,6 +91,30 @@ test('a film is played, captured, trimmed, cropped, retimed and separated by han
   await expect.poll(app.labels).toEqual(before)
 })
 
+test('while an agent has a film made, what the user does is a step as always, and ends redo', async () => {
+  await app.begin('beside an agent', 'text')
+  await app.drop(400, 200, 'long.mp4')
+  const { id } = await app.node('long.mp4')
+  const redo = () => app.page.$eval('[aria-label^="重做"]', button => !(button as HTMLButtonElement).disabled)
+  async function remove() {
+    await select('text')
+    await app.click('移除节点')
+    await expect.poll(app.labels).toEqual(['long.mp4'])
+  }
+  await remove()
+  await app.click('撤销')
+  await expect.poll(redo).toBe(true)
+
+  const stop = new AbortController()
+  const made = app.call(id, 'processVideo', { action: 'speed', speed: 0.1 }, stop.signal).catch(String)
+  await expect.poll(app.runs).toBe(1)
+  await remove()
+  await expect.poll(redo).toBe(false)
+  stop.abort()
+  await made
+  await expect.poll(app.runs).toBe(0)
+})
+
 test('agents work on films that are out of sight, five at once, and what is stopped leaves nothing', async () => {
   await app.begin('by agents', 'text')
   const names = ['film.mp4', 'hevc.mp4', 'tall.webm', 'long.mp4', 'words.mp4']

@@ -1,3 +1,4 @@
+import { isMediaWork } from '#contracts/agent/canvas-control'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
@@ -151,9 +152,10 @@ export const nodeOperations: Operations<Name> = {
   nodeTools: {
     async run({ canvas, graph, signal }, call) {
       await waitForNodeBody(graph, requireNode(graph, call.nodeId).id, signal)
-      return rememberPrompts(canvas.history.recordAside, graph, [call.nodeId], () =>
-        canvasNodeTools(graph).call(call, signal),
-      )
+      const work = () => canvasNodeTools(graph).call(call, signal)
+      // in the minutes of ffmpeg, only the user writes prompts
+      if (isMediaWork({ name: 'nodeTools', args: call })) return work()
+      return rememberPrompts(canvas.history.recordAside, graph, [call.nodeId], work)
     },
   },
 }

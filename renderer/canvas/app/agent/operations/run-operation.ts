@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { isMediaWork } from '#contracts/agent/canvas-control'
 import { canvasSchemas, type CanvasOperationName } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
@@ -39,6 +40,8 @@ export async function runOperation(scope: OperationScope, { name, args = {} }: C
     await measureNodes(graph)
   }
   scope.signal.throwIfAborted()
+  // in the minutes of ffmpeg, what changes is the user's; what comes of it arrives by itself
+  if (isMediaWork({ name, args })) return run(scope, checked)
   const typedIn = document.activeElement?.closest(TEXT_ENTRY)
   const { history } = scope.canvas
   const answer = await history.byOthers(async () =>
