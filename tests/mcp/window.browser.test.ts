@@ -216,6 +216,17 @@ test('whenever the user opens a document, agents write it no more, and nothing o
   await press('Canvas')
 })
 
+test('a name that the user has begun to type keeps no agent on this canvas', async () => {
+  await goOn()
+  const [{ canvasId }] = (await agent.call('getAppState')).connections
+  await press('New canvas')
+  await app.page.waitForSelector('[role=tablist] input:focus')
+  expect(await agent.call('switchCanvas', { canvasId })).toMatchObject({ canvasId })
+  await app.page.keyboard.type('Mine')
+  await app.page.keyboard.press('Enter')
+  await expect.poll(async () => (await agent.call('getAppState')).canvasFiles).toContain('Mine.json')
+})
+
 test('agents leave the user in their document, and change no canvas that the user has opened meanwhile', async () => {
   await goOn()
   await agent.call('workspaceFiles', { action: 'writeText', path: 'mine.md', content: 'Mine: ' })

@@ -127,11 +127,11 @@ export function useCanvasList(
     }
   }
 
-  /** For agents, who hear what fails, and don't change a list in which the user is typing. */
+  /** For agents, who hear what fails, and move nothing in a list in which the user is typing. */
   const operation =
-    <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
+    <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>, { moves = true } = {}) =>
     async (...args: Args) => {
-      if (renamed.value) throw failure(BUSY, 409)
+      if (moves && renamed.value) throw failure(BUSY, 409)
       return alone(() => work(...args))
     }
 
@@ -257,8 +257,9 @@ export function useCanvasList(
 
     operations: {
       findCanvas,
-      switchCanvas: operation(switchCanvas),
-      addCanvas: operation(addCanvas),
+      // a name that nobody goes on typing must not hold up an agent all night
+      switchCanvas: operation(switchCanvas, { moves: false }),
+      addCanvas: operation(addCanvas, { moves: false }),
       renameCanvas: operation(renameCanvas),
       moveCanvasFile: operation(moveCanvasFile),
       duplicateCanvas: operation(duplicateCanvas),
