@@ -11,6 +11,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { McpCallMessage } from '#contracts/mcp/control-messages'
 import { pause } from '#contracts/pause'
+import { untilAborted } from '#contracts/until-aborted'
 import { workspaceRequestHeaders } from '#contracts/workspace/workspace-request'
 import {
   runOutsideCall,
@@ -146,8 +147,12 @@ export function usePageLine(projects: WorkspaceProjectControl | undefined, files
 
   async function holdFiles() {
     await nextTick() // whoever asks is about to enter the file among the open ones
-    for (const end = Date.now() + HOLD_MS; Date.now() < end; await pause(50)) {
-      if (stopped.signal.aborted) return
+    const end = AbortSignal.any([stopped.signal, AbortSignal.timeout(HOLD_MS)])
+    await untilAborted(tellState(end), end).catch(() => {})
+  }
+
+  async function tellState(end: AbortSignal) {
+    for (; !end.aborted; await pause(50)) {
       const isTold = await connection?.reports.state().then(
         () => true,
         () => false, // the next connection tells
