@@ -1,6 +1,7 @@
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+import { isNodeMarker } from '#renderer/canvas/editing/copying/clipboard-record'
 import { fitPlainText } from '#renderer/markdown'
 import { commandKey } from '#renderer/shortcuts'
 
@@ -69,10 +70,12 @@ export function typeAhead(typed: TypedAhead, event: KeyboardEvent): TypedAhead {
   return [...typed.slice(0, -1), ...(rest ? [rest] : [])]
 }
 
-/** A paste that comes before the editor does. */
+/** A paste that comes before the editor does. Copied nodes are for the canvas. */
 export function pasteAhead(typed: TypedAhead, event: ClipboardEvent): TypedAhead {
+  const text = event.clipboardData?.getData('text/plain') ?? ''
+  if (isNodeMarker(text)) return typed
   event.preventDefault()
   event.stopPropagation()
-  const text = fitPlainText(event.clipboardData?.getData('text/plain') ?? '')
-  return text ? [...typed, text] : typed
+  const fitting = fitPlainText(text)
+  return fitting ? [...typed, fitting] : typed
 }

@@ -13,8 +13,9 @@ const CONTROL = 'button, a[href], [role=button]'
  * `fromButtons`, those on buttons and sliders are as well.
  */
 export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
-  const { target, defaultPrevented } = event
-  if (defaultPrevented || isModalOpen() || !(target instanceof Element) || isForLostField(event)) return false
+  const target = isUnfocused(event) ? document.body : event.target
+  if (event.defaultPrevented || isModalOpen() || !(target instanceof Element) || isForLostField(event))
+    return false
   const leftBehind = isLeftBehind(event, target)
   // without a focus, it is for the body, or for whatever is left around a selection that has gone
   const around = target.contains(canvas) || target === document.body || leftBehind
@@ -24,6 +25,15 @@ export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromBu
   const isForField = field && !(fromButtons && field.matches(DIAL))
   return isForEmptyNote(event) || !(isForField || target.closest(others))
 }
+
+/**
+ * Without a focus, the browser sends what concerns the clipboard to wherever it last saw a press, such as a canvas's tab.
+ * Only marked words are still copied from where they are.
+ */
+const isUnfocused = (event: Event) =>
+  event instanceof ClipboardEvent &&
+  document.activeElement === document.body &&
+  (event.type.endsWith('paste') || getSelection()?.isCollapsed !== false)
 
 /**
  * For the keys of panels and players, which are their own. Undo and the like are for the canvas from their buttons and

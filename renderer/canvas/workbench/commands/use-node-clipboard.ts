@@ -7,7 +7,7 @@ import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { runAlone } from '#renderer/canvas/core/commands/run-alone'
 import { findCommand, runCommand } from './canvas-commands.ts'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
-import { readPageClipboardText, showErrorToast } from '#renderer/kit'
+import { isModalOpen, readPageClipboardText, showErrorToast } from '#renderer/kit'
 import { isNodeMarker } from '#renderer/canvas/editing/copying/clipboard-record'
 import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
 import { unreadableClipboard } from '#renderer/canvas/node-kit/intake/clipboard-media'
@@ -45,12 +45,15 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
     if (!isOnControl || !node.contains(marked.anchorNode)) marked.removeAllRanges()
   }
   useEventListener(canvas.graph.vueFlowRef, 'pointerdown', unmark, { capture: true })
-  useEventListener(document, 'paste', event => {
+  // nodes are for the canvas, also from within a field, where their marker would say nothing
+  const pasteMarker = (event: ClipboardEvent) => {
     const text = event.clipboardData?.getData('text/plain') ?? ''
-    if (!isForCanvas(event) || !isNodeMarker(text)) return
+    if (!isNodeMarker(text)) return
     event.preventDefault()
-    void pasteOrTell(canvas.pointer(), text)
-  })
+    event.stopPropagation()
+    if (!isModalOpen()) void pasteOrTell(canvas.pointer(), text)
+  }
+  useEventListener(document, 'paste', pasteMarker, { capture: true })
 
   async function paste(at: CanvasPoint, text?: string) {
     const marker = text ?? (await readPageClipboardText())
