@@ -61,7 +61,7 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
     if (
       key === 'Escape' &&
       !defaultPrevented &&
-      (target as Element).closest('.vue-flow__node, .node-entry__main')
+      (target as Element).closest('.vue-flow__node, .node-toolbar, .node-entry__main')
     )
       leave()
     if (!isAimedAtCanvas(event, graph.vueFlowRef.value)) return

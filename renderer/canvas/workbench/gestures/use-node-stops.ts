@@ -28,9 +28,18 @@ export function useNodeStops(graph: CanvasGraph, end: () => HTMLElement | null) 
     }
   }
 
+  /** A group's tools lie outside of it. Who walks past either end of them is at the group again. */
+  function groupBehind({ key, shiftKey, target }: KeyboardEvent) {
+    const tools = (target as Element).closest<HTMLElement>('[data-tools-of]')
+    const isAtEnd = tools && [...tools.querySelectorAll(TOOL)].at(shiftKey ? 0 : -1) === target
+    return key === 'Tab' && isAtEnd ? nodeElement(graph, tools.dataset.toolsOf!) : undefined
+  }
+
   function onKeydown(event: KeyboardEvent) {
-    const { key, shiftKey, target } = event
-    if (!(target instanceof HTMLElement) || !target.matches(`${STOP}[data-by-keyboard]`)) return
+    const { key, shiftKey } = event
+    const group = groupBehind(event)
+    const target = group ?? event.target
+    if (!(target instanceof HTMLElement) || !(group || target.matches(`${STOP}[data-by-keyboard]`))) return
     const node = nodeOf(target)
     if (key === 'Enter' && !node.selected) {
       event.preventDefault()
@@ -39,8 +48,12 @@ export function useNodeStops(graph: CanvasGraph, end: () => HTMLElement | null) 
     }
     if (key !== 'Tab') return
     event.stopPropagation() // no shortcut
-    if (!shiftKey && isChosen(graph, node)) {
-      const tool = target.querySelector<HTMLElement>(TOOL)
+    if (group && shiftKey) {
+      event.preventDefault()
+      return void go(node.id)
+    }
+    if (!group && !shiftKey && isChosen(graph, node)) {
+      const tool = graph.vueFlowRef.value!.querySelector<HTMLElement>(TOOL) // only one node has them
       if (tool) event.preventDefault()
       return tool?.focus({ preventScroll: true })
     }
