@@ -6,7 +6,7 @@ import {
   type GraphNode as LibraryNode,
   type VueFlowStore,
 } from '@vue-flow/core'
-import type { Ref } from 'vue'
+import { nextTick, type Ref } from 'vue'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { applyChangesDirectly } from './apply-changes.ts'
 import { inDocumentView } from './document-views.ts'
@@ -70,10 +70,15 @@ const PORTION = 50
  */
 export function setGraphNodes(graph: CanvasGraph, nodes: readonly GraphNode[]) {
   const added = nodes.filter(({ id }) => !graph.findNode(id))
+  // while it snaps, the graph moves each new node onto its grid as it first draws it: these have their places
+  const { snapToGrid } = graph
+  const snaps = added.length > 0 && snapToGrid.value
+  if (snaps) snapToGrid.value = false
   for (let start = 0; start < added.length; start += PORTION)
     graph.addNodes(added.slice(start, start + PORTION))
   const shown = nodes.map(({ id }) => graph.findNode(id)!)
   if (!sameItems(shown, graph.nodes.value)) graph.nodes.value = shown
+  if (snaps) void nextTick(() => (snapToGrid.value = true)) // they are drawn by then
 }
 
 /** Shows exactly these edges, as `setGraphNodes` does for nodes. */
