@@ -161,6 +161,22 @@ test('what the editor can’t write as markdown isn’t called saved, and its ta
   await expect.poll(() => stored('notes/a.md'), { timeout: 5000 }).toMatch(/one two \*\*three\*\* four$/)
 })
 
+test('the middle mouse button closes a tab, and writes what was selected last into no other', async () => {
+  await showPanel('document')
+  await click(row('notes'))
+  await open('notes/b.txt')
+  await app.page.waitForSelector(`${VIEW} textarea`)
+  await open('notes/a.md')
+  await append(' two')
+  await app.press('Shift', 'Home')
+  await app.press('End')
+  await app.page.locator(tab('notes/b.txt')).click({ button: 'middle' })
+  await expect.poll(() => texts('.editor-tab')).toEqual([expect.stringContaining('a.md')])
+  await app.page.keyboard.type('!')
+  await expect.poll(() => stored('notes/a.md')).toMatch(/!$/)
+  expect(await stored('notes/a.md')).toMatch(/# Plan\n\nfox one two!$/)
+})
+
 test('tabs keep their splits through a rename and a reload', async () => {
   await showPanel('document')
   await click(row('notes'))
