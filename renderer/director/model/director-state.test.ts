@@ -31,6 +31,8 @@ test.for(cases)('after blocking, an animation is open again: %s', async ([, fiel
   state.aiMode.value = 'scene'
   expect(data.selectedPlanId).toBe('')
   state.aiMode.value = 'animation'
+  expect(data.selectedPlanId).toBe('') // who orders a new one begins with the scene
+  state.showLastPlan()
   expect([data.selectedPlanId, state.aiMode.value]).toEqual([after, 'animation'])
   scope.stop()
 })

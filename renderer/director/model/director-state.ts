@@ -82,14 +82,10 @@ export function useDirectorState(surroundings: DirectorSurroundings) {
     get: () =>
       directorModeSchema.safeParse(data.aiMode).data ?? (data.selectedPlanId ? 'animation' : 'scene'),
     set(mode) {
-      const wasScene = aiMode.value === 'scene'
       data.aiMode = directorModeSchema.parse(mode)
       if (mode === 'scene') data.selectedPlanId = ''
-      else if (wasScene) data.selectedPlanId = lastPlan()?.id ?? ''
     },
   })
-  const lastPlan = () =>
-    store.plans.value.find(({ id }) => id === data.lastPlanId) ?? store.plans.value.at(-1)
   watch(
     store.selectedPlan,
     (plan, before) => {
@@ -157,6 +153,12 @@ export function useDirectorState(surroundings: DirectorSurroundings) {
     selectedObjectIds: computed(() =>
       membersOf(store.scene.value.objectList, selectedObjectId.value).length ? [selectedObjectId.value] : [],
     ),
+
+    /** Shows the animation that was open before the base scene, else the newest. */
+    showLastPlan() {
+      const { value: plans } = store.plans
+      data.selectedPlanId = (plans.find(({ id }) => id === data.lastPlanId) ?? plans.at(-1))?.id ?? ''
+    },
 
     /** The load that is running, or has run. It never fails. */
     loaded: () => loading,

@@ -70,6 +70,7 @@ export function createEditorHost(state: DirectorState, operations: DirectorOpera
       close()
     },
     selectPlan: (planId: string) => void (data.selectedPlanId = planId),
+    showLastPlan: state.showLastPlan,
     addMannequin: (request?: MannequinRequest) => operations.addMannequin(request).catch(() => undefined),
     exportVideo: (...request: Parameters<DirectorOperations['exportVideo']>) =>
       operations.exportVideo(...request).catch(exportFailed),
