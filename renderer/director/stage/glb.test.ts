@@ -81,3 +81,33 @@ test('an import stands on its place in any size and turn, wherever its file has 
     expect(Math.abs(stands().y)).toBeLessThan(0.01)
   }
 })
+
+test('the box of a model with bones is where it stands, also before it is first drawn', async () => {
+  const corners = Buffer.from(Float32Array.from([0, 0, 0, 2, 0, 0, 0, 2, 2]).buffer)
+  const weights = Buffer.from(Float32Array.from([1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0]).buffer)
+  const bytes = packGlb(
+    {
+      asset: { version: '2.0' },
+      scenes: [{ nodes: [0, 1] }],
+      nodes: [{ translation: [30, 20, 10] }, { mesh: 0, skin: 0 }],
+      skins: [{ joints: [0] }],
+      meshes: [{ primitives: [{ attributes: { POSITION: 0, WEIGHTS_0: 1, JOINTS_0: 2 } }] }],
+      accessors: [
+        { ...points, count: 3, bufferView: 0 },
+        { componentType: 5126, type: 'VEC4', count: 3, bufferView: 1 },
+        { componentType: 5121, type: 'VEC4', count: 3, bufferView: 2 },
+      ],
+      bufferViews: [
+        { buffer: 0, byteLength: 36 },
+        { buffer: 0, byteOffset: 36, byteLength: 48 },
+        { buffer: 0, byteOffset: 84, byteLength: 12 },
+      ],
+      buffers: [{ byteLength: 96 }],
+    },
+    Buffer.concat([corners, weights, Buffer.alloc(12)]),
+  )
+  const address = `data:model/gltf-binary;base64,${Buffer.from(bytes).toString('base64')}`
+  const model = await importedModel(address, true)
+  model.position.set(5, 0, 0)
+  expect(boxOf(model)).toMatchObject({ min: { x: 4, y: 0, z: -1 }, max: { x: 6, y: 2, z: 1 } })
+})

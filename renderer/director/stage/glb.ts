@@ -61,6 +61,7 @@ async function loadGlb(address: string) {
   if (!reply.ok) throw failure('外部素材未注册或已更新，请重新导入', reply.status)
   const bytes = await reply.arrayBuffer()
   const model = await parseGlb(bytes)
+  boxOf(model) // parts with bones note their boxes, which their copies couldn't measure before they are drawn
   return { model, underside: undersideOf(boxOf(model, true)), size: bytes.byteLength }
 }
 
