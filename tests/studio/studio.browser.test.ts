@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
 import { control } from '#tests/support/control'
+import { requestAsPage } from '#tests/support/page-requests'
 import { controlCloud } from '#tools/local-cloud/testing'
 
 let desk: TestDesk
@@ -124,8 +125,16 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
   await page.locator('input[placeholder="Search projects"]').fill('zeb')
   await expect.poll(names).toEqual(['Zebra'])
 
+  const workspace = '/api/imagine/workspace/'
+  const { projects } = JSON.parse(String(await requestAsPage(page, 'GET', `${workspace}projects`)))
+  const { id } = projects.find(({ name }: { name: string }) => name === 'Zebra')
+  const items = [{ id: 'mara', name: 'Mara', images: [{ path: 'https://example.test/mara.png' }] }]
+  const file = { type: 'application/json', bytes: JSON.stringify({ version: 1, items }) }
+  const characters = `${workspace}files?exclusive=1&path=assets/characters.json&project=${id}`
+  await requestAsPage(page, 'PUT', characters, file)
   await press('button', 'More actions for Zebra')
   await press('menuitem', 'Delete project')
+  await shown('Mara') // other projects lose her, too
   await press('button', 'Delete project')
   await shown('No matching projects')
   const lastOpened = await page.evaluate(() =>
