@@ -45,6 +45,19 @@ test('each change is one step to undo and to redo', async () => {
   }
 })
 
+test('on a canvas that snaps, nodes come back to their own places', async () => {
+  await show('snapping.json', { nodes: [text('a', 5, 7), text('b', 501, 3)] })
+  const before = await look()
+  await control(page, '网格吸附').click()
+  await selectAll()
+  await press('Backspace')
+  await expect.poll(look).toEqual([0])
+  await press('Control', 'KeyZ')
+  await expect.poll(look).toHaveLength(3)
+  expect(await settled(look)).toEqual(before)
+  await control(page, '网格吸附').click()
+})
+
 /** As the system's keys do it, the clipboard comes with an event. */
 async function paste([x, y]: [number, number]) {
   await page.mouse.move(x, y)
@@ -87,6 +100,26 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
   await expect
     .poll(look)
     .toEqual(['a 200 504 350 162', 'b 700 504 350 162', 'c 1400 604 350 162', 'here 0 0 350 162', 2])
+
+  await page.click('[role=tab]') // of an empty canvas; the browser takes it for the place of the caret
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await paste([300, 700])
+  await expect.poll(look).toHaveLength(4)
+  await page.mouse.click(1200, 300) // what is pasted is selected, under one box
+  await page.click('.canvas:not([inert]) .content', { count: 2 })
+  await page.waitForSelector('.vue-flow__node [role=textbox]:focus')
+  await paste([300, 500])
+  await expect.poll(look).toHaveLength(7)
+  expect(await page.evaluate(() => document.body.textContent)).not.toContain('paste-node')
+})
+
+test("a group's buttons can be pressed where its own nodes fill the view", async () => {
+  await show('full.json', { viewport: { x: 0, y: 0, zoom: 4 }, nodes: [text('a', 5, 5), text('b', 5, 172)] })
+  await press('Control', 'KeyA')
+  await press('Control', 'KeyG')
+  await expect.poll(look).toHaveLength(4)
+  await control(page, '解组').click()
+  await expect.poll(look).toHaveLength(3)
 })
 
 test("who pastes by other keys doesn't by the system's", async () => {
