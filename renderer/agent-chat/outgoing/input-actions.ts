@@ -6,7 +6,7 @@ import { failure, statusOf } from '#contracts/errors'
 import type { Writing } from './use-writing.ts'
 import { reasonOf, UNREAD_RECEIPT, type AgentClient } from '#renderer/agent-chat/server/agent-client'
 import { createInput, type AgentPendingInput } from '#renderer/agent-chat/drafts/conversation-draft'
-import { translateUi } from '#renderer/i18n'
+import { translateUi, translateUserError } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import type { InputLedger, Settlement } from './input-ledger.ts'
 import { readReceipt } from './read-receipt.ts'
@@ -150,6 +150,6 @@ export function createInputActions({
 }
 
 export const pendingInputStatusText = ({ status, error }: AgentPendingInput) =>
-  translateUi(
+  translateUserError(
     error ?? (status === 'failed' ? '没有发出去，可以重试' : '这条消息没有被处理，可以移回输入框重新发送'),
   )
