@@ -95,3 +95,12 @@ test.each([
   }
   await expect.poll(look).toBe(begun)
 })
+
+test('cuts at silences are gone once they were cancelled', async () => {
+  await desk.show([pictureNode('scene', 0, 0, 'scene.png'), sound])
+  const kept = () => desk.page.evaluate(() => localStorage['quorvex.kept'] as string)
+  await desk.call('sound', 'analyzeSilence')
+  expect(await kept()).toContain('sound silence')
+  await desk.press('Cancel')
+  await expect.poll(kept).not.toContain('sound silence')
+})

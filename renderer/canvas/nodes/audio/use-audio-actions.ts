@@ -71,7 +71,8 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
   function resume(wanted: Exclude<AudioMode, 'convert'>) {
     if (!canBegin()) return
     open(wanted)
-    const kept = useKept<Cuts>(`${node.id} ${wanted}`, startWith([]), audio()!.url)
+    const nothing: Cuts = { ...startWith([]), analyzed: undefined }
+    const kept = useKept(`${node.id} ${wanted}`, nothing, audio()!.url)
     cut.value = { key: Symbol(), cuts: kept.written }
     forget = kept.forget
     analyzed.value = kept.written.analyzed
