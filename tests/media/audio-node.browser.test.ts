@@ -34,7 +34,9 @@ test("a film's sound is cut by hand, with undo steps that are the editor's own",
 
   await app.call('audio', 'focusNode')
   await app.choose('格式', 'MP3 · 320 kbps')
-  await app.node('audio · MP3')
+  const converted = await app.node('audio · MP3')
+  await page.waitForSelector(`.selected${converted.in}`) // and so in view
+  await app.call('audio', 'focusNode')
   await app.click('截取')
   await expect.poll(blocks).toEqual(['4.0'])
   for (const time of ['0.5', '2.8']) {

@@ -2,9 +2,11 @@ import { ElMessage } from 'element-plus'
 import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeBox } from '#renderer/canvas/editing/placing/place-beside'
+import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { startWith, type AudioCuts } from '#renderer/canvas/tools/audio/audio-edit'
 import { analyzeSilenceTool, processAudioTool } from '#renderer/canvas/tools/audio/audio-tools'
@@ -41,6 +43,7 @@ const ANALYZE_AGAIN = '原音频已变化，请重新分析'
 /** What this device does to a node's sound, for people and for agents, and which of the tools is open. */
 export function useAudioActions(context: NodeContext, { audio, src, disabled }: AudioActionsOptions) {
   const { node, nodeTools, nodeEvent } = context
+  const graph = useCanvasGraph()
   const beginWork = useCanvasWork()
   const run = useMediaRun(context, {
     kindMissing: '请先启用音频节点插件',
@@ -138,8 +141,13 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
   async function exportAudio(changes: AudioChange[]) {
     if (!canBegin()) return
     try {
-      await runAudioAction(changes)
+      const made = await runAudioAction(changes)
       forget()
+      void showNodes(
+        graph,
+        made.map(({ id }) => id),
+        { gently: true },
+      )
       ElMessage.success(translateUi('已在右侧生成新的音频节点'))
     } catch (error) {
       showNodeErrorNotice(error, '音频处理失败')
