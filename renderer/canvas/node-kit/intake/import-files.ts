@@ -13,7 +13,12 @@ import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { showErrorToast } from '#renderer/kit'
 import { fitPlainText } from '#renderer/markdown'
-import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from '#renderer/canvas/node-kit/media/media-kinds'
+import {
+  classifyMediaFile,
+  TEXT_LIMIT,
+  withTrueType,
+  type MediaKind,
+} from '#renderer/canvas/node-kit/media/media-kinds'
 import { pictureSize } from '#renderer/canvas/node-kit/media/picture-size'
 import { beginUploadProgress } from './upload-entries.ts'
 import { videoSize } from '#renderer/canvas/node-kit/media/video-size'
@@ -79,8 +84,9 @@ export function connectReferences({ graph }: OpenCanvas, made: readonly Imported
     connectPorts(graph, { source: id, sourceHandle: kind, target, targetHandle: 'in' })
 }
 
-async function importEach(canvas: OpenCanvas, files: readonly File[], place: Placing) {
+async function importEach(canvas: OpenCanvas, given: readonly File[], place: Placing) {
   const signal = canvas.signal()
+  const files = await Promise.all(given.map(withTrueType))
   const made: ImportedNode[] = []
   // they are measured side by side: nodes then have their proportion from the first moment
   const sizes = files.map(sizeOf)

@@ -16,3 +16,12 @@ export function classifyMediaFile({ name, type }: { name: string; type: string }
   const match = usable.exec(mimeType)
   return { mimeType, kind: match ? ((match[1] ?? 'text') as MediaKind) : undefined }
 }
+
+/** Films and programs both end in ".ts", and systems confuse them: a film has the same byte every 188. */
+export async function withTrueType(file: File) {
+  if (!/\.ts$/i.test(file.name)) return file
+  const start = file.slice(0, 189).arrayBuffer()
+  const bytes = new Uint8Array(await start.catch(() => new ArrayBuffer())) // a folder can't be read
+  const isFilm = bytes[0] === 0x47 && bytes[188] === 0x47
+  return new File([file], file.name, { type: isFilm ? 'video/mp2t' : 'text/plain' })
+}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { assertLocalImageSize, centeredImageCropRect, isValidCropRect } from './image-limits.ts'
-import { classifyMediaFile } from './media-kinds.ts'
+import { classifyMediaFile, withTrueType } from './media-kinds.ts'
 import { imageFrameSize, knownMediaSize, videoFrameSize } from './media-size.ts'
 
 test.each([
@@ -11,6 +11,14 @@ test.each([
   ['constructor', '', '', undefined],
 ])('a file %s of type "%s" is %s', (name, type, mimeType, kind) => {
   expect(classifyMediaFile({ name, type })).toEqual({ mimeType, kind })
+})
+
+test.each([
+  ['a film', [0x47, ...Array<number>(187).fill(0), 0x47], 'video/mp2t'],
+  ['a program', [...Buffer.from('Good(luck)')], 'text/plain'],
+])('whatever the system calls it, %s that ends in ".ts" is one', async (_case, bytes, mimeType) => {
+  for (const type of ['', 'text/vnd.trolltech.linguist', 'video/vnd.dlna.mpeg-tts'])
+    expect((await withTrueType(new File([Uint8Array.from(bytes)], 'one.TS', { type }))).type).toBe(mimeType)
 })
 
 test('a frame follows the proportion of its media, and no video gets too narrow or too wide', () => {
