@@ -28,6 +28,7 @@ beforeAll(async () => {
   writeFileSync(at('words.png'), 'Only words')
   writeFileSync(at('notes.txt'), 'Some notes')
   writeFileSync(at('empty.png'), '')
+  writeFileSync(at('scan.tiff'), 'II*')
 
   desk = await openTestDesk()
   page = (await desk.start({ settings: { page: '/?canvas&lang=en' }, watchesRequests: true })).page
@@ -88,11 +89,13 @@ async function clear() {
 const keys = (...together: KeyInput[]) => pressKeys(page, ...together)
 
 test('dropped files become nodes, turned photographs upright, and one undo takes them all back', async () => {
-  const refused = page.locator('::-p-text(empty.png: the file is empty)').wait() // it passes
-  await drop(100, 150, ['wide.jpg', 'empty.png', 'turned.jpg', 'notes.txt'])
+  const refused = ['empty.png: the file is empty', 'scan.tiff: the canvas can'].map(words =>
+    page.locator(`::-p-text(${words})`).wait(),
+  ) // they pass
+  await drop(100, 150, ['wide.jpg', 'empty.png', 'scan.tiff', 'turned.jpg', 'notes.txt'])
   const dropped = { 'wide.jpg': '2.0 stored', 'turned.jpg': '0.5 stored', 'notes.txt': 'Some notes' }
   await pollNodes().toEqual(dropped)
-  await refused
+  await Promise.all(refused)
 
   await keys('Control', 'KeyZ')
   await pollNodes().toEqual({})

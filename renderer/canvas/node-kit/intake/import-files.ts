@@ -129,7 +129,8 @@ function check(file: File): Checked {
   const { name, size } = file
   if (!size) throw failure(msg`${name}：文件不能为空`)
   const { kind, mimeType } = classifyMediaFile(file)
-  if (!kind) throw failure(msg`${name}：该文件类型暂不支持导入画布`)
+  // no browser shows a TIFF
+  if (!kind || mimeType === 'image/tiff') throw failure(msg`${name}：该文件类型暂不支持导入画布`)
   if (!canAddNode(nodeTypeOf(kind))) throw failure(msg`${name}：请先安装并启用对应的基础节点`)
   if (kind === 'text' && size > TEXT_LIMIT) throw failure(msg`${name}：文本文件不能超过 10 MB`)
   return { file, kind, mimeType }
