@@ -53,6 +53,12 @@ const automatic = ({ imageSizes, imageRatios }: ImageModel) =>
     ? { size: 'auto', ratio: imageRatios?.includes('auto') ? 'auto' : '' }
     : undefined
 
+/** How many pixels a size has, as far as it says: "auto" has endless ones. */
+export function pixelsOf(size: string) {
+  const sides = parseSizeDimensions(size)
+  return sides ? sides[0] * sides[1] : (leadingNumber(size) * 1024) ** 2
+}
+
 const shapeOf = ({ width, height }: Size) => width / height
 
 type Candidate = OutputChoice & { shape: number; area: number }
@@ -85,7 +91,7 @@ function listedOutputs(model: ImageModel, picture: Size) {
     const sides = parseSizeDimensions(size)
     const own = sizes.find(({ value }) => value === size)?.ratio ?? ''
     if (sides) return [pixelOutput(size, { width: sides[0], height: sides[1] }, imageRatios)]
-    const area = (leadingNumber(size) * 1024) ** 2
+    const area = pixelsOf(size)
     if (!Number.isFinite(area)) return []
     const ratios = ratioValue(own) ? [own] : [...exact, ...imageRatios.filter(ratio => ratio === 'auto')]
     return ratios.map(ratio => ({ size, ratio, area, shape: ratioValue(ratio) ?? shapeOf(picture) }))
