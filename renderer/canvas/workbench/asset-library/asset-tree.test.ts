@@ -45,7 +45,7 @@ test('what tools make is called like its node, and what they only work with is i
   const files = [...paths, ...stage, remake, `${remake}/part`, `${remake}/part/input.mp4`].map(path =>
     entry(path, { displayName: path.split('/').at(-1) }),
   )
-  const nodeLabel = (id: string) => (id === 'hero' ? 'Sea.film' : undefined)
+  const nodeLabel = (id: string) => (id === 'hero' ? 'Sea.film · 剪辑' : undefined)
   const tree = buildAssetTree(files, { hidden: new Set(), nodeLabel })
   expect(filesBelow(tree).map(({ name }) => name)).toEqual(['Sea.film.mp4', '音频 · 时间未知.wav'])
   expect(treeRows(tree, assetFilter('', []))).toHaveLength(5)

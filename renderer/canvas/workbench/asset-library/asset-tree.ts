@@ -1,8 +1,9 @@
-import { assetDisplayName, isOpaqueAssetName, safeAssetName } from '#contracts/workspace/asset-name'
+import { assetDisplayName, isOpaqueAssetName } from '#contracts/workspace/asset-name'
 import { isNamedById } from '#contracts/workspace/placeholder-label'
 import { isAppFile, isSystemPath, nodeOf } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { CHARACTERS_PATH } from '#creative-core/character-references'
+import { downloadName } from '#renderer/canvas/editing/download-nodes'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 import type { WorkspaceFileEntry } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
@@ -69,7 +70,7 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
     const nameless = isMade || (!isNamed && isOpaqueAssetName(path))
     const word = nameless ? `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}` : ''
     const given = isMade
-      ? safeAssetName(around.nodeLabel(nodeOf(path)!) || word, entry.mime, path)
+      ? downloadName({ label: around.nodeLabel(nodeOf(path)!) || word, path, mime: entry.mime })
       : assetDisplayName(entry, word)
     const name = !entry.displayName && isNumbered(path, given) ? lastSegment(path) : given
     folderAt(folderOf(path)).children.push({
