@@ -154,7 +154,7 @@ test('finds silences and the levels of a sound', async () => {
     ['1.9', '3.0'],
   ])
   expect(peakDb).toBeCloseTo(-6, 0)
-  const fading = await media.silence({ ...made('a.mp3', `${tones},atrim=end=2`), mime: 'audio/mpeg' })
+  const fading = await media.silence({ ...made('a.mp3', `${tones},atrim=end=2`), mime: 'audio/mpeg' }, {})
   expect(fading.segments, 'silence to the end of an MP3 leaves no scrap').toHaveLength(1)
   expect(await media.silence(file, { options: { thresholdDb: -5 } })).toMatchObject({
     status: 'all_silent',
