@@ -1,8 +1,28 @@
+import { clamp } from '@vueuse/core'
 import { placeInOrder } from '#contracts/media/picture-place'
+import type { Size } from '#renderer/canvas/core/graph/box'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
 import type { ImageMarkStroke, MarkMode, Marks } from './marks.ts'
 
 export const LINE_HEIGHT = 1.25
+
+const fontOf = (size: number) => `${size}px sans-serif`
+
+/** A text that would reach over the picture's edge begins as much earlier, and no earlier than the picture. */
+export function keepTextInside(written: ImageMarkStroke, picture: Size): ImageMarkStroke {
+  const { size, points, text = '' } = written
+  const surface = createSurface({ width: 1, height: 1 }, '无法创建绘画画布')
+  surface.font = fontOf(size)
+  const lines = text.split('\n')
+  const width = Math.max(...lines.map(line => surface.measureText(line).width))
+  const height = lines.length * size * LINE_HEIGHT
+  const { x, y } = points[0]!
+  const start = {
+    x: clamp(x, 0, Math.max(0, picture.width - width)),
+    y: clamp(y, 0, Math.max(0, picture.height - height)),
+  }
+  return { ...written, points: [start] }
+}
 
 /** In a repaint, a rectangle means all that lies in it. */
 export function paintStroke(
@@ -22,7 +42,7 @@ export function paintStroke(
   const [across, down] = [to.x - from.x, to.y - from.y]
 
   if (tool === 'text') {
-    Object.assign(surface, { font: `${size}px sans-serif`, textBaseline: 'top', direction: 'ltr' })
+    Object.assign(surface, { font: fontOf(size), textBaseline: 'top', direction: 'ltr' })
     text
       .split('\n')
       .forEach((line, index) => surface.fillText(line, from.x, from.y + index * size * LINE_HEIGHT))
