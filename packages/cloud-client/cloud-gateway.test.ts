@@ -199,8 +199,8 @@ test('only the cloud’s own JSON refuses anything or ends the session, not what
 })
 
 test('the window that saves before an ended session goes may wait for the answer that has ended it', async () => {
-  let ending: Promise<unknown> | undefined
-  const cloud = await signedIn({ changeSession: apply => Promise.resolve(ending).then(apply, apply) })
+  let ending: Promise<unknown> = Promise.resolve()
+  const cloud = await signedIn({ changeSession: apply => ending.then(apply, apply) })
   answers['/api/thing'] = { status: 401, body: { error: '登录已过期，请重新登录' } }
   ending = cloud.json('/api/thing')
   await expect(ending).rejects.toMatchObject({ status: 401 })
