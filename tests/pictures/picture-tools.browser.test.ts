@@ -166,13 +166,15 @@ test('marks are saved on a copy, tools close when the user turns away, and an el
   await desk.press('Circle')
   await desk.drag('.marks-editor', [0.6, 0.6], [0.9, 0.9])
   await desk.press('Text')
-  await desk.drag('.marks-editor', [0.97, 0.75], [0.97, 0.75])
+  await desk.drag('.marks-editor', [0.97, 0.97], [0.97, 0.97])
   await page.waitForSelector('.marks-editor textarea:focus')
   const input = await page.createCDPSession()
   await input.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
-  await input.send('Input.insertText', { text: '你好' })
-  // it has moved away from the picture's edge
-  await page.waitForFunction(() => document.activeElement!.scrollWidth <= document.activeElement!.clientWidth)
+  await input.send('Input.insertText', { text: '你好'.repeat(40) })
+  // all of it is on the picture; the field's sizes are rounded
+  await page.waitForFunction(
+    () => document.activeElement!.scrollWidth <= document.activeElement!.clientWidth + 1,
+  )
   await page.keyboard.press('Enter')
   await page.mouse.click(200, 800)
   await page.mouse.wheel({ deltaY: 40 })

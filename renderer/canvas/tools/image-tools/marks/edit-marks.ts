@@ -14,7 +14,7 @@ import {
   type MarkMode,
   type Marks,
 } from './marks.ts'
-import { markedPicture } from './paint-marks.ts'
+import { keepTextInside, markedPicture } from './paint-marks.ts'
 
 type NewMarks = (mode: MarkMode, size: Size) => Marks
 
@@ -82,7 +82,8 @@ export async function editMarks(picture: Picture, { mode, action, strokes }: Mar
     return picture.work(work => saveMarks(picture, work, marks), options)
   }
   if (action === 'set') marks.clear()
-  if (action === 'set' || action === 'append') marks.commit(...strokes)
+  if (action === 'set' || action === 'append')
+    marks.commit(...strokes.map(stroke => keepTextInside(stroke, marks.size)))
   else marks[action]()
   return {
     mode,

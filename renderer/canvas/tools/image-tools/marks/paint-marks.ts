@@ -1,4 +1,3 @@
-import { clamp } from '@vueuse/core'
 import { placeInOrder } from '#contracts/media/picture-place'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { createSurface, encodeSurface } from '#renderer/canvas/tools/drawing-surface'
@@ -6,22 +5,30 @@ import type { ImageMarkStroke, MarkMode, Marks } from './marks.ts'
 
 export const LINE_HEIGHT = 1.25
 
+/** Which way a line runs, as in the field: an Arabic one ends at its left. */
+const FIRST_LETTER_DECIDES = '\u2068'
+
 const fontOf = (size: number) => `${size}px sans-serif`
 
-/** A text that would reach over the picture's edge begins as much earlier, and no earlier than the picture. */
-export function keepTextInside(written: ImageMarkStroke, picture: Size): ImageMarkStroke {
-  const { size, points, text = '' } = written
+/**
+ * A text that would reach over the picture's edge begins as much earlier, and one for which the whole picture has no
+ * room is written smaller.
+ */
+export function keepTextInside(stroke: ImageMarkStroke, picture: Size): ImageMarkStroke {
+  const { tool, size, points, text = '' } = stroke
+  if (tool !== 'text') return stroke
   const surface = createSurface({ width: 1, height: 1 }, '无法创建绘画画布')
   surface.font = fontOf(size)
   const lines = text.split('\n')
   const width = Math.max(...lines.map(line => surface.measureText(line).width))
   const height = lines.length * size * LINE_HEIGHT
+  const scale = Math.min(1, picture.width / width, picture.height / height)
   const { x, y } = points[0]!
   const start = {
-    x: clamp(x, 0, Math.max(0, picture.width - width)),
-    y: clamp(y, 0, Math.max(0, picture.height - height)),
+    x: Math.min(x, picture.width - width * scale),
+    y: Math.min(y, picture.height - height * scale),
   }
-  return { ...written, points: [start] }
+  return { ...stroke, size: size * scale, points: [start] }
 }
 
 /** In a repaint, a rectangle means all that lies in it. */
@@ -45,7 +52,9 @@ export function paintStroke(
     Object.assign(surface, { font: fontOf(size), textBaseline: 'top', direction: 'ltr' })
     text
       .split('\n')
-      .forEach((line, index) => surface.fillText(line, from.x, from.y + index * size * LINE_HEIGHT))
+      .forEach((line, index) =>
+        surface.fillText(FIRST_LETTER_DECIDES + line, from.x, from.y + index * size * LINE_HEIGHT),
+      )
   } else if (tool === 'rectangle') {
     if (mode === 'inpaint') surface.fillRect(from.x, from.y, across, down)
     else surface.strokeRect(from.x, from.y, across, down)
