@@ -274,7 +274,16 @@ test('an agent stays in the project that was open last, and no change lands in a
   expect(await again.call(1)).toMatchObject({ outside: true, expectedCanvasId: 'b.json' })
   await again.answer(await again.call(1))
   await change
+
+  desk.services.options.answerAgentsWithin = 100
+  onTestFinished(() => void delete desk.services.options.answerAgentsWithin)
+  const { callId } = await agent.call('fitCanvas')
+  await again.answer(await again.call(2))
   await again.leave()
+  const last = await openPage()
+  expect(await place('getCallResult', { callId })).toMatchObject({ projectId: id })
+  await expect(agent.call('fitCanvas')).rejects.toThrow('用户现在打开的是')
+  await last.leave()
 })
 
 test('agents of one program are told apart, and a call knows no more than its agent did when it was made', async () => {

@@ -1,11 +1,18 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { LRUCache } from 'lru-cache'
 import { failure } from '#contracts/errors'
+import type { CallPlace } from './known-places.ts'
 import type { McpOptions } from './mcp-options.ts'
 
 export type LongCalls = ReturnType<typeof createLongCalls>
 
-type LongCall = { owner: string; result: Promise<unknown>; stop(reason: unknown): void }
+type LongCall = {
+  owner: string
+  result: Promise<unknown>
+  /** None while it waits for its turn. */
+  place: () => CallPlace | undefined
+  stop(reason: unknown): void
+}
 
 const ASK_MS = 20_000
 
@@ -17,23 +24,29 @@ export function createLongCalls({ owner, answerWithin }: Pick<McpOptions, 'owner
     /** The result, or in good time word of where to ask for it. `outlived` is called before that word is given. */
     async answer(
       result: Promise<unknown>,
-      { stop, outlived }: Pick<LongCall, 'stop'> & { outlived: () => void },
+      { outlived, ...call }: Pick<LongCall, 'place' | 'stop'> & { outlived: () => void },
     ) {
       const soon = await inTime(result, answerWithin())
       if (soon) return soon.result
       const callId = crypto.randomUUID()
-      calls.set(callId, { owner: owner(), result, stop })
+      calls.set(callId, { owner: owner(), result, ...call })
       result.catch(() => {}) // whoever asks hears of it
       outlived()
       return { status: 'running', callId, next: 'getCallResult' }
     },
 
-    /** The call's own answer as soon as there is one. */
-    async ask(callId: string, wantsStop: boolean) {
+    /** The call's own answer as soon as there is one. `place` becomes where the call has worked. */
+    async ask(callId: string, wantsStop: boolean, place: CallPlace) {
       const call = calls.get(callId)
       if (call?.owner !== owner()) throw failure('调用不存在，或已过期', 404)
       if (wantsStop) call.stop(failure('MCP 调用已取消', 499))
-      return (await inTime(call.result, ASK_MS))?.result ?? { status: 'running', callId }
+      try {
+        const ended = await inTime(call.result, ASK_MS)
+        return ended ? ended.result : { status: 'running', callId }
+      } finally {
+        const { project, canvasId } = call.place() ?? place
+        Object.assign(place, { project, canvasId })
+      }
     },
   }
 }

@@ -80,7 +80,7 @@ export function createOwnTools(
       return { projectId: project, connections, canvasFiles, hint }
     },
 
-    getCallResult: ({ callId, stop }) => longCalls.ask(String(callId), stop === true),
+    getCallResult: ({ callId, stop }, { place }) => longCalls.ask(String(callId), stop === true, place),
 
     async quoteCanvasNode({ nodeId }, { place, signal }) {
       const asked = { nodeId, name: 'node:getConfig', args: { quote: true } }

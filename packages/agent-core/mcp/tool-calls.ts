@@ -101,6 +101,7 @@ export function createToolCalls(parts: McpParts) {
           return execute({ ...call, signal }, caller, visit.place)
         })
         const result = await longCalls.answer(work, {
+          place: () => visit.place,
           stop: reason => stopped.abort(reason),
           outlived: () => asked.removeEventListener('abort', stop),
         })
