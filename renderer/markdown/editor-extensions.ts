@@ -1,4 +1,4 @@
-import { Extension, Node, type AnyExtension, type Editor, type Mark } from '@tiptap/core'
+import { Extension, InputRule, Node, type AnyExtension, type Editor, type Mark } from '@tiptap/core'
 import { FindAndReplace } from '@tiptap/extension-find-and-replace'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Image } from '@tiptap/extension-image'
@@ -29,6 +29,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   wholeItem(TaskItem).configure({ nested: true }),
   TableKit,
   cellBreak,
+  itemSign,
   projectImage(context),
   Highlight,
   Superscript,
@@ -58,6 +59,32 @@ const wholeItem = (item: AnyExtension) =>
       return sign + blocks.join('').replace(/\n(?!\n)/g, `\n${' '.repeat(sign.indexOf(' ') + 1)}`)
     },
   })
+
+/**
+ * No list begins in an item's first line: there the sign is one more word, or the item's own, as for who writes
+ * "1. One", Enter, "2. Two".
+ */
+const itemSign = Extension.create({
+  name: 'itemSign',
+  priority: 1000, // before the lists' own rules
+  addInputRules: () => [
+    new InputRule({
+      find: /^\s*(\d+\.|[-+*]|\[[ x]?\])\s$/,
+      handler({ state: { selection, tr }, range, match }) {
+        const { $from } = selection
+        if ($from.index(-1) || !/Item$/.test($from.node(-1).type.name)) return null
+        const [list, sign] = [$from.node(-2), match[1]!]
+        const isOwn = {
+          orderedList: sign === `${list.attrs.start + $from.index(-2)}.`,
+          bulletList: /^[-+*]$/.test(sign),
+          taskList: sign === '[ ]',
+        }[list.type.name]
+        if (isOwn) tr.delete(range.from, range.to)
+        else tr.insertText(' ')
+      },
+    }),
+  ],
+})
 
 const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
   listItem: wholeItem,

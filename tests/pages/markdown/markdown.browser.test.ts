@@ -232,6 +232,18 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   )
 })
 
+test.each([
+  ['1. One\n2. Two\n3. Three', '1. One\n2. Two\n3. Three'],
+  ['- One\n- Two', '- One\n- Two'],
+  ['[ ] One\n[ ] Two', '- [ ] One\n- [ ] Two'],
+  ['1. One\n- Two\n5. May', '1. One\n2. \\- Two\n3. 5\\. May'],
+  ['- One\n> Two', '- One\n- > Two'],
+])('a list may be typed with the sign of each item: %j', async (typed, written) => {
+  await page.evaluate(() => window.edit('').focus())
+  await page.keyboard.type(typed)
+  expect(await page.evaluate(() => window.written)).toBe(written)
+})
+
 test('Enter in a cell is a line break, as are those of a paste, and what is copied is markdown', async () => {
   await page.evaluate(() => {
     const text = window.edit('| a |\n|---|\n| b |')
