@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dailyUsage, ledgerCsv, readLedgerRow } from './ledger-entry.ts'
+import { cutDay, dailyUsage, ledgerCsv, MOST_ROWS, readLedgerRow } from './ledger-entry.ts'
 
 test.each([
   ['充值到账 A17', 50, { kind: 'recharge', order: 'A17', orderLabel: '订单号' }],
@@ -27,6 +27,15 @@ test('each day of the month has its use, by the reader’s calendar', () => {
   expect(days).toHaveLength(28)
   expect(days.filter(({ used }) => used)).toMatchObject([{ day: 3, used: 4.5 }])
   expect(dailyUsage(rows, new Date(2026, 1, 10), [{ createdAt: at(1, 28), spent: 7 }])[27]!.used).toBe(7)
+})
+
+test('where the rows end within a day, the service’s sum says what was used on it', () => {
+  const now = new Date(2026, 1, 10)
+  const createdAt = new Date(2026, 1, 3, 12).toISOString()
+  const rows = Array.from({ length: MOST_ROWS }, () => ({ createdAt, reason: '图片生成', delta: -1 }))
+  const usage = dailyUsage(rows, now, [{ createdAt, spent: 700 }])
+  expect(cutDay(rows, usage)).toMatchObject({ day: 3, used: 700 })
+  expect(cutDay(rows.slice(1), usage)).toBeUndefined()
 })
 
 test('the table quotes what it holds', () => {

@@ -79,6 +79,16 @@ export function dailyUsage(
   return days
 }
 
+/** The service answers with this many rows at most. */
+export const MOST_ROWS = 200
+
+/** The day in the middle of which the rows end. The service has counted all of it. */
+export function cutDay(rows: LedgerRow[], usage: DayOfUse[]) {
+  if (rows.length < MOST_ROWS) return undefined
+  const oldest = new Date(rows.at(-1)!.createdAt ?? '').toDateString()
+  return usage.find(({ date }) => date.toDateString() === oldest)
+}
+
 const bom = '\uFEFF'
 
 /** The rows as a table for other programs, which take the mark at its start as a sign of UTF-8. */
