@@ -4,6 +4,7 @@ import type { Size } from '#renderer/canvas/core/graph/box'
 import { ratioValue } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import { nearestRatio } from '#renderer/canvas/node-kit/generation/models/nearest-ratio'
 import { ratioLike, resolutionLike } from '#renderer/canvas/tools/video/rules/like-source'
+import { generationModeOf } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { takesKeyframes, takesPins } from './frame-references.ts'
 import { followReferences } from './matching-modes.ts'
 import type { VideoInputs, VideoSettings } from './video-settings.ts'
@@ -80,21 +81,18 @@ export function withAllowedValues(
         film?.size && resolutionLike(film.size, resolutions),
         usual.resolution,
       ) ?? '',
-    ratio:
-      firstListed(
-        ratios,
-        given.ratio,
-        nearRatio(ratios, given.ratio, (film ?? inputs.image[0])?.size),
-        usual.ratio,
-      ) ?? given.ratio,
+    ...fitRatio(ratios, given, (film ?? inputs.image[0])?.size, usual.ratio),
   }
 }
 
-/** In place of one that the model lacks, or of none: a node that was made from something starts with its shape. */
-function nearRatio(ratios: string[], given: string, source?: Size) {
-  const shape = ratioValue(given)
-  if (shape) return nearestRatio(ratios, { width: shape, height: 1 })
-  return source && ratioLike(source, ratios)
+function fitRatio(ratios: string[], given: VideoSettings, source: Size | undefined, usual: string) {
+  const ratioOpen = given.ratioOpen || !given.ratio || undefined
+  // mere references shape only a node that has no ratio yet
+  const continues = !['text', 'image'].includes(generationModeOf(given.mode))
+  const wanted = ratioOpen && source && continues ? '' : given.ratio
+  const shape = ratioValue(wanted)
+  const near = shape ? nearestRatio(ratios, { width: shape, height: 1 }) : source && ratioLike(source, ratios)
+  return { ratio: firstListed(ratios, wanted, near, usual) ?? given.ratio, ratioOpen }
 }
 
 const firstListed = <Value>(list: readonly Value[], ...wishes: (Value | undefined)[]) =>

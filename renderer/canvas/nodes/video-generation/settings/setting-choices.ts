@@ -80,7 +80,7 @@ function ratioChoice(setup: VideoSetup): SettingChoice {
     title: translateUi('比例'),
     name: translateUi('视频比例'),
     value: settings.ratio,
-    choose: (ratio: string) => ({ ratio }),
+    choose: (ratio: string) => ({ ratio, ratioOpen: undefined }),
   }
   if (ratioFollows(setup) && ratios.includes(settings.ratio)) {
     const fixed = {

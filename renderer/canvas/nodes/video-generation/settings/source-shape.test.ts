@@ -6,6 +6,7 @@ import {
   ratioValue,
   type OutputChoice,
 } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { nearestRatio } from '#renderer/canvas/node-kit/generation/models/nearest-ratio'
 import { orderedOutput } from '#renderer/canvas/node-kit/generation/models/ordered-output'
 import { imageIntents } from '#renderer/canvas/tools/image-tools/intents/image-intents'
 import { intentOutput } from '#renderer/canvas/tools/image-tools/intents/prepare-intent'
@@ -17,6 +18,7 @@ import { durationResolutionMap } from '#tools/local-cloud/models/compat/model-li
 import { videoModels } from '#tools/local-cloud/models/video-models'
 import { fitSettings } from './fit-settings.ts'
 import { videoGenerationData, type VideoInputs, type VideoSettings } from './video-settings.ts'
+import { wishedSettings } from './wished-settings.ts'
 
 const films = videoModels.map(model => ({
   ...model,
@@ -27,6 +29,7 @@ const sources: Size[] = [
   { width: 720, height: 1280 },
   { width: 1080, height: 1920 },
   { width: 1080, height: 1350 },
+  { width: 960, height: 1280 },
   { width: 640, height: 640 },
   { width: 1280, height: 720 },
   { width: 853, height: 481 },
@@ -84,6 +87,36 @@ test.each(films)(
     }
   },
 )
+
+test.each(films)(
+  'a film that comes later shapes what continues it with $modelId, unless somebody has',
+  model => {
+    const fit = (settings: VideoSettings, inputs: VideoInputs) =>
+      fitSettings(model, settings, inputs, 'changed')
+    const none = { image: [], video: [], audio: [], counts: { image: 0, video: 0, audio: 0 } }
+    const modes = model.mode.filter(mode => typeof mode === 'string' && mode !== 'text')
+    for (const mode of modes)
+      for (const source of sources) {
+        const given = wired(mode === 'edit' || mode === 'extend' ? 'video' : 'image', source)
+        const chosen = { mode: storedMode(mode), modeChosen: true }
+        const first = fit(videoGenerationData(chosen), given)
+        const waiting = fit(videoGenerationData(chosen), none)
+        expect(fit(waiting, given), `${mode} of ${source.width} × ${source.height}`).toMatchObject({
+          ratio: first.ratio,
+        })
+        for (const ratio of ratiosForMode(model, mode)) {
+          const own = wishedSettings(model, waiting, { ratio }, none)
+          expect(fit(own, given).ratio).toBe(ratio)
+        }
+      }
+  },
+)
+
+test('between two ratios that are equally near, a picture stays upright or wide', () => {
+  const ratios = ['1:1', '16:9', '9:16']
+  const near = [3 / 4, 4 / 3, 4 / 5].map(width => nearestRatio(ratios, { width, height: 1 }))
+  expect(near).toEqual(['9:16', '16:9', '1:1'])
+})
 
 test.each<[number, Size, Partial<VideoSettings>]>([
   [6, { width: 720, height: 1280 }, { duration: 5, resolution: '720p', ratio: '9:16' }],

@@ -22,6 +22,8 @@ export type VideoSettings = {
   duration?: number
   resolution: string
   ratio: string
+  /** Nobody has chosen the ratio: it follows the film or the frame that the video continues. */
+  ratioOpen?: boolean
   generateAudio: boolean
   /** Values of the model's own controls. */
   parameters: JsonRecord
@@ -34,7 +36,7 @@ export type VideoSettings = {
 /** Their names, but for the number of videos. */
 export const settingFields = [
   ...(['mode', 'modeChosen', 'duration', 'resolution', 'ratio', 'generateAudio', 'parameters'] as const),
-  ...(['referenceVoices', 'keyframes', 'pinnedFrames'] as const),
+  ...(['ratioOpen', 'referenceVoices', 'keyframes', 'pinnedFrames'] as const),
 ]
 
 export type VideoGenerationNodeData = NodeData &

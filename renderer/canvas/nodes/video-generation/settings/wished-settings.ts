@@ -35,6 +35,7 @@ export function wishedSettings(
   let settings: VideoSettings = {
     ...before,
     ...plain,
+    ...(wish.ratio && { ratioOpen: undefined }),
     parameters: { ...before.parameters, ...parameters },
     ...(referenceVoices && { referenceVoices: referenceVoices.map(voice => voice.trim().toLowerCase()) }),
     ...(mode && { mode: storedMode(mode), modeChosen: mode !== 'text' }),

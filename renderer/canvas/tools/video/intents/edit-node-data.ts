@@ -42,6 +42,7 @@ export function buildVideoEditNodeData(choice: EditChoice, source: FilmFacts, pr
     ...defaults,
     duration,
     resolution,
+    ratioOpen: true,
     model: storedModelKey(model),
     mode: storedMode('edit'),
     modeChosen: true,
