@@ -164,7 +164,15 @@ test('a redraw changes what the mask leaves open, and nothing else', async () =>
   expect([await colorAt(bytes, [0.1, 0.2]), await colorAt(bytes, [0.9, 0.2])]).toEqual(['other', 'red'])
 })
 
-test('a clip goes from its first frame to its last, and an edit of it keeps its length', async () => {
+/** As a phone films upright: only a note says so. */
+async function turn(clip: Buffer) {
+  const name = randomUUID()
+  await writeFile(join(folder, name), clip)
+  await runFfmpeg(['-i', name, '-c', 'copy', '-metadata:s:v', 'rotate=90', `${name}.mp4`], run())
+  return readFile(join(folder, `${name}.mp4`))
+}
+
+test('a clip goes from its first frame to its last, and an edit of it keeps its length and its shape', async () => {
   const [red, blue] = await Promise.all(
     ['red', 'blue'].map(async color => upload(await draw(`color=${color}:s=640x360`))),
   )
@@ -179,7 +187,7 @@ test('a clip goes from its first frame to its last, and an edit of it keeps its 
   const automatic = await download(settled.video)
   expect((await measureBytes(automatic.bytes)).seconds).toBeCloseTo(5, 0)
 
-  const { url } = await upload(bytes, 'mp4', 'video/mp4')
+  const { url } = await upload(await turn(bytes), 'mp4', 'video/mp4')
   const edit = {
     ...clip,
     model: 'seedance-2.5',
@@ -201,7 +209,8 @@ test('a clip goes from its first frame to its last, and an edit of it keeps its 
   for (const order of forbidden) expect((await submit(order)).httpStatus, JSON.stringify(order)).toBe(422)
   const edited = await download((await finish(await submit(edit))).video)
   expect(await colorAt(edited.bytes, [0.5, 0.4], 4)).toBe('other')
-  expect(Math.round((await measureBytes(edited.bytes)).seconds)).toBe(5)
+  const { seconds, width, height } = await measureBytes(edited.bytes)
+  expect([Math.round(seconds), width < height]).toEqual([5, true])
 })
 
 test('five orders at once come out as they were asked for', async () => {

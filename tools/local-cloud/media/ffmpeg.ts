@@ -38,22 +38,31 @@ function lowerPriority(pid: number | undefined) {
 
 export type Measure = { width: number; height: number; seconds: number; sound: boolean; containers: string[] }
 
-/** Size, length and sound of a media file; zeros for what it doesn't have. */
+type Stream = {
+  codec_type: string
+  width?: number
+  height?: number
+  side_data_list?: { rotation?: number }[]
+}
+const isPicture = ({ codec_type }: Stream) => codec_type === 'video'
+
+/** Size as it is shown, length and sound of a media file; zeros for what it doesn't have. */
 export async function measure(file: string): Promise<Measure> {
-  const entries = 'stream=codec_type,width,height:format=duration,format_name'
+  const entries = 'stream=codec_type,width,height:stream_side_data=rotation:format=duration,format_name'
   const child = spawn('ffprobe', ['-v', 'error', '-of', 'json', '-show_entries', entries, file], {
     stdio: ['ignore', 'pipe', 'ignore'],
   })
   const [output, [code]] = await Promise.all([text(child.stdout), once(child, 'close')])
   if (code !== 0) throw new Error(`ffprobe can't read ${file}`)
   const { streams = [], format = {} } = JSON.parse(output) as {
-    streams?: { codec_type: string; width?: number; height?: number }[]
+    streams?: Stream[]
     format?: { duration?: string; format_name?: string }
   }
-  const picture = streams.find(stream => stream.codec_type === 'video')
+  const { width = 0, height = 0, side_data_list } = streams.find(isPicture) ?? {}
+  // phones film upright by a note to turn the picture
+  const isTurned = side_data_list?.some(({ rotation = 0 }) => rotation % 180 !== 0)
   return {
-    width: picture?.width ?? 0,
-    height: picture?.height ?? 0,
+    ...(isTurned ? { width: height, height: width } : { width, height }),
     seconds: Number(format.duration ?? 0) || 0,
     sound: streams.some(stream => stream.codec_type === 'audio'),
     containers: format.format_name?.split(',') ?? [],
