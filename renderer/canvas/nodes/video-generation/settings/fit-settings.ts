@@ -86,13 +86,15 @@ export function withAllowedValues(
 }
 
 function fitRatio(ratios: string[], given: VideoSettings, source: Size | undefined, usual: string) {
-  const ratioOpen = given.ratioOpen || !given.ratio || undefined
+  // "adaptive" leaves it to the source as well
+  const isOpen = given.ratioOpen || !ratioValue(given.ratio)
   // mere references shape only a node that has no ratio yet
   const continues = !['text', 'image'].includes(generationModeOf(given.mode))
-  const wanted = ratioOpen && source && continues ? '' : given.ratio
+  const wanted = isOpen && source && continues ? '' : given.ratio
   const shape = ratioValue(wanted)
   const near = shape ? nearestRatio(ratios, { width: shape, height: 1 }) : source && ratioLike(source, ratios)
-  return { ratio: firstListed(ratios, wanted, near, usual) ?? given.ratio, ratioOpen }
+  const ratio = firstListed(ratios, wanted, near, usual) ?? given.ratio
+  return { ratio, ratioOpen: isOpen || !ratioValue(ratio) || undefined }
 }
 
 const firstListed = <Value>(list: readonly Value[], ...wishes: (Value | undefined)[]) =>

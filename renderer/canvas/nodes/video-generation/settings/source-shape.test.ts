@@ -99,11 +99,11 @@ test.each(films)(
       for (const source of sources) {
         const given = wired(mode === 'edit' || mode === 'extend' ? 'video' : 'image', source)
         const chosen = { mode: storedMode(mode), modeChosen: true }
-        const first = fit(videoGenerationData(chosen), given)
-        const waiting = fit(videoGenerationData(chosen), none)
-        expect(fit(waiting, given), `${mode} of ${source.width} × ${source.height}`).toMatchObject({
-          ratio: first.ratio,
-        })
+        const first = fit(videoGenerationData({ ...chosen }), given)
+        const waiting = fit(videoGenerationData({ ...chosen }), none)
+        const late = fit(waiting, given)
+        expect(late.ratio, `${mode} of ${source.width} × ${source.height}`).toBe(first.ratio)
+        expect(fit(late, given)).toEqual(late)
         for (const ratio of ratiosForMode(model, mode)) {
           const own = wishedSettings(model, waiting, { ratio }, none)
           expect(fit(own, given).ratio).toBe(ratio)
