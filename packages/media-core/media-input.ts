@@ -22,7 +22,7 @@ const inputFormats = {
 }
 
 /** As many as the largest cameras take: a file of two megabytes can unpack to gigabytes. */
-const MOST_PIXELS = 110_000_000
+export const MOST_PIXELS = 110_000_000
 
 export const readableFormats = inputFormats.any.split(',')
 

@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import { AS_JPEG } from '#contracts/media/film-colours'
 import { colourFilter } from './colour-filter.ts'
 import { imageOrientation, orientationFilters } from './pictures/image-orientation.ts'
+import { withStill } from './pictures/still-picture.ts'
 import { localMediaInputOptions } from './media-input.ts'
 import { ffmpegPath, runTool } from './run-tool.ts'
 
@@ -23,10 +24,10 @@ const ON_GROUND = [
 const SQUARE_PIXELS = 'scale=iw*sar:ih'
 
 /** A small JPEG of an image, turned upright, or of a video's first frame. */
-export async function createMediaPreview(
-  path: string,
-  { video = false, maxDimension = 320, signal }: PreviewOptions = {},
-) {
+export const createMediaPreview = (path: string, options: PreviewOptions = {}) =>
+  withStill(path, readable => previewOf(readable, options), options.signal)
+
+async function previewOf(path: string, { video = false, maxDimension = 320, signal }: PreviewOptions) {
   const upright = async () => orientationFilters(await imageOrientation(path).catch(() => 1))
   const filters = video
     ? [await colourFilter(path, signal), SQUARE_PIXELS, `${fitInto(maxDimension)}:${AS_JPEG}`]

@@ -6,6 +6,7 @@ import { localMediaInputOptions } from '#media-core/media-input'
 import { ffmpegPath, runTool } from '#media-core/run-tool'
 import { measureImage, type ImageMeasure } from './image-measure.ts'
 import { orientationFilters } from './image-orientation.ts'
+import { withStill } from './still-picture.ts'
 
 /** Type and size of a file are enough to tell. */
 export const isPlainlyFit = (
@@ -26,7 +27,10 @@ const codecs = {
 type Codec = keyof typeof codecs
 
 /** An upright copy of a picture that a model can take; nothing where it can take the picture itself. */
-export async function fitImage(
+export const fitImage = (path: string, mime: string, fit: ImageFit, signal?: AbortSignal) =>
+  withStill(path, readable => fitReadable(readable, mime, fit, signal), signal)
+
+async function fitReadable(
   path: string,
   mime: string,
   fit: ImageFit,

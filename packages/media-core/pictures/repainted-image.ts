@@ -4,6 +4,7 @@ import { localMediaInputOptions } from '#media-core/media-input'
 import { ffmpegPath, runTool } from '#media-core/run-tool'
 import { measureImage, type ImageMeasure } from './image-measure.ts'
 import { orientationFilters } from './image-orientation.ts'
+import { withStill } from './still-picture.ts'
 
 /** Where a picture has been painted anew: the clear part of a mask, or boxes in fractions of its sides. */
 export type PaintedRegion = { mask: string } | { boxes: [number, number, number, number][] }
@@ -27,10 +28,10 @@ const MOST_BENT = 0.02
  * The picture in its own size, with the answer's pixels only where it was to be painted. False where the answer has that
  * size already or another shape, and stays as it is.
  */
-export async function keepOriginal(
-  { original, answer, region, jpeg, target }: Repaint,
-  signal?: AbortSignal,
-) {
+export const keepOriginal = (repaint: Repaint, signal?: AbortSignal) =>
+  withStill(repaint.original, original => layOver({ ...repaint, original }, signal), signal)
+
+async function layOver({ original, answer, region, jpeg, target }: Repaint, signal?: AbortSignal) {
   const [before, after] = await Promise.all([original, answer].map(path => measureImage(path, signal)))
   // the picture went out in the size of its mask
   const sent = 'mask' in region ? await measureImage(region.mask, signal) : before!

@@ -378,24 +378,29 @@ test('a repainted picture has its own size again, and the cloud still knows its 
     .toEqual([])
 })
 
-test('a photograph that lies on its side is sent upright, and no larger than a model takes it', async () => {
+test('a photograph that lies on its side is sent upright, an animation as a picture, and none too large', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvex-photograph-'))
   onTestFinished(() => rm(folder, { recursive: true }))
   const lying = await readFile(makeMedia(join(folder, 'lying.jpg'), 'testsrc=s=64x48', ['-frames:v', '1']))
   // a camera's note that the picture has to be turned by a quarter
   const note = Buffer.from('ffe1002245786966000049492a0008000000010012010300010000000600000000000000', 'hex')
   const body = Buffer.concat([lying.subarray(0, 2), note, lying.subarray(2)])
-  const headers = { origin: runtime.address, 'content-type': 'image/jpeg' }
-  await runtime.request(fileUrl('照片.jpg'), { method: 'PUT', headers, body })
+  const moving = makeMedia(join(folder, 'moving.webp'), 'testsrc=s=64x48:d=1:r=5', ['-c:v', 'libwebp_anim'])
+  const put = { method: 'PUT', headers: { origin: runtime.address, 'content-type': 'image/jpeg' } }
+  await runtime.request(fileUrl('照片.jpg'), { ...put, body })
+  put.headers['content-type'] = 'image/webp'
+  await runtime.request(fileUrl('动图.webp'), { ...put, body: await readFile(moving) })
 
-  async function sent(fit?: object) {
-    const reply = await runtime.ask('POST', '/api/imagine/reference-url', { path: '照片.jpg', fit })
-    const copy = join(folder, 'copy.jpg')
+  async function sent(path: string, fit?: object) {
+    const reply = await runtime.ask('POST', '/api/imagine/reference-url', { path, fit })
+    const copy = join(folder, 'copy')
     await writeFile(copy, await (await fetch(reply.body.url)).bytes())
     return probeVideo(copy)
   }
-  expect(await sent()).toMatchObject({ width: 48, height: 64 })
-  expect(await sent({ maxEdge: 32 })).toMatchObject({ width: 24, height: 32 })
+  expect(await sent('照片.jpg')).toMatchObject({ width: 48, height: 64 })
+  expect(await sent('照片.jpg', { maxEdge: 32 })).toMatchObject({ width: 24, height: 32 })
+  const mimes = ['image/png', 'image/webp']
+  expect(await sent('动图.webp', { mimes })).toMatchObject({ codec_name: 'png', width: 64, height: 48 })
 })
 
 test('the history of a project can be paged and filtered, and a folder leads to its task', async () => {

@@ -9,6 +9,7 @@ import { recordOf, type JsonRecord } from '#contracts/json'
 import { isReferenceMediaMime } from '#contracts/media/media-formats'
 import { fitImage, isPlainlyFit } from '#media-core/pictures/fitted-image'
 import { applyImageOrientation, imageOrientation } from '#media-core/pictures/image-orientation'
+import { typeForModels } from '#media-core/pictures/still-picture'
 import { SingleFlight } from '#runtime-core/single-flight'
 import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFileEntry } from '#workspace-core/file-types'
 import type { AccountWork } from './account-work.ts'
@@ -149,9 +150,10 @@ async function readReference(
   { fit, signal, ensureTools }: Reading,
 ): Promise<Reference> {
   const path = diskPath! // folders have no size
-  const wantsCopy = fit && !isPlainlyFit({ mime, size }, fit)
+  const type = await typeForModels(path, mime)
+  const wantsCopy = fit && !isPlainlyFit({ mime: type, size }, fit)
   if (wantsCopy) await ensureTools()
-  const copy = wantsCopy && (await fitImage(path, mime, fit, signal))
+  const copy = wantsCopy && (await fitImage(path, type, fit, signal))
   if (copy) {
     const body = new Blob([new Uint8Array(copy.bytes)])
     return { body, mime: copy.mime, sha256: await hashOf(body, signal) }
