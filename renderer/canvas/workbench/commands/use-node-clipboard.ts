@@ -1,4 +1,4 @@
-import { useEventListener } from '@vueuse/core'
+import { until, useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { isRecord } from '#contracts/json'
 import type { CanvasPoint } from '#creative-core/canvas-document'
@@ -28,6 +28,7 @@ export type NodeClipboardOptions = {
 export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeClipboardOptions) {
   const isForCanvas = (event: Event) => active.value && isAimedAtCanvas(event, element.value)
   const copy = findCommand('copy')!
+  const isCopying = () => canvas.settings.busyWith === copy.id
   const copies = (event: Event) => isForCanvas(event) && copy.applies!(canvas)
 
   useEventListener(document, 'beforecopy' as 'copy', event => copies(event) && event.preventDefault())
@@ -48,10 +49,11 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
   // nodes are for the canvas, also from within a field, where their marker would say nothing
   const pasteMarker = (event: ClipboardEvent) => {
     const text = event.clipboardData?.getData('text/plain') ?? ''
-    if (!isNodeMarker(text)) return
+    const comesEarly = isCopying() && isForCanvas(event) // what is being copied isn't on the clipboard yet
+    if (!comesEarly && !isNodeMarker(text)) return
     event.preventDefault()
     event.stopPropagation()
-    if (!isModalOpen()) void pasteOrTell(canvas.pointer(), text)
+    if (!isModalOpen()) void pasteOrTell(canvas.pointer(), comesEarly ? undefined : text)
   }
   useEventListener(document, 'paste', pasteMarker, { capture: true })
 
@@ -66,7 +68,8 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
   /** Whether anything was pasted. */
   async function pasteOrTell(at: CanvasPoint, text?: string) {
     const signal = canvas.signal()
-    if (!active.value || canvas.settings.busyWith) return false
+    await until(isCopying).toBe(false)
+    if (!active.value || signal.aborted || canvas.settings.busyWith) return false
     try {
       await runAlone(canvas, 'paste', () => paste(at, text))
       return !signal.aborted
