@@ -1,9 +1,10 @@
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { openCanvasDesk, text, three, wire } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
 
-const { desk, page, ask, show, press, look, settled, drag } = await openCanvasDesk()
+const { desk, page, ask, beginProject, show, press, look, settled, drag } = await openCanvasDesk()
+beforeEach(beginProject)
 afterAll(() => desk[Symbol.asyncDispose]())
 
 const selectAll = () => drag([60, 120], [1300, 800])
@@ -95,13 +96,14 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
     expect(await isMarked()).toBe(false)
   }
   await copyAll()
+  await ask('PUT', 'files?exclusive=1&path=empty.json', { quorvexCanvas: true, nodes: [], edges: [] })
   await show('target.json', { nodes: [text('here', 0, 0)] })
   await paste([300, 500])
   await expect
     .poll(look)
     .toEqual(['a 200 504 350 162', 'b 700 504 350 162', 'c 1400 604 350 162', 'here 0 0 350 162', 2])
 
-  await page.click('[role=tab]') // of an empty canvas; the browser takes it for the place of the caret
+  await control(page, 'empty', 'tab').click() // the browser takes it for the place of the caret
   await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await paste([300, 700])
   await expect.poll(look).toHaveLength(4)
@@ -111,6 +113,20 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
   await paste([300, 500])
   await expect.poll(look).toHaveLength(7)
   expect(await page.evaluate(() => document.body.textContent)).not.toContain('paste-node')
+})
+
+test('what is pasted stays chosen, also while the copy or a new text is still being made', async () => {
+  await show('hasty.json', { nodes: [text('a', 0, 0), text('b', 500, 0)] })
+  await selectAll()
+  await press('Control', 'KeyC')
+  await paste([300, 500])
+  await expect.poll(look).toHaveLength(5)
+
+  await page.mouse.click(1200, 300, { count: 2 })
+  await control(page, '文本', 'menuitem').click()
+  await paste([300, 700])
+  await page.waitForSelector('.vue-flow__node:not(.selected) ::-p-text(自己编写内容)') // it won't open its editor any more
+  expect(await page.$$('.vue-flow__node.selected')).toHaveLength(2)
 })
 
 test("a group's buttons can be pressed where its own nodes fill the view", async () => {
@@ -144,7 +160,9 @@ test("who pastes by other keys doesn't by the system's", async () => {
 })
 
 test('plain texts go to another project, and nodes with files of their own stay', async () => {
-  const { project } = await ask<{ project: { id: string } }>('POST', 'projects', { name: 'Other' })
+  const { project } = await ask<{ project: { id: string } }>('POST', 'projects', {
+    name: crypto.randomUUID(),
+  })
   await show('texts.json', three)
   await copyAll()
   await show('empty.json', { nodes: [text('here', 0, 0)] }, project.id)
@@ -235,16 +253,17 @@ test('a view that moves has nothing laid out anew', async () => {
 })
 
 test('a dragged node lies above all others, and a dragged group still below its members', async () => {
-  const group = { id: 'g', type: 'canvasGroup', position: { x: 500, y: 0 }, data: { label: 'g' } }
-  const frame = { ...group, style: { width: '600px', height: '300px' } }
-  const member = { ...text('m', 100, 100), parentNode: 'g' }
-  await show('above.json', { nodes: [text('a', 0, 0), text('b', 0, 250), frame, member] })
+  await show('above.json', { nodes: [text('a', 0, 0), text('b', 0, 250), text('m', 600, 100)] })
+  await page.click('[data-id=m] .node-title')
+  await press('Control', 'KeyG')
+  const group = '.vue-flow__node-canvasGroup'
+  await page.waitForSelector(group)
   const gestures = [
-    { dragged: 'a', by: 130, over: 'b', above: 'a' },
-    { dragged: 'g', by: 40, over: 'm', above: 'm' },
+    { dragged: '[data-id=a]', by: 130, over: 'b', above: 'a' },
+    { dragged: group, by: 40, over: 'm', above: 'm' },
   ]
   for (const { dragged, by, over, above } of gestures) {
-    const { x, y } = (await (await page.$(`[data-id=${dragged}] .node-title`))!.boundingBox())!
+    const { x, y } = (await (await page.$(`${dragged} .node-title`))!.boundingBox())!
     await drag([x + 5, y + 5], [x + 5, y + 5 + by], false)
     const seen = await page.evaluate(id => {
       const { x, y, width, height } = document.querySelector(`[data-id=${id}]`)!.getBoundingClientRect()

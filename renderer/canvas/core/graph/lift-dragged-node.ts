@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
+import { isGroup } from '#renderer/canvas/core/groups/group-frames'
 import type { CanvasGraph, GraphNode } from './canvas-graph.ts'
 import { shiftWithoutLayers } from './shift-without-layers.ts'
 
@@ -9,7 +10,7 @@ import { shiftWithoutLayers } from './shift-without-layers.ts'
 export function liftDraggedNode({ vueFlowRef, onNodeDragStart, onNodeDragStop }: CanvasGraph) {
   const held = shallowRef<GraphNode>()
   onNodeDragStart(({ node, nodes }) => {
-    if (nodes.length === 1 && !node.isParent) held.value = node
+    if (nodes.length === 1 && !isGroup(node)) held.value = node
   })
   onNodeDragStop(() => (held.value = undefined))
   const lifted = computed(() => {
