@@ -1,14 +1,16 @@
-import { globSync, readFileSync } from 'node:fs'
+import { globSync, mkdtempSync, readFileSync } from 'node:fs'
 import { crc32 } from 'node:zlib'
 import { join } from 'node:path'
 import type { ElementHandle } from 'puppeteer-core'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openCanvasDesk, text, three } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
 
-const { desk, page, ask, store, open, show, press, look, settled, drag } = await openCanvasDesk()
+const { desk, page, ask, beginProject, store, open, show, press, look, settled, drag } =
+  await openCanvasDesk()
 const browser = await page.createCDPSession()
+beforeEach(beginProject)
 afterAll(() => desk[Symbol.asyncDispose]())
 
 const button = (name: string) => control(page, name)
@@ -20,10 +22,9 @@ const canvases = () =>
 const shown = (...names: string[]) => expect.poll(canvases).toEqual(names)
 
 test('canvases are added under free names, named, switched to and thrown away', async () => {
-  const { project } = await ask<{ project: { id: string } }>('POST', 'projects', { name: 'Film' })
-  const foreign = `files?path=${encodeURIComponent('画布1.json')}&project=${project.id}`
+  const foreign = `files?path=${encodeURIComponent('画布1.json')}`
   await ask('PUT', `${foreign}&exclusive=1`, { mine: true })
-  await open(project.id)
+  await open()
   await shown('画布2*')
 
   await button('新增画布').click()
@@ -65,6 +66,7 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
     await page.keyboard.type(words)
     await press('Enter')
   }
+  await open()
   await button('全部画布').click()
   await button('新建文件夹').click()
   await answer('Drafts')
@@ -76,15 +78,11 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
   await page.locator('[role=tab]').click({ count: 2 })
   await expect.poll(listed).toEqual(['画布1'])
 
-  const project = new URL(page.url()).searchParams.get('project')
   await button('更多 画布1').click()
   await choose('移动画布')
   await page.waitForSelector('[aria-modal]')
-  const address = `files?path=Drafts/画布1.json&project=${project}`
-  const { entries } = await ask<{ entries: { path: string; revision: string }[] }>(
-    'GET',
-    `files?project=${project}`,
-  )
+  const address = 'files?path=Drafts/画布1.json'
+  const { entries } = await ask<{ entries: { path: string; revision: string }[] }>('GET', 'files')
   const { revision } = entries.find(({ path }) => path === 'Drafts/画布1.json')!
   await ask('PUT', `${address}&revision=${revision}`, {
     ...(await ask<object>('GET', address)),
@@ -258,7 +256,7 @@ test('a selection is saved as one archive, with names that are the files’ own,
   const replaced = { id: 'c', type: 'remote-imageNode', position: { x: 1000, y: 0 }, data }
   const words = [text('a/b', 0, 0, 'one'), text(`A:b${'b'.repeat(300)}`, 500, 0, 'two')]
   await show('download.json', { nodes: [...words, text('A:b', 0, 450, 'three'), replaced] })
-  const downloadPath = join(desk.data, 'downloads')
+  const downloadPath = mkdtempSync(join(desk.data, 'downloads-'))
   await browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath })
   await drag([100, 120], [1300, 700])
   await button('批量下载').click()
@@ -304,8 +302,7 @@ test('the keyboard alone adds a node, finds another and goes to it', async () =>
 })
 
 test('a typed name stays with its canvas when the next one is added', async () => {
-  const { project } = await ask<{ project: { id: string } }>('POST', 'projects', { name: 'Names' })
-  await open(project.id)
+  await open()
   await shown('画布1*')
   await button('新增画布').click()
   await page.waitForSelector('[role=tablist] input:focus')

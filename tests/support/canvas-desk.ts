@@ -30,25 +30,34 @@ export async function openCanvasDesk(address = '?canvas', options: StartOptions 
   const { page, asked, signIn } = await desk.start({ settings: { page: `/${address}` }, ...options })
   await page.waitForSelector('[data-canvas-ready]')
 
+  /** Where files are, unless another project is named. */
+  let current = 'default'
   const workspace = '/api/imagine/workspace/'
-  const ask = async <Reply>(method: string, address: string, body?: object): Promise<Reply> =>
-    JSON.parse(
-      String(
-        await requestAsPage(
-          page,
-          method,
-          workspace + address,
-          body && { type: 'application/json', bytes: JSON.stringify(body) },
-        ),
-      ),
-    )
+  const ask = async <Reply>(method: string, address: string, body?: object): Promise<Reply> => {
+    const url = new URL(workspace + address, page.url())
+    if (address.startsWith('files') && !url.searchParams.has('project'))
+      url.searchParams.set('project', current)
+    const sent = body && { type: 'application/json', bytes: JSON.stringify(body) }
+    return JSON.parse(String(await requestAsPage(page, method, url.href, sent)))
+  }
 
-  /** Stores a file in the default project. */
+  /** Before each test, so that a second try finds nothing of the first. */
+  async function beginProject() {
+    const { project } = await ask<{ project: { id: string } }>('POST', 'projects', {
+      name: crypto.randomUUID(),
+    })
+    current = project.id
+  }
+
+  /** Stores a new file. */
   const store = (path: string, type: string, bytes: Buffer) =>
-    requestAsPage(page, 'PUT', `${workspace}files?exclusive=1&path=${path}&project=default`, { type, bytes })
+    requestAsPage(page, 'PUT', `${workspace}files?exclusive=1&path=${path}&project=${current}`, {
+      type,
+      bytes,
+    })
 
   /** Opens a project on the canvas that was shown last, or on this one. */
-  async function open(project = 'default', canvas?: string) {
+  async function open(project = current, canvas?: string) {
     const loaded = page.waitForNavigation()
     await page.evaluate(
       async (project, canvas, address) => {
@@ -66,11 +75,12 @@ export async function openCanvasDesk(address = '?canvas', options: StartOptions 
   }
 
   /** Writes a canvas into a project, and opens it. */
-  async function show(path: string, canvas: object, project = 'default') {
+  async function show(path: string, canvas: object, project = current) {
     const body = { quorvexCanvas: true, viewport, edges: [], ...canvas }
     const write = (guard: string) => ask('PUT', `files?${guard}&path=${path}&project=${project}`, body)
     await write('exclusive=1').catch(async (refusal: unknown) => {
-      // a test's second try finds the canvas of its first
+      // it is there already, and the page may still be saving it
+      await page.evaluate(() => window.quorDesktop!.flushSave()).catch(() => {})
       type Listing = { entries: { path: string; revision: string }[] }
       const { entries } = await ask<Listing>('GET', `files?project=${project}`)
       const earlier = entries.find(entry => entry.path === path)
@@ -112,5 +122,5 @@ export async function openCanvasDesk(address = '?canvas', options: StartOptions 
     if (release) await page.mouse.up()
   }
 
-  return { desk, page, asked, signIn, ask, store, open, show, press, look, settled, drag }
+  return { desk, page, asked, signIn, ask, beginProject, store, open, show, press, look, settled, drag }
 }
