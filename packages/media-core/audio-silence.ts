@@ -46,7 +46,7 @@ async function analyse(path: string, options: SilenceOptions, signal: AbortSigna
   const silences: TimeSpan[] = []
   let start: number | undefined
   let peak = NaN
-  let samples = NaN
+  let ended = NaN
   const close = (end: number) => {
     if (start !== undefined) silences.push({ start, end })
     start = undefined
@@ -55,29 +55,29 @@ async function analyse(path: string, options: SilenceOptions, signal: AbortSigna
   // the prefix tells the filters' words from the file's own texts, which ffmpeg prints too
   const read = (line: string) => {
     const [, found, value] =
-      /^\[.*?(?:silencedetect|astats).*?\] (silence_start|silence_end|Peak level dB|Number of samples): (\S+)/.exec(
-        line,
-      ) ?? []
+      /^\[.*?(?:silencedetect|astats).*?\] (silence_start|silence_end|Peak level dB): (\S+)/.exec(line) ?? []
+    const [, hours, minutes, seconds] = /^size=.* time=(\d+):(\d+):(\S+)/.exec(line) ?? []
     if (found === 'silence_start') start = Number(value)
     else if (found === 'silence_end') close(Number(value))
-    else if (found === 'Number of samples') samples = Number(value)
     else if (found) peak = value === '-inf' ? -Infinity : Number(value)
+    else if (seconds) ended = Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)
   }
   const lines = lineReader(read, { limit: 8192, endless: '静音分析回执异常' })
   const filter = [
     'asetpts=PTS-STARTPTS',
     `silencedetect=n=${options.thresholdDb}dB:d=${options.minSilence}:mono=0`,
-    'astats=metadata=0:reset=0:measure_perchannel=none:measure_overall=Peak_level+Number_of_samples',
+    'astats=metadata=0:reset=0:measure_perchannel=none:measure_overall=Peak_level',
   ].join(',')
   const args = ['-hide_banner', '-nostats', '-v', 'info', ...soundThrough(path, stream, filter)]
   const { code } = await runTool(ffmpegPath(), args, { signal, onErrors: lines.read })
   if (code !== 0) throw new Error('静音分析失败')
   read(lines.rest())
-  const { duration, sampleRate } = stream
+  const { duration } = stream
   close(duration)
-  // an MP3 is said to be a little longer than it sounds, and silence to the end is silence to that end
+  // an MP3 is said to be a little longer than it sounds: silence to the end, which is told in six digits, is silence to
+  // that length
   const last = silences.at(-1)
-  if (last && last.end >= samples / sampleRate - 0.001) last.end = duration
+  if (last && last.end >= Number(ended.toPrecision(6))) last.end = duration
   return {
     ...segmentsAroundSilence(duration, silences, options, peak),
     ...options,

@@ -156,6 +156,12 @@ test('finds silences and the levels of a sound', async () => {
   expect(peakDb).toBeCloseTo(-6, 0)
   const fading = await media.silence({ ...made('a.mp3', `${tones},atrim=end=2`), mime: 'audio/mpeg' }, {})
   expect(fading.segments, 'silence to the end of an MP3 leaves no scrap').toHaveLength(1)
+  const call = made(
+    'call.mka',
+    `${tones.replace('1,2', '1,4').replace('d=3', 'd=5')},aselect='lt(t,2)+gt(t,4)'`,
+  )
+  const { segments: heard } = await media.silence({ ...call, mime: 'audio/x-matroska' }, {})
+  expect(heard, 'a recording that leaves silence out keeps its end').toHaveLength(2)
   expect(await media.silence(file, { options: { thresholdDb: -5 } })).toMatchObject({
     status: 'all_silent',
     segments: [],
