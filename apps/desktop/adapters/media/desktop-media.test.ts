@@ -144,6 +144,7 @@ test('a file that is no media has no preview, no copy and no waveform', async ()
 
 /** One second of tone, one of silence, one of tone. */
 const tones = "aevalsrc='if(between(t,1,2),0,0.5*sin(2000*t))':d=3:s=8000"
+const longPause = tones.replace('1,2', '1,4').replace('d=3', 'd=5')
 
 test('finds silences and the levels of a sound', async () => {
   const file = made('a.wav', tones)
@@ -156,10 +157,7 @@ test('finds silences and the levels of a sound', async () => {
   expect(peakDb).toBeCloseTo(-6, 0)
   const fading = await media.silence({ ...made('a.mp3', `${tones},atrim=end=2`), mime: 'audio/mpeg' }, {})
   expect(fading.segments, 'silence to the end of an MP3 leaves no scrap').toHaveLength(1)
-  const call = made(
-    'call.mka',
-    `${tones.replace('1,2', '1,4').replace('d=3', 'd=5')},aselect='lt(t,2)+gt(t,4)'`,
-  )
+  const call = made('call.mka', `${longPause},aselect='lt(t,2)+gt(t,4)'`, ['-c:a', 'pcm_s16le'])
   const { segments: heard } = await media.silence({ ...call, mime: 'audio/x-matroska' }, {})
   expect(heard, 'a recording that leaves silence out keeps its end').toHaveLength(2)
   expect(await media.silence(file, { options: { thresholdDb: -5 } })).toMatchObject({
