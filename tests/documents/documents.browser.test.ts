@@ -67,6 +67,12 @@ async function append(text: string, field = '.textNodeMarkdown[contenteditable=t
   await app.press('Control', 'End')
   await app.page.keyboard.type(text)
 }
+/** This once, so that the next file of its kind asks again. */
+async function openWith(viewer: string) {
+  await click(`[role=radiogroup] [value=${viewer}]`)
+  await click('[role=dialog] [type=checkbox]')
+  await button('打开')
+}
 async function install(source: string) {
   await app.ask('POST', '../../ext/install', { source })
   await app.page.evaluate(() => dispatchEvent(new Event('quorvex:ext-updated')))
@@ -158,7 +164,7 @@ test('what the editor can’t write as markdown isn’t called saved, and its ta
   expect(await app.page.$eval(`${VIEW} textarea`, area => area.value)).toMatch(/two three four$/)
   expect(await stored('notes/a.md')).toMatch(/fox one two$/)
   await heal.evaluate(end => end())
-  await expect.poll(() => stored('notes/a.md'), { timeout: 5000 }).toMatch(/one two \*\*three\*\* four$/)
+  await expect.poll(() => stored('notes/a.md')).toMatch(/one two \*\*three\*\* four$/)
 })
 
 test('the middle mouse button closes a tab, and writes what was selected last into no other', async () => {
@@ -342,8 +348,7 @@ test('a viewer borrows a node from the canvas, and gives it back', async () => {
   await showPanel('document')
   await click(row('board.json'))
   await click('[role=treeitem][title^=Story]')
-  await click('[role=radiogroup] [value=ext-node]')
-  await button('打开')
+  await openWith('ext-node')
   await expect.poll(() => texts(`${VIEW} .documentNode .textNodeMarkdown`)).toEqual(['Once'])
   await menuOf(`${VIEW} .documentNode .textNodeMarkdown`)
   expect(await texts('[role=menu] > button > span')).toEqual([
@@ -364,8 +369,7 @@ test('an installed viewer is offered, edits its file and keeps its settings', as
   await install(await readFile('docs/sample-plugin/ext-lines.umd.js', 'utf8'))
   await showPanel('document')
   await click(row('list.csv'))
-  await click('[role=radiogroup] [value=ext-lines]')
-  await button('打开')
+  await openWith('ext-lines')
   await button('Numbers')
   await button('Sort')
   await expect.poll(() => texts('.lines ol li')).toEqual(['apple', 'pear'])

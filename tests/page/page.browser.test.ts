@@ -164,7 +164,7 @@ test('settings that can’t be read at the start aren’t written over: what is 
   ])
   await openSettings(page, 'Settings')
   await choose(page, 'button', 'Dark')
-  await expect.poll(() => keptLook(page), { timeout: 15_000 }).toMatchObject({ theme: 'dark' })
+  await expect.poll(() => keptLook(page)).toMatchObject({ theme: 'dark' })
   expect(await keptLook(page)).toMatchObject({ language: 'en', fontScale: 110 })
   expect(await quit()).toBe(0)
 })

@@ -165,7 +165,7 @@ test('a write that fails ends no typing, and is repeated; what others have writt
   await desk.page.keyboard.type('wox')
   await keys('Backspace')
   await heal.evaluate(end => end())
-  await expect.poll(() => fileOf('f'), { timeout: 5000 }).toBe('one two')
+  await expect.poll(() => fileOf('f')).toBe('one two')
   await expect.poll(() => desk.page.$(`${body('f')} [role=alert]`)).toBeNull()
 
   await desk.overwrite(pathOf('f'), 'one two!')
@@ -199,7 +199,7 @@ test('what the editor can’t write as markdown isn’t called saved, and stays 
   await expect.poll(() => shown('m')).toMatch(/one two three/)
   expect(await fileOf('m')).toBe('one')
   await heal.evaluate(end => end())
-  await expect.poll(() => fileOf('m'), { timeout: 5000 }).toBe('one **two** three')
+  await expect.poll(() => fileOf('m')).toBe('one **two** three')
   await expect.poll(() => desk.page.$(`${body('m')} [role=alert]`)).toBeNull()
 })
 
