@@ -133,6 +133,19 @@ test('a photograph is cropped, turned, mirrored and split as it is shown; one un
   await count().toBe(10)
 })
 
+test('who writes on the canvas while a picture is made goes on writing', async () => {
+  const note = { id: 'note', type: 'remote-textNode', position: { x: 0, y: 400 }, data: {} }
+  await desk.show([pictureNode('photo', 0, 0, 'assets/in/photo.jpg'), note])
+  const { page } = desk
+  await page.locator('[data-id=note]').click({ count: 2 })
+  await page.waitForSelector('[data-id=note] [contenteditable=true]:focus')
+  await page.keyboard.type('one ')
+  await desk.call('photo', 'applyImageGeometry', { turns: 1 })
+  await count().toBe(3)
+  await page.keyboard.type('two')
+  await page.waitForSelector('[data-id=note] ::-p-text(one two)')
+})
+
 test('a tool whose code doesn’t arrive leaves the picture as it was, and opens at the next try', async () => {
   await desk.show([pictureNode('photo', 200, 0, 'assets/in/photo.jpg')])
   await desk.focus('photo')

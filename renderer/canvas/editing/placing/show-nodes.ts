@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
+import { TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import { boundingBox } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasBars } from '#renderer/canvas/core/graph/canvas-bars'
@@ -34,6 +35,16 @@ export function showNodes(graph: CanvasGraph, nodeIds: readonly string[], option
   )
   graph.nodesSelectionActive.value = false
   return bringIntoView(graph, nodeIds, options)
+}
+
+/**
+ * Shows what somebody's tool has made, which may have taken minutes. Who writes on the canvas by then goes on: without
+ * their field, the next letters would press shortcuts.
+ */
+export async function showMade(graph: CanvasGraph, nodeIds: readonly string[], options?: ShowOptions) {
+  await nextTick() // the tool's own fields are gone
+  const field = document.activeElement?.closest(TEXT_ENTRY)
+  if (!field || !graph.vueFlowRef.value?.contains(field)) await showNodes(graph, nodeIds, options)
 }
 
 /** Moves the view until the nodes can be seen, without selecting them. */

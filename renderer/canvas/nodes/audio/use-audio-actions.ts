@@ -6,7 +6,7 @@ import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeBox } from '#renderer/canvas/editing/placing/place-beside'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { startWith, type AudioCuts } from '#renderer/canvas/tools/audio/audio-edit'
 import { analyzeSilenceTool, processAudioTool } from '#renderer/canvas/tools/audio/audio-tools'
@@ -143,7 +143,7 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
     try {
       const made = await runAudioAction(changes)
       forget()
-      void showNodes(
+      void showMade(
         graph,
         made.map(({ id }) => id),
         { gently: true },

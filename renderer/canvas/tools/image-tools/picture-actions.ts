@@ -1,6 +1,6 @@
 import { defineAsyncComponent, watch, type Component } from 'vue'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import { assertLocalImageSize } from '#renderer/canvas/node-kit/media/image-limits'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
 import { imageModels } from './image-models.ts'
@@ -105,5 +105,5 @@ export async function runPictureAction(picture: Picture, id: string) {
   const { start, failed = NEW_NODE } = pictureActions[id]!
   if (!start) return void picture.open({ id })
   const made = await picture.attempt(failed, work => start(picture, work, id))
-  if (made) await showNodes(picture.graph, [made.nodeId])
+  if (made) await showMade(picture.graph, [made.nodeId])
 }

@@ -2,7 +2,7 @@ import { until } from '@vueuse/core'
 import { nextTick } from 'vue'
 import { failure } from '#contracts/errors'
 import { wantedModel } from '#contracts/models/wanted-model'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
 import { translateUi } from '#renderer/i18n'
@@ -37,7 +37,7 @@ const PREVIEW_MS = 20_000
 /** A node that has been made is shown to the user, who is to decide what becomes of it. */
 async function shown<Made extends { nodeId: string }>({ graph }: Picture, making: Promise<Made>) {
   const made = await making
-  await showNodes(graph, [made.nodeId])
+  await showMade(graph, [made.nodeId])
   return { ...made, ...prepared }
 }
 

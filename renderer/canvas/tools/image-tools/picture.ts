@@ -5,7 +5,7 @@ import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import { useNewMediaBlock } from '#renderer/canvas/editing/use-new-media-block'
 import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -160,7 +160,7 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
       const made = busy.value ? undefined : await attempt(failed, task)
       if (!made) return
       end()
-      await showNodes(graph, [made.nodeId])
+      await showMade(graph, [made.nodeId])
     },
   }
 }

@@ -4,7 +4,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import { nodeTypeOf } from '#renderer/canvas/node-kit/intake/import-files'
 import { videoFrameSize } from '#renderer/canvas/node-kit/media/media-size'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -70,7 +70,7 @@ export function useVideoEdits(context: NodeContext, { video, disabled, extendRea
       const { nodeIds } = await runVideoAction({ ...settings, action }, { revision })
       ElMessage.success(translateUi(msg`${label}完成，已生成 ${nodeIds.length} 个节点`))
       if (extend) extendReady(nodeIds[0]!)
-      else await showNodes(graph, nodeIds, { gently: true })
+      else await showMade(graph, nodeIds, { gently: true })
     } catch (error) {
       if (isCancellation(error)) editor.value = undefined
       showNodeErrorNotice(error, translateUi(msg`${label}失败`))
