@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { drawPicture, openPictureDesk, pictureNode, type PictureDesk } from '#tests/support/picture-desk'
 
 let desk: PictureDesk
@@ -11,6 +11,11 @@ beforeAll(async () => {
 })
 afterAll(() => desk?.[Symbol.asyncDispose]())
 
+let tries = 0
+beforeEach(() => void tries++)
+/** What is begun in a node outlasts a failed try, so the next one has nodes of its own. */
+const own = (id: string) => id + tries
+
 const sound = {
   ...{ id: 'sound', type: 'remote-audioNode', position: { x: 0, y: 600 } },
   data: { outputs: { audio: { dataType: 'AUDIO', value: { url: 'tone.wav', mimeType: 'audio/wav' } } } },
@@ -20,6 +25,13 @@ const generator = {
   ...{ id: 'next', type: 'remote-imageGenerationNode', position: { x: 900, y: 0 } },
   data: { prompt: 'A fox', promptModel: [] },
 }
+const show = () =>
+  desk.show(
+    [pictureNode('scene', 0, 0, 'scene.png'), sound, board, generator].map(node => ({
+      ...node,
+      id: own(node.id),
+    })),
+  )
 
 const WORDS = 'Snow falls on the pier'
 /** Where something is written, and how it opens. */
@@ -61,7 +73,7 @@ test.each([
     },
     begin: () => desk.drag('.marks-editor', [0.2, 0.2], [0.8, 0.8]),
     look: async () =>
-      (await desk.call('scene', 'editImageMarks', { mode: 'mark', action: 'append' })).strokeCount,
+      (await desk.call(own('scene'), 'editImageMarks', { mode: 'mark', action: 'append' })).strokeCount,
     begun: 1,
   },
   {
@@ -74,7 +86,7 @@ test.each([
     begun: 2,
   },
 ])('what was begun in “$name” is there again', async ({ node, open, begin, look, begun }) => {
-  await desk.show([pictureNode('scene', 0, 0, 'scene.png'), sound, board, generator])
+  await show()
   const { page } = desk
   const closings = [
     () => page.keyboard.press('Escape'),
@@ -83,7 +95,7 @@ test.each([
   ]
   const openAgain = async () => {
     await page.keyboard.press('Escape') // of two dialogs the outer one
-    await desk.focus(node)
+    await desk.focus(own(node))
     await open()
   }
   await openAgain()
@@ -97,10 +109,10 @@ test.each([
 })
 
 test('cuts at silences are gone once they were cancelled', async () => {
-  await desk.show([pictureNode('scene', 0, 0, 'scene.png'), sound])
+  await show()
   const kept = () => desk.page.evaluate(() => localStorage['quorvex.kept'] as string)
-  await desk.call('sound', 'analyzeSilence')
-  expect(await kept()).toContain('sound silence')
+  await desk.call(own('sound'), 'analyzeSilence')
+  expect(await kept()).toContain(`${own('sound')} silence`)
   await desk.press('Cancel')
-  await expect.poll(kept).not.toContain('sound silence')
+  await expect.poll(kept).not.toContain(`${own('sound')} silence`)
 })
