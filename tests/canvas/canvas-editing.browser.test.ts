@@ -96,7 +96,8 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
     expect(await isMarked()).toBe(false)
   }
   await copyAll()
-  await ask('PUT', 'files?exclusive=1&path=empty.json', { quorvexCanvas: true, nodes: [], edges: [] })
+  const empty = { quorvexCanvas: true, nodes: [], edges: [], viewport: { x: 0, y: 0, zoom: 1 } }
+  await ask('PUT', 'files?exclusive=1&path=empty.json', empty)
   await show('target.json', { nodes: [text('here', 0, 0)] })
   await paste([300, 500])
   await expect
@@ -104,6 +105,7 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
     .toEqual(['a 200 504 350 162', 'b 700 504 350 162', 'c 1400 604 350 162', 'here 0 0 350 162', 2])
 
   await control(page, 'empty', 'tab').click() // the browser takes it for the place of the caret
+  await expect.poll(look).toEqual([0])
   await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await paste([300, 700])
   await expect.poll(look).toHaveLength(4)
