@@ -24,6 +24,8 @@ const films = videoModels.map(model => ({
   ...model,
   durationResolutionMap: durationResolutionMap(model as never),
 })) as unknown as VideoModel[]
+const [adaptive] = films.filter(({ ratios }) => ratios?.includes('adaptive'))
+films.push({ ...JSON.parse(JSON.stringify(adaptive).replaceAll('adaptive', 'auto')), modelId: 'auto' })
 const pictures = imageModels as unknown as ImageModel[]
 const sources: Size[] = [
   { width: 720, height: 1280 },

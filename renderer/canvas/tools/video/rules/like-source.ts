@@ -5,9 +5,9 @@ import { bend, nearestRatio } from '#renderer/canvas/node-kit/generation/models/
 
 type Source = Partial<Size>
 
-/** "adaptive" is the source's own. */
+/** "adaptive" and "auto" are the source's own. */
 export const ratioLike = (source: Source, ratios: readonly string[]) =>
-  ratios.find(ratio => ratio === 'adaptive') ?? nearestRatio(ratios, source)
+  ratios.find(ratio => ratio === 'adaptive' || ratio === 'auto') ?? nearestRatio(ratios, source)
 
 /** The one of "480p", "720p", "4k" … that comes nearest to a film. */
 export function resolutionLike({ width = 0, height = 0 }: Source, resolutions: readonly string[]) {
