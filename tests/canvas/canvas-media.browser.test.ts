@@ -28,7 +28,7 @@ beforeAll(async () => {
   writeFileSync(at('words.png'), 'Only words')
   writeFileSync(at('notes.txt'), 'Some notes')
   writeFileSync(at('empty.png'), '')
-  writeFileSync(at('scan.tiff'), 'II*')
+  for (const name of ['scan.tiff', 'page.tif']) writeFileSync(at(name), 'II*')
 
   desk = await openTestDesk()
   page = (await desk.start({ settings: { page: '/?canvas&lang=en' }, watchesRequests: true })).page
@@ -107,8 +107,15 @@ test('a file that only has the name of a picture says so, and a real one takes i
   await drop(900, 600, ['words.png'])
   await pollNodes().toHaveProperty(['words.png'], expect.stringContaining("This image can't be shown"))
   await page.mouse.click(1000, 650)
-  const [chooser] = await Promise.all([page.waitForFileChooser(), press('Replace image')])
-  await chooser.accept([at('turned.jpg')])
+  const replace = async (name: string) => {
+    const [chooser] = await Promise.all([page.waitForFileChooser(), press('Replace image')])
+    await chooser.accept([at(name)])
+  }
+  await replace('turned.jpg')
+  await pollNodes().toHaveProperty(['words.png'], '0.5 stored')
+  const refused = page.locator('::-p-text(page.tif: the canvas can)').wait()
+  await replace('page.tif')
+  await refused
   await pollNodes().toHaveProperty(['words.png'], '0.5 stored')
 
   await press('Full screen')

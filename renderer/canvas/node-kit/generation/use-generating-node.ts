@@ -6,7 +6,7 @@ import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { plainly, takeHeldKeys } from '#renderer/canvas/editing/keys-ahead'
 import type { ReferenceType } from '#renderer/canvas/node-kit/intake/import-files'
-import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
+import { assertShown, classifyMediaFile, withTrueType } from '#renderer/canvas/node-kit/media/media-kinds'
 import { beginUploadProgress } from '#renderer/canvas/node-kit/intake/upload-entries'
 import { useNodeUpload } from '#renderer/canvas/node-kit/intake/use-node-upload'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -59,11 +59,13 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
   )
 
   async function replace(isBusy: () => boolean) {
-    const [file] = await pickFiles({ accept: `${kind}/*`, multiple: false })
+    const [picked] = await pickFiles({ accept: `${kind}/*`, multiple: false })
+    const file = picked && (await withTrueType(picked))
     if (!file || isBusy()) return
     const found = classifyMediaFile(file)
     if (found.kind !== kind) throw failure(words.wrongKind)
     if (!file.size) throw failure(words.empty)
+    assertShown(file.name, found.mimeType)
     beginUploadProgress(node.id, file, found.mimeType)
   }
 

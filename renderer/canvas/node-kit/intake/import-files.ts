@@ -14,6 +14,7 @@ import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { showErrorToast } from '#renderer/kit'
 import { fitPlainText } from '#renderer/markdown'
 import {
+  assertShown,
   classifyMediaFile,
   TEXT_LIMIT,
   withTrueType,
@@ -129,8 +130,8 @@ function check(file: File): Checked {
   const { name, size } = file
   if (!size) throw failure(msg`${name}：文件不能为空`)
   const { kind, mimeType } = classifyMediaFile(file)
-  // no browser shows a TIFF
-  if (!kind || mimeType === 'image/tiff') throw failure(msg`${name}：该文件类型暂不支持导入画布`)
+  assertShown(name, mimeType)
+  if (!kind) throw failure(msg`${name}：该文件类型暂不支持导入画布`)
   if (!canAddNode(nodeTypeOf(kind))) throw failure(msg`${name}：请先安装并启用对应的基础节点`)
   if (kind === 'text' && size > TEXT_LIMIT) throw failure(msg`${name}：文本文件不能超过 10 MB`)
   return { file, kind, mimeType }

@@ -9,7 +9,12 @@ import {
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { WorkspaceFileClient, WorkspaceFileStat } from '#renderer/files'
-import { classifyMediaFile, TEXT_LIMIT, type MediaKind } from '#renderer/canvas/node-kit/media/media-kinds'
+import {
+  assertShown,
+  classifyMediaFile,
+  TEXT_LIMIT,
+  type MediaKind,
+} from '#renderer/canvas/node-kit/media/media-kinds'
 
 export type CanvasAsset = WorkspaceFileStat & { name: string; kind: MediaKind; mimeType: string }
 
@@ -27,6 +32,7 @@ export async function statCanvasAsset(
   const { kind, mimeType: type } = own.kind ? own : classifyMediaFile({ name, type: mimeType })
   if (!kind || !found.size || (kind === 'text' && found.size > TEXT_LIMIT))
     throw failure(msg`素材不支持导入或超过大小上限：${path}`)
+  assertShown(name, type)
   return { ...found, name, kind, mimeType: type }
 }
 

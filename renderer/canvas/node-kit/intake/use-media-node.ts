@@ -12,7 +12,12 @@ import { showErrorToast, pickFiles } from '#renderer/kit'
 import { isDesktopApp } from '#renderer/local-files'
 import { readClipboardMediaFiles, unreadableClipboard } from './clipboard-media.ts'
 import { retainNodeMedia } from './library-files.ts'
-import { classifyMediaFile, type MediaKind } from '#renderer/canvas/node-kit/media/media-kinds'
+import {
+  assertShown,
+  classifyMediaFile,
+  withTrueType,
+  type MediaKind,
+} from '#renderer/canvas/node-kit/media/media-kinds'
 import { useNodeChangeGuard } from './node-change-guard.ts'
 import { setMediaTools } from './set-media-tools.ts'
 import { beginUploadProgress } from './upload-entries.ts'
@@ -87,18 +92,21 @@ export function useMediaNode(
   }
 
   const fits = (file: File) => rules.takes.includes(classifyMediaFile(file).kind ?? '')
-  function take(file: File) {
+  async function take(given: File) {
+    const file = await withTrueType(given)
     if (busy.value || working()) return
+    const { mimeType } = classifyMediaFile(file)
     if (!fits(file)) throw failure(rules.wrongKind)
     if (!file.size) throw failure(rules.empty)
-    beginUploadProgress(node.id, file, classifyMediaFile(file).mimeType)
+    assertShown(file.name, mimeType)
+    beginUploadProgress(node.id, file, mimeType)
   }
 
   const telling = (fill: () => Promise<void>) => () =>
     fill().catch(error => showErrorToast(error, '上传失败'))
   const pick = telling(async () => {
     const [file] = await pickFiles({ accept: rules.accept, multiple: false })
-    if (file) take(file)
+    if (file) await take(file)
   })
   const paste = telling(async () => {
     const file = (await readClipboardMediaFiles().catch(() => [])).find(fits)

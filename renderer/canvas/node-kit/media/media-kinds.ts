@@ -1,3 +1,5 @@
+import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { knownMimeType } from '#contracts/media/file-extensions'
 import { bareType } from '#contracts/media/media-formats'
 
@@ -15,6 +17,11 @@ export function classifyMediaFile({ name, type }: { name: string; type: string }
   const mimeType = usable.test(declared) ? declared : (knownMimeType(name) ?? declared)
   const match = usable.exec(mimeType)
   return { mimeType, kind: match ? ((match[1] ?? 'text') as MediaKind) : undefined }
+}
+
+/** No browser shows a TIFF, so no node takes one. */
+export function assertShown(name: string, mimeType: string) {
+  if (mimeType === 'image/tiff') throw failure(msg`${name}：该文件类型暂不支持导入画布`)
 }
 
 /** Films and programs both end in ".ts", and systems confuse them: a film has the same byte every 188. */

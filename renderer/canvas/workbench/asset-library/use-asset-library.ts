@@ -5,7 +5,7 @@ import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-
 import { mayBeCanvas, mayBeLeft, nodeOf } from '#contracts/workspace/project-layout'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
+import { classifyMediaFile, withTrueType } from '#renderer/canvas/node-kit/media/media-kinds'
 import {
   createScopedWorkspaceFileClient,
   onNameChange,
@@ -115,7 +115,8 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
     uploading.value = false
   }
 
-  async function store(file: File, folder: string, taken: Set<string>) {
+  async function store(given: File, folder: string, taken: Set<string>) {
+    const file = await withTrueType(given)
     const { kind, mimeType } = classifyMediaFile(file)
     if (!kind) throw failure('不支持的文件类型')
     const path = freeName(joinPath(folder, safeAssetName(file.name, file.type)), taken)
