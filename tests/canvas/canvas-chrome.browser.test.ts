@@ -421,6 +421,18 @@ test('the keyboard goes from node to node, into one that is selected, and to the
   await tab('保存到素材库')
 })
 
+test('the bars stay where they are when the focus goes to a node below the view', async () => {
+  await show('below.json', three)
+  await drag([100, 120], [1300, 700])
+  await page.waitForSelector('[aria-label=连接选中节点]')
+  const bars = () => page.$$eval('[role=toolbar]', all => all.map(bar => bar.getBoundingClientRect().top))
+  await page.mouse.move(640, 700)
+  await page.mouse.wheel({ deltaY: -900 })
+  const before = await settled(bars)
+  await page.focus('[data-id=a]')
+  expect(await bars()).toEqual(before)
+})
+
 test('a new text takes the keys at once, also after a double click on its entry', async () => {
   await show('writing.json', three)
   await control(page, '添加节点').click()
