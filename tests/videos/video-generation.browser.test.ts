@@ -91,6 +91,9 @@ test('a described video is priced, ordered once though the app dies, and four mo
   await desk.page.locator('.settings-button:enabled').click()
   await desk.press('4 videos')
   await soon(price).toBe('20')
+  expect(await node('maker')).toMatchObject({ ratio: '16:9', ratioOpen: true })
+  await desk.press('16:9')
+  expect(await node('maker'), 'pressed, it is chosen').not.toHaveProperty('ratioOpen')
   const longer = await control(desk.page, '10s').waitHandle()
   // both before the new price shows, so the second press only asks for it
   await longer.evaluate(async button => {
