@@ -131,6 +131,28 @@ test('what is pasted stays chosen, also while the copy or a new text is still be
   expect(await page.$$('.vue-flow__node.selected')).toHaveLength(2)
 })
 
+test('nodes that are still being copied can be pasted onto another canvas', async () => {
+  await show('goal.json', { nodes: [text('here', 0, 0)] })
+  await copyAll() // nothing of this is wanted any more
+  await show('start.json', { nodes: [text('a', 0, 0), text('b', 500, 0)] })
+  const letGo = await page.evaluateHandle(async () => {
+    const opening = indexedDB.open('quorvex.nodeClipboard')
+    await new Promise(resolve => (opening.onsuccess = resolve))
+    const store = opening.result.transaction('nodes', 'readwrite').objectStore('nodes')
+    let held = true
+    const hold = () => held && (store.get(0).onsuccess = hold) // who writes waits until this ends
+    hold()
+    return () => (held = false)
+  })
+  await selectAll()
+  await press('Control', 'KeyC')
+  await control(page, 'goal', 'tab').click()
+  await expect.poll(look).toHaveLength(2)
+  await paste([300, 500])
+  await letGo.evaluate(letGo => letGo())
+  await expect.poll(look).toHaveLength(4)
+})
+
 test("a group's buttons can be pressed where its own nodes fill the view", async () => {
   await show('full.json', { viewport: { x: 0, y: 0, zoom: 4 }, nodes: [text('a', 5, 5), text('b', 5, 172)] })
   await press('Control', 'KeyA')

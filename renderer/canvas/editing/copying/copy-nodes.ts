@@ -1,3 +1,4 @@
+import { ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { normalizeCanvasDocument, type CanvasDocument, type CanvasNode } from '#creative-core/canvas-document'
 import { copyText } from '#renderer/kit'
@@ -18,8 +19,20 @@ export type CopyTarget = {
   toSystemClipboard?: boolean
 }
 
+/** How many copies are on their way to the clipboard, which all canvases share. */
+export const copiesUnderWay = ref(0)
+
 /** Puts nodes, with all that lies in them and the wires between them, on the clipboard. */
-export async function copyNodes(
+export async function copyNodes(graph: CanvasGraph, nodes: readonly GraphNode[], target: CopyTarget) {
+  copiesUnderWay.value++
+  try {
+    return await putOnClipboard(graph, nodes, target)
+  } finally {
+    copiesUnderWay.value--
+  }
+}
+
+async function putOnClipboard(
   graph: CanvasGraph,
   nodes: readonly GraphNode[],
   { directory, signal, toSystemClipboard = true }: CopyTarget,

@@ -9,6 +9,7 @@ import { findCommand, runCommand } from './canvas-commands.ts'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { isModalOpen, readPageClipboardText, showErrorToast } from '#renderer/kit'
 import { isNodeMarker } from '#renderer/canvas/editing/copying/clipboard-record'
+import { copiesUnderWay } from '#renderer/canvas/editing/copying/copy-nodes'
 import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
 import { unreadableClipboard } from '#renderer/canvas/node-kit/intake/clipboard-media'
 
@@ -28,7 +29,7 @@ export type NodeClipboardOptions = {
 export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeClipboardOptions) {
   const isForCanvas = (event: Event) => active.value && isAimedAtCanvas(event, element.value)
   const copy = findCommand('copy')!
-  const isCopying = () => canvas.settings.busyWith === copy.id
+  const isCopying = () => copiesUnderWay.value > 0 || canvas.settings.busyWith === copy.id
   const copies = (event: Event) => isForCanvas(event) && copy.applies!(canvas)
 
   useEventListener(document, 'beforecopy' as 'copy', event => copies(event) && event.preventDefault())
@@ -49,8 +50,10 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
   // nodes are for the canvas, also from within a field, where their marker would say nothing
   const pasteMarker = (event: ClipboardEvent) => {
     const text = event.clipboardData?.getData('text/plain') ?? ''
-    const comesEarly = isCopying() && isForCanvas(event) // what is being copied isn't on the clipboard yet
-    if (!comesEarly && !isNodeMarker(text)) return
+    const isForNodes = isNodeMarker(text)
+    // what is being copied isn't on the clipboard yet
+    const comesEarly = isCopying() && (isForNodes || isForCanvas(event))
+    if (!comesEarly && !isForNodes) return
     event.preventDefault()
     event.stopPropagation()
     if (!isModalOpen()) void pasteOrTell(canvas.pointer(), comesEarly ? undefined : text)
