@@ -11,7 +11,7 @@ import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstPageInTamil, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
 import { comparePictureTools } from './picture-tools.ts'
-import { compareClipJoin, compareFilmProbe } from './media-nodes.ts'
+import { compareClipJoin, compareFilmProbe, compareLateClips } from './media-nodes.ts'
 import { compareCanvasMerge, compareFileList, compareInUseTest, compareUpload } from './project-files.ts'
 import { compareRemakeMerge } from './remake.ts'
 import { compareSceneEngineSize, compareSceneFirstPicture, compareSceneGrowth } from './scene-engine.ts'
@@ -45,6 +45,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   comparePreview,
   compareFilmProbe,
   compareClipJoin,
+  compareLateClips,
   compareRemakeMerge,
   compareCanvasFrames,
   compareCanvasTexts,

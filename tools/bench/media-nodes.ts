@@ -1,12 +1,14 @@
 import { execFile } from 'node:child_process'
 import { createReadStream, readFileSync, truncateSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import type { FfmpegExecuteRequest } from '#contracts/media/ffmpeg'
 import { runFfmpegTask } from '#media-core/ffmpeg/ffmpeg-task'
 import { makeMedia } from '#media-core/testing/media'
+import { exportClipEdit } from '#renderer/canvas/tools/ffmpeg/clip-export'
 import { openBrowser, openPage, serveCanvas } from './canvas-pages.ts'
 import { fastest } from './comparison.ts'
+import { runnerOn } from './ffmpeg-runner.ts'
 import { inProject } from './project-files.ts'
 
 /** A probe of a large film against one of a small film. */
@@ -62,6 +64,25 @@ export function compareClipJoin() {
       bare: performance.now() - start,
       goal: 'at most 1.5',
     }
+  })
+}
+
+/** Six clips of five seconds out of a film of an hour, against the same out of one of ten seconds. */
+export function compareLateClips() {
+  return inProject(async ({ folder, files }) => {
+    const graph = 'testsrc2=s=1280x720:d=10[out0];sine=d=10[out1]'
+    const short = makeMedia(join(folder, 'short.mp4'), graph, ['-g', '50'])
+    const long = join(folder, 'long.mp4')
+    const repeated = ['-stream_loop', '359', '-i', short, '-c', 'copy', long]
+    await promisify(execFile)('ffmpeg', ['-v', 'error', ...repeated])
+    async function joinSix(film: string, start: number) {
+      const path = `films/${basename(film)}`
+      await files.writeStream({ path, mime: 'video/mp4', stream: createReadStream(film) })
+      const clips = Array.from({ length: 6 }, () => ({ path, start, end: start + 5 }))
+      return fastest(() => exportClipEdit(runnerOn(files), clips, '16:9', '720p', 'edit.mp4'), 3)
+    }
+    const [bare, ours] = [await joinSix(short, 2), await joinSix(long, 3482)]
+    return { name: 'Six clips from an hour of film', unit: 'ms', ours, bare, goal: 'at most 1.5' }
   })
 }
 

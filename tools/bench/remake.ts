@@ -2,15 +2,11 @@ import { execFile } from 'node:child_process'
 import { createReadStream } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { chainMethods, type FfmpegCallRecord } from '#contracts/media/ffmpeg'
-import { runFfmpegTask } from '#media-core/ffmpeg/ffmpeg-task'
 import { makeMedia } from '#media-core/testing/media'
-import type { FfmpegCommand, FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import { mergeRemakeSegments } from '#renderer/canvas/nodes/video-generation/remake/media/merge-segments'
 import { ENCODING } from '#renderer/canvas/nodes/video-generation/remake/media/remake-video'
+import { runnerOn } from './ffmpeg-runner.ts'
 import { inProject } from './project-files.ts'
-
-type Files = Parameters<typeof runFfmpegTask>[0]['workspaceFiles']
 
 /** Five remade stretches into a minute of 720p, with all probes, against one bare encoding of that minute. */
 export function compareRemakeMerge() {
@@ -50,35 +46,4 @@ export function compareRemakeMerge() {
     ])
     return { name: 'Merging a remake', unit: 'ms', ours, bare: performance.now() - start, goal: 'at most 2' }
   })
-}
-
-/** As much of the page's runner as a merge uses, straight on the server's executor. */
-function runnerOn(workspaceFiles: Files): FfmpegCommandFactory {
-  return source => {
-    const calls: FfmpegCallRecord[] = []
-    const listeners: Record<string, (told?: unknown) => void> = {}
-    function run(method: string, args: unknown[]) {
-      const request = { options: { source }, calls, operation: { method, args } }
-      runFfmpegTask({
-        workspaceFiles,
-        request,
-        emit: ({ event, args }) => listeners[event]?.(args[0]),
-      }).catch(listeners.error)
-    }
-    const chained =
-      (effect: (...args: never[]) => unknown) =>
-      (...args: never[]) => (effect(...args), command)
-    const command: object = {
-      ...Object.fromEntries(
-        chainMethods.map(method => [method, chained((...args) => calls.push({ method, args }))]),
-      ),
-      once: chained((event: string, listener: () => void) => (listeners[event] = listener)),
-      run: () => run('run', []),
-      ffprobe(options: string[], done: (error: unknown, probe?: unknown) => void) {
-        Object.assign(listeners, { error: done, result: (probe: unknown) => done(null, probe) })
-        run('ffprobe', [options])
-      },
-    }
-    return command as FfmpegCommand
-  }
 }
