@@ -328,6 +328,7 @@ test('videos are made by clip or from first frames, and those that are done go t
   ]
   await openBoard()
   await call(board, 'setShots', { shots })
+  await call(board, 'updateStoryboardSettings', { settings: { ratio: '9:16' } })
   await desk.choose('Create nodes', 'Video node')
   const own = async () => (await bound()).filter(node => node.storyboardBinding.owner === board)
   await expect
@@ -373,7 +374,8 @@ test('videos are made by clip or from first frames, and those that are done go t
   const path = (await desk.nodes()).find(node => node.id === id).outputs.video.value.url
   await call(last.id, 'setVideo', { path })
   expect(await call(board, 'sendStoryboardToClipEdit')).toEqual({ ...sent, clips: 2, missingShots: [] })
-  expect((await call(sent.nodeId, 'getClip')).clips).toMatchObject([{ source: id }, { source: last.id }])
+  const clips = [{ source: id }, { source: last.id }]
+  expect(await call(sent.nodeId, 'getClip')).toMatchObject({ clips, ratio: '9:16' })
 
   await call(board, 'updateStoryboardSettings', { settings: { route: 'keyframe' } })
   expect(await own()).toEqual([])

@@ -17,6 +17,7 @@ import {
   type Wire,
 } from '#renderer/canvas/editing/storyboards/add-beside'
 import { boardOf } from '#renderer/canvas/editing/storyboards/unbind-outputs'
+import { clipEditRatios } from '#renderer/canvas/tools/ffmpeg/clip-size'
 import { translateUi } from '#renderer/i18n'
 import { boardOutputs } from './board-outputs.ts'
 import type { StoryboardCommit } from './use-storyboard-commit.ts'
@@ -134,7 +135,8 @@ export function boardNodes(
           ({ type, data }) => type === CLIP_EDIT.type && data.sentFrom === node.id,
         )
         const label = [film, translateUi('剪辑')].filter(Boolean).join(' · ')
-        const data = { label, sentFrom: node.id, sentClips, referenceOrder: { in: sentClips } }
+        const clipRatio = clipEditRatios.find(ratio => ratio === board.settings.ratio)
+        const data = { label, clipRatio, sentFrom: node.id, sentClips, referenceOrder: { in: sentClips } }
         if (cut) addNewClips(cut, wires)
         return {
           nodeId: cut?.id ?? addBeside(graph, rightmost(wires), { ...CLIP_EDIT, data }, wires),
