@@ -89,6 +89,7 @@ async function clear() {
 const keys = (...together: KeyInput[]) => pressKeys(page, ...together)
 
 test('dropped files become nodes, turned photographs upright, and one undo takes them all back', async () => {
+  await clear()
   const refused = ['empty.png: the file is empty', 'scan.tiff: the canvas can'].map(words =>
     page.locator(`::-p-text(${words})`).wait(),
   ) // they pass
