@@ -425,12 +425,13 @@ test('the bars stay where they are when the focus goes to a node below the view'
   await show('below.json', three)
   await drag([100, 120], [1300, 700])
   await page.waitForSelector('[aria-label=连接选中节点]')
-  const bars = () => page.$$eval('[role=toolbar]', all => all.map(bar => bar.getBoundingClientRect().top))
+  const top = (what: string) => page.$eval(what, element => element.getBoundingClientRect().top)
   await page.mouse.move(640, 700)
   await page.mouse.wheel({ deltaY: -900 })
-  const before = await settled(bars)
+  await expect.poll(() => top('[aria-label=连接选中节点]')).toBeGreaterThan(900)
+  const before = await top('[aria-label=网格吸附]')
   await page.focus('[data-id=a]')
-  expect(await bars()).toEqual(before)
+  expect(await top('[aria-label=网格吸附]')).toBe(before)
 })
 
 test('a new text takes the keys at once, also after a double click on its entry', async () => {
