@@ -1,4 +1,12 @@
-import { Extension, InputRule, Node, type AnyExtension, type Editor, type Mark } from '@tiptap/core'
+import {
+  Extension,
+  getNodeType,
+  InputRule,
+  Node,
+  type AnyExtension,
+  type Editor,
+  type Mark,
+} from '@tiptap/core'
 import { FindAndReplace } from '@tiptap/extension-find-and-replace'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Image } from '@tiptap/extension-image'
@@ -8,6 +16,7 @@ import { Superscript } from '@tiptap/extension-superscript'
 import { TableKit } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { Markdown } from '@tiptap/markdown'
+import { wrapInList } from '@tiptap/pm/schema-list'
 import { StarterKit } from '@tiptap/starter-kit'
 import { Marked, type marked } from 'marked'
 import { boundedSearch } from './bounded-search.ts'
@@ -30,6 +39,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   TableKit,
   cellBreak,
   itemSign,
+  plainWrap,
   projectImage(context),
   Highlight,
   Superscript,
@@ -62,7 +72,7 @@ const wholeItem = (item: AnyExtension) =>
 
 /**
  * No list begins in an item's first line: there the sign is one more word, or the item's own, as for who writes
- * "1. One", Enter, "2. Two".
+ * "1. One", Enter, "2. Two". A box makes a task of an item with a dash.
  */
 const itemSign = Extension.create({
   name: 'itemSign',
@@ -70,20 +80,41 @@ const itemSign = Extension.create({
   addInputRules: () => [
     new InputRule({
       find: /^\s*(\d+\.|[-+*]|\[[ x]?\])\s$/,
-      handler({ state: { selection, tr }, range, match }) {
+      handler({ state: { selection, tr }, range, match, chain }) {
         const { $from } = selection
         if ($from.index(-1) || !/Item$/.test($from.node(-1).type.name)) return null
         const [list, sign] = [$from.node(-2), match[1]!]
-        const isOwn = {
-          orderedList: sign === `${list.attrs.start + $from.index(-2)}.`,
-          bulletList: /^[-+*]$/.test(sign),
-          taskList: sign === '[ ]',
-        }[list.type.name]
-        if (isOwn) tr.delete(range.from, range.to)
-        else tr.insertText(' ')
+        const { name } = list.type
+        const number = `${list.attrs.start + $from.index(-2)}.`
+        if (name === 'orderedList' ? sign !== number : sign.endsWith('.')) return void tr.insertText(' ')
+        const changes = chain().deleteRange(range)
+        if (sign.endsWith(']')) {
+          if (name === 'bulletList') changes.toggleList('taskList', 'taskItem')
+          changes.updateAttributes('taskItem', { checked: sign === '[x]' })
+        }
+        changes.run()
       },
     }),
   ],
+})
+
+/** Items may begin with a quote, but none is put around a list to make it fit into an item. */
+const plainWrap = Extension.create({
+  name: 'plainWrap',
+  addCommands: () => ({
+    wrapInList:
+      (name, attributes) =>
+      ({ state, dispatch }) => {
+        const list = getNodeType(name, state.schema)
+        const first = list.contentMatch.defaultType!.contentMatch
+        const { $from, $to } = state.selection
+        const { parent, startIndex, endIndex } = $from.blockRange($to)!
+        const fits =
+          parent.canReplaceWith(startIndex, endIndex, list) &&
+          parent.children.slice(startIndex, endIndex).every(({ type }) => first.matchType(type))
+        return fits && wrapInList(list, attributes)(state, dispatch)
+      },
+  }),
 })
 
 const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {

@@ -236,12 +236,31 @@ test.each([
   ['1. One\n2. Two\n3. Three', '1. One\n2. Two\n3. Three'],
   ['- One\n- Two', '- One\n- Two'],
   ['[ ] One\n[ ] Two', '- [ ] One\n- [ ] Two'],
+  ['- [ ] One\n- [x] Two\nThree', '- [ ] One\n- [x] Two\n- [ ] Three'],
   ['1. One\n- Two\n5. May', '1. One\n2. \\- Two\n3. 5\\. May'],
   ['- One\n> Two', '- One\n- > Two'],
 ])('a list may be typed with the sign of each item: %j', async (typed, written) => {
   await page.evaluate(() => window.edit('').focus())
   await page.keyboard.type(typed)
   expect(await page.evaluate(() => window.written)).toBe(written)
+})
+
+test.each([
+  ['- One\n- Two', 'toggleTaskList', '- [ ] One\n- [ ] Two'],
+  ['- [x] One\n- [ ] Two', 'toggleOrderedList', '1. One\n2. Two'],
+  ['One\n\n1. Two', 'toggleBulletList', '- One\n- Two'],
+] as const)('a list becomes one of another kind: %j by %s', async (before, command, after) => {
+  const written = await page.evaluate(
+    (text, command) => {
+      const { editor } = window.edit(text)
+      editor.commands.setTextSelection({ from: 3, to: editor.state.doc.content.size - 5 }) // all letters
+      editor.commands[command]()
+      return window.markdown.serializeEditorMarkdown(editor)
+    },
+    before,
+    command,
+  )
+  expect(written).toBe(after)
 })
 
 test('Enter in a cell is a line break, as are those of a paste, and what is copied is markdown', async () => {
