@@ -528,12 +528,19 @@ test('the palette and agents prepare nodes without ordering, and a group generat
     '模型价格刚刚发生变化',
   )
 
-  await desk.press('All tools')
-  await desk.page.waitForSelector('.tool-palette [title="Nine-panel sheet"]')
-  await desk.page.keyboard.type('九宫')
-  await desk.page.keyboard.press('Enter')
+  const chooseSheet = async () => {
+    await desk.press('All tools')
+    await desk.page.waitForSelector('.tool-palette [title="Nine-panel sheet"]')
+    await desk.page.keyboard.type('九宫')
+    await desk.page.keyboard.press('Enter')
+  }
+  await chooseSheet()
   await control(desk.page, 'one', 'button', '.tool-palette').click()
   await expect.poll(newest).toMatchObject({ label: 'one · Nine-panel sheet', type: GENERATION, ratio: '1:1' })
+  await desk.focus('two')
+  await write('A wish') // and the palette gives the focus back to it
+  await chooseSheet()
+  await desk.page.waitForSelector('.selected ::-p-text(two · Nine-panel sheet)')
 
   const model = { providerId: 'quorvex', modelId: 'gpt-image-2' }
   const prepared = [
