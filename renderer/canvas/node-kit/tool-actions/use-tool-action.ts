@@ -1,5 +1,6 @@
 import { nextTick, onScopeDispose } from 'vue'
 import { failure } from '#contracts/errors'
+import { TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type {
   ActionContext,
@@ -35,6 +36,8 @@ export function useCanvasToolAction(node: GraphNode, handler: ToolActionHandler)
     await nextTick()
     context.assertCurrent()
     await showNodes(graph, [node.id], { duration: 150 })
+    // the palette has given the focus back to a field in which nobody writes now
+    document.activeElement?.closest<HTMLElement>(TEXT_ENTRY)?.blur()
     for (let frames = 0; ; frames++) {
       context.assertCurrent()
       if (!available(id)) throw failure('功能暂不可用，请重新选择', 409)
