@@ -399,8 +399,8 @@ test('a photograph that lies on its side is sent upright, an animation as a pict
   }
   expect(await sent('照片.jpg')).toMatchObject({ width: 48, height: 64 })
   expect(await sent('照片.jpg', { maxEdge: 32 })).toMatchObject({ width: 24, height: 32 })
-  const mimes = ['image/png', 'image/webp']
-  expect(await sent('动图.webp', { mimes })).toMatchObject({ codec_name: 'png', width: 64, height: 48 })
+  for (const fit of [{ mimes: ['image/png', 'image/webp'] }, undefined])
+    expect(await sent('动图.webp', fit)).toMatchObject({ codec_name: 'png', width: 64, height: 48 })
 })
 
 test('the history of a project can be paged and filtered, and a folder leads to its task', async () => {

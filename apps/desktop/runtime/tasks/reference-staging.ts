@@ -147,10 +147,12 @@ type Reading = { fit?: ImageFit; signal: AbortSignal; ensureTools: () => Promise
 /** Cameras store pictures lying on their side, and models look at the bare pixels. */
 async function readReference(
   { diskPath, mime, blob, size }: WorkspaceFileEntry,
-  { fit, signal, ensureTools }: Reading,
+  { fit: limits, signal, ensureTools }: Reading,
 ): Promise<Reference> {
   const path = diskPath! // folders have no size
   const type = await typeForModels(path, mime)
+  // a model that names no types may not know an animation
+  const fit = type === mime || limits?.mimes ? limits : { ...limits, png: true }
   const wantsCopy = fit && !isPlainlyFit({ mime: type, size }, fit)
   if (wantsCopy) await ensureTools()
   const copy = wantsCopy && (await fitImage(path, type, fit, signal))
