@@ -2,7 +2,7 @@ import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page, Target } from 'puppeteer-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { SUPPORTED_LANGUAGES } from '#contracts/i18n/languages'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
 import { control } from '#tests/support/control'
@@ -10,13 +10,13 @@ import { pressKeys } from '#tests/support/press-keys'
 import { builtPage } from '#tools/setup/page-build'
 
 let desk: TestDesk
-beforeAll(async () => {
+beforeEach(async () => {
   desk = await openTestDesk()
 })
-afterEach(() => desk.endApps())
-afterAll(() => desk[Symbol.asyncDispose]())
+afterEach(() => desk[Symbol.asyncDispose]())
 
-const start = () => desk.start({ settings: { page: '/' }, watchesRequests: true })
+const start = (language = 'en') =>
+  desk.start({ settings: { page: '/' }, watchesRequests: true, env: { LANGUAGE: language } })
 
 const scheme = (page: Page) => page.evaluate(() => document.documentElement.dataset.clientScheme)
 const direction = (page: Page) => page.evaluate(() => document.documentElement.dir)
@@ -69,7 +69,7 @@ function watchPaint(page: Page) {
 }
 
 test('a look chosen just before the window closes is there at the next start, from the first paint', async () => {
-  const app = await start()
+  const app = await start('zh_CN')
   await openSettings(app.page, '设置')
   await chooseLanguage(app.page, 'English')
   await choose(app.page, 'button', 'Light')
@@ -81,7 +81,7 @@ test('a look chosen just before the window closes is there at the next start, fr
   })
   expect(await app.exited).toBe(0)
 
-  const next = await start()
+  const next = await start('zh_CN')
   expect(await scheme(next.page)).toBe('dark')
   await watchPaint(next.page)
   await next.page.evaluate(() => void window.quorDesktop!.reload())
