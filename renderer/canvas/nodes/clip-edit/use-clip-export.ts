@@ -44,7 +44,11 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
     const url = `${nodeAssetFolder(node.id)}/edit-${run.startedAt}.mp4`
     const previous = result.value?.url
     const cut = track.cut.value
-    const inputs = track.clips.value.map(({ file, trim }) => ({ path: file.url, ...trim! }))
+    const inputs = track.clips.value.map(({ file, duration, trim }) => ({
+      path: file.url,
+      duration,
+      ...trim!,
+    }))
     const [ratio, resolution] = [track.ratio.value, track.resolution.value]
     try {
       const { step, signal } = beginWork({ nodes: [node], signal: run.stop.signal })

@@ -5,12 +5,17 @@ import { colourTags, coloursFor, convertedTo, readColours } from '#contracts/med
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import type { TimeRange } from './audio-operation.ts'
+import { beginReading } from './clip-run-up.ts'
 import { clipEditOutputSize, sameShape, scaleClipOutput } from './clip-size.ts'
 import { audioStreams, exactTime, positive, primaryVideoStream, type Probe } from './probe.ts'
 import { ffprobeFile, runFfmpegCommand } from './run-command.ts'
 import { displaySize } from './video-geometry.ts'
 
-export type ClipEditInput = TimeRange & { path: string }
+export type ClipEditInput = TimeRange & {
+  path: string
+  /** The film's length in a player, where one has told it. */
+  duration?: number
+}
 
 export type ClipExportOptions = {
   signal?: AbortSignal
@@ -20,10 +25,6 @@ export type ClipExportOptions = {
 
 /** In seconds. */
 export const SHORTEST_CLIP = 0.1
-/** In seconds. By then a sound's decoder has settled, and so has a picture that is refreshed bit by bit. */
-const RUN_UP = 5
-/** The containers in which ffmpeg surely finds the key frame before a time. */
-const INDEXED = /mov|matroska|avi|asf|flv/
 
 /** Joins clips into one MP4: each fitted into the frame with black bars, each with a stereo sound or silence. */
 export async function exportClipEdit(
@@ -39,14 +40,18 @@ export async function exportClipEdit(
   const { fps, ...largest } = clipEditOutputSize(probes, ratio)
   const size = scaleClipOutput(largest, resolution)
   const seconds = clips.reduce((sum, { start, end }) => sum + end - start, 0)
-  const filters = clips.flatMap((clip, number) => clipFilters(clip, probes[number]!, number, size, fps))
+  const begins = await Promise.all(
+    // what can't be searched is read from its beginning
+    clips.map((clip, at) => beginReading(ffmpeg, clip, probes[at]!, signal).catch(() => 0)),
+  )
+  const filters = clips.flatMap((clip, at) => clipFilters(clip, probes[at]!, at, begins[at]!, size, fps))
   const joining = `${clips.map((_, number) => `[v${number}][a${number}]`).join('')}concat=n=${clips.length}:v=1:a=1[all][a]`
 
   const command = ffmpeg()
-  for (const [number, clip] of clips.entries()) {
-    const from = readFrom(clip, probes[number]!)
-    command.input(clip.path)
-    if (from) command.seekInput(from).inputOptions('-itsoffset', String(from))
+  for (const [number, { path }] of clips.entries()) {
+    command.input(path)
+    const from = begins[number]
+    if (from) command.seekInput(from).inputOptions('-noaccurate_seek')
   }
   command
     .complexFilter([...filters, joining, `[all]${colourTags(coloursFor(size.height))}[v]`])
@@ -64,17 +69,11 @@ export async function exportClipEdit(
 }
 
 /**
- * From which second on a clip's file is read. Times go on counting from the file's beginning, so that its frames are the
- * same as if all of it had been read.
+ * Picture and sound are both filled in before they are cut: a sound that begins late stays late, and a stretch in which
+ * the picture stands still has frames. The picture's times go on counting from the film's beginning, though the file is
+ * read from a later second on, so that its frames are the same as if all of it had been read.
  */
-const readFrom = ({ start }: TimeRange, { format }: Probe) =>
-  INDEXED.test(format?.format_name ?? '') ? Math.max(0, Math.floor(start - RUN_UP)) : 0
-
-/**
- * Picture and sound are both filled in from the file's beginning before they are cut: a sound that begins late stays
- * late, and a stretch in which the picture stands still has frames.
- */
-function clipFilters(clip: TimeRange, probe: Probe, number: number, frame: Size, fps: number) {
+function clipFilters(clip: TimeRange, probe: Probe, number: number, from: number, frame: Size, fps: number) {
   const { width, height } = frame
   const picture = primaryVideoStream(probe)
   const duration = positive(picture?.duration) ?? positive(probe.format?.duration)
@@ -89,15 +88,14 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, frame: Size,
     ? ''
     : ':force_original_aspect_ratio=decrease:force_divisible_by=2'
   const pictureFilters = [
-    `fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,${readColours(picture)}`,
+    `setpts=round(PTS+${from}/TB),fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,${readColours(picture)}`,
     `scale=iw*sar:ih,scale=${width}:${height}${bars}:${convertedTo(coloursFor(height))}`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
   ]
   const [sound] = audioStreams(probe)
-  const from = readFrom(clip, probe)
   const soundFilters = sound
     ? [
-        `[${number}:${sound.index}]atrim=start=${from},asetpts=PTS-${from}/TB,aresample=48000:async=1:first_pts=0`,
+        `[${number}:${sound.index}]atrim=start=0,aresample=48000:async=1:first_pts=0`,
         // counted anew, for the silence after a sound that has ended before
         `apad=whole_dur=${exactTime(end - from)},asetpts=N,atrim=start=${exactTime(start - from)}:duration=${length}`,
         'asetpts=PTS-STARTPTS,aformat=channel_layouts=stereo',

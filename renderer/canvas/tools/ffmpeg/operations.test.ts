@@ -47,11 +47,12 @@ const clips: Record<string, ClipRecipe> = {
   'uneven.webm': { rate: '30', filters: UNEVEN },
   'uneven.mp4': { rate: '30', filters: UNEVEN },
   'wide-pixels.mp4': { size: '160x180', filters: 'setsar=2' },
-  'long-plain.avi': { seconds: 12, options: ['-g', '50', '-bf', '2'] },
-  'long-uneven.mkv': { rate: '30', seconds: 12, filters: UNEVEN, options: ['-g', '60'] },
-  'long-short-sound.mov': { seconds: 12, sound: 2, options: ['-g', '50'] },
+  'phone.mov': { size: '96x54', seconds: 24, options: ['-g', '100'] },
+  'screen.mkv': { size: '96x54', seconds: 24, filters: UNEVEN, options: ['-g', '60'] },
   'corner.mp4': { seconds: 1, filters: 'drawbox=0:0:80:60:black:fill' },
 }
+/** Each finds its frames in its own way. */
+const longClips = ['phone.mov', 'disc.avi', 'camera.mts', 'screen.mkv']
 const asHd = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
 /** Clips of the same red, each stored in its own way. */
 const asHdr = ['-colorspace', 'bt2020nc', '-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67']
@@ -87,6 +88,8 @@ beforeAll(async () => {
   setWorkspaceSession('user:local', '', 'default')
   const made = [
     ...Object.entries(clips).map(([name, recipe]) => makeNumberedClip(at(name), recipe)),
+    remade('disc.avi', '-i', at('phone.mov')),
+    remade('camera.mts', '-i', at('phone.mov'), '-output_ts_offset', '3600'),
     remade('turned.mov', '-i', at('corner.mp4'), '-metadata:s:v', 'rotate=90'),
     remade(
       'late.mkv',
@@ -277,27 +280,24 @@ test('joined clips keep their order, their shape and their sound in step', async
   await expect(exportClipEdit(ffmpeg, tooShort, '16:9', '720p', path)).rejects.toThrow('片段 2 太短')
 })
 
-test.each(['plain.avi', 'uneven.mkv', 'short-sound.mov'])(
-  'a clip from late in long-%s is as if all before it had been read',
-  async name => {
-    const track = [{ path: `long-${name}`, start: 8.28, end: 9.48 }]
-    const whole: FfmpegCommandFactory = (...source) => {
-      const command = ffmpeg(...source)
-      return Object.assign(command, { seekInput: () => command, inputOptions: () => command })
-    }
-    const [quick, slow] = await Promise.all(
-      [ffmpeg, whole].map(async factory => {
-        const path = fresh('edit.mp4')
-        await exportClipEdit(factory, track, '16:9', '720p', path)
-        return onDisk(path)
-      }),
-    )
-    const frames = (file: string) =>
-      String(execFileSync('ffmpeg', ['-v', 'error', '-i', file, '-an', '-f', 'framemd5', '-']))
-    expect(frames(quick!)).toBe(frames(slow!))
-    expect(hearBeeps(quick!).times).toEqual(name === 'short-sound.mov' ? [] : around([0.72]))
-  },
-)
+test('clips from late in films are as if all before them had been read', async () => {
+  const [start, end] = [22.36, 23.56]
+  async function joinFrom(start: number) {
+    const track = longClips.map(async path => {
+      const { format } = await ffprobeFile(ffmpeg, path)
+      return { path, start, end, duration: Number(format!.duration) }
+    })
+    const output = fresh('edit.mp4')
+    await exportClipEdit(ffmpeg, await Promise.all(track), '16:9', '720p', output)
+    const film = await onDisk(output)
+    const frames = frameNumbers(film)
+    const each = frames.length / longClips.length
+    return { film, ends: longClips.map((_, index) => frames.slice(0, each * (index + 1)).slice(-30)) }
+  }
+  const [late, whole] = await Promise.all([start, 0].map(joinFrom))
+  expect(late!.ends).toEqual(whole!.ends)
+  expect(hearBeeps(late!.film).times).toEqual(around(longClips.map((_, index) => 1.2 * index + 0.64)))
+})
 
 test('a film with uneven frame times has an even rate afterwards', async () => {
   const crop = { x: 0, y: 0, width: 100, height: 100 }

@@ -29,6 +29,7 @@ export type ProbeStream = ProbedColours & {
 export type Probe = {
   streams: ProbeStream[]
   format?: { format_name?: string; duration?: Numeric; start_time?: Numeric }
+  packets?: { pts_time?: Numeric; flags?: string }[]
   frames?: { best_effort_timestamp_time?: Numeric; pts_time?: Numeric }[]
 }
 
