@@ -166,9 +166,7 @@ test('a wish on the empty canvas leads to steps, a file on the canvas, and a rep
   await page.click('.turnFiles > :last-child', { button: 'right' })
   await chat.press('Add to canvas', 'menuitem')
   await page.waitForSelector('.vue-flow__node img')
-})
 
-test('while the agent works, messages queue, come back, pause and go on; then history is edited and forked', async () => {
   await startOver()
   await chat.open()
   // also from the first texts that a page draws
@@ -178,7 +176,11 @@ test('while the agent works, messages queue, come back, pause and go on; then hi
   expect((await box('[data-stream-markdown=modal]')).top).toBeLessThan(100)
   await chat.keys('Escape')
   await page.waitForSelector('[data-stream-markdown=modal]', { hidden: true })
+})
 
+test('while the agent works, messages queue, come back, pause and go on; then history is edited and forked', async () => {
+  await startOver()
+  await chat.open()
   await newChat()
   await chat.send('!slow 600', '!say never')
   await page.waitForSelector('.transcript-row:not([aria-busy=true])')
