@@ -124,11 +124,28 @@ test('what is pasted stays chosen, also while the copy or a new text is still be
   await paste([300, 500])
   await expect.poll(look).toHaveLength(5)
 
-  await page.mouse.click(1200, 300, { count: 2 })
-  await control(page, '文本', 'menuitem').click()
+  /** A text offers this once it won't open its editor any more. */
+  const hints = async () => (await page.$$('.vue-flow__node ::-p-text(自己编写内容)')).length
+  async function addText(x: number, y: number) {
+    await page.mouse.click(x, y, { count: 2 })
+    await control(page, '文本', 'menuitem').click()
+  }
+  await addText(1200, 300)
   await paste([300, 700])
-  await page.waitForSelector('.vue-flow__node:not(.selected) ::-p-text(自己编写内容)') // it won't open its editor any more
+  await expect.poll(hints).toBe(1)
   expect(await page.$$('.vue-flow__node.selected')).toHaveLength(2)
+
+  const answer = await page.evaluateHandle(() => {
+    const { fetch } = window
+    const { promise, resolve } = Promise.withResolvers<void>()
+    window.fetch = (...request) => promise.then(() => fetch(...request)) // the text has no file until then
+    return () => ((window.fetch = fetch), resolve())
+  })
+  await addText(900, 450)
+  await press('Control', 'KeyA')
+  await answer.evaluate(answer => answer())
+  await expect.poll(hints).toBe(2)
+  expect(await page.$$('.vue-flow__node:not(.selected)')).toEqual([])
 })
 
 test('nodes that are still being copied can be pasted onto another canvas', async () => {
