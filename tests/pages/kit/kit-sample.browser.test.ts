@@ -50,6 +50,7 @@ test('the arrow keys choose but never press what is chosen, and its mark goes al
       )
       return Math.abs(chosen!.x - mark!.x) < 1 && Math.abs(chosen!.width - mark!.width) < 1
     })
+  await page.locator('.option-group > button::-p-text(dark)').click() // a first try has left another
   await focus('dark')
   await page.evaluate(() =>
     document.querySelector('.option-group')!.addEventListener('click', () => (document.title += '+')),
