@@ -52,6 +52,13 @@ test('a command records its calls, refuses misuse unchanged, and runs again', as
   expect(again).toEqual({ ...first, requestId: expect.not.stringContaining(first!.requestId) })
 })
 
+test('a run waits while the server is busy with others', async () => {
+  const busy = [429, 429].map(code => Response.json({ code, message: 'Busy' }, { status: code }))
+  const { ffmpeg, sent } = await withServer(() => busy.pop() ?? stream(['end', null, null]))
+  await runFfmpegCommand(ffmpeg('a.mp4'))
+  expect(sent).toHaveLength(4)
+})
+
 test.for<[string, () => Response, object]>([
   ['ends early', () => stream(['progress', 1]), { message: 'FFmpeg 连接已断开，未收到完成结果' }],
   ['is no stream', () => Response.json({}), { message: 'FFmpeg 响应不是事件流' }],

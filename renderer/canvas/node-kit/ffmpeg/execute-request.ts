@@ -4,11 +4,13 @@ import { ffmpegApi } from '#contracts/api/ffmpeg'
 import { failure } from '#contracts/errors'
 import { recordOf } from '#contracts/json'
 import { isLastEvent, type FfmpegExecuteRequest, type FfmpegStreamEvent } from '#contracts/media/ffmpeg'
+import { pause } from '#contracts/pause'
 import { fetchStream, withStreamSlot } from '#renderer/requests'
 
 /** The server runs three tasks at once and refuses a fourth; here it waits its turn. */
 const places = pLimit(3)
 const CANCEL_MS = 5000
+const BUSY_MS = 500
 
 /** Fails unless the directory is this account's and this project's. */
 export async function prepareFfmpeg(directory: string, signal?: AbortSignal) {
@@ -34,8 +36,19 @@ export function executeFfmpeg(
       signal.removeEventListener('abort', stopWaiting)
       return follow(request, signal, tell)
     }
-    places(() => withStreamSlot(run, signal)).then(resolve, reject)
+    places(() => whenFree(() => withStreamSlot(run, signal), signal)).then(resolve, reject)
   })
+}
+
+/** The server may still be busy with a run that was stopped while it copied a long film, or with another window's. */
+async function whenFree<Result>(run: () => Promise<Result>, signal: AbortSignal): Promise<Result> {
+  for (;;)
+    try {
+      return await run()
+    } catch (error) {
+      if (signal.aborted || recordOf(error).code !== 429) throw error
+      await pause(BUSY_MS, signal)
+    }
 }
 
 async function follow(
