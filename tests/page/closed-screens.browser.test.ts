@@ -32,6 +32,7 @@ async function renderersHeld() {
 }
 
 test('a closed editor leaves the memory, with its icons, its scene and all that has drawn it', async () => {
+  await app.beginProject()
   const stage = emptyDirectorDocument()
   stage.scene.objectList = [newMannequinRecord('ann')]
   await app.beginStage('stage', stage)

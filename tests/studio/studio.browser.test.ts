@@ -1,18 +1,24 @@
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
-import { openTestDesk, type TestDesk } from '#tests/support/app'
+import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 import { control } from '#tests/support/control'
 import { requestAsPage } from '#tests/support/page-requests'
 import { controlCloud } from '#tools/local-cloud/testing'
 
 let desk: TestDesk
+let app: TestApp
 let page: Page
-beforeAll(async () => {
+async function begin() {
+  await desk?.[Symbol.asyncDispose]()
   desk = await openTestDesk()
-  page = (await desk.start({ settings: { page: '/?lang=en' } })).page
+  app = await desk.start({ settings: { page: '/?lang=en' } })
+  page = app.page
   await page.setViewport({ width: 1280, height: 800 })
-})
+}
+beforeAll(begin)
+// each test goes on where the last one ended, but after a failure
+afterEach(({ task }) => (task.result?.state === 'fail' ? begin() : undefined))
 afterAll(() => desk[Symbol.asyncDispose]())
 
 const press = (role: string, name: string) => control(page, name, role).click()
@@ -22,6 +28,13 @@ const shown = (text: string) =>
 const names = () => page.$$eval('.project-card strong', all => all.map(({ textContent }) => textContent))
 const signedInAs = () =>
   page.evaluate(async () => (await (await fetch('/api/desktop/status')).json()).cloud.account?.email)
+
+/** After a failure, nobody is signed in any more. */
+async function goOn() {
+  if (await signedInAs()) return
+  await app.signIn('ann@example.test')
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])
+}
 
 async function signOut() {
   await page.waitForSelector('.account-panel', { hidden: true })
@@ -65,6 +78,8 @@ test('an account changes only for the right code, and after the open work is sav
 })
 
 test('a code also sets a new password, which then works alone', async () => {
+  await goOn()
+  await signOut()
   await press('button', 'Sign in')
   await press('button', 'Password')
   await press('button', 'Forgot your password?')
@@ -84,6 +99,7 @@ test('a code also sets a new password, which then works alone', async () => {
 })
 
 test('a project is made, left only when it is saved, renamed, found, sorted and deleted', async () => {
+  await goOn()
   await press('button', 'New canvas Start a fresh project')
   await canvasOpens()
   await page.evaluate(() => {
@@ -144,6 +160,7 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
 })
 
 test('a ready start puts its prompt on a canvas of its own, once', async () => {
+  await goOn()
   await press('button', 'Quorvex · Home')
   await press('button', 'Change outfits Dress a person in any reference outfit')
   await canvasOpens()
@@ -161,10 +178,11 @@ test('a ready start puts its prompt on a canvas of its own, once', async () => {
     node.checkVisibility({ opacityProperty: true }),
   )
   expect(shinesThrough).toBe(false)
+  await press('button', 'Close settings')
 })
 
 test('an expired session is told at once; signing in again reaches nothing behind the dialog, and leads back there', async () => {
-  await press('button', 'Close settings')
+  await goOn()
   await controlCloud(desk.cloud, 'expire', { email: 'ann@example.test' })
   await page.evaluate(() => void fetch('/api/imagine/session?fresh=1'))
   await shown('has expired')
