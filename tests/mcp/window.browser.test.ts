@@ -191,7 +191,7 @@ test('whenever the user opens a document, agents write it no more, and nothing o
     await write(path, 'begun')
     let last = 'begun'
     const refused = (async () => {
-      for (let count = 0; count < 500; count++) {
+      for (let count = 0; ; count++) {
         const answer = await write(path, `agent ${count}`).catch(error => String(error))
         if (typeof answer === 'string') return answer
         last = `agent ${count}`
