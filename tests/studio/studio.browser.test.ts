@@ -148,11 +148,13 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
   const file = { type: 'application/json', bytes: JSON.stringify({ version: 1, items }) }
   const characters = `${workspace}files?exclusive=1&path=assets/characters.json&project=${id}`
   await requestAsPage(page, 'PUT', characters, file)
+  await press('button', 'Home')
+  await shown('Mara')
   await press('button', 'More actions for Zebra')
   await press('menuitem', 'Delete project')
-  await shown('Mara') // other projects lose her, too
+  await page.waitForSelector('[role=alertdialog] ::-p-text(Mara)') // other projects lose her, too
   await press('button', 'Delete project')
-  await shown('No matching projects')
+  await page.waitForSelector('::-p-text(Mara)', { hidden: true })
   const lastOpened = await page.evaluate(() =>
     Object.keys(localStorage).flatMap(key => (key.startsWith('quorvex.project.') ? localStorage[key] : [])),
   )

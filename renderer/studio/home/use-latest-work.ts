@@ -2,7 +2,12 @@ import { ref, shallowRef, watch } from 'vue'
 import { historyApi } from '#contracts/api/history'
 import type { GenerationJob } from '#contracts/generation/generation-records'
 import { historyPrompt } from '#contracts/generation/reference-history'
-import { characterImageUrl, fetchWorkspaceCharacters, type Character } from '#renderer/characters'
+import {
+  characterImageUrl,
+  fetchWorkspaceCharacters,
+  onCharacterChange,
+  type Character,
+} from '#renderer/characters'
 import { msg, translateMessage } from '#renderer/i18n'
 import { ask } from '#renderer/requests'
 import type { Session } from '#renderer/studio/session/use-session'
@@ -17,17 +22,16 @@ export function useLatestWork(session: Session) {
   const results = shallowRef<LatestResult[]>([])
   const broken = ref(new Set<string>())
 
+  const readCharacters = async () => (characters.value = await fetchWorkspaceCharacters().catch(() => []))
+  onCharacterChange(readCharacters)
   watch(
     () => session.owner,
     async () => {
       characters.value = []
       results.value = []
-      const [library, history] = await Promise.all([
-        fetchWorkspaceCharacters().catch(() => []),
-        session.signedIn ? ask(historyApi.list, LATEST_RESULTS).catch(() => undefined) : undefined,
-      ])
-      characters.value = library
-      results.value = history?.items.flatMap(latestResult) ?? []
+      void readCharacters()
+      const history = session.signedIn && (await ask(historyApi.list, LATEST_RESULTS).catch(() => undefined))
+      results.value = history ? history.items.flatMap(latestResult) : []
     },
     { immediate: true },
   )

@@ -2,6 +2,7 @@ import { reactive, ref, shallowRef, watch } from 'vue'
 import { filesApi, type PathRevision } from '#contracts/api/files'
 import { projectsApi, type ListedProject } from '#contracts/api/projects'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
+import { announceCharacterChange } from '#renderer/characters'
 import { msg, t } from '#renderer/i18n'
 import { previewUrl } from '#renderer/media'
 import { ask } from '#renderer/requests'
@@ -78,6 +79,7 @@ export function useProjects({ session, navigation, notices }: Studio) {
     remove({ id }: ListedProject) {
       return change(async () => {
         await ask(projectsApi.remove, { id }, told)
+        announceCharacterChange() // its own are gone
         if (id === session.project) session.switchProject(DEFAULT_PROJECT)
         await load()
       })
