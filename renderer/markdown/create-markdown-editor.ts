@@ -1,4 +1,5 @@
 import { Editor, type ChainedCommands } from '@tiptap/core'
+import { setBlockType } from '@tiptap/pm/commands'
 import { closeHistory } from '@tiptap/pm/history'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { failure } from '#contracts/errors'
@@ -140,10 +141,18 @@ function startInText({ state, view }: Editor) {
 
 type Command = (chain: ChainedCommands, editor: Editor) => ChainedCommands
 
-const outOfList: Command = (chain, editor) => {
-  if (editor.isActive('orderedList')) return chain.toggleOrderedList()
-  return editor.isActive('bulletList') ? chain.toggleBulletList() : chain
-}
+const setBlock =
+  (name: 'paragraph' | 'heading', attributes = {}): Command =>
+  (chain, editor) => {
+    const isOrdered = editor.isActive('orderedList')
+    if (!isOrdered && !editor.isActive('bulletList')) return chain.setNode(name, attributes)
+    const outOfList = isOrdered ? chain.toggleOrderedList() : chain.toggleBulletList()
+    // behind another change the editor's own command fails on blocks that are as wished already
+    return outOfList.command(({ state, dispatch }) => {
+      setBlockType(state.schema.nodes[name]!, attributes)(state, dispatch)
+      return true
+    })
+  }
 
 const commands = {
   bold: chain => chain.toggleBold(),
@@ -151,10 +160,10 @@ const commands = {
   rule: chain => chain.setHorizontalRule(),
   ordered: chain => chain.toggleOrderedList(),
   bullet: chain => chain.toggleBulletList(),
-  paragraph: (...at) => outOfList(...at).setParagraph(),
-  h1: (...at) => outOfList(...at).setHeading({ level: 1 }),
-  h2: (...at) => outOfList(...at).setHeading({ level: 2 }),
-  h3: (...at) => outOfList(...at).setHeading({ level: 3 }),
+  paragraph: setBlock('paragraph'),
+  h1: setBlock('heading', { level: 1 }),
+  h2: setBlock('heading', { level: 2 }),
+  h3: setBlock('heading', { level: 3 }),
   heading: chain => chain.toggleHeading({ level: 2 }),
   undo: chain => chain.undo(),
   redo: chain => chain.redo(),

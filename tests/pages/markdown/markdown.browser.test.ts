@@ -263,6 +263,33 @@ test.each([
   expect(written).toBe(after)
 })
 
+test('whatever is chosen in a list becomes a paragraph or heading, and keeps its words', async () => {
+  const [faults, words] = await page.evaluate(() => {
+    const faults: string[] = []
+    const words = new Set<string>()
+    for (const text of [
+      '1. One\n2. Two\n   three',
+      '- ## One\n\n  Two\n  three',
+      '- One\n  - Two\n  - three',
+    ])
+      for (const style of ['paragraph', 'h2'] as const)
+        for (let from = 1; from < 20; from++)
+          for (const length of [0, 7]) {
+            const { editor, command } = window.edit(text)
+            editor.commands.setTextSelection({ from, to: from + length })
+            try {
+              command(style)
+            } catch (error) {
+              faults.push(`${text} ${style} ${from} ${length}: ${error}`)
+            }
+            words.add(editor.getText().replace(/\s/g, ''))
+          }
+    return [faults, [...words]] as const
+  })
+  expect(faults).toEqual([])
+  expect(words).toEqual(['OneTwothree'])
+})
+
 test('Enter in a cell is a line break, as are those of a paste, and what is copied is markdown', async () => {
   await page.evaluate(() => {
     const text = window.edit('| a |\n|---|\n| b |')
