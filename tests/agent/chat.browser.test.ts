@@ -433,7 +433,7 @@ test('earlier pages and a growing reply leave the reader in place; the history r
   expect(await topOf('m51')).toBeCloseTo(before, -1)
 
   await chat.send('!slow 1', '!long 1500')
-  await expect.poll(lastRow).toContain('!long')
+  await expect.poll(lastRow).toMatch(/!long|word1/) // the reply may have begun
   await page.hover(LIST)
   await page.mouse.wheel({ deltaY: -200 })
   const offset = await hands.settled(() => page.$eval(LIST, list => list.scrollTop))
