@@ -148,7 +148,17 @@ test('what is pasted stays chosen, also while the copy or a new text is still be
   expect(await page.$$('.vue-flow__node:not(.selected)')).toEqual([])
 })
 
-test('nodes that are still being copied can be pasted onto another canvas', async () => {
+test.each([
+  ['onto another canvas', [['goal', 2, 500]], 'a 200 504 350 162'],
+  [
+    'where they are wanted last',
+    [
+      ['goal', 2, 500],
+      ['start', 3, 700],
+    ],
+    'a 200 904 350 162',
+  ],
+] as const)('nodes that are still being copied can be pasted %s', async (_where, pastes, pasted) => {
   await show('goal.json', { nodes: [text('here', 0, 0)] })
   await copyAll() // nothing of this is wanted any more
   await show('start.json', { nodes: [text('a', 0, 0), text('b', 500, 0)] })
@@ -163,11 +173,13 @@ test('nodes that are still being copied can be pasted onto another canvas', asyn
   })
   await selectAll()
   await press('Control', 'KeyC')
-  await control(page, 'goal', 'tab').click()
-  await expect.poll(look).toHaveLength(2)
-  await paste([300, 500])
+  for (const [name, shown, y] of pastes) {
+    await control(page, name, 'tab').click()
+    await expect.poll(look).toHaveLength(shown)
+    await paste([300, y])
+  }
   await letGo.evaluate(letGo => letGo())
-  await expect.poll(look).toHaveLength(4)
+  await expect.poll(look).toContain(pasted)
 })
 
 test("a group's buttons can be pressed where its own nodes fill the view", async () => {

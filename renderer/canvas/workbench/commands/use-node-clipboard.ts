@@ -71,6 +71,7 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
   /** Whether anything was pasted. */
   async function pasteOrTell(at: CanvasPoint, text?: string) {
     const signal = canvas.signal()
+    if (!active.value) return false // nor when it comes to the front meanwhile
     await until(isCopying).toBe(false)
     if (!active.value || signal.aborted || canvas.settings.busyWith) return false
     try {
