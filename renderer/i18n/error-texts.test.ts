@@ -1,5 +1,6 @@
 // @vitest-environment node
 import { beforeAll, expect, test } from 'vitest'
+import { failure } from '#contracts/errors'
 import { hasInternalErrorDetails } from '#contracts/error-copy/internal-details'
 import { normalizeUserErrorCopy } from '#contracts/error-copy/legacy-copy'
 import { SUPPORTED_LANGUAGES } from '#contracts/i18n/languages'
@@ -31,6 +32,13 @@ test.each(languages)('as errors, all texts of the app keep their own words in %s
 
 test.each(languages)('as an error, a text keeps the name in it in %s', language => {
   setMessageLanguage(language)
-  const reply = translateUi(msg`请填写「${'Cloud 7'}」`)
-  expect([userErrorText('请填写「Cloud 7」'), userErrorText(reply)]).toEqual([reply, reply])
+  const names = ['Cloud 7', 'server.log', 'film.ts', 'my main.js']
+  const messages = names.flatMap(name => [
+    msg`没有能打开“${name}”的编辑器`,
+    msg`请填写「${name}」`,
+    msg`${name}：文件不能为空`,
+  ])
+  const shown = messages.map(message => translateUi(message))
+  expect(messages.map(message => userErrorText(failure(message)))).toEqual(shown)
+  expect(shown.map(reply => userErrorText(reply))).toEqual(shown)
 })

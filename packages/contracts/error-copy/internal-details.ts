@@ -33,6 +33,8 @@ const INTERNAL_WORDS = [
   /upstream|downstream|\b(?:backend|servers?|gateway|provider|pelayan|sunucu)\b/i,
   /サーバ|上流|バックエンド|ゲートウェイ|서버|업스트림|백엔드|게이트웨이|сервер|шлюз|máy chủ|เซิร์ฟเวอร์/i,
   /सर्वर|सर्व्हर|সার্ভার|سرور|خادم|சர்வர்|సర్వర్|ਸਰਵਰ/,
+  // a program's files: users have some too, and films that end in ".ts"
+  /\.(?:[cm]?jsx?|tsx?)\b/i,
 ]
 
 const TECHNICAL = [
@@ -40,6 +42,6 @@ const TECHNICAL = [
   /\b(?:\d{1,3}\.){3}\d{1,3}\b|\blocalhost\b|\[[\da-f:]*::[\da-f:]*\]/i,
   /api.?key|\bbearer\s+\S|\bsk-[\w-]{8}/i,
   /\bdatabase (?:table )?is locked\b|\bSQLITE_/,
-  /stack trace|Traceback|Exception|\.(?:[cm]?jsx?|tsx?)\b/i,
+  /stack trace|Traceback|Exception|\.(?:[cm]?jsx?|tsx?):\d/i,
   /\b(?:E(?:CONN|HOST|NET|ADDR|AI_)[A-Z]+|E(?:TIMEDOUT|NOTFOUND|NOENT|ACCES|PERM|PIPE|EXIST|NOSPC|MFILE|BUSY)|ERR_[A-Z_]+)\b/,
 ]

@@ -112,8 +112,8 @@ function weightOf(template: string) {
   return letters.reduce((sum, letter) => sum + (/[\p{Script=Han}“”«»「」"]/u.test(letter) ? 3 : 1), 0)
 }
 
-/** What fills a template may itself come from outside. Between quotation marks stands a name the user gave. */
+/** What fills a template may itself come from outside. In quotation marks or before a colon stands a user's name. */
 function isShowable(id: string, [name, value]: [string, unknown]) {
-  const quoted = new RegExp(`[“「"]\\{${name}\\}[”」"]`).test(id)
-  return typeof value === 'number' || !(quoted ? hasTechnicalDetails : hasInternalErrorDetails)(String(value))
+  const isName = new RegExp(`[“「"]\\{${name}\\}[”」"]|\\{${name}\\}：`).test(id)
+  return typeof value === 'number' || !(isName ? hasTechnicalDetails : hasInternalErrorDetails)(String(value))
 }
