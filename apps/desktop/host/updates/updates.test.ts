@@ -168,17 +168,19 @@ test('each announced release is checked once, however often the stream breaks', 
   const { cloud, steps } = app
   await cloud.releases.publish('1.0.0')
   const checks = () => steps.filter(step => step === 'checking').length
-  const reconnect = () => {
+  /** Until the next connection. Only their length is drawn at random; it grows where a stream broke before its first word. */
+  const pauses = () => [...app.waits].filter(({ ms }) => !Number.isInteger(ms))
+  const breakOff = () => {
     for (const wait of [...app.waits].filter(({ ms }) => ms === 70_000)) wait.run()
-    return expect.poll(() => [...app.waits].find(({ ms }) => ms >= 5000 && ms <= 6000)).toBeDefined()
+    return expect.poll(pauses).toHaveLength(1)
   }
   const connected = () => expect.poll(() => [...app.waits].some(({ ms }) => ms === 70_000)).toBe(true)
   const stop = app.updates.watch()
   await expect.poll(checks).toBe(1)
   for (let time = 0; time < 2; time++) {
     await connected()
-    await reconnect()
-    for (const wait of [...app.waits].filter(({ ms }) => ms >= 5000 && ms <= 6000)) {
+    await breakOff()
+    for (const wait of pauses()) {
       app.waits.delete(wait)
       wait.run()
     }
@@ -190,7 +192,7 @@ test('each announced release is checked once, however often the stream breaks', 
 
   cloud.releases.setTrouble('nameless') // a check that fails is made again, later
   await cloud.releases.publish('1.2.0')
-  await expect.poll(() => [...app.waits].some(({ ms }) => ms >= 5000 && ms <= 6000)).toBe(true)
+  await expect.poll(pauses).toHaveLength(1)
   expect(checks()).toBe(3)
   stop()
   expect([...app.waits]).toEqual([])
