@@ -515,14 +515,30 @@ test('a double click on an attached picture leaves it open, and a sound that a r
   await page.waitForSelector('code[role=link]:focus')
 })
 
-test('a message that asks its writer to sign in is in the input afterwards', async () => {
+test('a message that asks its writer to sign in is in the input afterwards, with all that it mentions', async () => {
+  const still = makeMedia(join(hands.desk.home, 'still.png'), 'testsrc2=s=40x40', ['-frames:v', '1'])
   await page.evaluate(() => fetch('/api/desktop/logout', { method: 'POST' }))
-  await startOver()
+  await hands.show('Sign-in.json', { nodes: [text('Fox', 0, 0, 'A red fox')] })
   await chat.open()
-  await chat.send('A film about a fox')
+  await newChat()
+  await attach(still)
+  await chat.write('A film about @fo')
+  await page.waitForSelector('.mentionPopup [role=option]')
+  await chat.keys('Enter')
+  await page.waitForSelector('.richInput .mentionTag')
+  await chat.keys('Enter')
   await expect.poll(chat.waiting).toEqual([expect.stringContaining('Please sign in first')])
   await hands.signIn()
-  await startOver()
+  await startOver('Sign-in.json')
   await chat.open()
-  await expect.poll(chat.input).toBe('A film about a fox')
+  await page.waitForSelector('.richInput .mentionTag')
+  await chat.press('Send message')
+  await expect
+    .poll(async () => (await storedMessages())[0])
+    .toMatchObject({
+      content: expect.stringMatching(/^A film about \{\{mention:[\da-f-]+\}\}$/),
+      mentions: [{ value: 'A red fox' }],
+      attachments: [{ name: 'still.png', path: expect.stringContaining('assets/chat/') }],
+    })
+  await chat.idle()
 })

@@ -9,7 +9,7 @@ import { useWriting } from '#renderer/agent-chat/outgoing/use-writing'
 import { createInputActions } from '#renderer/agent-chat/outgoing/input-actions'
 import { createInputLedger } from '#renderer/agent-chat/outgoing/input-ledger'
 import { createSending } from '#renderer/agent-chat/outgoing/sending'
-import { keepWords } from '#renderer/agent-chat/outgoing/words-for-sign-in'
+import { forgetMessage, keepMessage } from '#renderer/agent-chat/outgoing/message-for-sign-in'
 import {
   agentQuestionDrafts,
   agentQuestionReply,
@@ -110,10 +110,10 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
     waitForObserver: (signal): Promise<string> => stream.waitForObserver(signal),
     onCreated: tab.onCreated,
     onSent(text) {
-      keepWords('')
+      forgetMessage()
       tab.onSent(text)
     },
-    onSignedOut: keepWords,
+    onSignedOut: keepMessage,
   })
   const writing = useWriting({
     draft,

@@ -39,6 +39,10 @@ export type ConversationDraft = Written & {
 
 export const NOTHING_WRITTEN: Written = { content: '', attachments: [], mentions: [] }
 
+/** To be stored. One that isn't in the project yet has no path: if a crash takes it, the user is told its name. */
+export const withoutFiles = (attachments: DraftAttachment[]): DraftAttachment[] =>
+  attachments.map(({ file: _, ...stored }) => stored)
+
 export const createDraft = () =>
   shallowReactive<ConversationDraft>({
     ...NOTHING_WRITTEN,

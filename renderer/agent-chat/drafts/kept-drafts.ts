@@ -3,7 +3,7 @@ import { isRecord, parseJson } from '#contracts/json'
 import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
 import type { QuestionDraft } from '#renderer/agent-chat/question/question-drafts'
 import { forget, onPageSave, recall, remember } from '#renderer/page'
-import { createDraft, createInput, type ConversationDraft } from './conversation-draft.ts'
+import { createDraft, createInput, withoutFiles, type ConversationDraft } from './conversation-draft.ts'
 
 // What the user has written belongs to its conversation: it outlasts the chat's components, and the page too.
 
@@ -73,15 +73,13 @@ function store(entry: KeptDraft, text: string) {
 /** Empty where there is nothing to keep. */
 function storedForm(draft: ConversationDraft) {
   const { content, mentions, attachments, pendingInputs, editing, choice } = draft
-  // one that isn't in the project yet has no path: if a crash takes it, the user is told its name
-  const listed = (files: typeof attachments) => files.map(({ file: _, ...stored }) => stored)
   const unsent = pendingInputs
     .filter(({ submissionId, status }) => submissionId === undefined && status !== 'cancelled')
     .map(({ id, prompt, mentions, attachments, mode, resendFrom, resumeInputId, error }) => ({
       ...{ id, prompt, mentions, mode, resendFrom, resumeInputId, error },
-      attachments: listed(attachments),
+      attachments: withoutFiles(attachments),
     }))
-  const written = { content, mentions, attachments: listed(attachments) }
+  const written = { content, mentions, attachments: withoutFiles(attachments) }
   const answers = [...draft.questionDrafts].flatMap(([id, { selected, text, values, callId, ...end }]) => {
     const isOpen = end.answered === undefined && !end.skipped && !end.reply
     const isBegun = selected || text || Object.keys(values).length
@@ -98,7 +96,7 @@ function storedForm(draft: ConversationDraft) {
     answers,
     editing: message && {
       message: { id: message.id, entryId: message.entryId, role: message.role, content: '' },
-      original: { ...original, attachments: listed(original!.attachments) },
+      original: { ...original, attachments: withoutFiles(original!.attachments) },
     },
   })
 }

@@ -29,7 +29,7 @@ export type SendingOptions = {
   onCreated: (file: string) => void
   onSent: (text: string) => void
   /** Nobody is signed in to send this. */
-  onSignedOut: (text: string) => void
+  onSignedOut: (input: AgentPendingInput) => void
 }
 
 export type Sending = ReturnType<typeof createSending>
@@ -103,7 +103,7 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
   function keep(input: AgentPendingInput, error: unknown) {
     const known = ledger.settlementOf(input)
     const reason = reasonOf(error, '发送结果待确认，可用同一条消息重试')
-    if (statusOf(error) === 401) steps.onSignedOut(inputPreview(input))
+    if (statusOf(error) === 401 && ledger.has(input)) steps.onSignedOut(input)
     if (!known) Object.assign(input, { status: 'failed', error: reason })
     else if (ledger.settle(input, known) !== 'cancelled') sent(input)
   }
