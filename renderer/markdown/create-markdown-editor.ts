@@ -1,7 +1,9 @@
-import { Editor, type ChainedCommands } from '@tiptap/core'
+import { Editor, findParentNode, type ChainedCommands } from '@tiptap/core'
 import { setBlockType } from '@tiptap/pm/commands'
 import { closeHistory } from '@tiptap/pm/history'
-import { NodeSelection, Selection } from '@tiptap/pm/state'
+import { liftListItem } from '@tiptap/pm/schema-list'
+import { EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
+import type { Step } from '@tiptap/pm/transform'
 import { failure } from '#contracts/errors'
 import { documentEditorExtensions, isInCell, type EditorDocumentContext } from './editor-extensions.ts'
 import { readEditorDocument } from './editor-document.ts'
@@ -141,17 +143,23 @@ function startInText({ state, view }: Editor) {
 
 type Command = (chain: ChainedCommands, editor: Editor) => ChainedCommands
 
+/** A paragraph or heading stands in no list: the chosen items leave theirs, and those around it. */
 const setBlock =
   (name: 'paragraph' | 'heading', attributes = {}): Command =>
-  (chain, editor) => {
-    const isOrdered = editor.isActive('orderedList')
-    if (!isOrdered && !editor.isActive('bulletList')) return chain.setNode(name, attributes)
-    const outOfList = isOrdered ? chain.toggleOrderedList() : chain.toggleBulletList()
-    // behind another change the editor's own command fails on blocks that are as wished already
-    return outOfList.command(({ state, dispatch }) => {
-      setBlockType(state.schema.nodes[name]!, attributes)(state, dispatch)
-      return true
-    })
+  (chain, { state: { doc, selection, schema } }) => {
+    // one after another: in a transaction that has changed something, lifting goes wrong
+    let state = EditorState.create({ doc, selection })
+    const steps: Step[] = []
+    const run = (change: ReturnType<typeof liftListItem>) =>
+      change(state, transaction => {
+        state = state.apply(transaction)
+        steps.push(...transaction.steps)
+      })
+    const item = findParentNode(({ type }) => /Item$/.test(type.name))(selection)?.node.type
+    while (item && run(liftListItem(item)));
+    if (!steps.length) return chain.setNode(name, attributes)
+    run(setBlockType(schema.nodes[name]!, attributes))
+    return chain.command(({ tr }) => steps.every(step => tr.step(step)))
   }
 
 const commands = {

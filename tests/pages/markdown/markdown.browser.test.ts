@@ -271,18 +271,24 @@ test('whatever is chosen in a list becomes a paragraph or heading, and keeps its
       '1. One\n2. Two\n   three',
       '- ## One\n\n  Two\n  three',
       '- One\n  - Two\n  - three',
+      '1. One\n   - Two\n   - thr\n   - ee',
+      '- [ ] One\n  - [x] Two\n- [ ] three',
+      '- > One\n- Two\n- three',
     ])
       for (const style of ['paragraph', 'h2'] as const)
         for (let from = 1; from < 20; from++)
           for (const length of [0, 7]) {
             const { editor, command } = window.edit(text)
             editor.commands.setTextSelection({ from, to: from + length })
+            const isCaret = !length && editor.state.selection.$from.parent.isTextblock
             try {
               command(style)
             } catch (error) {
               faults.push(`${text} ${style} ${from} ${length}: ${error}`)
             }
             words.add(editor.getText().replace(/\s/g, ''))
+            const isListed = editor.isActive('listItem') || editor.isActive('taskItem')
+            if (isCaret && isListed) faults.push(`${text} ${style} ${from}: still in a list`)
           }
     return [faults, [...words]] as const
   })
