@@ -1,9 +1,12 @@
 import { watch } from 'vue'
+import { pause } from '#contracts/pause'
 import { isValidCanvasViewport, recoverCanvasViewport } from '#creative-core/canvas-document'
 import type { CanvasGraph, GraphNode } from './canvas-graph.ts'
 
 const isPositive = (value: unknown) => Number.isFinite(value) && (value as number) > 0
 const isPoint = ({ x, y }: { x: number; y: number }) => Number.isFinite(x) && Number.isFinite(y)
+/** For the last frames of a movement. */
+const GRACE_MS = 200
 
 /**
  * Keeps the view where something can be seen: whoever asks this graph for a view that is none is refused, and one
@@ -19,7 +22,13 @@ export function guardViewport(graph: CanvasGraph) {
     accept: (...args: Parameters<CanvasGraph[Name]>) => boolean,
   ) => {
     const move = graph[name] as (...args: unknown[]) => Promise<boolean>
-    const guarded = async (...args: Parameters<CanvasGraph[Name]>) => accept(...args) && move(...args)
+    const guarded = async (...args: Parameters<CanvasGraph[Name]>) => {
+      if (!accept(...args)) return false
+      const { duration = 0 } = Object(args.at(-1)) as { duration?: number }
+      if (!duration) return move(...args)
+      // a movement that the user or the next one takes over never tells its end
+      return Promise.race([move(...args), pause(duration + GRACE_MS).then(() => true)])
+    }
     Object.assign(graph, { [name]: guarded })
   }
   guard('setViewport', isValidCanvasViewport)
