@@ -209,10 +209,9 @@ test('whenever the user opens a document, agents write it no more, and nothing o
     await expect.poll(() => read(path)).toBe(`${last}Mine: `)
     await agent.call('closeDocument', { path })
   }
-  const kept = (await agent.call('listTrash')).items.filter(
-    (item: { path: string }) => item.path === 'race 0.txt',
-  )
-  expect(kept.length).toBeGreaterThan(0)
+  await write('race 0.txt', 'over it')
+  const { items } = await agent.call('listTrash')
+  expect(items.map((item: { path: string }) => item.path)).toContain('race 0.txt')
   await press('Canvas')
 })
 
