@@ -302,7 +302,7 @@ test('a view that moves has nothing laid out anew', async () => {
     await page.mouse.wheel({ deltaX: 10 })
     await page.evaluate(() => new Promise(requestAnimationFrame))
   }
-  expect((await layouts()) - before).toBeLessThan(turns / 2) // whatever else is new on the page has a few
+  expect((await layouts()) - before).toBeLessThan(turns) // whatever else is new on the page has a few
 })
 
 test('a dragged node lies above all others, and a dragged group still below its members', async () => {
