@@ -175,4 +175,6 @@ export type WorkspaceFiles = {
   withDeferredBytes<Result>(work: () => Promise<Result>): Promise<Result>
   /** Removes what crashes and failed clean-ups left on disk: at start and once a day. */
   sweep(): Promise<void>
+  /** Bounds what is kept of replaced contents: each change of a canvas leaves a whole copy. */
+  sweepReplaced(): Promise<void>
 }

@@ -21,6 +21,7 @@ type Change = (store: FileStore, scope: FileScope, mutation: WorkspaceMutation) 
 const changes: Record<WorkspaceMutation['operation'], Change> = {
   saveCanvas,
   write: writeText,
+  keep: keepCopy,
   remove: removeFiles,
   rename: renameTree,
   copy: copyTrees,
@@ -142,6 +143,7 @@ export function createWorkspaceFiles(database: SqliteDatabase, hooks: WorkspaceH
 
     withDeferredBytes: work => database.transaction(work),
     sweep: () => sweepFiles(store),
+    sweepReplaced: () => store.contents.blobs.sweepReplaced(),
   }
 }
 
@@ -159,6 +161,13 @@ async function writeText(store: FileStore, scope: FileScope, mutation: Workspace
   const file = fileOfBytes(path, cleanMime(mutation.mime), revision, bytes)
   const [written] = await writeFiles(store, scope, [file], { conflict: CHANGED_ELSEWHERE, mutation })
   return { revision: written!.revision }
+}
+
+/** Before an agent writes over what the user has written. */
+async function keepCopy({ reader, hooks }: FileStore, scope: FileScope, { path }: WorkspaceMutation) {
+  const row = await reader.row(scope, path)
+  await hooks.beforeRemove?.(scope.project, [row], { trash: false, path })
+  return { revision: row.revision }
 }
 
 function isCanvasText(content: unknown) {

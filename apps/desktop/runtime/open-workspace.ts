@@ -25,9 +25,9 @@ export type Workspace = {
   localFiles: LocalFileLocations
 }
 
-const DAY = 24 * 3_600_000
+const HOUR = 3_600_000
 
-/** Opens the projects' files, tells them whom they serve, and tidies up now and once a day. */
+/** Opens the projects' files, tells them whom they serve, and tidies up now, hourly and once a day. */
 export function openWorkspace(
   { options, address }: { options: DesktopRuntimeOptions; address: string },
   store: LocalStore,
@@ -58,14 +58,18 @@ export function openWorkspace(
 
   const inTurn = createQueue()
   const ending = new AbortController()
+  const logFailure = (error: unknown) => console.warn('[workspace] Tidying up failed:', error)
   const tidy = () =>
     inTurn(async () => {
-      for (const part of [systemTrash, files, trash])
-        await part.sweep(ending.signal).catch(error => console.warn('[workspace] Tidying up failed:', error))
+      for (const part of [systemTrash, files, trash]) await part.sweep(ending.signal).catch(logFailure)
     })
   void tidy()
-  // the first round leaves what somebody may just have looked up
-  const timers = [setTimeout(tidy, 10 * 60_000), setInterval(tidy, DAY)]
+  const timers = [
+    // the first round leaves what somebody may just have looked up
+    setTimeout(tidy, 10 * 60_000),
+    setInterval(() => inTurn(() => files.sweepReplaced().catch(logFailure)), HOUR),
+    setInterval(tidy, 24 * HOUR),
+  ]
   closing.defer(() => {
     for (const timer of timers) clearTimeout(timer.unref())
     ending.abort() // the next start goes on

@@ -96,6 +96,14 @@ export class BlobStore {
     await boundKeptContents()
   }
 
+  /** Sets aside what the app let go of too soon for its readers, and bounds what is kept of such contents. */
+  async sweepReplaced() {
+    const names = await readdir(blobDirectory()).catch(() => [])
+    const freed = names.filter(name => name.endsWith(FREED)).map(name => name.slice(0, -FREED.length))
+    await this.release(freed.filter(isBlobHash), 'unknown')
+    await boundKeptContents()
+  }
+
   async #namedAmong(hashes: readonly string[]) {
     const rows = await this.#database.all<{ blob: string }>(
       'SELECT DISTINCT blob FROM workspace_files WHERE user_id = ? AND blob IN (SELECT value FROM json_each(?))',
@@ -131,6 +139,8 @@ export class BlobStore {
     // a content that came back since then is another file
     const isFreed = async () => (await readFile(mark, 'utf8').catch(() => '')) === String(status.ino)
     const isKnown = fate !== 'unknown' || (await isFreed())
+    // room is kept for what was replaced last, however old it was by then
+    if (fate === 'replaced') await utimes(path, new Date(), new Date()).catch(logLeftover(path))
     const away = fate === 'removed' ? rm(path) : setAside(path, hash, isKnown ? 'replaced' : 'unknown')
     await away.then(() => rm(mark, { force: true })).catch(logLeftover(path))
   }

@@ -41,11 +41,11 @@ export async function boundKeptContents() {
       const status = await statusOf(path)
       if (status && isOld) await rm(path)
       else if (status && kind === 'replaced')
-        replaced.push({ path, size: status.size, written: status.mtimeMs })
+        replaced.push({ path, size: status.size, since: status.mtimeMs })
     }
   }
   let room = REPLACED_BYTES
-  for (const { path, size } of replaced.sort((one, other) => other.written - one.written)) {
+  for (const { path, size } of replaced.sort((one, other) => other.since - one.since)) {
     if (size <= room) room -= size
     else await rm(path)
   }

@@ -121,6 +121,25 @@ test('a database that comes back in an earlier state finds the contents that it 
   expect(globSync(join(project.folder, 'projects-unlisted/*'))).toEqual([])
 })
 
+test('copies of an edited file are bounded without the daily round; what was replaced last stays, however old', async () => {
+  const write = async (path: string, content: string, gigabytes: number) => {
+    await put(path, content)
+    const { diskPath, blob } = await project.files.locate(path)
+    truncateSync(diskPath!, gigabytes * 1024 ** 3) // a hole, which takes no room
+    return { path: diskPath!, blob: blob! }
+  }
+  const film = await write('film', 'from last month', 0.5)
+  utimesSync(film.path, new Date(Date.now() - 30 * DAY), new Date(Date.now() - 30 * DAY))
+  const edits = []
+  for (let edit = 0; edit < 5; edit++) edits.push((await write('canvas', `edit ${edit}`, 0.75)).blob)
+  await put('canvas', 'now')
+  await put('film', 'another')
+  later(0.01)
+  await project.files.sweepReplaced()
+  const kept = globSync(join(project.folder, 'projects-unlisted/*/*/*')).map(path => path.slice(-64))
+  expect([project.blobs(), kept.toSorted()]).toEqual([2, [film.blob, ...edits.slice(3)].sort()])
+})
+
 test('of what was replaced, the newest is kept while there is room; of what the database has forgotten, all', async () => {
   const enlarge = async (path: string, age: number) => {
     const { diskPath, blob } = await project.files.locate(path)
