@@ -71,6 +71,8 @@ export type WorkspaceFileClient = {
   discard: RemoveFile
   /** What an agent or a plug-in removes: the app keeps a copy for 30 days. */
   remove: RemoveFile
+  /** Before an agent writes over a file: the app keeps a copy as of what is removed. */
+  keep(path: string, signal?: AbortSignal): Promise<void>
   /** Moves a canvas and its asset folders to the trash together. */
   removeCanvas(path: string, removal: CanvasRemoval, signal?: AbortSignal): Promise<void>
 }

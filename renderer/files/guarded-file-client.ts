@@ -80,6 +80,7 @@ export function guardWorkspaceFileClient(
     trash: async (path, ...rest) => client.trash(changedTree(path), ...rest),
     discard: async (path, ...rest) => client.discard(changedTree(path), ...rest),
     remove: async (path, ...rest) => client.remove(changedTree(path), ...rest),
+    keep: async (path, ...rest) => client.keep(changedFile(path), ...rest),
     removeCanvas: async (path, ...rest) => client.removeCanvas(changedTree(path), ...rest),
   }
 }

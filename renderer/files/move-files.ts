@@ -11,7 +11,7 @@ import { requireConfirmedRevisions, revisionOf } from './tree-revisions.ts'
 
 type MoveOperations = Pick<
   WorkspaceFileClient,
-  'rename' | 'copy' | 'copyBatch' | 'trash' | 'discard' | 'remove' | 'removeCanvas'
+  'rename' | 'copy' | 'copyBatch' | 'trash' | 'discard' | 'remove' | 'keep' | 'removeCanvas'
 >
 
 export function createMoveOperations(connection: FileConnection): MoveOperations {
@@ -109,6 +109,7 @@ export function createMoveOperations(connection: FileConnection): MoveOperations
     trash: removal({ trash: true }),
     discard: removal({ discard: true }),
     remove: removal({}),
+    keep: (path, signal) => mutate(connection, { operation: 'keep', path }, () => {}, signal),
 
     async removeCanvas(path, removal, signal) {
       const { directories, filesRevision, recursive, sourceEntries } = removal

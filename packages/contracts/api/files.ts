@@ -20,7 +20,8 @@ export type ListedFile = PathRevision & {
 
 /** One file change as the page asks for it. */
 export type WorkspaceMutation = {
-  operation: 'saveCanvas' | 'write' | 'remove' | 'rename' | 'copy'
+  /** keep: a copy goes to the app's trash. */
+  operation: 'saveCanvas' | 'write' | 'keep' | 'remove' | 'rename' | 'copy'
   path: string
   project?: string
   /** What the writer last saw at the path; null when it expects nothing there. */
