@@ -15,6 +15,7 @@ import MarkdownImage from './markdown-image.vue'
 import MarkdownLink from './markdown-link.vue'
 import { resolveReferences } from './resolve-references.ts'
 import SafeMathRenderer from './safe-math-renderer.vue'
+import { keepSingleTildes } from './single-tildes.ts'
 import { withoutPictureDiagrams } from './without-picture-diagrams.ts'
 
 /** The renderer would drop tags, and `List<T>` with them. */
@@ -54,7 +55,7 @@ export const markdownSettings = markRaw<StreamMarkdownProps>({
   linkOptions: { safetyCheck: false },
   imageOptions: { referrerPolicy: 'no-referrer' },
   cdnOptions: { shiki: false, mermaid: false, beautifulMermaid: false, katex: false },
-  postNormalize: tree => withoutPictureDiagrams(resolveReferences(postNormalize(tree))),
+  postNormalize: tree => withoutPictureDiagrams(resolveReferences(keepSingleTildes(postNormalize(tree)))),
   components: {
     Button: NamedButton,
     Alert: escapeStackedOverlay(UI.Alert, true),
