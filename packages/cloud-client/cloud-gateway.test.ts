@@ -183,9 +183,11 @@ test.each([
   await expect(cloud.json('/api/thing')).rejects.toMatchObject(error)
 })
 
+const pages = ['<!doctype html><title>Forbidden</title>', 'Unauthorized', '', '[]', '"no"', 'null']
+
 test('only the cloud’s own JSON refuses anything or ends the session, not what something on the way answers', async () => {
   const cloud = await signedIn()
-  const pages = ['<!doctype html><title>Forbidden</title>', 'Unauthorized', '', '[]', '"no"', 'null']
+  answers['/api/imagine/session'] = { body: session('ann') }
   for (const status of [400, 401, 402, 403, 404, 409, 410, 422, 429, 451, 500, 502, 503, 504])
     for (const body of pages) {
       answers['/api/thing'] = { status, body }
@@ -196,6 +198,58 @@ test('only the cloud’s own JSON refuses anything or ends the session, not what
   answers['/api/thing'] = { status: 401, body: { error: '登录已过期，请重新登录' } }
   await expect(cloud.json('/api/thing')).rejects.toMatchObject({ status: 401 })
   expect(cloud.account).toBe('')
+})
+
+test.each(pages)(
+  'a service that says no more than %j with its 401 ends the session with the second',
+  async body => {
+    const refused = { status: 401, body }
+    answers['/api/thing'] = answers['/api/imagine/session'] = answers['/api/imagine/logout'] = refused
+    for (const ask of [
+      (cloud: CloudGateway) => cloud.json('/api/thing'),
+      (cloud: CloudGateway) => cloud.refresh(),
+    ]) {
+      const cloud = await signedIn()
+      seen = []
+      await expect(Promise.all([ask(cloud), ask(cloud)])).rejects.toMatchObject({ status: 401 })
+      await expect.poll(() => cloud.view()).toMatchObject({ account: null, expired: true })
+      expect(disk).toBeNull()
+      expect(seen.length).toBeLessThan(4)
+    }
+    const cloud = await signedIn()
+    await cloud.logout()
+    expect([cloud.account, disk]).toEqual(['', null])
+  },
+)
+
+test.each([
+  ['POST', '/api/imagine/desktop/references/a.png', 404],
+  ['GET', '/api/imagine/generation/one', 410],
+])('%s %s needs no words with its %i', async (method, path, status) => {
+  const cloud = await signedIn()
+  for (const body of pages) {
+    answers[path] = { status, body }
+    await expect(cloud.json(path, { method })).rejects.toMatchObject({ status })
+  }
+})
+
+test('null stands for what is absent, but not in a price quote', async () => {
+  const cloud = await signedIn()
+  const quote = { points: 4, until: null }
+  answers['/api/thing'] = { body: { summary: null, items: [null, { reason: null, delta: -4 }], quote } }
+  expect(await cloud.json('/api/thing')).toStrictEqual({ items: [null, { delta: -4 }], quote })
+})
+
+test('an answer without an end is broken off', async () => {
+  const endless = async () => {
+    const piece = new Uint8Array(1024 * 1024).fill(32)
+    return new Response(new ReadableStream({ pull: stream => stream.enqueue(piece) }))
+  }
+  await expect(
+    gateway({ requestFetch: endless }).json('/api/thing', { anonymous: true }),
+  ).rejects.toMatchObject({
+    status: 502,
+  })
 })
 
 test('the window that saves before an ended session goes may wait for the answer that has ended it', async () => {

@@ -2,6 +2,7 @@ import type { CloudUser as SessionUser } from '#contracts/api/account'
 import { failure, statusOf } from '#contracts/errors'
 import { isLanguageTag } from '#contracts/i18n/languages'
 import { discardBody } from '#runtime-core/http/response-body'
+import { SingleFlight } from '#runtime-core/single-flight'
 import { assertGenerationAllowed, cloudApiUrl, cloudFileUrl, cloudOrigin } from './cloud-paths.ts'
 import { answerOfCloud, readCloudReply } from './cloud-reply.ts'
 import { fetchPatiently } from './patience.ts'
@@ -32,10 +33,14 @@ export type CloudRequest = {
   signal?: AbortSignal
   anonymous?: boolean
   updateCookie?: boolean
+  /** Any 401 ends the session. */
+  isSecond?: boolean
 }
 
+const SESSION = '/api/imagine/session'
 const LOGOUT = '/api/imagine/logout'
 const SESSION_COOKIE = 'quor_session='
+const SIGNED_OUT = '登录已过期，请重新登录'
 
 /**
  * The signed-in cloud account, and the only way to the cloud service. Every change of session raises
@@ -55,6 +60,8 @@ export class CloudGateway {
   #lapsed = false
   #check: (ReturnType<typeof createSharedCheck<CloudSession | null>> & { revision: number }) | null = null
   #stopping: Promise<WriteOutcome> | null = null
+  /** Second questions, by the cookie that was refused. */
+  readonly #doubts = new SingleFlight<boolean>()
   readonly #lifetime = new AbortController()
   readonly #options: CloudGatewayOptions
   readonly #writer: ReturnType<typeof createSessionWriter>
@@ -130,7 +137,14 @@ export class CloudGateway {
     const { account } = this
     const body = options.rawBody ?? (options.body === undefined ? undefined : JSON.stringify(options.body))
     const headers = this.#headers(options)
-    const response = await answerOfCloud(await this.#fetch(url, { method, headers, signal, body }))
+    const { response, mayBeSignedOut } = await answerOfCloud(
+      await this.#fetch(url, { method, headers, signal, body }),
+      `${method} ${url.pathname}`,
+      options,
+    )
+    const isInDoubt = mayBeSignedOut && !anonymous && revision === this.authRevision
+    // whoever has asked for something paid can't know what has become of it
+    if (isInDoubt && (await this.#isRefusedAgain(cookie))) throw failure(SIGNED_OUT, 401, { blocked: true })
     try {
       this.assertAuthRevision(revision)
       if (!anonymous) this.#assertAccount(account)
@@ -142,11 +156,23 @@ export class CloudGateway {
       void discardBody(response)
       // not awaited: the window saves first, and may wait for this very answer. The host tells what goes wrong
       if (this.#cookie === cookie) this.clearSession(revision, url.pathname !== LOGOUT).catch(() => {})
-      throw failure('登录已过期，请重新登录', 401)
+      throw failure(SIGNED_OUT, 401)
     }
     if (updateCookie && this.#cookie === cookie) this.#cookie = sessionCookie(response) ?? cookie
     this.status = this.authenticationExpired ? 'login-required' : 'online'
     return response
+  }
+
+  /** Asks who is signed in, after a refusal that any filter on the way could have sent. A second one ends the session. */
+  #isRefusedAgain(cookie: string) {
+    return this.#doubts.run(cookie, async () => {
+      try {
+        void discardBody(await this.request(SESSION, { isSecond: true }))
+        return false
+      } catch (error) {
+        return statusOf(error) === 401
+      }
+    })
   }
 
   responseJson(response: Response, revision: number) {
@@ -327,7 +353,7 @@ export class CloudGateway {
 
   async #checkSession(revision: number, aborted: AbortSignal): Promise<CloudSession | null> {
     const account = this.account
-    const { session } = (await this.json('/api/imagine/session', { signal: aborted })) as {
+    const { session } = (await this.json(SESSION, { signal: aborted })) as {
       session?: CloudSession | null
     }
     this.assertAuthRevision(revision)

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { withoutNulls } from '#contracts/json'
 import type { ArchiveTranslations, ShowcaseCatalog } from '#contracts/library/library-records'
 import { originalWorkLink } from '#contracts/media/source-links'
 
@@ -93,7 +94,7 @@ export const validateTranslations = (document: unknown): { items: ArchiveTransla
   checked(translations, document)
 
 function checked<Schema extends z.ZodType>(schema: Schema, document: unknown) {
-  const { data, error } = schema.safeParse(document)
+  const { data, error } = schema.safeParse(withoutNulls(document))
   if (error) throw unavailable(error)
   return data
 }

@@ -23,3 +23,11 @@ export function parseJson(text: string): unknown {
     return undefined
   }
 }
+
+/** The value without the members that are null: many services write that for what is absent. */
+export function withoutNulls(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutNulls)
+  if (!isRecord(value)) return value
+  const present = Object.entries(value).filter(([, member]) => member !== null)
+  return Object.fromEntries(present.map(([name, member]) => [name, withoutNulls(member)]))
+}

@@ -81,8 +81,8 @@ const NEVER_CONNECTED = [
 ]
 
 /** The cloud has turned the order away. */
-export const isRefusal = ({ status = 0, submissionNotStarted }: CloudFailure) =>
-  submissionNotStarted === true || (status >= 400 && status < 500 && status !== 408)
+export const isRefusal = ({ status = 0, submissionNotStarted, blocked }: CloudFailure) =>
+  submissionNotStarted === true || (!blocked && status >= 400 && status < 500 && status !== 408)
 
 /** Only a refusal, or that the cloud was never reached, means that it hasn't taken the job. */
 function wasNeverTaken({ result }: GenerationTaskRecord, error: CloudFailure) {
