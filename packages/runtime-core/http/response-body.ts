@@ -16,6 +16,30 @@ export function bodyStream({ body }: Body) {
 /** A body that nobody wants may fail as it likes. */
 export const discardBody = async ({ body }: Body) => body?.cancel().catch(() => {})
 
+/** Reads the first bytes of a body, to see what it is. They are still in the body that this gives. */
+export async function openBody({ body }: Body, length: number) {
+  const reader = body!.getReader()
+  let beginning = Buffer.alloc(0)
+  for (let end = false; !end && beginning.length < length;) {
+    const { done, value } = await reader.read()
+    end = done
+    if (value) beginning = Buffer.concat([beginning, value])
+  }
+  const whole = new ReadableStream<Uint8Array<ArrayBuffer>>(
+    {
+      start: stream => void (beginning.length && stream.enqueue(beginning)),
+      async pull(stream) {
+        const { done, value } = await reader.read()
+        if (done) stream.close()
+        else stream.enqueue(value)
+      },
+      cancel: reason => reader.cancel(reason),
+    },
+    { highWaterMark: 0 },
+  )
+  return { beginning, body: whole }
+}
+
 /** The body as a stream that fails when it passes `limit` bytes. One that announces more isn't begun. */
 export async function limitedBody(response: Response, limit: number, tooLarge: () => Error) {
   if (Number(response.headers.get('content-length')) > limit) {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { openAsBlob } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
-import { failure, statusOf } from '#contracts/errors'
+import { failure, statusOf, unlessMissing } from '#contracts/errors'
 import type { ImageFit } from '#contracts/generation/generation-records'
 import { msg } from '#contracts/i18n/message'
 import { recordOf, type JsonRecord } from '#contracts/json'
@@ -20,6 +20,9 @@ import type { TaskServices } from './task-services.ts'
 export type ReferenceReceipt = { path: string; revision: string; url: string }
 
 type Reference = { body: Blob; mime: string; sha256: string }
+
+/** What a copy is called at the cloud; its type goes with every question for it. */
+type CloudCopy = { name: string; mime: string }
 
 /** How a request names a project file. */
 type NamedFile = {
@@ -48,8 +51,8 @@ export function createReferenceStaging(
   /** By account, sign-in, project, path and revision. */
   const staging = new SingleFlight<ReferenceReceipt>()
   const transfers = new SingleFlight<ReferenceReceipt>()
-  /** What copies of files are called at the cloud, by the key of their staging. */
-  const copies = new Map<string, string>()
+  /** The copies of files, by the key of their staging. */
+  const copies = new Map<string, CloudCopy>()
 
   async function stage(project: string, { path, revision, fit }: NamedFile): Promise<ReferenceReceipt> {
     const work = accounts.begin('账号已切换')
@@ -88,34 +91,31 @@ export function createReferenceStaging(
       ensureTools: services.ensureTools,
     })
     work.assertCurrent()
-    const name = `${reference.sha256}.${taskMediaExtension(reference.mime)}`
-    if (fit) copies.set(key, name)
+    const { body, mime, sha256 } = reference
+    const copy = { name: `${sha256}.${taskMediaExtension(mime)}`, mime }
+    if (fit) copies.set(key, copy)
     if (copies.size > MOST_COPIES) copies.delete(copies.keys().next().value!)
-    const transferKey = JSON.stringify([work.account, work.authRevision, name, reference.mime])
-    return transfers.run(transferKey, () => transfer(name, reference, work))
+    const transferKey = JSON.stringify([work.account, work.authRevision, copy.name, mime])
+    return transfers.run(transferKey, () => transfer(copy, body, work))
   }
 
-  const address = (name: string) => `/api/imagine/desktop/references/${name}`
-
-  /** The cloud's copy, if it has one. */
-  async function find(name: string, { signal, keep }: AccountWork, headers?: Record<string, string>) {
-    try {
-      const reply = await keep(cloud.json(address(name), { method: 'POST', headers, signal }))
-      return readReceipt(reply, name, cloud.origin)
-    } catch (error) {
-      if (statusOf(error) !== 404) throw error
-      return undefined
-    }
-  }
-
-  async function transfer(name: string, { body, mime }: Reference, work: AccountWork) {
+  async function ask(
+    method: string,
+    { name, mime }: CloudCopy,
+    { signal, keep }: AccountWork,
+    rawBody?: Blob,
+  ) {
     const headers = { 'content-type': mime }
-    const there = await find(name, work, headers)
-    if (there) return there
-    const { signal, keep } = work
-    const reply = await keep(cloud.json(address(name), { method: 'PUT', headers, rawBody: body, signal }))
+    const address = `/api/imagine/desktop/references/${name}`
+    const reply = await keep(cloud.json(address, { method, headers, rawBody, signal }))
     return readReceipt(reply, name, cloud.origin)
   }
+
+  /** The cloud's copy, if it has one. */
+  const find = (copy: CloudCopy, work: AccountWork) => ask('POST', copy, work).catch(unlessMissing)
+
+  const transfer = async (copy: CloudCopy, body: Blob, work: AccountWork) =>
+    (await find(copy, work)) ?? ask('PUT', copy, work, body)
 
   return {
     stage,

@@ -99,7 +99,7 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
     try {
       const reply = await work.keep(cloud.json(path, { method: 'POST', body: { results }, signal }))
       const { requestId: id, delivered } = (reply ?? {}) as { requestId?: string; delivered?: boolean }
-      if (id !== requestId || delivered !== true) throw failure('保存结果尚未确认')
+      if (id !== requestId || delivered !== true) throw failure('保存结果尚未确认', 502)
       return true
     } catch (error) {
       // the cloud has stopped waiting for it

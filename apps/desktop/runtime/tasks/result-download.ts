@@ -6,15 +6,14 @@ import { pipeline } from 'node:stream/promises'
 import { failure } from '#contracts/errors'
 import type { GenerationMediaItem } from '#contracts/generation/generation-records'
 import { imageMimeFromBytes } from '#contracts/media/image-type'
-import { bareType } from '#contracts/media/media-formats'
 import { videoMimeFromBytes } from '#contracts/media/video-type'
 import { pause } from '#contracts/pause'
 import { isWholeMedia } from '#media-core/whole-media'
-import { bodyStream, discardBody } from '#runtime-core/http/response-body'
+import { bodyStream, discardBody, openBody } from '#runtime-core/http/response-body'
 import { ensureMediaDirectory, filesRoot, statusOf as fileStatus } from '#workspace-core/media-root'
 import type { AccountWork } from './account-work.ts'
 import { taskItemKey } from './task-media.ts'
-import type { GenerationTaskRecord } from './task-record.ts'
+import type { GenerationTaskRecord, TaskKind } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 
 /** A result on this device, not yet in the project. Whoever takes it removes it. */
@@ -27,6 +26,7 @@ export const resultFile = async (name: string) => join(await ensureMediaDirector
 const STALE_MS = 2 * 24 * 3_600_000
 const BROKEN_OFF = '生成原件尚未完整下载，将继续取回同一任务'
 
+const SIGNATURE_BYTES = 64
 const mimeFromBytes = { image: imageMimeFromBytes, video: videoMimeFromBytes }
 
 /** One lost connection is no reason to tell the user that something waits at the cloud. */
@@ -82,27 +82,23 @@ async function fetchFurther(
   return { source, mime }
 }
 
-type Reception = { source: string; kind: string; before: number; signal: AbortSignal }
+type Reception = { source: string; kind: TaskKind; before: number; signal: AbortSignal }
 
 async function receive(response: Response, { source, kind, before, signal }: Reception) {
-  const { ok, status, body, headers } = response
-  const type = bareType(headers.get('content-type') ?? '')
+  const { ok, status, headers } = response
   const range = /^bytes (\d+)-\d+\/(\d+)$/.exec(headers.get('content-range') ?? '')
   const goesOn = status === 206 && Number(range?.[1]) === before
-  // a proxy's page, or an error in the service's own words, is no picture
-  const isResult = !type || type.endsWith('/octet-stream') || type.startsWith(`${kind}/`)
-  if (!ok || !body || !isResult || (status === 206 && !goesOn)) {
-    void discardBody(response)
+  const isAnswer = ok && response.body && (goesOn || status !== 206)
+  const body = isAnswer && (await openBody(response, SIGNATURE_BYTES))
+  // services give results any type, but a proxy's page, or an error in the service's own words, is none
+  const isResult = body && (goesOn || !body.beginning.length || mimeFromBytes[kind](body.beginning))
+  if (!isResult) {
+    void discardBody(body || response)
     if (status === 206 || status === 416) await rm(source, { force: true })
     throw failure('生成原件下载失败，将继续取回同一任务', 502, { answered: status })
   }
-  await pipeline(
-    bodyStream(response),
-    createWriteStream(source, { flags: goesOn ? 'a' : 'w', mode: 0o600 }),
-    {
-      signal,
-    },
-  )
+  const file = createWriteStream(source, { flags: goesOn ? 'a' : 'w', mode: 0o600 })
+  await pipeline(bodyStream(body), file, { signal })
   const announced = goesOn
     ? Number(range![2])
     : headers.has('content-encoding')
@@ -124,6 +120,6 @@ export async function removeStaleDownloads() {
 
 async function beginningOf(path: string) {
   await using file = await open(path)
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(64), 0, 64, 0)
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(SIGNATURE_BYTES), 0, SIGNATURE_BYTES, 0)
   return buffer.subarray(0, bytesRead)
 }
