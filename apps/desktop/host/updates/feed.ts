@@ -64,8 +64,18 @@ export async function openUpdateStream(
   }
 }
 
+/** In bytes; what is longer is no text of the feed, and may have no end. */
+const LONGEST_TEXT = 4 * 1024 * 1024
+
 /** A small text of the feed, whole. */
 export async function fetchFeedText(access: FeedAccess, address: string) {
   const { chunks } = await openUpdateStream(access, address)
-  return Buffer.concat(await Array.fromAsync(chunks(30_000, '更新源读取超时'))).toString('utf8')
+  const pieces: Uint8Array[] = []
+  let size = 0
+  for await (const piece of chunks(30_000, '更新源读取超时')) {
+    size += piece.length
+    if (size > LONGEST_TEXT) throw failure('更新源的内容过大', 502)
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces).toString('utf8')
 }

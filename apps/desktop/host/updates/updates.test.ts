@@ -127,6 +127,14 @@ test('nothing is fetched over an open connection, nor opened but by a browser', 
   expect(app.opened).toEqual([])
 })
 
+test('a feed without an end fails the check, and no more', async () => {
+  await using app = await installApp('darwin')
+  const piece = new Uint8Array(1024 * 1024)
+  const endless = async () => new Response(new ReadableStream({ pull: stream => stream.enqueue(piece) }))
+  const updates = app.start({ fetch: endless })
+  expect(await updates.check()).toMatchObject({ state: 'failed' })
+})
+
 test('on Windows the package updater fetches a new version, and the user a new build', async () => {
   await using app = await installApp('win32')
   const { updates, cloud, steps, opened } = app
