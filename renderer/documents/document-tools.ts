@@ -8,7 +8,7 @@ import { hasCanvasHeader } from '#creative-core/canvas-document'
 import { readFileHeader } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { beginWork, type DocumentScope } from './document-scope.ts'
-import { textChanged, type OpenDocument } from './editing/open-document.ts'
+import { textChanged, type DocumentEditContext, type OpenDocument } from './editing/open-document.ts'
 import {
   fileSelection,
   normalizeDocumentPath,
@@ -33,6 +33,17 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
     const work = beginWork(scope, signal)
     await work.step(untilAborted(restored, work.signal))
     return work
+  }
+
+  /** Undo in the editor brings back what an agent has replaced, but not once its tab is closed. */
+  async function keepFormer(
+    { text, flushSave, sourcePath, resource }: DocumentEditContext,
+    signal: AbortSignal,
+  ) {
+    const isInCanvas = resource.kind === 'canvasNode' && sourcePath === resource.path
+    if (!text || isInCanvas) return
+    await flushSave()
+    await scope.files.keep(sourcePath, signal)
   }
 
   return {
@@ -72,10 +83,15 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
       if (!assertSame().canWriteText()) throw failure('当前文档不支持文本写入')
       await step(document!.ready)
       await step(document!.syncNode())
+      function assertAsRead() {
+        const { context } = assertSame()
+        if (context.text !== args.expectedText) throw textChanged()
+        return context
+      }
       const { context } = assertSame()
       if (context.resource.kind === 'file') assertWritable(context.resource.path, context.text)
-      if (context.text !== args.expectedText) throw textChanged()
-      context.updateText(args.text)
+      if (assertAsRead().text !== args.text) await step(keepFormer(context, signal))
+      assertAsRead().updateText(args.text)
       await step(context.flushSave())
       return withText(document)
     },

@@ -11,6 +11,7 @@ import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 import { pause } from '#contracts/pause'
 import { control } from '#tests/support/control'
 import { connectAgent, type OutsideAgent, overHttp } from '#tests/support/outside-agent'
+import { pressKeys } from '#tests/support/press-keys'
 
 let desk: TestDesk
 let app: TestApp
@@ -212,6 +213,36 @@ test('whenever the user opens a document, agents write it no more, and nothing o
   await write('race 0.txt', 'over it')
   const { items } = await agent.call('listTrash')
   expect(items.map((item: { path: string }) => item.path)).toContain('race 0.txt')
+  await press('Canvas')
+})
+
+test('what an agent replaces comes back by undo, and lies in the trash once the tab is closed', async () => {
+  await goOn()
+  for (const path of ['diary.txt', 'diary.md']) {
+    await agent.call('workspaceFiles', { action: 'writeText', path, content: 'Begun' })
+    await agent.call('openDocument', { path })
+    const field = await app.page.waitForSelector(
+      '.ext-view[data-active] :is(textarea, [contenteditable=true])',
+    )
+    await field!.focus()
+    await app.page.keyboard.press('End')
+    await app.page.keyboard.type(', and mine')
+    const overwrite = async () => {
+      const { documentId, text: expectedText } = await agent.call('getDocument')
+      await agent.call('writeDocument', { documentId, expectedText, text: 'The agent’s' })
+    }
+    await field!.evaluate(element => (element as HTMLElement).blur())
+    await overwrite()
+    await field!.focus()
+    await pressKeys(app.page, 'Control', 'z')
+    await expect.poll(async () => (await agent.call('getDocument')).text).toBe('Begun, and mine')
+    await overwrite()
+    await agent.call('closeDocument', { path })
+    const [{ id }] = (await agent.call('listTrash')).items
+    const copy = await agent.call('restoreTrash', { id })
+    const kept = await agent.call('workspaceFiles', { action: 'readText', path: copy.path })
+    expect(kept.text).toBe('Begun, and mine')
+  }
   await press('Canvas')
 })
 

@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { wantedModel } from '#contracts/models/wanted-model'
 import { promptModelFromText } from '#creative-core/prompt-model'
+import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { registerAll } from '#renderer/canvas/node-kit/functions/register-all'
 import { parseStoredModelKey, storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -12,6 +13,7 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
   const { document, writing, view, background, toStoryboard } = textNode
   const { text, path, loaded, error } = document
   const { models, generating } = writing
+  const files = useCanvasService('workspaceFiles')
   const config = () => {
     const { providerId = '', modelId } = models.chosen.value ?? parseStoredModelKey(node.data.model)
     return { providerId, modelId, prompt: String(node.data.prompt ?? '') }
@@ -19,6 +21,12 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
   async function whenLoaded(refusal: string) {
     await document.ready()
     if (!loaded.value) throw failure(refusal, 409)
+  }
+  /** Undo brings back what an agent replaces, but only until the canvas is closed. */
+  async function keepFormer(wanted = '') {
+    if (!text.value.trim() || text.value === wanted) return
+    await document.flush()
+    await files().keep(path)
   }
 
   registerAll(nodeTools, textFunctions, {
@@ -42,9 +50,14 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
     },
     async setText({ text: wanted, expectedText }) {
       await whenLoaded('文本尚未加载')
-      if (generating.value) throw failure('文本生成中，请稍后修改', 409)
-      if (expectedText !== undefined && text.value !== expectedText && text.value !== wanted)
-        throw failure('文档内容已变化，请重新读取后编辑', 409)
+      function assertAsRead() {
+        if (generating.value) throw failure('文本生成中，请稍后修改', 409)
+        if (expectedText !== undefined && text.value !== expectedText && text.value !== wanted)
+          throw failure('文档内容已变化，请重新读取后编辑', 409)
+      }
+      assertAsRead()
+      await keepFormer(wanted)
+      assertAsRead()
       document.put(wanted, 'agent')
       document.rest()
       await document.save()
@@ -69,9 +82,14 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
     },
     async generateText(_, { signal }) {
       await Promise.all([document.ready(), models.list.value ?? models.load()])
-      signal.throwIfAborted()
-      if (error.value) throw failure(error.value, 409)
-      if (!writing.ready.value) throw failure('请先读取配置并设置有效模型与提示词，等待当前生成完成', 409)
+      function assertReady() {
+        signal.throwIfAborted()
+        if (error.value) throw failure(error.value, 409)
+        if (!writing.ready.value) throw failure('请先读取配置并设置有效模型与提示词，等待当前生成完成', 409)
+      }
+      assertReady()
+      await keepFormer()
+      assertReady()
       writing.start()
       return { status: 'running' }
     },
