@@ -304,6 +304,24 @@ test('new paint lies where it was asked for, at the price that was shown, and is
   expect(readPixels(await desk.pictureOf(id), 'crop=1024:1024:896:280').data.equals(painted.data)).toBe(true)
 })
 
+test('an agent that marks a picture leaves the drawing alone that the user has begun there', async () => {
+  await desk.show([pictureNode('scene', 300, 0, 'assets/in/scene.png')])
+  await desk.focus('scene')
+  await desk.press('Annotate')
+  await desk.drag('.marks-editor', [0.1, 0.5], [0.4, 0.5])
+  const edit = (action: string, strokes: object[] = []) =>
+    desk.call('scene', 'editImageMarks', { mode: 'mark', action, strokes })
+  for (const turnAway of [() => {}, () => desk.page.keyboard.press('Escape')]) {
+    await turnAway()
+    await edit('set', [{ tool: 'text', text: 'Agent', points: [{ x: 9, y: 9 }] }])
+    await edit('save')
+    await desk.focus('scene')
+    await desk.press('Annotate')
+    await desk.page.waitForSelector('.marks-editor')
+    expect(await edit('append')).toMatchObject({ strokeCount: 1, historyLength: 1 })
+  }
+})
+
 test('what is too large for a model is repainted and extended without losing its size or its own pixels', async () => {
   const photo = drawPicture('testsrc2=s=3900x1400,format=yuvj444p', 'mjpeg')
   await desk.put('assets/in/large.jpg', photo)

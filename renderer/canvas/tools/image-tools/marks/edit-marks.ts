@@ -26,6 +26,8 @@ export const keptMarks =
     return createMarks(mode, size, keep(`image:${mode}${kind}`, NOTHING_DRAWN).written)
   }
 
+const isAgents = ({ tool }: Picture) => tool.value?.newMarks === createMarks
+
 export async function openMarks(
   picture: Picture,
   work: CanvasWork,
@@ -51,7 +53,9 @@ export const saveMarks = (picture: Picture, work: CanvasWork, marks: Marks) =>
       beside: picture.node,
       untidy: '标记临时文件清理失败',
     })
-    picture.end()
+    // an agent's marks leave the drawing alone that the user has begun
+    if (isAgents(picture)) picture.dismiss()
+    else picture.end()
     return { nodeId: nodeIds[0]!, path: paths[0]! }
   })
 
@@ -70,8 +74,12 @@ export async function editMarks(picture: Picture, { mode, action, strokes }: Mar
     return { editing: false }
   }
   const options = { signal, refusal: '图片编辑器尚未就绪，请确认原图已加载' }
+  // what takes away the user's strokes begins another drawing, and theirs is kept
+  const isReplaced = (action === 'set' || action === 'clear') && !isAgents(picture)
   const marks =
-    open?.mode === mode ? open : await picture.work(work => openMarks(picture, work, mode), options)
+    open?.mode === mode && !isReplaced
+      ? open
+      : await picture.work(work => openMarks(picture, work, mode), options)
   await nextTick() // the functions of a redraw come with its bar
   const regionEdit = picture.regionEdit() ?? 'mask'
   for (const stroke of strokes) assertStroke(stroke, marks, regionEdit)
