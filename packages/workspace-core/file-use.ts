@@ -155,8 +155,7 @@ export class FileUse {
 
 const isCharacterFile = ({ path }: FileRow) => path === CHARACTERS_PATH
 
-const isDocument = (row: FileRow) =>
-  isMarkdownFile(row.path, row.mime) && !isAppFile(row) && !isCharacterFile(row)
+const isDocument = (row: FileRow) => isMarkdownFile(row.path, row.mime) && !isAppFile(row)
 
 const isText = (path: string, mime: string) => isMarkdownFile(path, mime) || /^text\//i.test(mime)
 

@@ -1,5 +1,11 @@
 import { failure } from '#contracts/errors'
-import { hasUrlScheme, isProtectedWorkspacePath, rebasePath } from '#contracts/workspace/workspace-path'
+import { isAppFile } from '#contracts/workspace/project-layout'
+import {
+  hasUrlScheme,
+  isMarkdownFile,
+  isProtectedWorkspacePath,
+  rebasePath,
+} from '#contracts/workspace/workspace-path'
 
 /** What a tab shows. The path of a node is that of its canvas. */
 export type DocumentResource = {
@@ -37,10 +43,12 @@ export const pathOf = (selection: DocumentSelection) =>
   'filePath' in selection ? selection.filePath : selection.canvasPath
 
 export function resourceOf(selection: DocumentSelection, directory: string): DocumentResource {
-  const common = { directory, path: normalizeDocumentPath(pathOf(selection)), label: selection.label }
-  return 'filePath' in selection
-    ? { kind: 'file', ...common }
-    : { kind: 'canvasNode', nodeId: selection.nodeId, ...common }
+  const path = normalizeDocumentPath(pathOf(selection))
+  const common = { directory, path, label: selection.label }
+  if (!('filePath' in selection)) return { kind: 'canvasNode', nodeId: selection.nodeId, ...common }
+  // a letter typed into such data takes away characters or a whole stage; rules and memory are texts
+  if (isAppFile({ path }) && !isMarkdownFile(path)) throw failure('这是应用自己的数据，不能作为文档打开', 403)
+  return { kind: 'file', ...common }
 }
 
 export const selectionOf = ({ path, nodeId, label }: DocumentResource): DocumentSelection =>

@@ -30,14 +30,16 @@ export function assertOpenPlace(path: string) {
 export const OUTPAINT_MASK = 'outpaint-mask.png'
 
 /**
- * What the app keeps for itself beside the conversations, `*` being any text: settings, a stage with its records, and what a
- * remake has cut and copied. These files are in no list and no count of the user's; what users have put beside them is.
+ * What the app keeps for itself beside the conversations, `*` being any text: settings, the saved characters, a stage with
+ * its records, and what a remake has cut and copied. These files are in no list and no count of the user's; what users
+ * have put beside them is.
  */
 export const APP_FILES = [
   'settings/agents.md',
   'settings/memory.md',
   'settings/system.md',
   'settings/providers.json',
+  'assets/characters.json',
   'assets/*/model.json',
   'assets/*/journal/*',
   'assets/*/asset-index.json',
@@ -67,7 +69,7 @@ export const nodeTextFile = (id: string) => `${nodeFolder(id)}/content.md`
  * documents keep beside those isn't.
  */
 export const mayBeLeft = (path: string) => leavings.test(path) && !appFiles.test(path)
-const leavings = /^assets\/([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\/.+|(?!characters\.json$)[^/]+\.[^./]+)$/i
+const leavings = /^assets\/([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\/.+|[^/]+\.[^./]+)$/i
 
 /** The id of the node in whose folder a file lies. The folder itself is asked for with "/" at its end. */
 export const nodeOf = (path: string) => /^assets\/([^/]+)\//i.exec(path)?.[1]

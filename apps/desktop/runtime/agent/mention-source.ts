@@ -6,6 +6,7 @@ import { assetMediaKind } from '#contracts/media/file-extensions'
 import { filterAsync } from '#contracts/sequential'
 import { assetDisplayName } from '#contracts/workspace/asset-name'
 import { isNamedById, isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
+import { isAppFile } from '#contracts/workspace/project-layout'
 import { folderOf, lastSegment } from '#contracts/workspace/workspace-path'
 import { translate } from '#runtime-core/translation'
 
@@ -17,7 +18,7 @@ const LONGEST_TEXT = 100_000
 
 /** Answers those questions of the chat's mention menu that need the project's files. */
 export async function answerMentionQuery(files: DesktopWorkspaceFiles, query: URLSearchParams) {
-  const entries = (await files.list()).filter(({ mime }) => mime !== 'inode/directory')
+  const entries = (await files.list()).filter(entry => entry.mime !== 'inode/directory' && !isAppFile(entry))
   const path = query.get('path') ?? ''
 
   const canvases = () => filterAsync(entries, entry => files.isCanvasFile(entry.path).catch(() => false))

@@ -2,7 +2,6 @@ import { assetDisplayName, isOpaqueAssetName } from '#contracts/workspace/asset-
 import { isNamedById } from '#contracts/workspace/placeholder-label'
 import { isAppFile, isSystemPath, nodeOf } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
-import { CHARACTERS_PATH } from '#creative-core/character-references'
 import { downloadName } from '#renderer/canvas/editing/download-nodes'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 import type { WorkspaceFileEntry } from '#renderer/files'
@@ -32,7 +31,7 @@ export type TreeSurroundings = {
 /** The app's own files are no assets, nor is one that no node could show; but all that nodes keep for the user is. */
 export function isListedAsset(entry: WorkspaceFileEntry) {
   const { type, path, name, mime } = entry
-  if (isSystemPath(path) || isAppFile(entry) || path === CHARACTERS_PATH) return false
+  if (isSystemPath(path) || isAppFile(entry)) return false
   if (type === 'directory') return nodeOf(path) === undefined // those in a node's folder come with what they hold
   return isInternalAssetPath(path) || Boolean(classifyMediaFile({ name, type: mime }).kind)
 }
