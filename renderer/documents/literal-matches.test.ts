@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findLiteralMatches, replaceMatches } from './literal-matches.ts'
+import { findLiteralMatches, literalSpans, replaceMatches, spansBeside } from './literal-matches.ts'
 
 const far = 'x'.repeat(70)
 
@@ -17,4 +17,15 @@ test('what is not shown is counted, and a replacement is taken literally', () =>
   expect([matches.length, count]).toEqual([2, 3])
   const found = findLiteralMatches('aAa', 'a', true, 2)
   expect(replaceMatches({ text: 'aAa', ...found }, '$&')).toBe('$&A$&')
+})
+
+test('what touches something fixed is left out', () => {
+  const text = 'aa aa aa aa'
+  const fixed = [
+    { start: 1, end: 2 },
+    { start: 5, end: 7 },
+    { start: 8, end: 8 },
+  ]
+  const spans = [...spansBeside(literalSpans(text, 'aa', true), fixed)]
+  expect(spans.map(({ start }) => start)).toEqual([3, 9])
 })

@@ -19,6 +19,15 @@ export function* literalSpans(text: string, query: string, caseSensitive: boolea
   for (const { index, 0: found } of text.matchAll(pattern)) yield { start: index, end: index + found.length }
 }
 
+/** Those that touch nothing `fixed`. Both are in the order of the text. */
+export function* spansBeside<Found extends Span>(spans: Iterable<Found>, fixed: readonly Span[]) {
+  let next = 0
+  for (const span of spans) {
+    while (next < fixed.length && fixed[next]!.end <= span.start) next++
+    if (next === fixed.length || fixed[next]!.start >= span.end) yield span
+  }
+}
+
 /** `count` says how many there are in all; no more than `most` are told in full. */
 export function findLiteralMatches(text: string, query: string, caseSensitive: boolean, most: number) {
   const matches: SearchMatch[] = []

@@ -1,8 +1,16 @@
 import { msg, type Message } from '#contracts/i18n/message'
 import { isAppFile } from '#contracts/workspace/project-layout'
-import { findLiteralMatches, type SearchMatch } from '#renderer/documents/literal-matches'
+import { isMarkdownFile } from '#contracts/workspace/workspace-path'
+import {
+  findLiteralMatches,
+  literalSpans,
+  spansBeside,
+  type SearchMatch,
+  type Span,
+} from '#renderer/documents/literal-matches'
 import { suffixOf } from '#renderer/documents/resources'
 import type { WorkspaceFileClient, WorkspaceFileEntry } from '#renderer/files'
+import { findFileAddresses } from './file-addresses.ts'
 
 export type SearchFileResult = {
   path: string
@@ -11,12 +19,17 @@ export type SearchFileResult = {
   /** The matches that are shown, of so many. */
   matches: SearchMatch[]
   count: number
+  /** Where it names files of the project: a replacement leaves that as it is. */
+  addresses: Span[]
+  replaceable: number
 }
 
 export type FileSearch = {
   query: string
   caseSensitive: boolean
   suffixes: ReadonlySet<string>
+  /** Whether the project has such a file. */
+  isThere: (path: string) => boolean
   signal: AbortSignal
   onRead: (found?: SearchFileResult) => void
   onTooLarge: () => void
@@ -30,7 +43,7 @@ const MOST = { files: 1000, fileSize: 2 * MIB, text: 20 * MIB, matches: 500 }
 export async function searchFiles(
   files: Pick<WorkspaceFileClient, 'readText'>,
   entries: readonly WorkspaceFileEntry[],
-  { query, caseSensitive, suffixes, signal, onRead, onTooLarge, onFailed }: FileSearch,
+  { query, caseSensitive, suffixes, isThere, signal, onRead, onTooLarge, onFailed }: FileSearch,
 ): Promise<Message | undefined> {
   const candidates = entries
     .filter(entry => entry.type === 'file' && suffixes.has(suffixOf(entry.name)) && !isAppFile(entry))
@@ -52,7 +65,14 @@ export async function searchFiles(
     if ((left.text -= text.length) < 0)
       return msg`已达到 20 MiB 文本的搜索上限，已停止。以下为部分结果，可缩小查找文本后重试。`
     const found = findLiteralMatches(text, query, caseSensitive, left.matches)
-    onRead(found.count ? { path, text, ...found } : undefined)
     left.matches -= found.matches.length
+    if (!found.count) {
+      onRead()
+      continue
+    }
+    const addresses = isMarkdownFile(path) ? await findFileAddresses(text, path, isThere) : []
+    signal.throwIfAborted()
+    const replaceable = [...spansBeside(literalSpans(text, query, caseSensitive), addresses)].length
+    onRead({ path, text, ...found, addresses, replaceable })
   }
 }

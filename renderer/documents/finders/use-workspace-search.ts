@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { documentErrorText } from '#renderer/documents/document-error'
-import { literalSpans, replaceMatches } from '#renderer/documents/literal-matches'
+import { literalSpans, replaceMatches, spansBeside } from '#renderer/documents/literal-matches'
 import type { DocumentSelection } from '#renderer/documents/resources'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { listFileExtensions, textFileSuffixes } from '#renderer/documents/viewers/extension-list'
@@ -64,11 +64,15 @@ export function useWorkspaceSearch() {
       const nodes = await project.findNodeTexts(entries, signal, canvases)
       // a canvas's file is no text: its matches would hide those of texts, and can't be replaced
       const texts = entries.filter(({ path }) => !canvases.has(path))
+      const paths = new Set(entries.map(({ path }) => path))
       const limit = await searchFiles(scope.files, texts, {
         ...{ query: query.value, caseSensitive: caseSensitive.value, suffixes: textFileSuffixes(), signal },
+        isThere: path => paths.has(path),
         onRead(found) {
           counted.read++
-          if (found) results.push(shallowReactive({ ...found, node: nodes.get(found.path), selected: true }))
+          if (!found) return
+          const selected = found.replaceable > 0
+          results.push(shallowReactive({ ...found, node: nodes.get(found.path), selected }))
         },
         onTooLarge: () => counted.tooLarge++,
         onFailed(path, error) {
@@ -108,14 +112,15 @@ export function useWorkspaceSearch() {
   async function replace() {
     if (replacing.value || !preview.value) return
     const { written, rest } = await writeAll(ticked.value, async file => {
-      const matches = [...literalSpans(file.text, query.value, caseSensitive.value)]
+      const found = literalSpans(file.text, query.value, caseSensitive.value)
+      const matches = [...spansBeside(found, file.addresses)]
       const text = replaceMatches({ text: file.text, matches }, replacement.value)
       if (text !== file.text) await replaceFile(file.path, file.text, text)
       Object.assign(file, { saved: text, selected: false })
     })
     if (written.length) replaced.value = written
     if (!counts.value) return
-    const places = written.reduce((sum, { count }) => sum + count, 0)
+    const places = written.reduce((sum, { replaceable }) => sum + replaceable, 0)
     status.value = msg`已替换 ${written.length} 个文件中的 ${places} 处，${rest} 个文件未替换。`
   }
 
