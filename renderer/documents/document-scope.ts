@@ -1,4 +1,4 @@
-import type { WorkspaceFileClient } from '#renderer/files'
+import type { RevisionTracker, WorkspaceFileClient } from '#renderer/files'
 import { workInScope } from '#renderer/scope'
 import type { DocumentHost } from './document-host.ts'
 
@@ -7,6 +7,8 @@ export type DocumentScope = {
   directory: string
   files: WorkspaceFileClient
   host: DocumentHost
+  /** What documents have written here. It outlives their tabs, as the tree may have been read before. */
+  revisions: RevisionTracker
   /** Aborts when the panel goes away. */
   signal: AbortSignal
 }

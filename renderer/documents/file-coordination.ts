@@ -22,19 +22,14 @@ export type FileActionItem = {
 }
 export type FileCoordination = ReturnType<typeof createFileCoordination>
 
-/** Keeps the tabs and the project's files in step. `changed`: files have moved or gone, and not by the tree's doing. */
+/** Keeps the tabs and the project's files in step. `changed`: files may have moved or gone, and not by the tree's doing. */
 export function createFileCoordination(scope: DocumentScope, tabs: DocumentTabs, changed: () => void) {
-  const { files, host, signal } = scope
+  const { files, host, revisions, signal } = scope
   let fromTree = 0
 
-  /** Puts in the revisions that open documents have written themselves since the list was read. */
-  function adoptMutationEntries(entries: readonly PathRevision[]) {
-    const open = new Map(tabs.documents().map(document => [document.context.sourcePath, document]))
-    return entries.map(({ path, revision }) => ({
-      path,
-      revision: open.get(path)?.mutationRevision(revision) ?? revision,
-    }))
-  }
+  /** Puts in the revisions that documents have written themselves since the list was read. */
+  const adoptMutationEntries = (entries: readonly PathRevision[]) =>
+    entries.map(({ path, revision }) => ({ path, revision: revisions.resolve(revision) }))
 
   /** Saves and closes the tabs at and under a path. Where one can't be saved, all stay. */
   async function detachDocuments(mutation: FileMutation, nodeId?: string) {
@@ -84,7 +79,7 @@ export function createFileCoordination(scope: DocumentScope, tabs: DocumentTabs,
       await run()
     } catch (error) {
       await recover().catch(() => {}) // the first failure is the one to tell
-      changed()
+      if (!fromTree) changed()
       throw error
     }
     await reattach(records.flatMap(moved), layout)
@@ -140,7 +135,7 @@ export function createFileCoordination(scope: DocumentScope, tabs: DocumentTabs,
     }
     const read = await beginWork(scope).step(readFileText(scope, path, signal))
     if (read.text !== expectedText) throw failure('磁盘内容已变化，请重新搜索', 409)
-    await writeFileText(scope, path, read, text)
+    revisions.written(read.revision, (await writeFileText(scope, path, read, text)).revision)
   }
 
   /** Before nodes are deleted. The user may go on typing meanwhile. */

@@ -1,6 +1,6 @@
 import { inject, onBeforeUnmount, provide, type InjectionKey } from 'vue'
 import { failure } from '#contracts/errors'
-import { createScopedWorkspaceFileClient } from '#renderer/files'
+import { createRevisionTracker, createScopedWorkspaceFileClient } from '#renderer/files'
 import { showDocumentError } from './document-error.ts'
 import type { DocumentHost } from './document-host.ts'
 import type { DocumentScope } from './document-scope.ts'
@@ -44,7 +44,13 @@ export function provideDocumentWorkspace({
   refreshTree,
 }: DocumentWorkspaceOptions) {
   const closed = new AbortController()
-  const scope = { directory, host, files: createScopedWorkspaceFileClient(directory), signal: closed.signal }
+  const scope = {
+    directory,
+    host,
+    files: createScopedWorkspaceFileClient(directory),
+    revisions: createRevisionTracker(),
+    signal: closed.signal,
+  }
   const project = createProjectFiles(scope)
   const tabs = createDocumentTabs(scope, project, ask, refreshTree)
   const layout = useStoredLayout(scope, tabs)

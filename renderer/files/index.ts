@@ -19,6 +19,6 @@ export {
 export { guardWorkspaceFileClient } from './guarded-file-client.ts'
 export { announceNameChange, onNameChange } from './name-changes.ts'
 export { readDataUrl } from './read-data-url.ts'
-export { createRevisionTracker } from './revision-tracker.ts'
+export { createRevisionTracker, type RevisionTracker } from './revision-tracker.ts'
 export { requireConfirmedRevisions, revisionOf } from './tree-revisions.ts'
 export { createScopedWorkspaceFileClient, createWorkspaceFileClient } from './workspace-file-client.ts'

@@ -1,23 +1,19 @@
+export type RevisionTracker = ReturnType<typeof createRevisionTracker>
+
 /**
- * Follows the revisions that one view has written, one upon the other. A list that still shows an earlier one of them
- * is then read as the latest, and the view's own saves aren't taken for somebody else's.
+ * Follows the revisions that this page writes, one upon the other. A list that still shows an earlier one of them is
+ * then read as the latest, and the page's own saves aren't taken for somebody else's. What others write ends a chain.
  */
 export function createRevisionTracker() {
-  let latest = ''
-  let chain = new Set<string>()
-
-  function reset(revision?: string | null) {
-    latest = revision || ''
-    chain = new Set(latest ? [latest] : [])
-  }
-
+  const written = new Map<string, string>()
   return {
-    reset,
-    written(previous: string | null | undefined, next: string) {
-      if (!next || !previous || previous !== latest) return reset(next)
-      latest = next
-      chain.add(next)
+    written(previous: string, next: string) {
+      if (next !== previous) written.set(previous, next)
     },
-    resolve: (revision: string) => (chain.has(revision) ? latest : undefined),
+    /** What a revision has become. */
+    resolve(revision: string) {
+      while (written.has(revision)) revision = written.get(revision)!
+      return revision
+    },
   }
 }

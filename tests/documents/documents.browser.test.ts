@@ -217,6 +217,45 @@ test('tabs keep their splits through a rename and a reload', async () => {
   await expectAccessible(app.page, '.document-workspace')
 })
 
+test('what was edited and closed can be renamed, copied and moved at once, but not over another’s words', async () => {
+  await showPanel('document')
+  await click(row('notes'))
+  async function edit(path: string, words: string) {
+    await open(path)
+    await append(words)
+    await expect.poll(() => stored(path)).toMatch(new RegExp(`${words}$`))
+    await app.page.locator(tab(path)).click({ button: 'middle' })
+    await expect.poll(() => texts('.editor-tab')).toEqual([])
+  }
+  await edit('notes/a.md', ' two')
+  await menuOf(row('notes/a.md'))
+  await choose('重命名')
+  await answer('Mr.Fox') // over all but its ending
+  await edit('notes/Mr.Fox.md', ' three')
+  await menuOf(row('notes/Mr.Fox.md'))
+  await choose('复制')
+  await button('粘贴到根目录')
+  await expect.poll(() => stored('Mr.Fox.md')).toMatch(/one two three$/)
+  await edit('notes/Mr.Fox.md', ' four')
+  await menuOf(row('notes'))
+  await choose('重命名')
+  await answer('drafts')
+  await expect.poll(() => stored('drafts/Mr.Fox.md')).toMatch(/three four$/)
+
+  await edit('drafts/Mr.Fox.md', ' five')
+  await write('drafts/Mr.Fox.md', 'theirs')
+  async function remove() {
+    await menuOf(row('drafts'))
+    await choose('删除')
+    await button('删除', '.fx-confirm')
+  }
+  await remove()
+  await app.page.waitForSelector('.el-message--error')
+  expect(await stored('drafts/Mr.Fox.md')).toBe('theirs')
+  await remove() // now they know
+  await app.page.waitForSelector(row('drafts'), { hidden: true })
+})
+
 test('search jumps to a match, and replaces only what is still as it was found', async () => {
   await showPanel('document')
   await app.page.waitForSelector('.editor-empty')
@@ -245,6 +284,26 @@ test('search jumps to a match, and replaces only what is still as it was found',
   await button('确认替换勾选文件')
   await expect.poll(() => stored('notes/next.txt')).toBe('Joanna')
   expect(await stored('notes/many.txt')).toBe('Joanna '.repeat(700))
+
+  // files keep their names, and links lead to them; the app's own data is no text
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg"/>'
+  await write('notes/Mia.svg', picture)
+  await write('assets/characters.json', '{"items":[{"name":"Mia"}]}')
+  const text = (name: string) =>
+    `${name} ![${name}](Mia.svg) [${name}][1] <img alt="${name}" src="Mia.svg">\n\n[1]: <Mia.svg> "${name}"\n\n[x](${name}.svg "gone")`
+  await write('notes/links.md', text('Mia').replace('(Mia.svg "gone")', '(../Mia.svg "gone")'))
+  await app.page.locator('[aria-label="查找文本"]').fill('Mia')
+  await button('搜索')
+  await expect.poll(() => texts('.results header small')).toEqual(['9 处'])
+  await app.page.locator('[aria-label="替换文本"]').fill('Lea')
+  await button('预览替换')
+  await expect.poll(() => texts('.results header small')).toEqual(['6 处'])
+  await button('确认替换勾选文件')
+  const replaced = text('Lea').replace('(Lea.svg "gone")', '(../Lea.svg "gone")')
+  await expect.poll(() => stored('notes/links.md')).toBe(replaced)
+  await button('撤销')
+  await expect.poll(() => stored('notes/links.md')).toMatch(/^Mia/)
+  expect(await texts('[role=treeitem]')).not.toContainEqual(expect.stringContaining('characters'))
 
   await app.page.locator('[aria-label="查找文本"]').fill('second')
   await button('搜索')

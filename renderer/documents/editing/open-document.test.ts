@@ -2,13 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { failure } from '#contracts/errors'
 import type { NodeState } from '#renderer/documents/document-host'
 import type { DocumentScope } from '#renderer/documents/document-scope'
+import { createRevisionTracker } from '#renderer/files/revision-tracker'
 import { AUTOSAVE_MS, openDocumentEditContext } from './open-document.ts'
 
 vi.mock('#renderer/documents/document-error', () => ({
   documentErrorText: (error: Error) => error.message,
   statusOf: (error: { status?: number }) => error.status,
 }))
-vi.mock('#renderer/files', () => import('#renderer/files/revision-tracker'))
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -58,7 +58,7 @@ async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md') {
   }
   const gone = vi.fn()
   const document = openDocumentEditContext(
-    { files, host } as object as DocumentScope,
+    { files, host, revisions: createRevisionTracker() } as object as DocumentScope,
     { kind, directory: 'here', path, label: path, nodeId: kind === 'file' ? undefined : 'n' },
     {
       id: 'ext-md',

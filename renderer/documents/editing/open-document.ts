@@ -5,7 +5,6 @@ import type { NodeDocument, NodeObserver, NodeState } from '#renderer/documents/
 import type { DocumentScope } from '#renderer/documents/document-scope'
 import type { DocumentResource } from '#renderer/documents/resources'
 import type { FileViewerExtension } from '#renderer/documents/viewers/validate-viewer'
-import { createRevisionTracker } from '#renderer/files'
 import { createSelfSaving, createSourceWriter, type Source } from '#renderer/saving'
 import { notUtf8, readFileText, writeFileText, type FileText } from './file-text.ts'
 
@@ -28,7 +27,7 @@ export function openDocumentEditContext(
   extension: FileViewerExtension,
   onGone: () => void,
 ) {
-  const { files, host } = scope
+  const { files, host, revisions } = scope
   const { path, nodeId } = resource
   const address = nodeId === undefined ? undefined : { canvasPath: path, nodeId }
 
@@ -61,7 +60,6 @@ export function openDocumentEditContext(
   let output: Source = { text: '' }
   /** Set while a view can't write its text: `text` has its words, and this tries again. */
   let rewrite: (() => string) | undefined
-  const revisions = createRevisionTracker()
   let node: NodeState = { dirty: false, error: '', deleted: false }
   let observer: NodeObserver | undefined
 
@@ -104,7 +102,6 @@ export function openDocumentEditContext(
     } else if (extension.text) {
       await host.holdFiles()
       file = await readFileText(scope, path, reload?.signal)
-      revisions.reset(file.revision)
       Object.assign(context, { text: file.text, readOnly: file.isUtf8 ? '' : documentErrorText(notUtf8()) })
     }
   }
@@ -334,8 +331,6 @@ export function openDocumentEditContext(
     syncNode,
     sync: () => (address ? syncNode() : syncFile()),
     acknowledgeSavedCopy,
-    /** What a listed revision has become by this document's own saves. */
-    mutationRevision: revisions.resolve,
     /** Edits that aren't written yet are dropped. */
     cancelSave() {
       cancelled = true

@@ -1,10 +1,17 @@
+import { knownMimeType } from '#contracts/media/file-extensions'
+import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
 import { translateUi } from '#renderer/i18n'
 import type { FileTreeEntry } from './tree-entries.ts'
 
-type Named = Pick<FileTreeEntry, 'type' | 'name'>
+export type Named = Pick<FileTreeEntry, 'type' | 'name'>
 
-/** In bytes, as disks count them: a Chinese sign has three. A document may get its ending yet. */
-const LONGEST_NAME = 255 - '.md'.length
+/** In bytes, as disks count them: a Chinese sign has three. */
+const LONGEST_NAME = 255
+/** "Take 2.1" and "Scene 1.2 the pier" have none. */
+const ENDING = /\.(?!\d+$)[\w-]+$/
+
+export const endingOf = ({ type, name }: Named) =>
+  type === 'directory' ? '' : (ENDING.exec(name)?.[0] ?? '')
 
 /** What is wrong with a name, if anything. */
 export function validateEntryName(name: string, entry?: Named) {
@@ -15,11 +22,21 @@ export function validateEntryName(name: string, entry?: Named) {
     : undefined
 }
 
-/** A new document without an ending is markdown. "Scene 1.2 the pier" has none, and input methods type "。md". */
-export function withSuffix(typed: string) {
+/**
+ * A file that gets a new name keeps its ending, unless the user has typed another: nothing could open it any more. The
+ * end of "Mr.Fox" or "script.final" is none that files have. Input methods type "。md".
+ */
+export function withEnding(typed: string, former: Named) {
+  if (former.type === 'directory') return typed
+  const ending = endingOf(former)
   const name = typed.replace(/[。．](?=[a-z][a-z\d]*$)/i, '.')
-  return /\.(?!\d+$)[\w-]+$/.test(name) ? name : `${name}.md`
+  const hasOwn = isKnown(ending) ? isKnown(name) : ENDING.test(name)
+  return hasOwn ? name : typed + ending
 }
+
+const isKnown = (name: string) =>
+  ENDING.test(name) &&
+  (knownMimeType(name) !== undefined || matchingFileExtensions({ kind: 'file', path: name }).length > 0)
 
 /** The first name for a copy that is free. */
 export function freeName({ type, name }: Named, taken: ReadonlySet<string>) {

@@ -10,7 +10,7 @@ import { requireConfirmedRevisions, workspaceRef, type PathRevision } from '#ren
 import { msg, translateUi } from '#renderer/i18n'
 import { askName, askToDelete, showErrorToast } from '#renderer/kit'
 import { copyLocalPath, revealLocalPath, trashName } from '#renderer/local-files'
-import { freeName, validateEntryName, withSuffix } from './entry-names.ts'
+import { endingOf, freeName, validateEntryName, withEnding, type Named } from './entry-names.ts'
 import type { FileTreeEntry } from './tree-entries.ts'
 import type { FileTree } from './use-file-tree.ts'
 
@@ -34,7 +34,9 @@ export function useTreeActions(
       try {
         await run(...args)
       } catch (error) {
-        if (!signal.aborted) showDocumentError(error)
+        if (signal.aborted) return
+        showDocumentError(error)
+        await lookAgain()
       } finally {
         busy.value = false
       }
@@ -46,25 +48,40 @@ export function useTreeActions(
       ? entry
       : { ...entry, sourceEntries: requireConfirmedRevisions(tree.listing.value?.listed ?? [], entry.path) }
 
-  /** Nothing where the user leaves it as it is. */
+  /** What the user saw may be outdated. They know now, and the next try is for what is there. */
+  async function lookAgain() {
+    if (clipboard.value) clipboard.value.item.sourceEntries = undefined
+    await tree.refresh()
+  }
+
+  /** With an ending, if it is a file's. Nothing where the user leaves it as it is. */
+  async function askEntryName(texts: { title: string; label: string }, former: Named) {
+    const { name } = former
+    const typed = await askName({
+      ...texts,
+      name,
+      selected: name.length - endingOf(former).length,
+      refuse: typed => validateEntryName(typed) ?? validateEntryName(withEnding(typed, former), former),
+      signal,
+    })
+    return typed && withEnding(typed, former)
+  }
   async function askNewName(entry: FileTreeEntry, label: string) {
-    const refuse = (name: string) => validateEntryName(name, entry)
-    const name = await askName({ title: translateUi('重命名'), label, name: entry.name, refuse, signal })
+    const name = await askEntryName({ title: translateUi('重命名'), label }, entry)
     return name === entry.name ? undefined : name
   }
 
   async function create(type: 'file' | 'directory', folder = '') {
     const isFile = type === 'file'
     const place = folder || translateUi('工作区根目录')
-    const typed = await askName({
-      title: isFile ? translateUi('新建文件') : translateUi('新建文件夹'),
-      label: translateUi(msg`在“${place}”中新建${isFile ? translateUi('文件') : translateUi('文件夹')}`),
-      name: isFile ? translateUi('文档.md') : translateUi('新建文件夹'),
-      refuse: validateEntryName,
-      signal,
-    })
-    if (!typed) return
-    const name = isFile ? withSuffix(typed) : typed
+    const name = await askEntryName(
+      {
+        title: isFile ? translateUi('新建文件') : translateUi('新建文件夹'),
+        label: translateUi(msg`在“${place}”中新建${isFile ? translateUi('文件') : translateUi('文件夹')}`),
+      },
+      { type, name: isFile ? translateUi('文档.md') : translateUi('新建文件夹') },
+    )
+    if (!name) return
     const path = joinPath(folder, name)
     await fileAction(isFile ? 'create' : 'mkdir', { type, path, name })
     await tree.refresh()
@@ -100,7 +117,8 @@ export function useTreeActions(
 
   /** The file keeps its path. The tree hears of the new name as everybody does. */
   async function renameAsset(entry: FileTreeEntry) {
-    const { path, revision = '', nameRevision = '' } = entry
+    const { path, nameRevision = '' } = entry
+    const revision = scope.revisions.resolve(entry.revision ?? '')
     const name = await askNewName(entry, translateUi('素材名称'))
     if (name) await scope.files.renameDisplayName(path, name, { revision, nameRevision }, signal)
   }

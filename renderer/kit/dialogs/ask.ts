@@ -12,6 +12,8 @@ type Question = {
 export type NameQuestion = Question & {
   label: string
   name?: string
+  /** How much of it is selected, such as all before a file's ending. */
+  selected?: number
   longest?: number
   confirm?: string
   /** It may be left empty. */

@@ -11,7 +11,7 @@ import { sameRecords, storedEdge, storedNode, toRecord } from '#renderer/canvas/
 import { nodeEventsOf, type SaveReason } from '#renderer/canvas/core/node/node-events'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
-import type { CanvasSnapshot, WorkspaceFileClient } from '#renderer/files'
+import { createRevisionTracker, type CanvasSnapshot, type WorkspaceFileClient } from '#renderer/files'
 import { userErrorText } from '#renderer/i18n'
 import { LONGEST_UNSAVED_MS } from '#renderer/saving'
 import { writeConflictCopy } from './conflict-copy.ts'
@@ -64,8 +64,7 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   const notice = ref('')
   /** Others have changed the same thing: only a decision of the user's helps. All else is tried again. */
   const conflict = ref(false)
-  /** What this view has written over each revision, with nothing of others in between. */
-  const written = new Map<string, string>()
+  const revisions = createRevisionTracker()
   const inTurn = createQueue()
   const flushInTurn = createQueue()
 
@@ -128,7 +127,7 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
         unanswered = undefined
         if (answer.merged) await adopt(answer, sent.document)
         else {
-          if (answer.revision !== from.revision) written.set(from.revision, answer.revision)
+          revisions.written(from.revision, answer.revision)
           base = { ...sent, revision: answer.revision }
         }
         settle()
@@ -148,7 +147,7 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     if (!sameCanvas(asked, from)) return from
     unanswered = undefined
     if (!found || !sameLook(recordsOf(found.canvas), sent.records)) return from
-    written.set(from.revision, found.revision)
+    revisions.written(from.revision, found.revision)
     return (base = { ...sent, revision: found.revision })
   }
 
@@ -289,12 +288,6 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     clearTimeout(timer)
   }
 
-  /** Whoever has seen the file at a revision has no quarrel with what this view saved since. */
-  function latestRevision(seen: string) {
-    while (written.has(seen)) seen = written.get(seen)!
-    return seen
-  }
-
   onScopeDispose(() => {
     if (timer !== undefined) void saveNow()
   })
@@ -310,7 +303,8 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     keepEditsAndReload,
     flushSave,
     cancelSave,
-    latestRevision,
+    /** Whoever has seen the file at a revision has no quarrel with what this view saved since. */
+    latestRevision: revisions.resolve,
     createCanvasCopy,
   }
 }
