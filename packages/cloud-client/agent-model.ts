@@ -18,11 +18,7 @@ import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completio
 import { openAIResponsesApi } from '@earendil-works/pi-ai/api/openai-responses.lazy'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
-import {
-  ownTextModelById,
-  resolveTextModel,
-  type TextModelEntry,
-} from '#contracts/models/text-model-registry'
+import { resolveTextModel, type TextModelEntry } from '#contracts/models/text-model-registry'
 import { OFFICIAL_PROVIDER_ID, type ProviderProtocol } from '#contracts/models/text-models'
 import { resolveTextThinking, textThinkingLevels } from '#contracts/models/text-thinking'
 import { shapePayload } from './model-payload.ts'
@@ -33,8 +29,7 @@ export type AgentModelOptions = {
   /** Whose model it is; the app's own when absent. */
   providerId?: string
   modelId: string
-  /** Needed for other providers' models. */
-  modelEntry?: TextModelEntry
+  modelEntry: TextModelEntry
   baseUrl: string
   apiKey: string
   /** Carries every request to the model. */
@@ -80,17 +75,12 @@ const requiredChoice: Partial<Record<ProviderProtocol, string>> = {
 
 /** Opens a text model, ready to be called: the one road for text routes, text nodes and the agent. */
 export function createAgentModel(options: AgentModelOptions): AgentModel {
-  const {
-    providerId = OFFICIAL_PROVIDER_ID,
-    modelId,
-    apiKey,
-    modelRuntime: runtime = createModels(),
-  } = options
-  const own = providerId === OFFICIAL_PROVIDER_ID ? ownTextModelById(modelId, process.env) : null
-  const entry = options.modelEntry ?? own
-  if (entry?.id !== modelId || entry.provider !== providerId) throw failure('模型未登记或供应商不匹配')
+  const { providerId = OFFICIAL_PROVIDER_ID, modelId, modelEntry, apiKey } = options
+  const { modelRuntime: runtime = createModels() } = options
+  if (modelEntry.id !== modelId || modelEntry.provider !== providerId)
+    throw failure('模型未登记或供应商不匹配')
 
-  const registered = resolveTextModel(entry, options)
+  const registered = resolveTextModel(modelEntry, options)
   const id = options.runtimeProviderId ?? providerId
   const model = libraryModel(registered, id, options)
   const streams = modelStreams(registered, options)

@@ -7,7 +7,7 @@ const SECOND = 1000
  * doesn't has failed. Nobody else limits a request to the cloud.
  */
 const PATIENCE: [path: RegExp, milliseconds: number][] = [
-  [/^\/api\/imagine\/(session$|login-password|email\/|password\/reset)/, 20 * SECOND],
+  [/^\/api\/imagine\/(session$|config$|login-password|email\/|password\/reset)/, 20 * SECOND],
   // the user's own models are listed without the cloud's
   [/^\/api\/ai\/(media\/)?models$/, 15 * SECOND],
   [/^\/api\/imagine\/generation\/[^/]+\/cancel$/, 15 * SECOND],

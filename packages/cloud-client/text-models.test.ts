@@ -10,6 +10,7 @@ import { TextProviders } from './text-providers.ts'
 let cloud: TestCloud
 let vendor: Awaited<ReturnType<typeof startTextVendor>>
 let models: TextModels
+const added: object[] = []
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
   vi.spyOn(console, 'log').mockReturnValue()
@@ -25,7 +26,16 @@ beforeAll(async () => {
     discard() {},
     clear() {},
   }
-  const gateway = new CloudGateway({ origin: cloud.origin, storage })
+  /** The service has a model that this app has never heard of. */
+  const requestFetch: typeof fetch = async (url, init) => {
+    if (String(url).endsWith('/config')) {
+      const config = await (await fetch(url, init)).json()
+      return Response.json({ ...config, textModels: [...config.textModels, ...added] })
+    }
+    const body = typeof init?.body === 'string' ? init.body.replace('"gpt-9"', '"gpt-6.1-sol"') : init?.body
+    return fetch(url, { ...init, body })
+  }
+  const gateway = new CloudGateway({ origin: cloud.origin, storage, requestFetch })
   await gateway.loginWithEmailCode({ email: 'ann@example.com', code: '123456' })
 
   let file: Uint8Array | null = null
@@ -50,6 +60,14 @@ test('one of the app’s own models answers through the cloud, as deeply as aske
   const context = { messages: [{ role: 'user' as const, content: '!think hm\n!say one two', timestamp: 1 }] }
   const answer = await runtime.completeSimple(model, context, { reasoning: 'max', maxRetries: 0 })
   expect(answer.content).toMatchObject([{ thinking: 'hm' }, { text: 'one two' }])
+})
+
+test('a model that the service offers later answers too, by what the service says of it', async () => {
+  const ask = (modelId: string) => models.complete({ modelId }, { prompt: 'hi' }, AbortSignal.timeout(5000))
+  await expect(ask('gpt-9')).rejects.toThrow('不支持的文本模型')
+  added.push({ id: 'gpt-9', protocol: 'openai-completions', contextWindow: 9000 })
+  expect(await ask('gpt-9')).toMatchObject({ model: 'gpt-9', provider: 'quorvex' })
+  expect(await models.settings({ modelId: 'gpt-9' })).toMatchObject({ modelEntry: { contextWindow: 9000 } })
 })
 
 test('an asked length is sent to a model whose limit nobody knows, and held to a known one', async () => {

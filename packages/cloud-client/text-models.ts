@@ -10,6 +10,7 @@ import { providerRequestBaseUrl } from './provider-address.ts'
 import { createProviderFetch } from './provider-fetch.ts'
 import { fetchProviderModels } from './provider-models.ts'
 import type { ProviderConnection } from './provider-record.ts'
+import { createServiceModels } from './service-models.ts'
 import type { AccountRequests } from './sign-in/account-requests.ts'
 import { isReferenceKey } from './sign-in/account.ts'
 import type { TextProviders } from './text-providers.ts'
@@ -32,9 +33,11 @@ export class TextModels {
   readonly #providers: TextProviders
   readonly #accounts: AccountRequests
   readonly #fetch: typeof fetch
+  readonly #ownModels: ReturnType<typeof createServiceModels>
 
   constructor(cloud: CloudGateway, providers: TextProviders, accounts: AccountRequests) {
     this.#cloud = cloud
+    this.#ownModels = createServiceModels(cloud)
     this.#providers = providers
     this.#accounts = accounts
     this.#fetch = createProviderFetch(accounts.fetch)
@@ -50,6 +53,11 @@ export class TextModels {
     if (!provider) throw failure('供应商不存在，请在设置 → 文本模型里重新添加')
     if (!provider.apiKey) throw failure(TEXT_MODEL_FAILURES.account)
     return this.#providerSettings(provider, modelId, maxOutputTokens)
+  }
+
+  /** The app's own models, whose ids the service may add to. */
+  own() {
+    return this.#ownModels.list()
   }
 
   /** One text in, one text out. */
@@ -104,10 +112,13 @@ export class TextModels {
   }
 
   /** The cloud service knows the user by the session, which only the gateway holds. */
-  #ownSettings(modelId: string): AgentModelOptions {
+  async #ownSettings(modelId: string): Promise<AgentModelOptions> {
     const cloud = this.#cloud
+    const modelEntry = await this.#ownModels.find(modelId)
+    if (!modelEntry) throw failure('不支持的文本模型')
     return {
       modelId,
+      modelEntry,
       baseUrl: `${cloud.origin}/api/imagine/desktop/model`,
       apiKey: 'session',
       async fetchImpl(input, { method, body, headers, signal } = {}) {

@@ -3,10 +3,10 @@ import {
   type ProviderProtocol,
   type TextModelInput,
 } from '#contracts/models/text-models'
-import { ownTextModelById } from '#contracts/models/text-model-registry'
+import { usableServiceModels } from '#contracts/models/service-text-models'
 import { workInScope } from '#renderer/scope'
 import { loadModelConfig } from './model-lists.ts'
-import { usableCloudModels, usableProviderModels } from './text-model-options.ts'
+import { usableProviderModels } from './text-model-options.ts'
 import { loadProviders } from './text-providers.ts'
 
 /** A text model as nodes and the director ask for it. */
@@ -27,16 +27,14 @@ export async function getModels(): Promise<ListedTextModel[]> {
   const work = workInScope()
   const [config] = await work.step(Promise.all([loadModelConfig(), loadProviders()]))
   return [
-    ...usableCloudModels(config).map(
-      ({ id, label = id, protocol, input, contextWindow, maxOutputTokens }) => ({
+    ...usableServiceModels(config).map(
+      ({ id, label = id, protocol, input = [], contextWindow, maxOutputTokens }) => ({
         providerId: OFFICIAL_PROVIDER_ID,
         providerLabel: 'Quorvex',
         modelId: id,
         label,
-        protocol: protocol ?? 'openai-completions',
-        input: (input ?? ownTextModelById(id)?.input ?? []).filter(
-          kind => kind === 'text' || kind === 'image',
-        ),
+        protocol,
+        input,
         contextWindow,
         maxOutputTokens,
       }),

@@ -1,7 +1,7 @@
 import { computed } from 'vue'
-import type { ServiceConfig } from '#contracts/api/service'
 import { isRecord } from '#contracts/json'
 import { customerModelGroupLabel } from '#contracts/models/model-display'
+import { usableServiceModels } from '#contracts/models/service-text-models'
 import { OFFICIAL_PROVIDER_ID, type ThinkingLevel } from '#contracts/models/text-models'
 import { resolveTextThinking, textThinkingLevels } from '#contracts/models/text-thinking'
 import { canvasSettings } from '#renderer/app-settings'
@@ -35,14 +35,6 @@ export async function loadCloudTextModels(force = false) {
   if (config.status === 'rejected') modelConfig.forget()
 }
 
-/** The service's own models that can be used now, the default one first. */
-export function usableCloudModels({ textModels, textEnabled, defaultTextModel }: ServiceConfig = {}) {
-  if (textEnabled === false || !Array.isArray(textModels)) return []
-  const usable = textModels.filter(({ configured, paused }) => configured !== false && paused !== true)
-  const isDefault = ({ id }: { id: string }) => id === defaultTextModel
-  return [...usable.filter(isDefault), ...usable.filter(model => !isDefault(model))]
-}
-
 /** The models of the user's providers that can be used now, each with its provider. */
 export const usableProviderModels = () =>
   providerList()
@@ -52,7 +44,7 @@ export const usableProviderModels = () =>
     )
 
 export const textModelOptions = computed<TextModelOption[]>(() => [
-  ...usableCloudModels(modelConfig.current.value).map(model => ({
+  ...usableServiceModels(modelConfig.current.value).map(model => ({
     value: JSON.stringify([OFFICIAL_PROVIDER_ID, model.id]),
     providerId: OFFICIAL_PROVIDER_ID,
     providerLabel: 'Quorvex',

@@ -1,31 +1,12 @@
 import type { MediaModel } from '#contracts/models/media-models'
-import type { ProviderProtocol, TextModelInput, ThinkingLevel } from '#contracts/models/text-models'
+import type { ServiceTextModels } from '#contracts/models/service-text-models'
 import { flag, get, text } from './endpoint.ts'
-
-type CloudTextModel = {
-  id: string
-  label?: string
-  note?: string
-  configured?: boolean
-  paused?: boolean
-  protocol?: ProviderProtocol
-  input?: TextModelInput[]
-  contextWindow?: number
-  maxOutputTokens?: number
-  reasoning?: boolean
-  reasoningEffort?: ThinkingLevel
-  reasoningEfforts?: ThinkingLevel[]
-}
 
 /** Of images or videos. */
 type NamedModel = { id: string; label?: string }
 
 /** What the page reads of the service's configuration. */
-export type ServiceConfig = {
-  textModels?: CloudTextModel[]
-  defaultTextModel?: string
-  /** False when the service's own text models are switched off. */
-  textEnabled?: boolean
+export type ServiceConfig = ServiceTextModels & {
   models?: NamedModel[]
   videoModels?: NamedModel[]
   /** Whether whoever isn't known yet gets an account by signing in. */

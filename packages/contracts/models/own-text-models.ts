@@ -49,6 +49,7 @@ export const LIMIT_SOURCES = {
   registry: '模型注册表',
   provider: '账号供应商配置',
   model: '模型自带',
+  service: '服务配置',
   configuration: '配置',
   defaultContextWindow: 'Quorvex默认上下文预算 1000000（上游容量未实测）',
   defaultMaxOutputTokens: '兜底 32768',

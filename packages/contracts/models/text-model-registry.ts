@@ -88,14 +88,19 @@ export const hasUnknownOutputLimit = ({ sources }: TextModelEntry) =>
 /** One of the app's own models, or null. The environment can limit those that have no limit of their own. */
 export function ownTextModelById(id: string, environment: Record<string, string | undefined> = {}) {
   const model = OWN_TEXT_MODELS.find(own => own.id === id)
-  if (!model) return null
-  return resolveTextModel(model, {
+  return model ? resolveOwnTextModel(model, environment) : null
+}
+
+export const resolveOwnTextModel = (
+  model: TextModelSource,
+  environment: Record<string, string | undefined> = {},
+) =>
+  resolveTextModel(model, {
     contextWindow: environment.KVT_TEXT_CONTEXT_WINDOW,
     maxOutputTokens: environment.KVT_TEXT_MAX_OUTPUT_TOKENS,
     contextSource: 'KVT_TEXT_CONTEXT_WINDOW',
     maxOutputSource: 'KVT_TEXT_MAX_OUTPUT_TOKENS',
   })
-}
 
 /** A model of a user's provider. */
 export function customTextModel(

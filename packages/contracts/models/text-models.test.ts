@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { TEXT_MODEL_FAILURES, textModelFailureCopy } from './text-model-errors.ts'
-import { customTextModel, ownTextModelById, resolveTextModel } from './text-model-registry.ts'
+import { usableServiceModels } from './service-text-models.ts'
+import {
+  customTextModel,
+  ownTextModelById,
+  resolveOwnTextModel,
+  resolveTextModel,
+} from './text-model-registry.ts'
 import { resolveTextThinking, textThinkingLevels } from './text-thinking.ts'
 
 test('a model’s own limits count first, then the configured ones, then the defaults', () => {
@@ -33,6 +39,25 @@ test('a provider’s model takes texts only, and its service’s quirks over the
     compat: { maxTokensField: 'max_tokens', supportsStore: true, supportsDeveloperRole: false },
   })
   expect(() => customTextModel(provider, { id: 'm', label: 'm', available: false })).toThrow('当前模型不可用')
+})
+
+test('the service offers what this app can speak to, new models too, and describes it', () => {
+  const offered = usableServiceModels({
+    defaultTextModel: 'talks',
+    textModels: [
+      { id: 'gpt-6.1-sol', contextWindow: 5000, reasoningEfforts: ['low'] },
+      { id: 'paused', paused: true },
+      { id: 'talks', protocol: 'realtime-voice' },
+      { id: 'claims', protocol: 'anthropic-messages' },
+      { id: 'new', reasoning: true, reasoningEffort: 'ultra', reasoningEfforts: ['high', 'ultra', 'low'] },
+    ],
+  })
+  const [known, added] = offered.map(model => resolveOwnTextModel(model))
+  expect(offered).toHaveLength(2)
+  expect(known).toMatchObject({ protocol: 'openai-responses', contextWindow: 5000, maxOutputTokens: 128_000 })
+  expect(added).toMatchObject({ id: 'new', protocol: 'openai-completions', input: ['text'] })
+  expect([textThinkingLevels(known!), textThinkingLevels(added!)]).toEqual([['low'], ['high', 'low']])
+  expect(usableServiceModels({ textModels: [{ id: 'new' }], textEnabled: false })).toEqual([])
 })
 
 test('thinking levels are those that differ for the vendor', () => {

@@ -1,7 +1,5 @@
 import type { ModelChoice, ResolvedModel } from '#agent-core/agent-services'
 import { failure } from '#contracts/errors'
-import { OWN_TEXT_MODELS } from '#contracts/models/own-text-models'
-import { ownTextModelById } from '#contracts/models/text-model-registry'
 import { OFFICIAL_PROVIDER_ID, THINKING_LEVELS } from '#contracts/models/text-models'
 import { resolveTextThinking } from '#contracts/models/text-thinking'
 import type { RuntimeServices } from '#runtime/services'
@@ -26,9 +24,7 @@ export function createAgentModels({ cloud, textModels, textProviders }: RuntimeS
     if (thinkingLevel && !THINKING_LEVELS.some(level => level === thinkingLevel))
       throw failure('思考深度参数无效')
     const found = await textModels.settings({ providerId, modelId })
-    const entry = found.modelEntry ?? ownTextModelById(modelId, process.env)
-    if (!entry) throw failure('不支持的文本模型')
-
+    const entry = found.modelEntry
     const wanted = resolveTextThinking(entry, thinkingLevel)
     const reasoningEffort = (shared ? resolveTextThinking(entry, 'off') : wanted) ?? entry.reasoningEffort
     const settings = { ...found, reasoningEffort }
@@ -38,8 +34,8 @@ export function createAgentModels({ cloud, textModels, textProviders }: RuntimeS
 
   async function usableModels() {
     const configured = (await textProviders.models().catch(() => [])).filter(model => model.configured)
-    const ours = OWN_TEXT_MODELS.map(({ id }) => ({ providerId: OFFICIAL_PROVIDER_ID, modelId: id }))
-    return [...configured, ...(signedIn() ? ours : [])]
+    const ours = signedIn() ? await textModels.own() : []
+    return [...configured, ...ours.map(({ id }) => ({ providerId: OFFICIAL_PROVIDER_ID, modelId: id }))]
   }
 
   return { assertTextAccess, resolveAgentModel, usableModels }
