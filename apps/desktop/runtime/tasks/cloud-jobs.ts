@@ -176,6 +176,9 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
       if (status === 404) return missing(task)
       if (status === 410) return tasks.change(task, current => expire(current, error as CloudFailure))
       if (status) await tasks.change(task, forgetMissing)
+      // "unknown" without the service's words, perhaps; to send the order again is right in any case
+      if ((error as CloudFailure).blocked && isInDoubt(task) && !submissions.get(task.request_id))
+        return submissions.run(task.request_id, () => sendAgain(task))
       await postpone(task, error)
       throw error
     }
