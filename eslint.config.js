@@ -23,8 +23,18 @@ const rooms = {
   'apps/desktop/runtime': { name: 'runtime', may: ['packages', 'adapters'] },
   'apps/desktop/shell': { name: 'shell', may: ['contracts'] },
   'apps/desktop/host': { name: 'host', may: ['packages', 'shell', 'runtime/index'] },
+  'apps/mcp-bridge': { name: 'mcp-bridge', may: ['contracts'] },
   renderer: { name: 'renderer', may: ['contracts', 'creative-core', 'director-document'] },
 }
+
+/** What pure rooms may use beside the language itself: Node and the page have it alike. */
+const sharedGlobals = Object.fromEntries(
+  [
+    ...['AbortSignal', 'URL', 'URLSearchParams', 'TextDecoder', 'TextEncoder'],
+    ...['crypto', 'setTimeout', 'structuredClone'],
+    'NodeJS', // the types of its namespace
+  ].map(name => [name, 'readonly']),
+)
 
 const packages = Object.keys(rooms)
   .filter(folder => folder.startsWith('packages/'))
@@ -244,9 +254,8 @@ export default tseslint.config(
   {
     files: ['packages/{contracts,creative-core,director-document}/**/*.ts'],
     ignores: ['**/*.test.ts'],
-    rules: {
-      'no-restricted-globals': ['error', 'window', 'document', 'process', 'Buffer', 'localStorage', 'fetch'],
-    },
+    languageOptions: { globals: sharedGlobals, parserOptions: { lib: ['esnext'] } },
+    rules: { 'no-undef': 'error' },
   },
   {
     files: ['**/*.test.ts'],

@@ -6,6 +6,13 @@ const TESTS = '{packages,apps,renderer,tools,tests}/**/*.test.ts'
 /** Tests that need a browser or the built page say so in their names: `npm run quick` leaves them out. */
 const IN_BROWSER = TESTS.replace('*.test.ts', '*.browser.test.ts')
 
+if (Number(process.versions.node.split('.')[0]) < 24) {
+  console.error(
+    `The tests need Node 24 or later, and this is ${process.versions.node}. \`npm test -- FILE\` brings its own.`,
+  )
+  process.exit(1)
+}
+
 export default defineConfig({
   plugins: [vue()],
   test: {

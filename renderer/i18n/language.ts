@@ -12,7 +12,7 @@ let requested = ''
 /** Switches the page to a language, or with "system" to that of the operating system from now on. */
 export function requestLanguage(setting: string) {
   requested = setting
-  setMessageLanguage(resolveLanguageSetting(setting) || 'en')
+  setMessageLanguage(resolveLanguageSetting(setting, navigator.languages) || 'en')
 }
 
 /** Keeps the document's language and direction in step; both our styles and the host read them. */

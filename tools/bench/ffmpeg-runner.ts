@@ -15,7 +15,7 @@ export function runnerOn(workspaceFiles: Files): FfmpegCommandFactory {
         workspaceFiles,
         request,
         emit: ({ event, args }) => listeners[event]?.(args[0]),
-      }).catch(listeners.error)
+      }).catch(error => listeners.error?.(error))
     }
     const chained =
       (effect: (...args: never[]) => unknown) =>

@@ -13,6 +13,7 @@ const joinTexts: Step = ['node', 'tools/i18n/run.ts', 'join']
 const checks: Command[] = [
   ['node', 'tools/i18n/run.ts', 'check'],
   ['eslint', '.'],
+  ['eslint', '--config', 'tools/setup/promises.config.js', '.'],
   ['prettier', '--check', '--log-level=warn', '.'],
   ['vue-tsc', '--noEmit'],
 ]
@@ -37,7 +38,7 @@ const testBesideChecks = (needed: string[], ...vitest: Command): Step[] => [
     const isReady = await ready
     if (isReady && needed.includes('build')) await buildPage()
     if (isReady && sound) tests = startProgram(vitest)
-    tests?.succeeded.then(
+    void tests?.succeeded.then(
       () => unfinished.size && console.log(`Still checking: ${[...unfinished].join(', ')}`),
     )
     await Promise.all(checking)

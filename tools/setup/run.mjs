@@ -9,6 +9,11 @@ import { fileURLToPath } from 'node:url'
 const root = join(dirname(fileURLToPath(import.meta.url)), '../..')
 const [command = 'start', ...rest] = process.argv.slice(2)
 
+const SYSTEM_NODE = 20
+if (Number(process.versions.node.split('.')[0]) < SYSTEM_NODE) {
+  console.error(`Quorvex needs Node ${SYSTEM_NODE} or later, and this is ${process.versions.node}.`)
+  process.exit(1)
+}
 installPackages()
 const node = packagedNode()
 const child = spawn(node, [join(root, 'tools/setup/commands.ts'), command, ...rest], {

@@ -31,6 +31,8 @@ test('a request may ask for any language, but not for one in a foreign script', 
 
 test('preferences and settings always end at a language we speak', () => {
   expect([pickLanguage(), pickLanguage(['de']), pickLanguage(['de', 'ja-JP'])]).toEqual(['zh-CN', 'en', 'ja'])
-  expect(['', ' ', 'de', 'zh_tw'].map(resolveLanguageSetting)).toEqual(['', '', 'en', 'zh-TW'])
+  const settings = ['', ' ', 'de', 'zh_tw', 'System']
+  const languages = settings.map(setting => resolveLanguageSetting(setting, ['xx', 'pt-BR']))
+  expect(languages).toEqual(['', '', 'en', 'zh-TW', pickLanguage(['pt-BR'])])
   expect(['en', 'xx', 'ja', 'fa'].map(intlLocale)).toEqual(['en-US', 'en-US', 'ja', 'fa-u-nu-latn'])
 })

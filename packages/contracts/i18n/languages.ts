@@ -62,17 +62,11 @@ export function pickLanguage(tags: readonly string[] = []): LanguageCode {
   return tags.length ? 'en' : 'zh-CN'
 }
 
-/** The interface language that the operating system's preferences lead to. */
-function systemLanguage() {
-  const { languages, language } = navigator
-  return pickLanguage(languages.length ? languages : language ? [language] : [])
-}
-
-/** The language a stored setting stands for; the empty text where nothing was chosen. */
-export function resolveLanguageSetting(setting: unknown): LanguageCode | '' {
+/** The language a stored setting stands for, "system" by the system's preferences; the empty text where nothing was chosen. */
+export function resolveLanguageSetting(setting: unknown, preferences: readonly string[]): LanguageCode | '' {
   const value = String(setting ?? '').trim()
   if (!value) return ''
-  return value.toLowerCase() === 'system' ? systemLanguage() : (normalizeLanguage(value) ?? 'en')
+  return value.toLowerCase() === 'system' ? pickLanguage(preferences) : (normalizeLanguage(value) ?? 'en')
 }
 
 /** The locale for numbers and dates. Their digits are those of our texts, also where a language has its own. */

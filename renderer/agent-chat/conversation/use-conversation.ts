@@ -16,6 +16,7 @@ import {
   pruneQuestionDrafts,
 } from '#renderer/agent-chat/question/question-drafts'
 import { personalizationSettings } from '#renderer/app-settings'
+import { createWorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
 import { onPageSave } from '#renderer/page'
 import { createAgentClient } from '#renderer/agent-chat/server/agent-client'
@@ -106,11 +107,11 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
         memoryEnabled: personalizationSettings.value.memoryEnabled,
         canvas: host.mentions.currentCanvasId() ? { id: host.mentions.currentCanvasId() } : undefined,
       },
-    upload: (input, signal) => uploadAttachments(input, host.directory, signal),
+    upload: (input, signal) => uploadAttachments(input, createWorkspaceFileClient(host.directory), signal),
     waitForObserver: (signal): Promise<string> => stream.waitForObserver(signal),
     onCreated: tab.onCreated,
-    onSent(text) {
-      forgetMessage()
+    onSent(text, inputId) {
+      forgetMessage(inputId)
       tab.onSent(text)
     },
     onSignedOut: keepMessage,
@@ -147,7 +148,7 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
   onScopeDispose(() => {
     gone = true
     stopSaving()
-    sending.cancelSends(disconnected())
+    void sending.cancelSends(disconnected())
   })
 
   function mergeConversationView(next: ConversationView) {

@@ -20,7 +20,7 @@ export function useNodeDrags(canvas: OpenCanvas, active: Readonly<Ref<boolean>>)
       if (!abandon) return
       // whoever should have heard it is gone, such as the node itself
       for (const node of drag.nodes) node.dragging = false
-      graph.emits.nodeDragStop(drag)
+      void graph.emits.nodeDragStop(drag)
     }
     stopWatching = watchGestureEnd(start, abandon)
     const held = (id: CanvasShortcutId) =>

@@ -69,8 +69,8 @@ export function createPointerEventDispatcher(settings: HostSettings): EventHost 
         const left = hovered
         hovered = id
         const context = { nativeEvent, ...getDispatchContext() }
-        if (left) manager.dispatchPlatformEvent(left, 'pointerout', context)
-        if (id) manager.dispatchPlatformEvent(id, 'pointerover', context)
+        if (left) void manager.dispatchPlatformEvent(left, 'pointerout', context)
+        if (id) void manager.dispatchPlatformEvent(id, 'pointerover', context)
       }
       const move = (event: Event) => hover(resolvePickHalvixId('pointerover', event) ?? '', event)
       const leave = (event: Event) => hover('', event)

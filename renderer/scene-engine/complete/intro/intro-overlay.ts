@@ -53,7 +53,7 @@ async function playSlides(intro: IntroConfig, root: HTMLElement, gone: AbortSign
     Object.assign(column.style, { pointerEvents: 'auto', cursor: 'pointer' })
   })
   let isSkipped = false
-  skipped.then(() => (isSkipped = true))
+  void skipped.then(() => (isSkipped = true))
   root.append(overlay)
   try {
     await fade(overlay, 1, fadeInMs)

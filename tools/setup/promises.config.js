@@ -1,0 +1,17 @@
+import tseslint from 'typescript-eslint'
+
+/**
+ * A promise that nobody waits for hides its failure, unless `void` says that it's meant. This needs the types of the
+ * whole project, so it's a check by itself: the other rules answer at once, also for a single file.
+ */
+export default tseslint.config(
+  { ignores: ['node_modules', 'dist', '.build'] },
+  {
+    files: ['**/*.ts'],
+    ignores: ['*.config.ts'],
+    plugins: { '@typescript-eslint': tseslint.plugin },
+    languageOptions: { parser: tseslint.parser, parserOptions: { project: 'tsconfig.json' } },
+    linterOptions: { reportUnusedDisableDirectives: 'off' },
+    rules: { '@typescript-eslint/no-floating-promises': 'error' },
+  },
+)
