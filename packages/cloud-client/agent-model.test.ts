@@ -126,6 +126,29 @@ test.each(PROVIDER_PROTOCOLS)(
   },
 )
 
+test('a service that ends its calls with "stop" and thinks within its answer is understood, and asked as before', async () => {
+  const { runtime, model } = open('openai-completions')
+  const call = {
+    index: 0,
+    id: 'c1',
+    type: 'function',
+    function: { name: 'lookUp', arguments: '{"word":"fox"}' },
+  }
+  const say = (delta: object, finish_reason: string | null = null) =>
+    `data: ${JSON.stringify({ id: 'r', model: 'm', choices: [{ index: 0, delta, finish_reason }] })}\n\n`
+  const pieces = ['<th', 'ink>h', 'm</thi', 'nk>\n\nHel', 'lo'].map(content => say({ content }))
+  const stream = [...pieces, say({ tool_calls: [call] }), say({}, 'stop'), 'data: [DONE]\n\n'].join('')
+  vendor.reply = () => new Response(stream, { headers: { 'content-type': 'text/event-stream' } })
+  const answer = await runtime.completeSimple(model, context, { maxRetries: 0 })
+  expect(answer).toMatchObject({
+    stopReason: 'toolUse',
+    content: [{ thinking: 'hm' }, { text: 'Hello' }, { name: 'lookUp', arguments: { word: 'fox' } }],
+  })
+  vendor.reply = null
+  await runtime.completeSimple(model, { messages: [...context.messages, answer] }, { maxRetries: 0 })
+  expect(JSON.stringify(vendor.requests.at(-1)!.body)).not.toContain('hm')
+})
+
 test('a request has no more tools than the protocol takes, and instructions of its own', async () => {
   const { runtime, model } = open('openai-responses')
   const tools = Array.from({ length: 351 }, (_, index) => ({ ...context.tools![0]!, name: `tool${index}` }))

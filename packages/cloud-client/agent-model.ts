@@ -1,5 +1,6 @@
 import {
   type Api,
+  type AssistantMessage,
   type AssistantMessageEvent,
   type Context,
   createModels,
@@ -21,6 +22,7 @@ import type { JsonRecord } from '#contracts/json'
 import { resolveTextModel, type TextModelEntry } from '#contracts/models/text-model-registry'
 import { OFFICIAL_PROVIDER_ID, type ProviderProtocol } from '#contracts/models/text-models'
 import { resolveTextThinking, textThinkingLevels } from '#contracts/models/text-thinking'
+import { separateThoughts } from './inline-thoughts.ts'
 import { shapePayload } from './model-payload.ts'
 
 export type { Context }
@@ -126,28 +128,48 @@ function modelStreams(entry: TextModelEntry, options: AgentModelOptions): Provid
       const wanted: string | undefined = call.reasoning
       const choice: string | undefined = call.toolChoice
       const level = resolveTextThinking(entry, wanted && wanted !== 'off' ? wanted : reasoningEffort)
+      const thoughts = { areInAnswer: false }
       const events = adapters[entry.protocol].streamSimple(model, context, {
         ...call,
         reasoning: level === 'off' ? undefined : level,
         toolChoice: ((choice === 'required' && requiredChoice[entry.protocol]) || choice) as ToolChoice,
         transport: 'sse',
-        fetch: dispatch,
+        fetch: async (input, init) => {
+          const response = await dispatch(input, init)
+          return entry.protocol === 'openai-completions' ? separateThoughts(response, thoughts) : response
+        },
         async onPayload(payload) {
           const prepared = ((await call.onPayload?.(payload, model)) ?? payload) as JsonRecord
           return shapePayload(prepared, { entry, thinking: level !== undefined, parallelToolCalls })
         },
       })
-      return withoutKey(events, options.apiKey)
+      return settled(events, options.apiKey, thoughts)
     })
   return { stream, streamSimple: stream }
 }
 
-/** Vendors quote a key that they refuse, and their words are logged and kept with the conversation. */
-async function* withoutKey(events: AsyncIterable<AssistantMessageEvent>, key: string) {
+/** The answer as the library means it, whatever the service's habits. */
+async function* settled(
+  events: AsyncIterable<AssistantMessageEvent>,
+  key: string,
+  thoughts: { areInAnswer: boolean },
+) {
   for await (const event of events) {
+    if (event.type === 'done' && event.reason === 'stop' && holdsWholeCalls(event.message))
+      event.reason = event.message.stopReason = 'toolUse'
+    // a service without a field for thoughts may refuse a conversation that has one
+    if (event.type === 'done' && thoughts.areInAnswer)
+      for (const part of event.message.content) if (part.type === 'thinking') delete part.thinkingSignature
+    // vendors quote a key that they refuse, and their words are logged and kept with the conversation;
     // a stand-in such as "none" is no secret, and would be found in other words
     if (event.type === 'error' && key.length >= 8)
       event.error.errorMessage = event.error.errorMessage?.replaceAll(key, '***')
     yield event
   }
+}
+
+/** Some services end a reply with "stop" that asks for tools. */
+function holdsWholeCalls({ content }: AssistantMessage) {
+  const calls = content.filter(part => part.type === 'toolCall')
+  return calls.length > 0 && calls.every(({ name, argumentsError }) => name && !argumentsError)
 }

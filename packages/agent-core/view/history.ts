@@ -87,7 +87,15 @@ export function hiddenEntries(entries: readonly EntryRecord[]) {
 const replyIn = ({ model }: EntryRecord) => model?.find(message => message.role === 'assistant')
 
 /** The reason where there is one to tell: "you can go on" helps nobody whose credits have run out. */
-function earlyEnd({ stopReason, errorMessage, content }: AssistantMessage, providerId?: string) {
+function earlyEnd(
+  { stopReason, errorMessage, content }: AssistantMessage,
+  { providerId, isFirst }: ReplyState,
+) {
+  const isSilent = !content.some(
+    part => part.type === 'toolCall' || (part.type === 'text' && part.text.trim()),
+  )
+  // after its tools have done what was asked, a model may have nothing to say
+  if (stopReason === 'stop' && isSilent && isFirst) return '模型没有返回内容，请重试或更换模型。'
   const reason = stopReason === 'error' && modelFailureText(providerId, errorMessage)
   if (reason && reason !== TEXT_MODEL_FAILURES.other) return reason
   return reason && !content.length ? TEXT_MODEL_FAILURES.silent : EARLY_ENDS[stopReason]
@@ -118,6 +126,7 @@ function messagesOf(shown: EntryRecord[], { timelineId, providerId, running, ret
           toolsRunning: entry === liveEntry,
           quiet: repeated.has(said),
           providerId,
+          isFirst: messages.at(-1)?.role === 'user',
         })
         for (const part of message?.parts ?? []) if (part.type === 'tool') calls.set(part.tool.id, part.tool)
         if (message) messages.push(message)
@@ -152,14 +161,22 @@ function reportMessage({ data }: EntryRecord, id: string): AgentChatMessage {
   return { id, role: 'assistant', content, parts: [{ id, type: 'text', content }], report: { file, name } }
 }
 
-type ReplyState = { toolsRunning: boolean; quiet: boolean; streaming?: boolean; providerId?: string }
+type ReplyState = {
+  toolsRunning: boolean
+  quiet: boolean
+  streaming?: boolean
+  providerId?: string
+  /** It answers the user, not its tools. */
+  isFirst?: boolean
+}
 
 /** A `quiet` one failed and is tried again: of its half of an answer nothing stays but the calls, if any. */
 export function assistantMessage(
   said: AssistantMessage,
   id: string,
-  { toolsRunning, quiet, streaming = false, providerId }: ReplyState,
+  state: ReplyState,
 ): AgentChatMessage | undefined {
+  const { toolsRunning, quiet, streaming = false } = state
   const parts = said.content.flatMap((block, index): AgentMessagePart | [] => {
     const partId = `${id}:${index}`
     if (block.type === 'text') return { id: partId, type: 'text', content: block.text ?? '' }
@@ -175,7 +192,7 @@ export function assistantMessage(
   })
   const content = parts.flatMap(part => (part.type === 'text' ? part.content : [])).join('\n\n')
   if (quiet && !parts.some(({ type }) => type === 'tool')) return
-  const error = !quiet && earlyEnd(said, providerId)
+  const error = !quiet && earlyEnd(said, state)
   return { id, entryId: id, role: 'assistant', content, parts, streaming, ...(error && { error }) }
 }
 

@@ -5,9 +5,12 @@ export const TEXT_MODEL_FAILURES = {
   unavailable: '当前模型不可用，请刷新模型列表并重新选择。',
   thinking: '当前模型不接受这个思考档位，请选择模型提供的档位。',
   quota: '当前模型账号额度已用完，请等待恢复或选择其他账号。',
+  tooLong: '内容超出了当前模型能读取的长度，请缩短内容、开始新对话，或更换能读取更多内容的模型。',
   account: '模型账号验证未通过，请检查设置或重新登录。',
   endpoint: '当前模型配置无法连接，请检查文本模型设置。',
   other: '模型请求未完成，已收到的内容保留，可以继续。',
+  /** The service may have answered, and been paid for it. */
+  unheard: '没有收到模型的回答，这次可能已经扣费。请检查网络后重试。',
   /** The request ended before its first word: nothing has arrived that could be kept. */
   silent: '模型服务暂时不可用，请稍后重试',
 } as const
@@ -41,6 +44,18 @@ const QUOTA_CODES = words(
   'credit_balance_too_low',
 )
 const QUOTA = /(?:usage limit|quota) (?:has been )?(?:reached|exceeded|exhausted)/i
+const LENGTH_CODES = words(
+  'context_length_exceeded',
+  'context_window_exceeded',
+  'exceed_context_size_error',
+  'request_too_large',
+)
+const LENGTH = [
+  /\b(?:prompt|input|messages?|request)\b.{0,40}\btoo (?:long|large)\b/i,
+  /\b(?:exceed(?:s|ed)?|greater than|longer than|reduce)\b.{0,60}\b(?:context|length|prompt|tokens?)\b/i,
+  /\bcontext (?:window|size|length)\b.{0,20}\bexceed/i,
+  /\bmaximum (?:context|prompt) length\b/i,
+]
 const ACCOUNT_CODES = words(
   'invalid_api_key',
   'invalid_token',
@@ -55,6 +70,12 @@ const signs: [keyof typeof TEXT_MODEL_FAILURES, (failed: Failed) => boolean][] =
   ['unavailable', ({ text, code }) => MODEL_CODES.test(`${code} ${text}`) || MODEL_TEXTS.includes(text)],
   ['thinking', ({ text }) => text === THINKING_TEXT || THINKING.some(form => form.test(text))],
   ['quota', ({ text, code }) => QUOTA_CODES.test(`${code} ${text}`) || QUOTA.test(text)],
+  [
+    'tooLong',
+    // "too many tokens" for this minute is another matter
+    ({ text, code, status }) =>
+      status !== 429 && (LENGTH_CODES.test(`${code} ${text}`) || LENGTH.some(form => form.test(text))),
+  ],
   [
     'account',
     ({ text, code, status }) =>
