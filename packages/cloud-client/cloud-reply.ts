@@ -40,7 +40,7 @@ export async function answerOfCloud(
     return isCertain(Response.json({ error: plain?.[2] }, { status }))
   const blocked = status >= 400 && status < 500 && status !== 408 && status !== 429
   return {
-    response: Response.json({ error: UNAVAILABLE, blocked }, { status: 502 }),
+    response: Response.json({ error: UNAVAILABLE, blocked, answered: status }, { status: 502 }),
     mayBeSignedOut: status === 401,
   }
 }

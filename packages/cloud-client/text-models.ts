@@ -10,6 +10,7 @@ import { providerRequestBaseUrl } from './provider-address.ts'
 import { createProviderFetch } from './provider-fetch.ts'
 import { fetchProviderModels } from './provider-models.ts'
 import type { ProviderConnection } from './provider-record.ts'
+import { createOwnModelFetch } from './own-model-fetch.ts'
 import { createServiceModels } from './service-models.ts'
 import type { AccountRequests } from './sign-in/account-requests.ts'
 import { isReferenceKey } from './sign-in/account.ts'
@@ -111,27 +112,11 @@ export class TextModels {
     return token ? { apiKey: token, fetchImpl } : undefined
   }
 
-  /** The cloud service knows the user by the session, which only the gateway holds. */
   async #ownSettings(modelId: string): Promise<AgentModelOptions> {
-    const cloud = this.#cloud
     const modelEntry = await this.#ownModels.find(modelId)
     if (!modelEntry) throw failure('不支持的文本模型')
-    return {
-      modelId,
-      modelEntry,
-      baseUrl: `${cloud.origin}/api/imagine/desktop/model`,
-      apiKey: 'session',
-      async fetchImpl(input, { method, body, headers, signal } = {}) {
-        const sent = new Headers(headers)
-        sent.delete('authorization')
-        return cloud.request(String(input), {
-          method,
-          rawBody: body ?? undefined,
-          headers: sent,
-          signal: signal ?? undefined,
-        })
-      },
-    }
+    const baseUrl = `${this.#cloud.origin}/api/imagine/desktop/model`
+    return { modelId, modelEntry, baseUrl, apiKey: 'session', fetchImpl: createOwnModelFetch(this.#cloud) }
   }
 }
 

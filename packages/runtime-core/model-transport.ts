@@ -1,3 +1,5 @@
+import { nameBodyErrors } from './http/response-body.ts'
+
 /** Network failures that pass, as Node, its HTTP client and a browser engine name them, and as the app words them. */
 const TRANSIENT = new RegExp(
   [
@@ -21,6 +23,21 @@ export function isTransientModelFailure(error: unknown) {
   return TRANSIENT.test([message, code, causeCode, causeMessage].join(' '))
 }
 
+/** There was no connection at all, as Node says it in a code and a browser engine in its text. */
+const NEVER_CONNECTED = [
+  ...'ECONNREFUSED ENOTFOUND EAI_AGAIN ENETUNREACH EHOSTUNREACH ENETDOWN UND_ERR_CONNECT_TIMEOUT'.split(' '),
+  ...'CONNECTION_REFUSED CONNECTION_FAILED CONNECTION_TIMED_OUT NAME_NOT_RESOLVED NAME_RESOLUTION_FAILED'
+    .concat(' INTERNET_DISCONNECTED ADDRESS_UNREACHABLE PROXY_CONNECTION_FAILED')
+    .split(' ')
+    .map(name => `net::ERR_${name}`),
+]
+
+/** Whoever was asked can't have heard of it. */
+export function wasNeverSent(error: unknown) {
+  const { message = '', cause } = (error ?? {}) as Error
+  return NEVER_CONNECTED.includes((cause as { code?: string } | undefined)?.code ?? message)
+}
+
 export type ModelFetch = (url: URL, init: RequestInit) => Promise<Response>
 
 /**
@@ -37,25 +54,6 @@ export function createModelTransportFetch(send: ModelFetch): ModelFetch {
     const response = await send(url, init).catch(error => {
       throw asConnectionError(error)
     })
-    if (!response.body) return response
-
-    const reader = response.body.getReader()
-    const body = new ReadableStream<Uint8Array>(
-      {
-        async pull(controller) {
-          try {
-            const { done, value } = await reader.read()
-            if (done) controller.close()
-            else controller.enqueue(value)
-          } catch (error) {
-            controller.error(asConnectionError(error))
-          }
-        },
-        cancel: reason => reader.cancel(reason),
-      },
-      { highWaterMark: 0 },
-    )
-    const { status, statusText, headers } = response
-    return new Response(body, { status, statusText, headers })
+    return nameBodyErrors(response, asConnectionError)
   }
 }

@@ -16,6 +16,28 @@ export function bodyStream({ body }: Body) {
 /** A body that nobody wants may fail as it likes. */
 export const discardBody = async ({ body }: Body) => body?.cancel().catch(() => {})
 
+/** The response, whose body fails with the error that `name` makes of what went wrong. */
+export function nameBodyErrors(response: Response, name: (error: unknown) => unknown) {
+  if (!response.body) return response
+  const reader = response.body.getReader()
+  const body = new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        try {
+          const { done, value } = await reader.read()
+          if (done) controller.close()
+          else controller.enqueue(value)
+        } catch (error) {
+          controller.error(name(error))
+        }
+      },
+      cancel: reason => reader.cancel(reason),
+    },
+    { highWaterMark: 0 },
+  )
+  return new Response(body, response)
+}
+
 /** Reads the first bytes of a body, to see what it is. They are still in the body that this gives. */
 export async function openBody({ body }: Body, length: number) {
   const reader = body!.getReader()

@@ -12,6 +12,7 @@ import { DELIVERY_STATES } from '#contracts/generation/media-delivery'
 import { normalizeReferenceHistory } from '#contracts/generation/reference-history'
 import { GENERATION_STATES } from '#contracts/generation/generation-rules'
 import { isDiskFull, isUnwritable } from '#runtime-core/disk-trouble'
+import { wasNeverSent } from '#runtime-core/model-transport'
 import { taskRequestFingerprint } from './task-fingerprint.ts'
 import type { GenerationTaskRecord, TaskFile, TaskResult } from './task-record.ts'
 import { isFinal, isInDoubt, isLost, isSettled } from './task-record.ts'
@@ -71,24 +72,13 @@ export type CloudFailure = {
   cause?: unknown
 }
 
-/** What the network says when there was no connection at all: Node's in a code, a browser engine's as its text. */
-const NEVER_CONNECTED = [
-  ...'ECONNREFUSED ENOTFOUND EAI_AGAIN ENETUNREACH EHOSTUNREACH ENETDOWN UND_ERR_CONNECT_TIMEOUT'.split(' '),
-  ...'CONNECTION_REFUSED CONNECTION_FAILED CONNECTION_TIMED_OUT NAME_NOT_RESOLVED NAME_RESOLUTION_FAILED'
-    .concat(' INTERNET_DISCONNECTED ADDRESS_UNREACHABLE PROXY_CONNECTION_FAILED')
-    .split(' ')
-    .map(name => `net::ERR_${name}`),
-]
-
 /** The cloud has turned the order away. */
 export const isRefusal = ({ status = 0, submissionNotStarted, blocked }: CloudFailure) =>
   submissionNotStarted === true || (!blocked && status >= 400 && status < 500 && status !== 408)
 
 /** Only a refusal, or that the cloud was never reached, means that it hasn't taken the job. */
 function wasNeverTaken({ result }: GenerationTaskRecord, error: CloudFailure) {
-  const { cause, message } = error
-  const code = (cause as { code?: string } | undefined)?.code ?? message
-  return Boolean(result.submissionPhase) || isRefusal(error) || NEVER_CONNECTED.includes(code)
+  return Boolean(result.submissionPhase) || isRefusal(error) || wasNeverSent(error)
 }
 
 /** For the page, to which any other status would mean that the cloud may have the job. */
