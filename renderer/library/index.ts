@@ -1,11 +1,11 @@
-import { defineAsyncComponent, h } from 'vue'
+import { h } from 'vue'
 import { t } from '#renderer/i18n'
-import { ShellLoading } from '#renderer/kit'
+import { lazyPanel, ShellLoading } from '#renderer/kit'
 
-export const InspirationLibrary = defineAsyncComponent({
-  loader: () => import('./inspiration-library.vue'),
-  loadingComponent: () => h(ShellLoading, { label: t('studio.home.featuredOpening') }),
-})
+export const InspirationLibrary = lazyPanel(
+  () => import('./inspiration-library.vue'),
+  () => h(ShellLoading, { label: t('studio.home.featuredOpening') }),
+)
 
 export {
   clearLibraryHandoff,

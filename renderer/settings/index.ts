@@ -1,4 +1,4 @@
-import { defineAsyncComponent } from 'vue'
+import { lazyPanel } from '#renderer/kit'
 
 /** The settings as a dialog in the place that its parent gives it. Loads when it is first shown. */
-export const SettingsDialog = defineAsyncComponent(() => import('./settings-dialog.vue'))
+export const SettingsDialog = lazyPanel(() => import('./settings-dialog.vue'))

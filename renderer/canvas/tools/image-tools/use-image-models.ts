@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
 import { statusOf } from '#contracts/errors'
 import type { ImageModel, MediaModel } from '#contracts/models/media-models'
@@ -26,6 +27,7 @@ export function useImageModels(
   }
   const reload = () => void load({ stale: true }).catch(error => showNodeErrorNotice(error, '模型读取失败'))
   reload()
+  useEventListener(window, 'quor-media-models', () => void load({ stale: true }).catch(() => {})) // it has told why
 
   return {
     models: computed(() => capable(all.value)),

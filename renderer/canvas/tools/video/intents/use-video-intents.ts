@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { MediaModel } from '#contracts/models/media-models'
@@ -63,11 +64,10 @@ export function useVideoIntents({ node, nodeTools }: NodeContext, { video, disab
   const preparing = shallowRef<string>()
   const isFree = () => video() !== undefined && !disabled() && !preparing.value
 
-  watch(
-    () => node.selected && video() !== undefined,
-    shown => shown && loadModels().catch(() => {}), // without models there's nothing to offer
-    { immediate: true },
-  )
+  const isShown = () => node.selected && video() !== undefined
+  const offer = () => isShown() && void loadModels().catch(() => {}) // without models there's nothing to offer
+  watch(isShown, offer, { immediate: true })
+  useEventListener(window, 'quor-media-models', offer)
   watch(
     () => video()?.url,
     () => (dialog.value = undefined),
