@@ -15,13 +15,16 @@ import { knownFilesOf } from './known-files.ts'
 
 export type FileConnection = ReturnType<typeof connectFiles>
 
-/** The way to one project's files, for the account and project that the page shows now. */
-export function connectFiles(directory: string) {
+/**
+ * The way to one project's files, for the account and project that the page shows now; or for `left`, a project of the
+ * same account that it may have left.
+ */
+export function connectFiles(directory: string, left?: string) {
   const owner = normalizeWorkspaceOwner(directory)
-  const project = currentScopeProject()
+  const project = left ?? currentScopeProject()
   const scope = { origin: location.origin, owner, project, defaultProject: DEFAULT_PROJECT }
   /** Requests name every project but the default one. */
-  const namedProject = project === DEFAULT_PROJECT ? undefined : project
+  const namedProject = left ?? (project === DEFAULT_PROJECT ? undefined : project)
   const key = workspaceStorageKey(owner, project)
   const known = knownFilesOf(key)
   /** Not for work that began in another project, and asks for its files only now. */
@@ -29,7 +32,7 @@ export function connectFiles(directory: string) {
 
   /** Fails when the page shows another account or project by now. */
   function headers() {
-    if (!isShown || currentScopeProject() !== project)
+    if (!left && (!isShown || currentScopeProject() !== project))
       throw failure('工作区项目已切换，请刷新页面', 409, { scopeChanged: true })
     return workspaceOwnerHeaders(owner)
   }

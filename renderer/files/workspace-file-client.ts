@@ -5,10 +5,16 @@ import { createMoveOperations } from './move-files.ts'
 import { createReadOperations } from './read-files.ts'
 import { createWriteOperations } from './write-files.ts'
 
-/** `directory` is the project's key, as `workspaceStorageKey` makes it. */
-export function createWorkspaceFileClient(directory: string | (() => string)): WorkspaceFileClient {
+/**
+ * `directory` is the project's key, as `workspaceStorageKey` makes it. `left` is its id, for work on it that goes on
+ * after the page has turned to another project.
+ */
+export function createWorkspaceFileClient(
+  directory: string | (() => string),
+  left?: string,
+): WorkspaceFileClient {
   const key = resolved(directory)
-  const connection = connectFiles(key)
+  const connection = connectFiles(key, left)
   return {
     ...createReadOperations(connection, key),
     ...createWriteOperations(connection),

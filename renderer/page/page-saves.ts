@@ -1,13 +1,17 @@
 import { messageOf } from '#contracts/errors'
 
+/** `stays` while only the canvas is left: the page keeps what it has in memory. */
+type PageSave = (page: { stays: boolean }) => unknown
+
 /** For a page in a plain browser; the desktop app keeps its own list, and asks before the window closes. */
-const saves = new Set<() => unknown>()
+const saves = new Set<PageSave>()
+let staying = 0
 
 /**
  * Called before the page closes, reloads, or leaves its canvas, project or account. Failing keeps the page where it
  * is. Ends by calling the answer.
  */
-export function onPageSave(save: () => unknown): () => void {
+export function onPageSave(save: PageSave): () => void {
   const { quorDesktop } = window
   if (quorDesktop) return quorDesktop.registerSaveHandler(() => settle(save))
   saves.add(save)
@@ -15,17 +19,20 @@ export function onPageSave(save: () => unknown): () => void {
 }
 
 /** The host's world hears only of what can be cloned: a promise with anything else would never settle there. */
-async function settle(save: () => unknown) {
+async function settle(save: PageSave) {
   try {
-    await save()
+    await save({ stays: staying > 0 })
   } catch (error) {
     throw new Error(messageOf(error))
   }
 }
 
-/** Brings to disk what the page still holds. */
+/** Brings to disk what the page still holds, which goes on showing something else. */
 export async function savePage() {
-  if (window.quorDesktop) return window.quorDesktop.flushSave()
+  if (window.quorDesktop) {
+    staying++
+    return window.quorDesktop.flushSave().finally(() => staying--)
+  }
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur() // commits pending input
-  await Promise.all([...saves].map(async save => save()))
+  await Promise.all([...saves].map(async save => save({ stays: true })))
 }

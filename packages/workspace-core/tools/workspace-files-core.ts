@@ -1,3 +1,4 @@
+import { decodeText } from '#contracts/decode-text'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { cleanMime } from '#workspace-core/changes/write-files'
@@ -33,8 +34,7 @@ export function createWorkspaceFilesCore({ workspaceFiles }: { workspaceFiles: W
       // base64 makes four characters of three bytes
       const limit = isText ? maxBytes : Math.floor(maxBytes * 0.75)
       const { bytes, size } = await readWorkspaceRange(file, { offset, limit })
-      const text = isText ? decodePage(bytes, offset + bytes.length === size) : undefined
-      const length = text === undefined ? bytes.length : Buffer.byteLength(text)
+      const { text, length } = isText ? decodePage(bytes, offset, size) : { length: bytes.length }
       const truncated = offset + length < size
       return {
         path: file.path,
@@ -63,12 +63,16 @@ function bounded(value: unknown, usual: number, least: number, most: number) {
   return Math.floor(Math.min(most, Math.max(least, Number(value) || usual)))
 }
 
-/** A character that the page's end cuts is left to the next page. */
-function decodePage(bytes: Buffer, isLast: boolean) {
-  if (bytes.length && bytes[0]! >> 6 === 0b10) throw failure('文本读取偏移必须位于 UTF-8 字符边界')
+/** A character that the page's end cuts is left to the next page. Other encodings are read where one page holds all. */
+function decodePage(bytes: Buffer, offset: number, size: number): { text?: string; length: number } {
+  if (offset && bytes.length && bytes[0]! >> 6 === 0b10) throw failure('文本读取偏移必须位于 UTF-8 字符边界')
+  const isLast = offset + bytes.length === size
   try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: !isLast })
+    const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+    const text = decoder.decode(bytes, { stream: !isLast })
+    return { text, length: Buffer.byteLength(text) }
   } catch {
+    if (!offset && isLast) return { text: decodeText(bytes), length: bytes.length }
     throw failure('文件不是有效 UTF-8 文本，请使用二进制读取')
   }
 }

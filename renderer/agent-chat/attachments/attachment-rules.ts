@@ -1,3 +1,4 @@
+import { decodeText } from '#contracts/decode-text'
 import { failure } from '#contracts/errors'
 import type { DraftAttachment } from '#renderer/agent-chat/drafts/conversation-draft'
 import { createWorkspaceFileClient } from '#renderer/files'
@@ -20,5 +21,9 @@ export function textAttachmentFromPaste(text: string) {
   return new File([text], `${translateUi('粘贴文本')}.txt`, { type: 'text/plain' })
 }
 
-export const readAttachedText = ({ file, path }: DraftAttachment, directory: string) =>
-  file?.text() ?? createWorkspaceFileClient(directory).readText(path)
+export const readAttachedText = async ({ file, path }: DraftAttachment, directory: string) =>
+  file ? decodeText(await file.bytes()) : createWorkspaceFileClient(directory).readText(path)
+
+/** What the project gets of a file: of a text, its words in the one encoding that agents read. */
+export const storedForm = async (file: File) =>
+  file.type === 'text/plain' ? new Blob([decodeText(await file.bytes())], { type: file.type }) : file

@@ -1,7 +1,8 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { DraftAttachment } from '#renderer/agent-chat/drafts/conversation-draft'
-import { createWorkspaceFileClient, ensureFolder } from '#renderer/files'
+import { ensureFolder, type WorkspaceFileClient } from '#renderer/files'
+import { storedForm } from './attachment-rules.ts'
 
 const FOLDER = 'assets/chat'
 
@@ -11,16 +12,15 @@ const FOLDER = 'assets/chat'
  */
 export async function uploadAttachments(
   message: { attachments: DraftAttachment[] },
-  directory: string,
+  files: Pick<WorkspaceFileClient, 'mkdir' | 'write'>,
   signal: AbortSignal,
 ) {
   const held = message.attachments.flatMap(({ file }) => file ?? []).toSorted((a, b) => a.size - b.size)
-  const files = createWorkspaceFileClient(directory)
   if (held.length) await ensureFolder(files, FOLDER, signal)
   for (const file of held) {
     const { name, mimeType } = message.attachments.find(each => each.file === file)!
     const path = `${FOLDER}/${crypto.randomUUID()}${/\.[a-z\d]{1,10}$/i.exec(name)?.[0].toLowerCase() ?? ''}`
-    await files.write(path, file, true, signal, undefined, { originalName: name })
+    await files.write(path, await storedForm(file), true, signal, undefined, { originalName: name })
     const stored = { name, path, mimeType }
     message.attachments = message.attachments.map(each => (each.file === file ? stored : each))
   }

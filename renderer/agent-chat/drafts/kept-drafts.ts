@@ -1,34 +1,39 @@
 import { effectScope, reactive, watch } from 'vue'
+import { PAGE_SAVE_MS } from '#contracts/desktop/save-limits'
 import { isRecord, parseJson } from '#contracts/json'
 import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
 import type { QuestionDraft } from '#renderer/agent-chat/question/question-drafts'
+import { createWorkspaceFileClient } from '#renderer/files'
 import { forget, onPageSave, recall, remember } from '#renderer/page'
+import { currentScopeProject } from '#renderer/scope'
 import { createDraft, createInput, withoutFiles, type ConversationDraft } from './conversation-draft.ts'
 
 // What the user has written belongs to its conversation: it outlasts the chat's components, and the page too.
 
-type KeptDraft = { directory: string; file: string; draft: ConversationDraft }
+type KeptDraft = { directory: string; project: string; file: string; draft: ConversationDraft }
 
 const kept = new Set<KeptDraft>()
 const PREFIX = 'quorvex.agent-draft.'
-const keyOf = ({ directory, file }: Omit<KeptDraft, 'draft'>) => `${PREFIX}${directory}#${file}`
+const keyOf = ({ directory, file }: Pick<KeptDraft, 'directory' | 'file'>) => `${PREFIX}${directory}#${file}`
 
-/** A film takes a second or two. Nobody should have to wait for a slow disk: what isn't there by then is named later. */
-const PATIENCE_MS = 30_000
-
-// the page can't keep a file: before it goes, the project takes it
-onPageSave(async () => {
-  const signal = AbortSignal.timeout(PATIENCE_MS)
-  for (const { directory, draft } of kept)
+// Files end with the page: before it goes, their projects take them, also those that were left before. A film takes a
+// second or two. Nobody should have to wait for a slow disk: what isn't there by then is named later.
+onPageSave(async ({ stays }) => {
+  if (stays) return
+  const signal = AbortSignal.timeout(PAGE_SAVE_MS)
+  for (const { directory, project, draft } of kept) {
+    const files = createWorkspaceFileClient(directory, project)
     for (const message of [draft, ...draft.pendingInputs.filter(({ status }) => status === 'failed')])
-      await uploadAttachments(message, directory, signal).catch(() => {}) // nothing else must be held up by it
+      await uploadAttachments(message, files, signal).catch(() => {}) // nothing else must be held up by it
+  }
 })
 
 /** Without a file, the draft of the conversation that is yet to begin. */
 export function draftOf(directory: string, file = '') {
   const known = [...kept].find(each => each.directory === directory && each.file === file)
   if (known) return known.draft
-  const entry = { directory, file, draft: restored(recall(keyOf({ directory, file }))) }
+  const draft = restored(recall(keyOf({ directory, file })))
+  const entry = { directory, project: currentScopeProject(), file, draft }
   kept.add(entry)
   // it may be begun by a component, which goes before it does
   effectScope(true).run(() =>

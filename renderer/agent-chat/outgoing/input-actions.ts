@@ -9,6 +9,7 @@ import { createInput, type AgentPendingInput } from '#renderer/agent-chat/drafts
 import { translateUi, translateUserError } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import type { InputLedger, Settlement } from './input-ledger.ts'
+import { forgetMessage } from './message-for-sign-in.ts'
 import { readReceipt } from './read-receipt.ts'
 import type { Sending } from './sending.ts'
 
@@ -115,6 +116,7 @@ export function createInputActions({
       }
       ledger.withdraw(input)
       if (restore) writing.takeBack(input)
+      else forgetMessage(input.id)
     })
 
   async function endOnServer(input: AgentPendingInput) {

@@ -1,25 +1,36 @@
 import { useSessionStorage } from '@vueuse/core'
 import {
-  NOTHING_WRITTEN,
   withoutFiles,
   type AgentPendingInput,
+  type Written,
 } from '#renderer/agent-chat/drafts/conversation-draft'
 import { currentScopeProject } from '#renderer/scope'
 
-const NOTHING = { ...NOTHING_WRITTEN, project: '' }
-const kept = useSessionStorage('quorvex.agent-message', NOTHING, { shallow: true })
+type KeptMessage = Written & { id: string; project: string }
 
-/** Signing in loads the page anew. The message that asked for it is in the input again afterwards. */
-export function keepMessage({ prompt: content, mentions, attachments }: AgentPendingInput) {
-  kept.value = { content, mentions, attachments: withoutFiles(attachments), project: currentScopeProject() }
+const kept = useSessionStorage<KeptMessage[]>('quorvex.agent-messages', [], { shallow: true })
+
+/** Signing in loads the page anew. The messages that asked for it are in the input again afterwards. */
+export function keepMessage({ id, prompt: content, mentions, attachments }: AgentPendingInput) {
+  const message = { id, content, mentions, attachments: withoutFiles(attachments) }
+  forgetMessage(id)
+  kept.value = [...kept.value, { ...message, project: currentScopeProject() }]
 }
 
-export const forgetMessage = () => void (kept.value = NOTHING)
+/** It was sent after all, or the user doesn't want it any more. */
+export const forgetMessage = (id: string) => void (kept.value = kept.value.filter(each => each.id !== id))
 
-/** Only its own project has the files that it names. */
-export function takeMessage() {
-  const { project, ...written } = kept.value
-  if (project !== currentScopeProject()) return undefined
-  forgetMessage()
-  return written
+/** All as one. Only their own project has the files that they name. */
+export function takeMessages(): Written | undefined {
+  const { own = [], others = [] } = Object.groupBy(kept.value, ({ project }) =>
+    project === currentScopeProject() ? 'own' : 'others',
+  )
+  kept.value = others
+  return own.length
+    ? {
+        content: own.map(({ content }) => content).join('\n\n'),
+        mentions: [...new Map(own.flatMap(each => each.mentions).map(each => [each.id, each])).values()],
+        attachments: own.flatMap(({ attachments }) => attachments),
+      }
+    : undefined
 }

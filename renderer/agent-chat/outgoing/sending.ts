@@ -27,7 +27,7 @@ export type SendingOptions = {
   upload: (input: AgentPendingInput, signal: AbortSignal) => Promise<void>
   waitForObserver: (signal: AbortSignal) => Promise<string>
   onCreated: (file: string) => void
-  onSent: (text: string) => void
+  onSent: (text: string, inputId: string) => void
   /** Nobody is signed in to send this. */
   onSignedOut: (input: AgentPendingInput) => void
 }
@@ -97,7 +97,8 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
     steps.onCreated((file.value = created.file))
   }
 
-  const sent = (input: AgentPendingInput) => steps.onSent(inputPreview(input) || NEW_CONVERSATION_NAME)
+  const sent = (input: AgentPendingInput) =>
+    steps.onSent(inputPreview(input) || NEW_CONVERSATION_NAME, input.id)
 
   /** The stream may know more than the request that failed. */
   function keep(input: AgentPendingInput, error: unknown) {

@@ -7,6 +7,7 @@ import {
   attachmentRefusal,
   MOST_ATTACHMENTS,
   readAttachedText,
+  storedForm,
 } from '#renderer/agent-chat/attachments/attachment-rules'
 import {
   NOTHING_WRITTEN,
@@ -98,9 +99,17 @@ export function useWriting({ draft, sending, busy, locked, restoring, hasModel }
       const refusal = attachmentRefusal(file)
       if (refusal) warn(refusal)
       else if (draft.attachments.length >= MOST_ATTACHMENTS) return warn('每条消息最多添加 20 个附件')
-      else
+      else {
         draft.attachments = [...draft.attachments, { name: file.name, path: '', mimeType: file.type, file }]
+        void storedForm(file).catch(error => refuse(file, error))
+      }
     }
+  }
+
+  /** Only its content has told that it can't be read. */
+  function refuse(file: File, error: unknown) {
+    draft.attachments = draft.attachments.filter(each => each.file !== file)
+    showErrorToast(error, '操作失败，请重试')
   }
 
   const removeAttachment = (index: number) => void (draft.attachments = draft.attachments.toSpliced(index, 1))

@@ -1,3 +1,4 @@
+import { HOST_SAVE_MS } from '#contracts/desktop/save-limits'
 import { failure } from '#contracts/errors'
 import type { ShellPage, ShellWindow } from '#shell/shell'
 import type { SaveBarrier } from './save-barrier.ts'
@@ -27,7 +28,7 @@ export type WindowActions = ReturnType<typeof createWindowActions>
  */
 export function createWindowActions(options: WindowActionOptions) {
   const { window, save, onSaveError, onReloadError, onStopError } = options
-  const saveTimeout = timeLimit(options.saveTimeoutMs, 15_000)
+  const saveTimeout = timeLimit(options.saveTimeoutMs, HOST_SAVE_MS)
   const stopTimeout = timeLimit(options.stopTimeoutMs, 10_000)
 
   let quitState: 'open' | 'closing' | 'closed' = 'open'

@@ -1,3 +1,4 @@
+import { decodeText } from '#contracts/decode-text'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
@@ -96,7 +97,8 @@ async function importEach(canvas: OpenCanvas, given: readonly File[], place: Pla
       const picked = { ...check(file), pixels: await sizes[index] }
       const type = nodeTypeOf(picked.kind)
       const data: NodeData = { label: file.name, handles: findNodeKind(type)?.ports }
-      if (picked.kind === 'text') data.textSnapshot = asMarkdown(await file.text(), picked.mimeType)
+      if (picked.kind === 'text')
+        data.textSnapshot = asMarkdown(decodeText(await file.bytes()), picked.mimeType)
       if (picked.pixels) data.mediaPixels = picked.pixels
       if (signal.aborted) break
       const position = place(picked)

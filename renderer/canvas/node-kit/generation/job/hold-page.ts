@@ -1,4 +1,5 @@
 import { ElMessage } from 'element-plus'
+import { PAGE_SAVE_MS } from '#contracts/desktop/save-limits'
 import { failure } from '#contracts/errors'
 import { pause } from '#contracts/pause'
 import { translateUi } from '#renderer/i18n'
@@ -10,9 +11,6 @@ const orders = new Set<Promise<unknown>>()
 let release = () => {}
 /** A shorter wait needs no words. */
 const UNNOTICED_MS = 500
-/** How long no order may go out. Less than the host waits for the page, which then says itself what is missing. */
-const PATIENCE_MS = 10_000
-
 /** Nobody leaves the canvas, and the window doesn't close, before the order has gone out. */
 export function holdPage<Answer>(order: Promise<Answer>) {
   if (!orders.size) release = onPageSave(saveOrders)
@@ -33,14 +31,14 @@ async function saveOrders() {
   }
 }
 
-/** Fails once nothing moves any more: the user may leave all the same. */
+/** Fails, and says what is missing, once no order has gone out for a while: the user may leave all the same. */
 export async function ordersSent() {
   if (!orders.size) return
   let notice: ReturnType<typeof ElMessage.info> | undefined
   const say = () => (notice = ElMessage.info({ message: translateUi('正在提交已确认的生成…'), duration: 0 }))
   const timer = setTimeout(say, UNNOTICED_MS)
   async function giveUp() {
-    await pause(PATIENCE_MS)
+    await pause(PAGE_SAVE_MS)
     throw failure('生成服务没有回应，部分已确认的生成尚未提交，也未扣费')
   }
   try {

@@ -1,3 +1,4 @@
+import { decodeText } from '#contracts/decode-text'
 import { failure } from '#contracts/errors'
 import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
 import type {
@@ -78,7 +79,7 @@ export function boardEditing(
       if (file.size > LARGEST_FILE) throw failure('文本文件不能超过 10 MB')
       const format = fileFormats.get(file.name.slice(file.name.lastIndexOf('.')).toLowerCase())
       if (!format) throw storyboardError('import')
-      return importText(await file.text(), format, mode, revision)
+      return importText(decodeText(await file.bytes()), format, mode, revision)
     },
     /** Without shots, for all of them. */
     bindReferences: (
