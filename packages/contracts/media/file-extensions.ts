@@ -15,8 +15,13 @@ export function assetMediaKind(name: string, storedMime = ''): { mimeType: strin
   return { mimeType, dataType: mediaDataType(mimeType) ?? (knownMimeType(name) ? 'STRING' : 'FILE') }
 }
 
-export const knownMimeType = (name: string) =>
-  mimeTypes.get(/\.([a-z\d]+)$/i.exec(name)?.[1]!.toLowerCase() ?? '')
+export const knownMimeType = (name: string) => mimeTypes.get(extensionOf(name))
+
+/** The type to store a file with that comes without one; also for formats that no page shows. */
+export const storedMimeType = (name: string) =>
+  knownMimeType(name) ?? unshownTypes.get(extensionOf(name)) ?? 'application/octet-stream'
+
+const extensionOf = (name: string) => /\.([a-z\d]+)$/i.exec(name)?.[1]!.toLowerCase() ?? ''
 
 /** Of a MIME type that is a picture's, a film's or a sound's. */
 export const mediaKindOf = (mimeType = '') =>
@@ -69,5 +74,18 @@ const mimeTypes = new Map(
     css: 'text/css',
     js: 'text/javascript',
     ndjson: 'application/x-ndjson',
+  }),
+)
+
+const unshownTypes = new Map(
+  Object.entries({
+    tif: 'image/tiff',
+    tiff: 'image/tiff',
+    heic: 'image/heic',
+    mpg: 'video/mpeg',
+    mpeg: 'video/mpeg',
+    srt: 'text/plain',
+    vtt: 'text/vtt',
+    pdf: 'application/pdf',
   }),
 )

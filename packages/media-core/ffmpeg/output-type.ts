@@ -1,40 +1,4 @@
-import { extname } from 'node:path'
+import { storedMimeType } from '#contracts/media/file-extensions'
 
-const mimes: Record<string, string> = {
-  '.mp4': 'video/mp4',
-  '.m4v': 'video/mp4',
-  '.mov': 'video/quicktime',
-  '.webm': 'video/webm',
-  '.mkv': 'video/x-matroska',
-  '.avi': 'video/x-msvideo',
-  '.ts': 'video/mp2t',
-  '.mpg': 'video/mpeg',
-  '.mpeg': 'video/mpeg',
-  '.gif': 'image/gif',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.avif': 'image/avif',
-  '.bmp': 'image/bmp',
-  '.tif': 'image/tiff',
-  '.tiff': 'image/tiff',
-  '.heic': 'image/heic',
-  '.mp3': 'audio/mpeg',
-  '.m4a': 'audio/mp4',
-  '.aac': 'audio/aac',
-  '.wav': 'audio/wav',
-  '.flac': 'audio/flac',
-  '.ogg': 'audio/ogg',
-  '.opus': 'audio/opus',
-  '.weba': 'audio/webm',
-  '.aiff': 'audio/aiff',
-  '.json': 'application/json',
-  '.txt': 'text/plain',
-  '.srt': 'text/plain',
-  '.vtt': 'text/vtt',
-  '.csv': 'text/csv',
-}
-
-/** The type under which a file that ffmpeg made enters the project. */
-export const outputMime = (path: string) => mimes[extname(path).toLowerCase()] ?? 'application/octet-stream'
+/** The type under which a file that ffmpeg made enters the project. Of others, ".ts" may also be a program. */
+export const outputMime = (path: string) => (/\.ts$/i.test(path) ? 'video/mp2t' : storedMimeType(path))

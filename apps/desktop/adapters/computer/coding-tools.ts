@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { BashToolOptions } from '@earendil-works/pi-coding-agent'
 import { withoutSecrets } from '#adapters/device/child-environment'
+import type { CommandGroups } from './command-groups.ts'
 import type { DeviceTool } from './device-tool.ts'
 import { descriptions } from './tool-texts.ts'
 
@@ -15,7 +16,7 @@ const shellOptions: BashToolOptions = {
 }
 
 /** The ready-made tools for files and commands. */
-export async function codingTools(cwd: string, shells: ShellName[]) {
+export async function codingTools(cwd: string, shells: ShellName[], commands: CommandGroups) {
   const library = await loadLibrary()
   const shellTools = {
     bash: library.createBashToolDefinition,
@@ -27,7 +28,10 @@ export async function codingTools(cwd: string, shells: ShellName[]) {
     namingWholePath(cwd, library.createWriteToolDefinition(cwd) as unknown as DeviceTool),
     library.createEditToolDefinition(cwd),
     { ...library.createLsToolDefinition(cwd), replay: 'safe' },
-    ...shells.map(shell => shellTools[shell](cwd, shellOptions)),
+    ...shells.map(shell => {
+      const tool = shellTools[shell](cwd, shellOptions) as unknown as DeviceTool
+      return { ...tool, execute: (...call) => commands.follow(() => tool.execute(...call)) } as DeviceTool
+    }),
   ] as unknown as DeviceTool[]
 }
 

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -10,7 +11,7 @@ import {
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createLocalFileLocations } from '#adapters/device/local-file-locations'
 import { LocalStore } from '#adapters/store/local-store'
 import { openDesktopFiles } from '#adapters/workspace/workspace-files'
@@ -126,6 +127,10 @@ test('each conversation works in its own folder', async () => {
   expect(await Promise.all([pwd(), pwd(homedir()), pwd(scratch)])).toEqual([root, homedir(), scratch])
 })
 
+/** Not merely waiting for somebody to ask how it ended. */
+const isAlive = (pid: number) =>
+  existsSync(`/proc/${pid}/stat`) && !/ Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+
 test('a revoke ends a command with its children, and old tools stay dead', async () => {
   const { computer, tool, call } = await grantedComputer()
   await expect(
@@ -138,13 +143,38 @@ test('a revoke ends a command with its children, and old tools stay dead', async
     { emit: ({ result }) => child.resolve(Number(result)) },
   )
   const ended = expect(sleeping).rejects.toMatchObject({ name: 'AbortError' })
-  const stat = `/proc/${await child.promise}/stat`
+  const pid = await child.promise
   await computer.revoke()
   await ended
-  await expect.poll(() => !existsSync(stat) || / Z /.test(readFileSync(stat, 'utf8'))).toBe(true)
+  await expect.poll(() => isAlive(pid)).toBe(false)
   await computer.grant('ann')
   await expect(bash.execute({ command: 'true' }, {})).rejects.toThrow('授权已撤销')
   expect(await call('bash', { command: 'echo again' })).toContain('again')
+})
+
+test('what a command leaves in the background ends with the access, and after a crash with the next start', async () => {
+  const { computer, directory, call } = await grantedComputer()
+  const inBackground = async () =>
+    Number(await call('bash', { command: 'sleep 600 >/dev/null 2>&1 & echo $!' }))
+  const [first, second] = [await inBackground(), await inBackground()]
+  expect([first, second].map(isAlive)).toEqual([true, true])
+  await computer.revoke()
+  expect([first, second].map(isAlive)).toEqual([false, false])
+
+  await computer.grant('ann')
+  const third = await inBackground()
+  const record = join(directory, 'agent-commands.json')
+  await expect.poll(() => existsSync(record) && readFileSync(record, 'utf8')).toContain(`"pid":${third},`)
+  // its id would belong to somebody else by now
+  const stranger = spawn('sleep', ['600'], { detached: true })
+  onTestFinished(() => void stranger.kill())
+  const [known] = JSON.parse(readFileSync(record, 'utf8'))
+  const reused = { pid: stranger.pid, group: stranger.pid, started: known.started - 60_000 }
+  writeFileSync(record, JSON.stringify([known, reused]))
+  openComputer(directory)
+  await expect.poll(() => isAlive(third)).toBe(false)
+  await expect.poll(() => existsSync(record)).toBe(false)
+  expect(isAlive(stranger.pid!)).toBe(true)
 })
 
 test('a command is found only where it can be run', async () => {
@@ -247,6 +277,14 @@ test('files go into the project and out of it, and replace nothing', async () =>
     size: 3,
     originalName: 'Cat.PNG',
   })
+  const types = []
+  for (const name of ['a.avif', 'a.m4v', 'a.avi', 'a.aac', 'a.opus', 'a.bmp', 'a.pdf', 'a.ts']) {
+    writeFileSync(join(scratch, name), name)
+    types.push((await ask('importLocalFile', { source: name })).mime)
+  }
+  expect(types.join(' ')).toBe(
+    'image/avif video/mp4 video/x-msvideo audio/aac audio/ogg image/bmp application/pdf application/octet-stream',
+  )
   await expect(ask('importLocalFile', { source: '~' })).rejects.toThrow('不能导入整个文件夹')
   await expect(ask('importLocalFile', { source: 'Cat.PNG', mime: 'png' })).rejects.toThrow('文件类型无效')
 

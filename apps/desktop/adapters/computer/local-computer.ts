@@ -10,6 +10,7 @@ import { failure } from '#contracts/errors'
 import { projectNow } from '#runtime-core/http/request-project'
 import { AccessGrants } from './access-grants.ts'
 import { browserTool } from './browser-tool.ts'
+import { createCommandGroups } from './command-groups.ts'
 import { codingTools, findShells, type ShellName } from './coding-tools.ts'
 import { deviceInstructions } from './device-instructions.ts'
 import { type DeviceToolGuard, guardDeviceTool } from './guard-device-tool.ts'
@@ -48,9 +49,11 @@ export function createLocalComputer(options: LocalComputerOptions) {
   const scratch = join(directory, 'tmp', 'agent')
   const conversationDirectory = new AsyncLocalStorage<string>()
   const running = new Set<Promise<unknown>>()
+  const commands = createCommandGroups(join(directory, 'agent-commands.json'))
   let cancellation = new AbortController()
   let browser: BrowserRuntime | undefined
   let browserShutdown: Promise<unknown> = Promise.resolve()
+  let commandsEnd: Promise<unknown> = Promise.resolve()
   let foundShells: Promise<ShellName[]> | undefined
 
   const shells = () => (foundShells ??= findShells(process.platform))
@@ -81,9 +84,10 @@ export function createLocalComputer(options: LocalComputerOptions) {
     }
   }
 
-  /** Ends all work, and with it every list of tools that was handed out. */
+  /** Ends all work, what it has left in the background, and every list of tools that was handed out. */
   function cancel() {
     cancellation.abort()
+    commandsEnd = commands.endAll()
     cancellation = new AbortController()
     browserShutdown = Promise.allSettled([browserShutdown, browser?.closeAll()])
     browser = undefined
@@ -114,7 +118,7 @@ export function createLocalComputer(options: LocalComputerOptions) {
       },
     }
     return [
-      ...(await codingTools(cwd, await shells())),
+      ...(await codingTools(cwd, await shells(), commands)),
       ...localSearchTools(cwd),
       browserTool(cwd, owner, browserRuntime),
       localToolInfo(cwd),
@@ -150,6 +154,7 @@ export function createLocalComputer(options: LocalComputerOptions) {
     async revoke() {
       cancel()
       if (account()) await grants.change(accountKey(), { enabled: false })
+      await commandsEnd
       return status()
     },
 
@@ -175,7 +180,7 @@ export function createLocalComputer(options: LocalComputerOptions) {
 
     async stop() {
       cancel()
-      await Promise.allSettled([...running, browserShutdown])
+      await Promise.allSettled([...running, browserShutdown, commandsEnd])
     },
   }
 }

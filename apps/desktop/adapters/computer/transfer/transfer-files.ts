@@ -4,6 +4,7 @@ import { basename, dirname, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import { failure } from '#contracts/errors'
+import { storedMimeType } from '#contracts/media/file-extensions'
 import { MIME_TYPE } from '#contracts/media/media-formats'
 import { isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
@@ -19,27 +20,6 @@ export type TransferScope = {
 }
 
 const IN_LARGE_PIECES = { highWaterMark: 1024 * 1024 }
-const MIME_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
-  '.svg': 'image/svg+xml',
-  '.mp4': 'video/mp4',
-  '.mov': 'video/quicktime',
-  '.webm': 'video/webm',
-  '.mkv': 'video/x-matroska',
-  '.mp3': 'audio/mpeg',
-  '.wav': 'audio/wav',
-  '.m4a': 'audio/mp4',
-  '.ogg': 'audio/ogg',
-  '.flac': 'audio/flac',
-  '.pdf': 'application/pdf',
-  '.txt': 'text/plain',
-  '.md': 'text/markdown',
-  '.json': 'application/json',
-}
 
 /** Copies a file of this device into the project. */
 export async function importFromDevice(
@@ -50,7 +30,7 @@ export async function importFromDevice(
 ) {
   if (!(await stat(source)).isFile()) throw failure('请选择实际文件，不能导入整个文件夹。')
   const extension = extensionOf(source)
-  const type = givenMime ?? MIME_TYPES[extension] ?? 'application/octet-stream'
+  const type = givenMime ?? storedMimeType(source)
   if (!MIME_TYPE.test(type)) throw failure('文件类型无效。')
 
   const path = `assets/imported-${crypto.randomUUID()}${extension}`
