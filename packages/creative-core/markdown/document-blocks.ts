@@ -62,5 +62,5 @@ function plainText(line: string) {
     else if (type === 'link_close') text += link.address && ` (${link.address})`
     else text += content
   }
-  return text.trim()
+  return text
 }

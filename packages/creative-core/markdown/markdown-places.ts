@@ -2,7 +2,7 @@ import MarkdownIt, { type Token } from 'markdown-it'
 import { htmlTargets } from './html-targets.ts'
 
 /** An address, decoded, and where its source text stands. */
-export type MarkdownPlace = { url: string; start: number; end: number; html: boolean }
+export type MarkdownPlace = { url: string; start: number; end: number; html: boolean; follows: boolean }
 
 /** What is nested deeper than this counts as text, so that no stranger's text takes more time than its length needs. */
 const markdown = new MarkdownIt('commonmark', { maxNesting: 100 })
@@ -20,7 +20,10 @@ markdown.inline.State = class extends markdown.inline.State {
  * The addresses that follow a moved file, in the order of the text: those of links, images and labels, and in HTML
  * those of `a` and `img`.
  */
-export function markdownPlaces(text: string): MarkdownPlace[] {
+export const markdownPlaces = (text: string) => allMarkdownPlaces(text).filter(({ follows }) => follows)
+
+/** Also the addresses of films, sounds and posters in HTML. */
+export function allMarkdownPlaces(text: string): MarkdownPlace[] {
   if (!/\](\(|:)|<[a-z]/i.test(text)) return []
   const lines = linesOf(text)
   const source = lines.map(({ words }) => words).join('\n')
@@ -89,7 +92,9 @@ function destination(text: string, from: number, offset = 0): MarkdownPlace[] {
   const { ok, pos, str } = markdown.helpers.parseLinkDestination(text, start, text.length)
   if (!ok || /[\r\n]/.test(text.slice(start, pos))) return []
   const bracket = Number(text[start] === '<')
-  return [{ url: str, start: offset + start + bracket, end: offset + pos - bracket, html: false }]
+  return [
+    { url: str, start: offset + start + bracket, end: offset + pos - bracket, html: false, follows: true },
+  ]
 }
 
 function labelPlaces(text: string, lineStart: number) {
@@ -99,7 +104,8 @@ function labelPlaces(text: string, lineStart: number) {
 }
 
 function htmlPlaces(text: string, start: number): MarkdownPlace[] {
-  return htmlTargets(text)
-    .filter(({ tag, attribute }) => tag === 'a' || (tag === 'img' && attribute === 'src'))
-    .map(target => ({ url: target.url, start: start + target.start, end: start + target.end, html: true }))
+  return htmlTargets(text).map(({ tag, attribute, url, ...target }) => ({
+    ...{ url, start: start + target.start, end: start + target.end, html: true },
+    follows: tag === 'a' || (tag === 'img' && attribute === 'src'),
+  }))
 }

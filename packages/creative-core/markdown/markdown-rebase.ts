@@ -34,6 +34,10 @@ export function rebaseMarkdownPaths(text: string, from: string, to: string, opti
   return result + text.slice(written)
 }
 
+/** The same for one address, as somebody holds it who copies what it stands in. */
+export const rebaseMarkdownAddress = (address: string, from: string, to: string) =>
+  rebaseAddress(address, { from, to, mapPath: path => path }) ?? address
+
 type Move = { from: string; to: string; mapPath: (path: string) => string; scope?: ReferenceScope }
 
 /** The new address; undefined when it stays as written, also where it never led to a file. */

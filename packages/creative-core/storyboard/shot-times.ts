@@ -7,10 +7,18 @@ const MINUTES = "(?:\\s*(?:(?:m|mins?|minutes?)(?![a-z])|分钟?)|['′])"
 /** Such as "3.5 s", "1:30", "00:00:04:12" and "1 min 30". */
 const TIME = `(?:\\d+(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})${SECONDS}`
 const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
+const TIMES = new RegExp(TIME, 'gi')
+const BESIDE_TIMES = /[约第共至到从自]|左右|\b(about|approx|ca|from|to|till|until|total)\b/gi
 const FIRST_TIME = new RegExp(TIME, 'i')
 const ONLY_TIME = new RegExp(`^\\s*${TIME}\\s*$`, 'i')
 const RANGE = new RegExp(`^[\\s([【]*(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})\\s*[)\\]】]?`, 'i')
 const CLOCK = /^\d+:\d\d$/
+const ABOUT = '(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?'
+/** With a unit that means nothing else: "5 m" may be metres. */
+const LENGTH = `${ABOUT}(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
+const BRACKETED = new RegExp(`^\\s*[([【]\\s*(?=\\D{0,8}\\d)${LENGTH}\\s*[)\\]】]`, 'i')
+const BY_ITSELF = new RegExp(`^\\s*(?=\\D{0,8}\\d)${LENGTH}(?=\\s*(?:$|[:|–—-]))`, 'i')
+const AT_END = /\s*[([【]([^()[\]【】]{2,30})[)\]】]\s*$/
 /** After 6:00, what a clock shows by itself is rather an hour, or 9:16. */
 const LATEST = 360
 
@@ -78,13 +86,33 @@ export function rangeReader() {
   }
 }
 
+/** Whether there are words beside the times of a text, as in "3 s, then black". */
+export const saysMoreThanTime = (text: string) =>
+  /[\p{L}\p{N}]/u.test(narrow(text).replace(TIMES, '').replace(BESIDE_TIMES, ''))
+
+/** How much of a text is a length before its words: "(3s) A fox", and behind a shot's name also "3s: A fox". */
+export function lengthSize(text: string, isNamed: boolean) {
+  const given = narrow(text)
+  return (BRACKETED.exec(given) ?? (isNamed ? BY_ITSELF.exec(given) : null))?.[0].length ?? 0
+}
+
+/** Where the length begins that a text ends with: "A fox (3s)". */
+export function endingLength(text: string, filmRange: ReturnType<typeof rangeReader>) {
+  const [all, inside] = AT_END.exec(narrow(text)) ?? []
+  if (all === undefined) return
+  const time = `(${inside})`
+  const size = lengthSize(time, false) || filmRange(time)?.size
+  return size === time.length ? text.length - all.length : undefined
+}
+
 /** Knows the cells of a table, one after another, that hold nothing but a time of the film. */
 export function timeCellReader() {
   const read = rangeReader()
   return (cell: string) => {
     const text = narrow(cell).trim()
     const longest = CLOCK.test(text) ? LATEST : LONGEST_SHOT_SECONDS
-    const isTime = ONLY_TIME.test(text) && !/:\d$/.test(text) && secondsOf(text) <= longest // 16:9 is none
+    const isTime =
+      ONLY_TIME.test(text) && !/\d\s*m$/i.test(text) && !/:\d$/.test(text) && secondsOf(text) <= longest // 16:9 is none
     return isTime || read(cell)?.size === cell.length
   }
 }

@@ -33,24 +33,10 @@ export function parseCsvRows(text: string, comma: Comma = ',') {
 export const writeCsvRows = (rows: readonly string[][]) =>
   rows.map(cells => cells.map(cell => `"${cell.replaceAll('"', '""')}"`).join(',')).join('\n')
 
-export const splitMarkdownTableRow = (line: string) =>
-  line
-    .trim()
-    .replace(/^\||(?<!\\)\|$/g, '')
-    .split(/(?<!\\)\|/)
-    .map(cell =>
-      cell
-        .trim()
-        .replace(/(\*{2,3}|(?<!\w)\*)(?=\S)([^*]+)(?<=\S)\1/g, '$2') // bold and italics
-        .replace(/<br ?\/?>/gi, '\n')
-        .replaceAll('\\|', '|')
-        .replace(/&#(38|92|60|62|32|42);/g, (_, code: string) => String.fromCharCode(Number(code))),
-    )
-
 export function writeMarkdownTable([header = [], ...rows]: readonly string[][]) {
   const escape = (cell: string) =>
     cell
-      .replace(/[&\\<> *]/g, sign => `&#${sign.charCodeAt(0)};`)
+      .replace(/[&\\<> *_~`[\]]/g, sign => `&#${sign.charCodeAt(0)};`)
       .replaceAll('|', '\\|')
       .replace(/\r\n?|\n/g, '<br>')
   return [header, header.map(() => '---'), ...rows]

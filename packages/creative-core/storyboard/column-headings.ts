@@ -1,0 +1,45 @@
+// i18n-ignore-file: these are words that files have
+import type { StoryboardField } from './storyboard-document.ts'
+
+/** What a column holds, or a line that begins with its name. */
+export type Heading = StoryboardField | 'references' | 'number' | 'notes' | 'other'
+
+const words: Record<Heading, string> = {
+  durationSeconds: '时长,秒数,镜头时长,持续时间,duration,seconds,length,shot length',
+  scene: '场,场次,场景',
+  segment: '片段,段落',
+  description:
+    '画面,画面描述,画面内容,画面说明,镜头描述,镜头内容,场景描述,描述,内容,视觉,画面与动作,visual,visuals,video,action,visual description,scene description,shot description',
+  dialogue:
+    '台词,旁白,对白,对话,台词旁白,台词音效,对白声音,解说,解说词,voiceover,script,vo,narration,narrator,lines',
+  speaker: '说话人,角色,speakers',
+  shotSize: '景别,framing,scale,shot type',
+  camera: '机位,机位构图,构图,角度,拍摄角度,机位与运镜,机位运镜,angle,camera angle,composition',
+  movement: '运镜,镜头运动,机位运动,运动,camera movement,camera move',
+  lens: '焦段与光圈,焦段,光圈,镜头参数,焦距,focal length,aperture',
+  sound:
+    '音效,音乐,配乐,声音,声音设计,背景音乐,bgm,audio,sfx,sound effects,sound effect,sound design,music,score',
+  imagePrompt: '分镜图提示词,生图提示词,图像提示词,首帧提示词,图片提示词,keyframe prompt',
+  videoPrompt: '视频提示词,动态提示词,motion prompt,prompt',
+  assets: '资产,素材,资产ID,资产标记,出场资产,引用,asset ids',
+  references: '镜头参考',
+  number: 'no,nr,shot,shot no,shot number,镜号,序号,编号,镜头,镜头号,分镜,分镜号,镜',
+  notes: '备注,注释,注意,note,remarks,remark,comments,comment',
+  // a table without a line below its heading is known by these, too
+  other:
+    'time,timecode,时间,时间码,说明,人物,地点,道具,location,props,characters,what happens,ratio,transition,转场',
+}
+const UNIT = /[(（]\s*(s|secs?|seconds|m+:ss|秒)\s*[)）]/
+const keyOf = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(UNIT, '')
+    .replace(/[^\p{L}\p{N}]/gu, '')
+const headings = new Map(
+  Object.entries(words).flatMap(([heading, names]) =>
+    [heading, ...names.split(',')].map(name => [keyOf(name), heading as Heading]),
+  ),
+)
+
+export const headingOf = (text: string) =>
+  text.trim() === '#' ? 'number' : text.length < 40 ? headings.get(keyOf(text)) : undefined

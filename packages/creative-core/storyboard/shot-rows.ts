@@ -1,0 +1,67 @@
+import {
+  storyboardColumnLimit,
+  storyboardTextFields,
+  type StoryboardColumn,
+  type StoryboardShot,
+} from './storyboard-document.ts'
+import { storyboardError } from './storyboard-errors.ts'
+import { normalizeStoryboardShot } from './storyboard-shots.ts'
+import { saysMoreThanTime, shotLengths } from './shot-times.ts'
+
+/** What a text says of one shot. */
+export type ShotRow = {
+  /** Each with the field or the column that it belongs to, by its id. */
+  texts: [place: string, text: string][]
+  /** How long it is, or when it begins and ends. */
+  time: string
+  /** What only exports have. */
+  exported?: Pick<StoryboardShot, 'references' | 'custom'>
+}
+
+export type OwnColumns = ReturnType<typeof openColumns>
+
+/** The board's own columns, for what no field of a shot is for. */
+export function openColumns() {
+  const columns = new Map<string, StoryboardColumn>()
+  return {
+    all: () => [...columns.values()],
+    /** Those of an export. The same one may stand in several tables. */
+    add(exported: readonly StoryboardColumn[]) {
+      for (const column of exported) columns.set(column.id, column)
+      if (
+        columns.size > storyboardColumnLimit ||
+        new Set(exported.map(({ id }) => id)).size < exported.length
+      )
+        throw storyboardError('import')
+    },
+    /** One name means one column, in each text that a board reads. Where there can be no more, it describes the shot. */
+    placeOf(label: string) {
+      const id = `column:${label}`
+      if (!columns.has(id) && columns.size >= storyboardColumnLimit) return 'description'
+      columns.set(id, { id, label, type: 'text', options: [] })
+      return id
+    },
+  }
+}
+
+/** Where several texts have one place, they are joined. A time that says more than a length stays among the words. */
+export function shotsOfRows(rows: readonly ShotRow[], durationSeconds: number): StoryboardShot[] {
+  const lengths = shotLengths(rows.map(({ time }) => time))
+  return rows.map(({ texts, time, exported }, index) => {
+    const places = new Map<string, string>()
+    for (const [place, text] of saysMoreThanTime(time) ? [...texts, ['description', time] as const] : texts) {
+      const before = places.get(place)
+      const joint = place === 'dialogue' ? '\n' : ' · '
+      if (text) places.set(place, before ? before + joint + text : text)
+    }
+    const isField = ([place]: [string, string]) => storyboardTextFields.some(field => field === place)
+    const fields = Object.fromEntries([...places].filter(isField))
+    const custom = Object.fromEntries([...places].filter(entry => !isField(entry)))
+    return normalizeStoryboardShot({
+      durationSeconds: lengths[index] ?? durationSeconds,
+      ...fields,
+      references: exported?.references,
+      custom: { ...exported?.custom, ...custom },
+    })
+  })
+}

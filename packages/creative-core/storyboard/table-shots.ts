@@ -1,0 +1,143 @@
+import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
+import { headingOf, type Heading } from './column-headings.ts'
+import { isShotNumber } from './shot-beginning.ts'
+import type { OwnColumns, ShotRow } from './shot-rows.ts'
+import { timeCellReader } from './shot-times.ts'
+import { exportedColumn, exportedReferences } from './storyboard-table.ts'
+import { parseCsvRows } from './table-rows.ts'
+import { readSurroundings } from './text-shots.ts'
+
+/** These name a column for which a shot has no field. */
+const withoutField = new Set<Heading | undefined>(['number', 'notes', 'other', undefined])
+/** Above the names of a table's columns there may be its title. */
+const MOST_TITLES = 4
+
+const filled = (cells: readonly string[]) => cells.filter(cell => cell.trim())
+
+/** The cells of a spreadsheet, or of a file with commas, as a table. Prose has commas, too. */
+export function readSheet(text: string): DocumentBlock | undefined {
+  for (const comma of ['\t', ';', ','] as const) {
+    if (!text.includes(comma)) continue
+    const rows = parseCsvRows(text, comma).filter(cells => comma !== '\t' || filled(cells).length)
+    const isMost = (isKind: (cells: string[]) => boolean) => 2 * rows.filter(isKind).length > rows.length
+    const isTime = timeCellReader()
+    const isShot = (cells: string[]) => cells.length > 1 && (isShotNumber(cells[0]!) || cells.some(isTime))
+    const isTable =
+      findHeadings(rows) !== undefined || (comma === '\t' ? rows.every(hasCells) : isMost(isShot))
+    if (isMost(hasCells) && isTable) return { ...asTable, rows }
+  }
+}
+const hasCells = (cells: readonly string[]) => cells.length > 1
+const asTable = { type: 'table', text: '', hasHeading: false, sign: '', depth: 0 } as const
+
+/** The row that names the columns, if there is one. It is known by its words. */
+function findHeadings(rows: readonly string[][]) {
+  for (const [index, row] of rows.slice(0, MOST_TITLES + 1).entries()) {
+    const cells = filled(row)
+    const isKnown = (cell: string) => headingOf(cell) !== undefined || exportedColumn(cell) !== undefined
+    const known = cells.filter(isKnown).length
+    const isProse = cells.some(cell => /^\s/.test(cell) && !isKnown(cell))
+    if (known && 2 * known >= cells.length && !isProse) return index
+    if (cells.length > 1) return
+  }
+}
+
+/** The shots of a document's tables, each in the scene and the segment of the headings above it. */
+export function shotsInTables(blocks: readonly DocumentBlock[], columns: OwnColumns): ShotRow[][] {
+  const tables = new Map(
+    blocks.filter(({ type }) => type === 'table').map(table => [table, withHeadings(table)]),
+  )
+  const rowCount = [...tables.values()].flatMap(({ rows }) => rows).length
+  const lineCount = blocks.flatMap(({ text }) => text.split('\n').filter(Boolean)).length
+  if (![...tables.values()].some(({ names }) => namesFields(names)) && rowCount <= lineCount) return []
+
+  const around = readSurroundings(columns)
+  const groups: ShotRow[][] = []
+  for (const block of blocks) {
+    const { titles, names, rows } = tables.get(block) ?? { titles: [], names: [], rows: [] }
+    for (const title of titles) around.read(title, true)
+    for (const line of block.text.split('\n').filter(Boolean)) around.read(line, block.type === 'heading')
+    const shots = namesFields(names) ? readColumns(names, rows, columns) : readCells(rows)
+    for (const shot of shots) shot.texts.unshift(...around.take())
+    if (shots.length) groups.push(shots)
+  }
+  groups
+    .at(-1)
+    ?.at(-1)!
+    .texts.push(...around.takeRest())
+  return groups
+}
+
+function withHeadings({ rows, hasHeading }: DocumentBlock) {
+  const isTime = timeCellReader()
+  const isShot = (cells: readonly string[]) => isShotNumber(cells[0] ?? '') || cells.some(isTime)
+  const at = hasHeading && !isShot(rows[0]!) ? 0 : findHeadings(rows)
+  return {
+    titles: rows.slice(0, at ?? 0).flatMap(filled),
+    names: at === undefined ? [] : rows[at]!,
+    rows: rows.slice(at === undefined ? 0 : at + 1).filter(cells => filled(cells).length),
+  }
+}
+
+/** Whether the columns' names say what a shot has. */
+const namesFields = (names: readonly string[]) =>
+  names.some(name => exportedColumn(name) === undefined && !withoutField.has(headingOf(name)))
+
+/** Without such names, all but a shot's number and its time describe it. */
+function readCells(rows: readonly string[][]): ShotRow[] {
+  const isTime = timeCellReader()
+  return rows.map(row => {
+    const [first = '', ...others] = filled(row)
+    const cells = others.length && isShotNumber(first.trim()) ? others : [first, ...others]
+    const time = cells.findLastIndex(isTime)
+    const isOnlyTime = cells.length === 1
+    return {
+      texts: cells
+        .filter((_, index) => index !== time || isOnlyTime)
+        .map(text => ['description', text.trim()]),
+      time: isOnlyTime ? '' : (cells[time] ?? ''),
+    }
+  })
+}
+
+function readColumns(names: readonly string[], rows: readonly string[][], own: OwnColumns): ShotRow[] {
+  const exported = names.map(exportedColumn)
+  own.add(exported.filter(column => column !== undefined))
+  const headings = names.map(headingOf)
+  const cellsAt = (index: number) => rows.map(row => (row[index] ?? '').trim()).filter(Boolean)
+  const isFree = (index: number) => withoutField.has(headings[index]) && !exported[index]
+  const findFree = (isColumn: (cells: string[]) => boolean) =>
+    names.findIndex((_, index) => isFree(index) && cellsAt(index).length > 0 && isColumn(cellsAt(index)))
+
+  const times = headings.includes('durationSeconds') ? -1 : findFree(areTimes)
+  if (times >= 0) headings[times] = 'durationSeconds'
+  if (isFree(0) && cellsAt(0).every((cell, index) => parseInt(cell) === index + 1)) headings[0] = 'number'
+  const isDescribed = headings.includes('description')
+  const placeOf = (name: string, heading?: Heading) =>
+    name.trim() && (isDescribed || heading === 'notes') ? own.placeOf(name.trim()) : 'description'
+
+  return rows.map(row => {
+    const texts: ShotRow['texts'] = []
+    const shot: ShotRow = { texts, time: '', exported: { references: [], custom: {} } }
+    row.forEach((cell, index) => {
+      const [name = '', heading, column] = [names[index], headings[index], exported[index]]
+      if (!cell || (heading === 'number' && isShotNumber(cell.trim()))) return
+      if (column) shot.exported!.custom[column.id] = column.type === 'number' ? Number(cell) : cell
+      else if (heading === 'durationSeconds') shot.time = cell
+      else if (heading === 'references' && cell.startsWith('['))
+        shot.exported!.references = exportedReferences(cell)
+      else
+        texts.push([
+          withoutField.has(heading) || heading === 'references' ? placeOf(name, heading) : heading!,
+          cell,
+        ])
+    })
+    return shot
+  })
+}
+
+/** Bare numbers are something else. */
+function areTimes(cells: readonly string[]) {
+  const isTime = timeCellReader()
+  return cells.every(cell => /[^\d.,\s]/.test(cell) && isTime(cell))
+}

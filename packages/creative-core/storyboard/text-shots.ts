@@ -1,0 +1,93 @@
+// i18n-ignore-file: these are words that files have
+import type { OwnColumns, ShotRow } from './shot-rows.ts'
+import type { OutlineLine } from './shot-outline.ts'
+import { saysMoreThanTime } from './shot-times.ts'
+import { storyboardTextFields } from './storyboard-document.ts'
+
+const SEGMENT = /^\s*(片段|segment)\s*\d/i
+/** What chat models say around their answers. */
+const GREETING = /[:：]\s*$|^(sure|certainly|of course|absolutely|here('s|’s| is| are)|好的|当然|没问题)/i
+const FAREWELL =
+  /^(let me know|feel free|would you like|do you want|want me to|i hope|hope (this|that|you)|i can also|if you('d|’d| would)? (like|want|need)|happy to|如果(你|您)?(需要|想|希望)|如需|需要我|要不要我|希望(这|对|以上)|请告诉我|请随时)/i
+
+/** What stands outside of shots: headings say where those below them lie, and other lines are notes. */
+export function readSurroundings(columns: OwnColumns) {
+  let [scene, segment, isUsed] = ['', '', false]
+  let notes: string[] = []
+  const noted = (text: string): ShotRow['texts'] =>
+    text ? [[columns.placeOf(/\p{Script=Han}/u.test(text) ? '备注' : 'Notes'), text]] : []
+  return {
+    read(text: string, isHeading: boolean) {
+      if (!isHeading) notes.push(...(GREETING.test(text) || FAREWELL.test(text) ? [] : [text]))
+      else if (SEGMENT.test(text)) segment = text
+      else [scene, segment, isUsed] = [isUsed || !scene ? text : `${scene} · ${text}`, '', false]
+    },
+    /** What a shot has of them. */
+    take(): ShotRow['texts'] {
+      const texts = noted(notes.join('\n'))
+      notes = []
+      isUsed = true
+      return [['scene', scene], ['segment', segment], ...texts]
+    },
+    /** What no shot has had belongs to the last. */
+    takeRest: () => noted([isUsed ? '' : scene, ...notes].filter(Boolean).join('\n')),
+  }
+}
+
+/** The shots of a text without tables: each has all lines from its first one up to the next. */
+export function shotsInLines(
+  lines: readonly OutlineLine[],
+  isBeginning: (line: OutlineLine) => boolean,
+  columns: OwnColumns,
+): ShotRow[] {
+  const rows: ShotRow[] = []
+  const around = readSurroundings(columns)
+  let shot: ReturnType<typeof openShot> | undefined
+  for (const line of withoutFarewell(lines, isBeginning)) {
+    if (isBeginning(line)) {
+      shot = openShot(line, around.take(), columns)
+      rows.push(shot.row)
+    } else if (line.isHeading && !line.label) shot = undefined
+    if (!shot) around.read(line.text, line.isHeading)
+    else if (!isBeginning(line)) shot.add(line)
+  }
+  rows.at(-1)?.texts.push(...around.takeRest())
+  return rows
+}
+
+function withoutFarewell(lines: readonly OutlineLine[], isBeginning: (line: OutlineLine) => boolean) {
+  const end = lines.findLastIndex(
+    line => isBeginning(line) || !line.isFirst || line.sign || line.label || !FAREWELL.test(line.text),
+  )
+  return lines.slice(0, end + 1)
+}
+
+function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColumns) {
+  const row: ShotRow = { texts, time: first.time }
+  let described: ShotRow['texts'][number] | undefined
+  /** What the lines below belong to. */
+  let present: ShotRow['texts'][number] | undefined
+
+  function describe(words: string) {
+    if (!words) return
+    if (described) described[1] += ` ${words}`
+    else texts.push((described = ['description', words]))
+    present = described
+  }
+  function tell({ heading, name, words }: NonNullable<OutlineLine['label']>, text: string) {
+    const isTime = heading === 'durationSeconds' || heading === 'other'
+    if (isTime && /\d/.test(words) && !saysMoreThanTime(words)) row.time ||= words
+    else if (heading === 'notes') texts.push((present = [columns.placeOf(name), words]))
+    else if (storyboardTextFields.some(field => field === heading)) texts.push((present = [heading, words]))
+    else describe(text)
+  }
+  function add(line: OutlineLine, words = line.text) {
+    if (line.label) tell(line.label, words)
+    else if (line.time && !line.words && !row.time) row.time = line.time
+    else if (present && present !== described && (!line.isFirst || !present[1]))
+      present[1] += (present[1] && '\n') + words
+    else describe(words)
+  }
+  add({ ...first, time: '' }, first.words)
+  return { row, add }
+}
