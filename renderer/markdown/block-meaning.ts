@@ -1,60 +1,77 @@
-import type { JSONContent } from '@tiptap/core'
+import type { Mark, Node as EditorNode } from '@tiptap/pm/model'
+import { numbersOf } from './list-numbers.ts'
 
-type Mark = NonNullable<JSONContent['marks']>[number]
-
-const WITHOUT_MARKDOWN = new Set(['underline', 'highlight', 'superscript', 'subscript'])
-/** Attributes that say how something is spelled or opened, not what it is. */
-const INCIDENTAL = new Set(['soft', 'target', 'rel', 'class'])
+/** Attributes that say how something is spelled or opened, not what it is. Numbers are told with their items. */
+const INCIDENTAL = new Set(['soft', 'target', 'rel', 'class', 'passage', 'sign', 'loose', 'start', 'value'])
 
 /** Whoever types the brackets means a link, as markdown does. */
 const ANGLED_ADDRESS = /<((?:https?:\/\/|mailto:)[^\s<>\0]+|[^\s<>\0@]+@[^\s<>\0@]+)>/g
+/** Where an address ends that is a link by itself. */
+const ADDRESS_END = '\u0001'
 
-/** Whether markdown has no way to say all of a node. */
-export function needsHtmlBlock(node: JSONContent): boolean {
-  const { type, attrs, marks = [], content = [] } = node
-  if (type === 'table' && !isPlainGrid(content)) return true
-  if (attrs?.textAlign && attrs.textAlign !== 'left') return true
-  return marks.some(mark => WITHOUT_MARKDOWN.has(mark.type)) || content.some(needsHtmlBlock)
-}
+/** Whether markdown has no way to say what a block is. */
+export const needsHtmlBlock = (node: EditorNode) =>
+  node.type.name === 'table' ? !isPlainGrid(node.children) : isAligned(node)
 
-function isPlainGrid(rows: JSONContent[]) {
-  const heads = rows[0]?.content ?? []
-  const isPlain = (row: number) => (cell: JSONContent, column: number) => {
-    const { colspan = 1, rowspan = 1, colwidth, align } = cell.attrs ?? {}
+const isAligned = ({ attrs }: EditorNode) => Boolean(attrs.textAlign && attrs.textAlign !== 'left')
+
+function isPlainGrid(rows: readonly EditorNode[]) {
+  const heads = rows[0]!.children
+  const isPlain = (row: number) => (cell: EditorNode, column: number) => {
+    const { colspan, rowspan, colwidth, align } = cell.attrs
     return (
-      cell.type === (row ? 'tableCell' : 'tableHeader') &&
+      cell.type.name === (row ? 'tableCell' : 'tableHeader') &&
       colspan === 1 &&
       rowspan === 1 &&
       !colwidth &&
-      cell.content?.length === 1 &&
-      cell.content[0]!.type === 'paragraph' &&
-      align === heads[column]!.attrs?.align
+      cell.childCount === 1 &&
+      cell.firstChild!.type.name === 'paragraph' &&
+      !isAligned(cell.firstChild!) &&
+      align === heads[column]!.attrs.align
     )
   }
-  return rows.every(({ content = [] }, row) => content.length === heads.length && content.every(isPlain(row)))
+  return rows.every(({ children }, row) => children.length === heads.length && children.every(isPlain(row)))
 }
 
-/** Equal for blocks that a reader can't tell apart: spaces at the end of a line, say, make no difference. */
-export function meaningOf(node: JSONContent): string {
-  const { type, content = [] } = node
-  if (type === 'codeBlock') return `${nameOf(node)}(${content[0]?.text?.trimEnd() ?? ''})`
-  if (type !== 'paragraph' && type !== 'heading') return `${nameOf(node)}(${content.map(meaningOf).join('')})`
-  const line = lineMeaning(content)
+/** Whether a reader can't tell what is read from what was meant: spaces at the end of a line, say, make no difference. */
+export function meansTheSame(block: EditorNode, read: readonly EditorNode[]) {
+  const [meant, found] = [meaningOf(block), read.map(meaningOf).join('')].map(meaning => {
+    const parts = meaning.split(ADDRESS_END)
+    let length = 0
+    return { text: parts.join(''), ends: new Set(parts.map(part => (length += part.length)).slice(0, -1)) }
+  })
+  // whoever types an address leaves it to the reader to make a link of it
+  return meant!.text === found!.text && meant!.ends.isSubsetOf(found!.ends)
+}
+
+/** Empty for a line without words. */
+export function meaningOf(node: EditorNode): string {
+  const { type, children } = node
+  if (type.name === 'codeBlock') return `${nameOf(node)}(${node.textContent.trimEnd()})`
+  if (!node.isTextblock) {
+    const numbers = numbersOf(node)
+    const inner = children.map((child, index) => `${numbers[index] ?? ''}${meaningOf(child)}`)
+    return `${nameOf(node)}(${inner.join('')})`
+  }
+  const line = lineMeaning(children)
   return line && `${nameOf(node)}(${line})`
 }
 
-function lineMeaning(content: JSONContent[]) {
+function lineMeaning(content: readonly EditorNode[]) {
   let line = ''
   let marked = ''
-  for (const node of content) {
-    const marks = spelledMarks(node).map(nameOf).sort().join()
+  content.forEach((node, index) => {
+    const address = node.marks.find(mark => isAddress(mark, node.text))
+    const names = node.marks.filter(mark => mark !== address).map(nameOf)
+    const marks = names.sort().join()
     const pieces =
-      node.type === 'hardBreak' ? ['\n'] : (node.text?.match(/\s+|\S+/g) ?? [`\0${nameOf(node)}`])
+      node.type.name === 'hardBreak' ? ['\n'] : (node.text?.match(/\s+|\S+/g) ?? [`\0${nameOf(node)}`])
     for (const piece of pieces) {
       if (piece.trim() && marks !== marked) line += `\0${(marked = marks)}\0`
       line += piece
     }
-  }
+    if (address && !address.isInSet(content[index + 1]?.marks ?? [])) line += ADDRESS_END
+  })
   return line
     .replace(ANGLED_ADDRESS, '$1')
     .replace(/[^\S\n]+/g, ' ')
@@ -63,18 +80,15 @@ function lineMeaning(content: JSONContent[]) {
 }
 
 /** An address that stands in the text is a link by itself. */
-export function spelledMarks({ text, marks = [] }: JSONContent) {
-  const isItself = ({ type, attrs }: Mark) =>
-    type === 'link' &&
-    !attrs?.title &&
-    ['', 'http://', 'mailto:'].some(scheme => scheme + text === attrs?.href) &&
-    /^(https?:\/\/|mailto:)/.test(attrs?.href)
-  return marks.filter(mark => !isItself(mark))
-}
+export const isAddress = ({ type, attrs }: Mark, text?: string) =>
+  type.name === 'link' &&
+  !attrs.title &&
+  ['', 'http://', 'mailto:'].some(scheme => scheme + text === attrs.href) &&
+  /^(https?:\/\/|mailto:)/.test(attrs.href)
 
-function nameOf({ type, attrs = {} }: JSONContent) {
+function nameOf({ type, attrs }: EditorNode | Mark) {
   const told = Object.entries(attrs).filter(
     ([key, value]) => value && !INCIDENTAL.has(key) && !(key === 'textAlign' && value === 'left'),
   )
-  return type + JSON.stringify(told)
+  return type.name + JSON.stringify(told)
 }

@@ -17,3 +17,6 @@ export const signsAsLetters = (text: string) => text.replace(BESIDE_MARKS, sign 
 /** Whether marks may begin there, whatever the sign behind them. */
 export const beginsMarks = (source: string, before: string) =>
   BEGINS.test(source) || (/^[*~]/.test(source) && ENDS.test(before))
+
+/** With which a sentence goes on right behind an address. */
+export const SENTENCE_SIGN = /[\u3001-\u303f\uff01-\uff20\uff3b-\uff40\uff5b-\uff65“”‘’…]/

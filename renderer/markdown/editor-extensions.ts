@@ -2,6 +2,8 @@ import {
   Extension,
   getNodeType,
   InputRule,
+  markInputRule,
+  markPasteRule,
   Node,
   type AnyExtension,
   type Editor,
@@ -15,12 +17,13 @@ import { Subscript } from '@tiptap/extension-subscript'
 import { Superscript } from '@tiptap/extension-superscript'
 import { TableKit } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
-import { Markdown } from '@tiptap/markdown'
+import { Fragment, type Node as EditorNode } from '@tiptap/pm/model'
 import { wrapInList } from '@tiptap/pm/schema-list'
+import { AllSelection, type Selection, TextSelection } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
-import { Marked, type marked } from 'marked'
-import { boundedSearch } from './bounded-search.ts'
+import { blockPassage } from './editor-document.ts'
 import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
+import { numbersOf } from './list-numbers.ts'
 import { loadMarkdownImage, type DocumentFiles } from './markdown-links.ts'
 
 /** Where the document lies, and what reads its pictures. */
@@ -29,19 +32,17 @@ export type EditorDocumentContext = { files?: DocumentFiles; resource: { path: s
 /** All that an editor of markdown documents is made of. */
 export const documentEditorExtensions = (context: EditorDocumentContext): AnyExtension[] => [
   DocumentKit.configure({ link: { openOnClick: false } }),
-  // each editor adds its rules to the parser that it is given: a shared one would get slower with every editor
-  Markdown.configure({
-    marked: new Marked(boundedSearch()) as object as typeof marked,
-    markedOptions: { gfm: true },
-  }),
-  TaskList,
+  numberedTasks,
   wholeItem(TaskItem).configure({ nested: true }),
   TableKit,
   cellBreak,
+  listSpelling,
+  blockPassage,
   itemSign,
+  enterOver,
   plainWrap,
   projectImage(context),
-  Highlight,
+  typedWith('==')(Highlight),
   Superscript,
   Subscript,
   TextAlign.configure({ types: ['heading', 'paragraph'] }),
@@ -50,25 +51,56 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   sourceAtom('sourceInline', 'span'),
 ]
 
-/** Items may begin with a heading or code, say, and below an empty line with anything: all stands beside their sign. */
+/** Items may begin with a heading or code, say, and below an empty line with anything. */
 const wholeItem = (item: AnyExtension) =>
-  (item as Node).extend({
-    content: '(paragraph | heading | codeBlock | blockquote) block*',
-    renderMarkdown(node, kit, context) {
-      const [first, ...others] = node.content!
-      const sign = item.config.renderMarkdown!(
-        { ...node, content: [{ type: 'text', text: '' }] },
-        kit,
-        context,
-      )
-      const isBelow = first!.type === 'paragraph' && !first!.content && others.length > 0
-      const blocks = (isBelow ? others : node.content!).map((block, index, { [index - 1]: above }) => {
-        const gap = block.type === 'paragraph' && above?.type !== 'heading' ? '\n\n' : '\n'
-        return (above ? gap : '') + kit.renderChildren([block])
-      })
-      return sign + blocks.join('').replace(/\n(?!\n)/g, `\n${' '.repeat(sign.indexOf(' ') + 1)}`)
+  (item as Node).extend({ content: '(paragraph | heading | codeBlock | blockquote) block*' })
+
+const numberedTasks = TaskList.extend({
+  addAttributes: () => ({
+    /** None for tasks with a dash. */
+    start: {
+      default: null,
+      parseHTML: element => (element.matches('ol') ? (element as HTMLOListElement).start : null),
     },
-  })
+  }),
+  parseHTML: () => [{ tag: ':is(ul, ol)[data-type=taskList]', priority: 51 }],
+  renderHTML: ({ node: { attrs }, HTMLAttributes }) => [
+    attrs.start === null ? 'ul' : 'ol',
+    { ...HTMLAttributes, 'data-type': 'taskList' },
+    0,
+  ],
+})
+
+/** How lists are written, and the numbers that aren't the next. */
+const listSpelling = Extension.create({
+  name: 'listSpelling',
+  addGlobalAttributes: () => [
+    {
+      types: ['bulletList', 'orderedList', 'taskList'],
+      attributes: {
+        sign: { default: null, rendered: false, parseHTML: element => element.dataset.sign ?? null },
+        /** With a blank line between its items. */
+        loose: { default: false, rendered: false, parseHTML: element => 'loose' in element.dataset },
+      },
+    },
+    {
+      types: ['listItem', 'taskItem'],
+      attributes: {
+        value: {
+          default: null,
+          keepOnSplit: false,
+          parseHTML: element => (element as HTMLLIElement).value || null,
+        },
+      },
+    },
+  ],
+})
+
+/** The item whose first line the caret is in. */
+function itemAt({ $from }: Selection) {
+  const item = $from.depth > 1 && !$from.index(-1) && /Item$/.test($from.node(-1).type.name)
+  return item ? { list: $from.node(-2), index: $from.index(-2) } : undefined
+}
 
 /**
  * No list begins in an item's first line: there the sign is one more word, or the item's own, as for who writes
@@ -81,12 +113,13 @@ const itemSign = Extension.create({
     new InputRule({
       find: /^\s*(\d+\.|[-+*]|\[[ x]?\])\s$/,
       handler({ state: { selection, tr }, range, match, chain }) {
-        const { $from } = selection
-        if ($from.index(-1) || !/Item$/.test($from.node(-1).type.name)) return null
-        const [list, sign] = [$from.node(-2), match[1]!]
+        const { list, index } = itemAt(selection) ?? {}
+        if (!list) return null
+        const [typed, sign] = [match[0], match[1]!]
         const { name } = list.type
-        const number = `${list.attrs.start + $from.index(-2)}.`
-        if (name === 'orderedList' ? sign !== number : sign.endsWith('.')) return void tr.insertText(' ')
+        const isOwn = name === 'orderedList' ? sign === `${numbersOf(list)[index!]}.` : !sign.endsWith('.')
+        // a dash and a star may be the second of three
+        if (!isOwn || /^[-*] $/.test(typed)) return void tr.insertText(' ')
         const changes = chain().deleteRange(range)
         if (sign.endsWith(']')) {
           if (name === 'bulletList') changes.toggleList('taskList', 'taskItem')
@@ -95,7 +128,55 @@ const itemSign = Extension.create({
         changes.run()
       },
     }),
+    new InputRule({
+      find: /^[-*] ([^-*\s].*)$/u,
+      handler({ state: { selection, tr }, range, match: [typed, words] }) {
+        const { list } = itemAt(selection) ?? {}
+        // later, a sign is there to stay; an input method gives several letters at once
+        const isNew = words!.length === 1 || range.to - range.from === typed.length
+        if (!list || list.type.name === 'orderedList' || !isNew) return null
+        tr.insertText(words!, range.from, range.to)
+      },
+    }),
+    new InputRule({
+      find: /^[-*] \n$/,
+      handler({ state: { selection, tr }, range }) {
+        if (!itemAt(selection)) return null
+        tr.delete(range.from, range.to)
+      },
+    }),
+    new InputRule({
+      find: /^([-*])(?: \1)+\n$/,
+      handler({ state: { selection, schema, tr } }) {
+        const { list, index = 0 } = itemAt(selection) ?? {}
+        if (!list || list.child(index).childCount > 1) return null
+        const part = (items: readonly EditorNode[]) => (items.length ? [list.copy(Fragment.from(items))] : [])
+        const above = part(list.children.slice(0, index))
+        const rule = [schema.nodes.horizontalRule!.create(), schema.nodes.paragraph!.create()]
+        const start = selection.$from.before(-2)
+        tr.replaceWith(start, selection.$from.after(-2), [
+          ...above,
+          ...rule,
+          ...part(list.children.slice(index + 1)),
+        ])
+        tr.setSelection(TextSelection.create(tr.doc, start + (above[0]?.nodeSize ?? 0) + 2))
+      },
+    }),
   ],
+})
+
+/** With several lines selected, lists would leave Enter to nobody. */
+const enterOver = Extension.create({
+  name: 'enterOver',
+  priority: 1000,
+  addKeyboardShortcuts: () => ({
+    Enter({ editor: { state, commands } }) {
+      const { selection } = state
+      const isText = selection instanceof TextSelection && !selection.$from.sameParent(selection.$to)
+      if (isText || selection instanceof AllSelection) commands.deleteSelection()
+      return false // what is left is split as ever
+    },
+  }),
 })
 
 /** Items may begin with a quote, but none is put around a list to make it fit into an item. */
@@ -117,10 +198,36 @@ const plainWrap = Extension.create({
   }),
 })
 
+/**
+ * Signs make a mark of the words that they touch. Those between blanks are signs, as in "3 * 4 * 2", and so are single
+ * ones behind a letter or number, as in "5*3*2".
+ */
+const typedWith =
+  (...signs: string[]) =>
+  (mark: AnyExtension) => {
+    const patterns = signs.map(signs => {
+      const [sign] = signs
+      const before = signs.length < 2 && sign !== '`' ? `${sign}\\\\\\p{L}\\p{N}` : `${sign}\\\\`
+      const both = `[${sign}]{${signs.length}}`
+      return `(?<![${before}])${both}(?=\\S)([^${sign}]+)(?<=\\S)${both}`
+    })
+    return (mark as Mark).extend({
+      addInputRules() {
+        return patterns.map(find => markInputRule({ find: new RegExp(`${find}$`, 'u'), type: this.type }))
+      },
+      addPasteRules() {
+        return patterns.map(find => markPasteRule({ find: new RegExp(find, 'gu'), type: this.type }))
+      },
+    })
+  }
+
 const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
   listItem: wholeItem,
+  bold: typedWith('**', '__'),
+  italic: typedWith('*', '_'),
+  strike: typedWith('~~'),
   // code may be bold, or a link
-  code: code => (code as Mark).extend({ excludes: '' }),
+  code: code => typedWith('`')((code as Mark).extend({ excludes: '' })),
   hardBreak: lineBreak =>
     (lineBreak as Node).extend({
       addAttributes: () => ({
@@ -131,7 +238,6 @@ const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
           renderHTML: ({ soft }) => (soft ? {} : { 'data-hard': '' }),
         },
       }),
-      renderMarkdown: ({ attrs }) => (attrs?.soft ? '\n' : '  \n'),
     }),
 }
 
@@ -189,7 +295,6 @@ const sourceAtom = (name: string, tag: 'div' | 'span') =>
       String(attrs.source),
     ],
     renderText: ({ node }) => node.attrs.source,
-    renderMarkdown: ({ attrs }) => attrs!.source,
   })
 
 function sourceOf(element: HTMLElement) {

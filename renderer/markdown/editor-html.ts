@@ -14,12 +14,18 @@ export const markdownToEditorHtml = (markdown: string) =>
     .join('')
 
 /** A document block by block: as it was written, and as the editor loads it. */
-export const editorBlocks = (markdown: string) =>
-  render(protectPreNewlines(markdown, PRE_NEWLINE)).map(({ type, source, html }) => ({
+export function editorBlocks(markdown: string) {
+  const blocks = render(protectPreNewlines(markdown, PRE_NEWLINE))
+  const clean = (html: string) => inEditorForm(sanitizedDom(html))
+  // to clean a long text once takes a third of the time
+  const { children } = clean(blocks.map(({ html }) => `<section>${html}</section>`).join(''))
+  const isWhole = children.length === blocks.length
+  return blocks.map(({ type, source, html }, index) => ({
     type,
     source: source.replaceAll(PRE_NEWLINE, '\n'),
-    dom: inEditorForm(sanitizedDom(html)),
+    dom: isWhole ? (children[index] as HTMLElement) : clean(html),
   }))
+}
 
 /** Pasted HTML is no markdown: its indented lines aren't code. */
 export const pastedToEditorHtml = (html: string) =>
@@ -106,18 +112,22 @@ function shapeTask(item: HTMLElement) {
 
 /** In the editor a list has either tasks or none. */
 function splitTasks(list: Element) {
-  const items = [...list.querySelectorAll<HTMLElement>(':scope > li')]
+  const items = [...list.querySelectorAll<HTMLLIElement>(':scope > li')]
   const isTask = (item?: HTMLElement) => item?.dataset.type === 'taskItem'
   if (!items.some(isTask)) return
   let run!: HTMLElement
+  let number = (list as HTMLOListElement).start
   items.forEach((item, index) => {
+    number = item.value || number
     if (index === 0 || isTask(item) !== isTask(items[index - 1])) {
-      run = list.ownerDocument.createElement(isTask(item) ? 'ul' : list.localName)
+      run = list.cloneNode() as HTMLElement
+      if (run.matches('ol')) run.setAttribute('start', `${number}`)
       if (isTask(item)) run.dataset.type = 'taskList'
-      else if (run.matches('ol')) run.setAttribute('start', `${(list as HTMLOListElement).start + index}`)
+      else delete run.dataset.type
       list.before(run)
     }
     run.append(item)
+    number++
   })
   list.remove()
 }

@@ -20,7 +20,7 @@ const BLOCK: Record<string, string> = {
   code: 'class',
   ul: 'data-type',
   ol: 'start type',
-  li: 'data-type data-checked',
+  li: 'data-type data-checked value',
 }
 /** What the editor writes for tasks and kept sources, and nowhere else. */
 const WRAPPERS = { label: '', input: 'type checked', span: SOURCE_ATTRIBUTE, div: SOURCE_ATTRIBUTE }

@@ -1,7 +1,7 @@
-import { Marked, type MarkedExtension, type TokenizerAndRendererExtension } from 'marked'
+import { Lexer, Marked, type MarkedExtension, type TokenizerAndRendererExtension, type Tokens } from 'marked'
 import { escapeHtml } from '#contracts/escape-html'
-import { boundedSearch } from './bounded-search.ts'
-import { signsAsLetters } from './east-asian-marks.ts'
+import { BoundedLexer, boundedSearch } from './bounded-search.ts'
+import { countItems } from './list-numbers.ts'
 
 /** How something is shown that is kept as it was written. */
 export type ShowSource = (source: string, place: 'block' | 'inline') => string
@@ -51,8 +51,27 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
       breaks: true,
       extensions: [kept('footnote', 'block', FOOTNOTE), kept('footnoteMark', 'inline', FOOTNOTE_MARK)],
       tokenizer: { html: unlessWord, tag: unlessWord, autolink: unlessPromptTag },
-      hooks: { emStrongMask: signsAsLetters },
       renderer: {
+        list({ ordered, items, loose }) {
+          const signs = items.map(({ raw }) => /^\s*(\d*)(.)/.exec(raw)!)
+          const numbers = ordered ? countItems(signs.map(([, number]) => Number(number))) : []
+          const [first] = numbers
+          const [tag, usual] = ordered ? ['ol', '.'] : ['ul', '-']
+          const sign = signs[0]![2]
+          const spelling = `${sign === usual ? '' : ` data-sign="${sign}"`}${loose ? ' data-loose=""' : ''}`
+          const rows = items.map((item, index) => {
+            const isNext = !index || !ordered || numbers[index] === numbers[index - 1]! + 1
+            return this.listitem(item).replace('<li>', isNext ? '$&' : `<li value="${numbers[index]}">`)
+          })
+          return `<${tag}${ordered && first !== 1 ? ` start="${first}"` : ''}${spelling}>\n${rows.join('')}</${tag}>\n`
+        },
+        listitem({ tokens, task }) {
+          const [first, ...below] = tokens
+          const box = !task && /^\[([ x])\]$/i.exec((first as Tokens.Text | undefined)?.text?.trim() ?? '')
+          if (!box) return false
+          // nothing stands behind it yet
+          return `<li>${this.checkbox({ type: 'checkbox', raw: '', checked: box[1] !== ' ' })}${this.parser.parse(below)}</li>\n`
+        },
         code({ text, lang }) {
           const language = lang ? ` class="language-${escapeHtml(lang.split(/\s/)[0]!)}"` : ''
           const ended = text.endsWith('\n')
@@ -64,8 +83,8 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
     ...extensions,
   )
   function read(text: string): MarkdownBlock[] {
-    return parser.lexer(text).map(token => {
-      if (parser.defaults.walkTokens) parser.walkTokens([token], parser.defaults.walkTokens)
+    return new BoundedLexer(parser.defaults).lex(text).map(token => {
+      if (parser.defaults.walkTokens) void parser.walkTokens([token], parser.defaults.walkTokens)
       return { type: token.type, source: token.raw, html: parser.parser([token]) }
     })
   }
@@ -88,8 +107,6 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
   }
 }
 
-const plainParser = new Marked({ gfm: true }, boundedSearch())
-
 /** The parser ends HTML at a blank line, also in the middle of a `pre`: there, line breaks become an entity. */
 export function protectPreNewlines(markdown: string, entity = '&#10;') {
   if (!/<pre\b/i.test(markdown)) return markdown
@@ -98,7 +115,7 @@ export function protectPreNewlines(markdown: string, entity = '&#10;') {
   let result = ''
   let written = 0
   let read = 0
-  for (const { type, raw } of plainParser.lexer(text)) {
+  for (const { type, raw } of new Lexer({ gfm: true }).blockTokens(text)) {
     const start = text.indexOf(raw, read)
     if (start < 0) continue
     read = start + raw.length

@@ -18,7 +18,7 @@ afterAll(() => sample?.[Symbol.asyncDispose]())
 const rewritten = (markdown: string) =>
   page.evaluate(text => {
     const { editor } = window.edit(text)
-    editor.commands.setContent(editor.getJSON())
+    editor.commands.setContent(JSON.parse(JSON.stringify(editor.getJSON())))
     return window.markdown.serializeEditorMarkdown(editor)
   }, markdown)
 
@@ -46,7 +46,9 @@ test.each([
   '```js title="a.js"\nrun()\n```',
   '| a      | b        |\n| ------ | -------- |\n| x \\| y | 1<br>2_3 |',
   '<p style="text-align: center;">middle</p>',
-  '<p>so <u>under</u> and H<sub>2</sub>O</p>',
+  '- [x] so <u>under</u>, H<sub>2</sub>O and <https://example.com/a>，好',
+  '12. INT. HOUSE\n14. EXT. SEA\n15. INT. BAR\n3. [ ] cut',
+  '* one\n* two\n\n- other\n\n1) list\n\n2) loose',
 ])('comes out of the editor as it went in: %j', async markdown => {
   expect(await rewritten(markdown)).toBe(markdown)
 })
@@ -175,6 +177,28 @@ test('an edited word changes nothing else, whatever stands around it', async () 
     EXAMPLES,
   )
   expect(changed).toEqual([])
+})
+
+test('undo to the start gives back the file, letter by letter', async () => {
+  const head =
+    '\ufeff\n# Head\nText\n\n\n* a\n* <u>b</u>\n\n  c\n- d\n\n|a|b|\n|-|:-:|\n|1|2|\n\n    code\n\n[x]: y.md\n'
+  const withEnds = (text: string) => text.replaceAll('\n', '\r\n')
+  const texts = await page.evaluate(
+    file => {
+      const { editor } = window.edit(file)
+      const ends: number[] = []
+      editor.state.doc.descendants(
+        (node, at) => void (node.isTextblock && ends.unshift(at + node.nodeSize - 1)),
+      )
+      for (const end of ends) editor.commands.insertContentAt(end, 'Z')
+      while (editor.commands.undo());
+      const undone = window.written
+      editor.commands.insertContentAt(editor.state.doc.content.size, '<p>New</p>')
+      return [undone, window.written]
+    },
+    withEnds(`${head}\`\`\`\nopen\n`),
+  )
+  expect(texts).toEqual([`${head}\`\`\`\nopen\n`, `${head}\n\`\`\`\nopen\n\`\`\`\n\nNew\n`].map(withEnds))
 })
 
 test('typing writes plain text, and pastes are read as what they are', async () => {
