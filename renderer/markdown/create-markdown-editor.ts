@@ -1,13 +1,15 @@
 import { Editor, findParentNode, type ChainedCommands } from '@tiptap/core'
 import { setBlockType } from '@tiptap/pm/commands'
 import { closeHistory } from '@tiptap/pm/history'
+import { Fragment } from '@tiptap/pm/model'
 import { liftListItem } from '@tiptap/pm/schema-list'
 import { EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import type { Step } from '@tiptap/pm/transform'
 import { failure } from '#contracts/errors'
 import { documentEditorExtensions, isInCell, type EditorDocumentContext } from './editor-extensions.ts'
-import { readEditorDocument } from './editor-document.ts'
-import { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
+import { carryOrigin, followedText, followOrigin } from './follow-origin.ts'
+import { readEditorBlocks, readEditorDocument } from './editor-document.ts'
+import { pastedToEditorHtml } from './editor-html.ts'
 import { copiedText, serializeEditorMarkdown, wordsOfEditor } from './editor-markdown.ts'
 import { fitPlainText } from './pasted-text.ts'
 
@@ -54,9 +56,10 @@ export function createMarkdownEditor({
         'aria-multiline': 'true',
         'aria-label': label,
       },
+      ...followOrigin(context.resource.path),
       transformPastedHTML: pastedToEditorHtml,
-      clipboardTextSerializer: ({ content }) => copiedText(editor, content),
-      handlePaste: (_view, { clipboardData }) => pasteMarkdown(editor, clipboardData),
+      clipboardTextSerializer: copiedText,
+      handlePaste: (_view, { clipboardData }) => pasteMarkdown(editor, clipboardData, context.resource.path),
     },
     onTransaction: () => onBlock?.(blockStyle(editor)),
     onUpdate({ transaction }) {
@@ -70,6 +73,7 @@ export function createMarkdownEditor({
     .command(({ tr }) => !!tr.setSelection(Selection.atStart(tr.doc)).setMeta('addToHistory', false))
     .run()
   startInText(editor)
+  carryOrigin(editor.view.dom, context.resource.path)
   for (const text of [...replaced, markdown]) show(text)
 
   function tell() {
@@ -189,19 +193,22 @@ const cellLine = (text: string, index: number) => [
   { type: 'text', text },
 ]
 
-function pasteMarkdown(editor: Editor, data: DataTransfer | null) {
+function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: string) {
   if (!data || !editor.isEditable || editor.isActive('codeBlock')) return false
   const [html, plain] = [data.getData('text/html'), data.getData('text/plain').trim()]
   if (isInCell(editor) && (html ? plain.includes('\n') && !/<table/i.test(html) : plain))
     return editor.commands.insertContent(plain.split(/\s*\n\s*/).flatMap(cellLine))
   const text = data.getData('text/markdown') || fitPlainText(data.getData('text/plain'))
-  return !html && text !== '' && insertMarkdown(editor, text)
+  return !html && text !== '' && insertMarkdown(editor, followedText(text, data, path))
 }
 
 function insertMarkdown(editor: Editor, text: string) {
-  const blocks = markdownToEditorHtml(text)
+  const blocks = readEditorBlocks(editor.schema, text)
+  const [first] = blocks
   // a few words join the line that the caret is in, with the spaces around them
-  if (!text.includes('\n') && /^<p>[^<]*<\/p>\s*$/.test(blocks))
+  const isWords =
+    first?.type.name === 'paragraph' && first.children.every(node => node.isText && !node.marks.length)
+  if (isWords && blocks.length === 1 && !text.includes('\n'))
     return editor.commands.insertContent({ type: 'text', text })
-  return editor.commands.insertContent(blocks, { parseOptions: { preserveWhitespace: false } })
+  return editor.commands.insertContent(Fragment.from(blocks))
 }

@@ -69,14 +69,17 @@ const render = createMarkdownParser(atom, {
   },
 })
 
+const CONTENT = `img, input, [${SOURCE_ATTRIBUTE}]`
 /** What an item of a list can only have below its first line, though it be empty. */
 const BELOW_LINE = `:is(li, li > div) > :is(ul, ol, table, hr, [${SOURCE_ATTRIBUTE}]):first-child`
 
 function inEditorForm(body: HTMLElement) {
   body.querySelectorAll('pre').forEach(shapeCodeBlock)
+  const lists = [...body.querySelectorAll('ul, ol')]
+  lists.forEach(holdOnlyItems)
   // innermost first
   ;[...body.querySelectorAll('li')].reverse().forEach(shapeTask)
-  ;[...body.querySelectorAll('ul, ol')].reverse().forEach(splitTasks)
+  lists.reverse().forEach(splitTasks)
   for (const { nextSibling: text } of body.querySelectorAll(
     'li :is(h1, h2, h3, h4, h5, h6, pre, blockquote)',
   ))
@@ -95,6 +98,25 @@ function shapeCodeBlock(pre: HTMLElement) {
   if (markdownTrim === 'true') code.textContent = code.textContent.replace(/\n$/, '')
 }
 
+/** Web pages also put other lists, wrappers and loose words between the items of a list. */
+function holdOnlyItems(list: Element) {
+  const wrapper = () => list.querySelector(':scope > :not(li, ul, ol):has(> li)')
+  for (let outer = wrapper(); outer; outer = wrapper()) outer.replaceWith(...outer.childNodes)
+  let item: Element | undefined
+  let isMade = false
+  for (const node of [...list.childNodes]) {
+    const element = node instanceof Element ? node : undefined
+    if (element?.matches('li')) [item, isMade] = [element, false]
+    else if (item && (isMade || element?.matches('ul, ol'))) item.append(node)
+    else if (node.textContent!.trim() || element?.matches(`${CONTENT}, :has(${CONTENT})`)) {
+      item = list.ownerDocument.createElement('li')
+      isMade = true
+      node.replaceWith(item)
+      item.append(node)
+    }
+  }
+}
+
 function shapeTask(item: HTMLElement) {
   const box = item.querySelector<HTMLInputElement>(
     ':scope > [type=checkbox], :scope > :is(p, label) > [type=checkbox]',
@@ -103,8 +125,14 @@ function shapeTask(item: HTMLElement) {
   if (!box && type !== 'taskItem' && itemType !== 'task') return
   item.dataset.type = 'taskItem'
   item.dataset.checked = String(box ? box.checked : checked === 'true' || checked === '')
-  ;(box?.parentElement?.matches('label') ? box.parentElement : box)?.remove()
-  if (item.querySelector(`:scope > div:not([${SOURCE_ATTRIBUTE}])`)) return
+  const label = box?.parentElement
+  box?.remove()
+  if (label?.matches('label') && !label.textContent.trim()) label.remove()
+  const [first, ...others] = [...item.childNodes].filter(
+    node => node.nodeName !== '#text' || /\S/.test(node.textContent!),
+  )
+  // the editor reads the first `div` of a task, and nothing beside it
+  if (!others.length && first instanceof Element && first.matches(`div:not([${SOURCE_ATTRIBUTE}])`)) return
   const content = item.ownerDocument.createElement('div')
   content.append(...item.childNodes)
   item.append(content)

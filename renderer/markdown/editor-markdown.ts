@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import type { Fragment, Node as EditorNode } from '@tiptap/pm/model'
+import type { Fragment, Node as EditorNode, Slice } from '@tiptap/pm/model'
 import { documentText } from '#creative-core/document-text'
 import { asHtmlLine } from './block-html.ts'
 import { meaningOf, meansTheSame, needsHtmlBlock } from './block-meaning.ts'
@@ -26,21 +26,34 @@ export const wordsOfEditor = ({ state }: Editor) =>
     block => written.get(block) ?? block.textBetween(0, block.content.size, '\n\n', '\n'),
   )
 
-/** What other programs get of a selection: its markdown, or just the words of a single line. */
-export function copiedText(_editor: Editor, content: Fragment) {
-  const { firstChild: first, childCount } = content
+/** What other programs get of a selection: its markdown, or just the words where it lies within one line. */
+export function copiedText({ content, openStart, openEnd }: Slice) {
+  const first = content.firstChild
   if (!first) return ''
-  if (childCount === 1 && first.isTextblock) return first.textBetween(0, first.content.size, '\n', '\n')
-  // some cells of a table come without it
-  const blocks =
-    first.type.name === 'tableRow' ? [first.type.schema.nodes.table!.create(null, content)] : content.content
+  const line = lineAround(content, Math.min(openStart, openEnd))
+  if (line) return line.textBetween(0, line.content.size, '\n', leafText)
+  const { table, paragraph } = first.type.schema.nodes
+  // some cells of a table come without it, and a picture without its line
+  const around = first.type.name === 'tableRow' ? table! : first.isInline ? paragraph! : undefined
   return documentText(
-    blocks
+    (around ? [around.create(null, content)] : content.content)
       .map(block => writeBlock(block))
       .filter(Boolean)
       .join('\n\n'),
   )
 }
+
+/** The one line that a selection has a part of. Of a single cell, its words are meant, too. */
+function lineAround({ firstChild: first, childCount }: Fragment, depth: number): EditorNode | undefined {
+  if (!first || childCount > 1) return
+  if (first.isTextblock) return first
+  return depth > 0 || isOfTable(first) ? lineAround(first.content, depth - 1) : undefined
+}
+const isOfTable = ({ type }: EditorNode) => /^table(Row|Cell|Header)$/.test(type.name)
+
+/** Comments and tags aren't seen. */
+const leafText = ({ type, attrs }: EditorNode) =>
+  type.name !== 'sourceInline' ? '\n' : attrs.source.startsWith('<') ? '' : attrs.source
 
 /** A block that wouldn't read back the same is one line of HTML. */
 function writeBlock(block: EditorNode) {

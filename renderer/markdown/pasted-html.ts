@@ -20,12 +20,62 @@ export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => 
     if (/^(bold|[6-9]00)$/.test(fontWeight)) mark(element, 'strong')
     if (fontStyle === 'italic') mark(element, 'em')
   }
+  body.querySelectorAll('svg, math').forEach(keepWords)
+  body.querySelectorAll<HTMLElement>(`${BLOCKS}, [style*=display]`).forEach(fitBlock)
+  // at the end of these, the editor would take it for the one that browsers put into empty lines
+  for (const lineBreak of [...body.querySelectorAll(`${INLINE} > br`)].reverse())
+    if (!lineBreak.nextSibling) lineBreak.parentElement!.after(lineBreak)
   body.querySelectorAll('table').forEach(fitTable)
   fitLists(body)
-  // browsers show text files that way, and pages their screenplays: nothing says that it is code
-  for (const pre of body.querySelectorAll('pre:not(:has(code, [class]))'))
-    pre.outerHTML = readMarkdown(fitPlainText(pre.textContent))
+  for (const pre of body.querySelectorAll('pre')) {
+    const text = linesIn(pre)
+    // browsers show text files that way, and pages their screenplays: nothing says that it is code
+    if (!pre.querySelector('code, [class]')) pre.outerHTML = readMarkdown(fitPlainText(text))
+    else (pre.querySelector('code:only-child') ?? pre).textContent = text
+  }
   return body.innerHTML
+}
+
+/** Of code or plain text: some pages break its lines by elements. */
+function linesIn(pre: Element) {
+  for (const line of pre.querySelectorAll('br, div, p, li, tr')) {
+    const { previousSibling: above, nextSibling: below } = line
+    if (line.localName === 'br' || (above && !above.textContent!.endsWith('\n'))) line.before('\n')
+    if (below && !(below instanceof Element) && !below.textContent!.startsWith('\n')) line.after('\n')
+  }
+  return pre.textContent
+}
+
+const INLINE = ':is(bdi, bdo, big, dfn, font, ins, mark, rp, rt, ruby, small, strike, tt)'
+
+/** The sanitiser drops drawings and formulas with all that is written in them. */
+function keepWords(drawing: Element) {
+  const labels = [...drawing.querySelectorAll('text, foreignObject')]
+  // pages with formulas show them in another way as well
+  const isShownBeside = drawing.parentElement!.nextElementSibling?.ariaHidden === 'true'
+  if (drawing.localName === 'math' && !isShownBeside) {
+    for (const note of drawing.querySelectorAll('annotation, annotation-xml')) note.remove()
+    labels.push(drawing)
+  }
+  const block = drawing.localName === 'math' ? 'span' : 'div'
+  drawing.replaceWith(
+    ...labels.map(({ ownerDocument, textContent }) =>
+      Object.assign(ownerDocument.createElement(block), { textContent }),
+    ),
+  )
+}
+
+/** What begins a line of its own, though the editor knows nothing of it. */
+const BLOCKS =
+  'caption, center, details, dialog, dir, dt, form, legend, main, menu, nav, optgroup, option, search, summary'
+const KNOWN_BLOCKS = 'li, ul, ol, table, table *:is(caption, colgroup, col, thead, tbody, tfoot, tr, td, th)'
+
+function fitBlock(element: HTMLElement) {
+  if (!element.matches(BLOCKS) && !/^(block|flex|grid|list-item|table)$/.test(element.style.display)) return
+  if (element.matches(KNOWN_BLOCKS)) return
+  const block = element.ownerDocument.createElement('div')
+  element.replaceWith(block)
+  block.append(element)
 }
 
 /** Some write the items of lists as paragraphs, which begin with a sign and tell their level by a style. */

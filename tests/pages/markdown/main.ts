@@ -6,7 +6,7 @@ declare global {
     /** What a reader sees of a text: each run of words and each picture, with all that it stands in. */
     seen: (markdown: string) => string[]
     /** Puts a new editor on the page; `written` is what it has told last. */
-    edit: (markdown: string) => MarkdownEditor
+    edit: (markdown: string, path?: string) => MarkdownEditor
     written?: string
   }
 }
@@ -29,7 +29,7 @@ window.seen = markdown => {
   }
   return runs.map(({ place, words }) => `${place}: ${words}`)
 }
-window.edit = markdown => {
+window.edit = (markdown, path = 'notes/a.md') => {
   shown?.destroy()
   window.written = undefined
   return (shown = window.markdown.createMarkdownEditor({
@@ -37,7 +37,7 @@ window.edit = markdown => {
     markdown,
     label: 'Text',
     editable: true,
-    resource: { path: 'notes/a.md' },
+    resource: { path },
     onChange: text => (window.written = text),
   }))
 }

@@ -223,7 +223,7 @@ test('typing writes plain text, and pastes are read as what they are', async () 
   expect(await paste('text/plain', 'more')).toBe('a_b & c more')
   await page.evaluate(() => window.edit('').focus())
   expect(await paste('text/plain', '<SFX: rain> as on <https://example.com>')).toBe(
-    '<SFX: rain> as on https://example.com',
+    '<SFX: rain> as on <https://example.com>',
   )
   await page.evaluate(() => window.edit('').focus())
   expect(await paste('text/plain', '## Head\n\n- item')).toBe('## Head\n\n- item')

@@ -1,0 +1,17 @@
+import { isRecord, parseJson } from '#contracts/json'
+import { hasUrlScheme, isWorkspacePath } from '#contracts/workspace/workspace-path'
+import { currentScopeProject } from '#renderer/scope'
+
+/** Beside the text and HTML that every program gets: the document that they were copied from. */
+const FORMAT = 'application/x-quorvex-document'
+
+export function writeOrigin(transfer: DataTransfer, path: string) {
+  transfer.setData(FORMAT, JSON.stringify({ project: currentScopeProject(), path }))
+}
+
+/** The document that a text on the clipboard comes from. What it links to is none of another project's files. */
+export function readOrigin(transfer: DataTransfer | null) {
+  const origin = parseJson(transfer?.getData(FORMAT) ?? '')
+  if (!isRecord(origin) || origin.project !== currentScopeProject()) return
+  return isWorkspacePath(origin.path) && !hasUrlScheme(origin.path) ? origin.path : undefined
+}

@@ -1,0 +1,124 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { seededRandom } from '#tests/support/seeded-random'
+import { openTestPage, type TestPage } from '#tests/support/test-page'
+
+let sample: TestPage
+let page: Page
+
+beforeAll(async () => {
+  sample = await openTestPage('markdown')
+  page = await sample.visit()
+  await page.waitForFunction(() => window.edit !== undefined)
+})
+afterAll(() => sample?.[Symbol.asyncDispose]())
+
+/** As other programs write it; each $ is a word of its own. */
+const OUTSIDE = `
+  <ul class="contains-task-list"><li class="task-list-item"><input type="checkbox" checked> $</li><li><p><input type="checkbox"> $</p><p>$</p></li></ul>
+  <ul><li><label><input type="checkbox"> $</label></li><li><input type="checkbox"> $ <div>$</div></li><ul><li><input type="checkbox">$</li></ul>$</ul>
+  <ul><div class="row"><li><label><input type="checkbox"><span>$</span></label></li></div><li></li></ul>
+  <b style="font-weight:normal" id="docs-internal-guid-1"><ul><li dir="ltr"><p role="presentation"><span style="font-weight:700">$</span></p></li><ul><li><p>$</p></li></ul></ul><br><p>$</p></b>
+  <p class="MsoListParagraph" style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">·&nbsp; </span>$</p><p class="MsoNormal">$<o:p></o:p></p>
+  <div dir="ltr">$<div><br></div><div><font size="2">$<br></font>$</div></div><blockquote type="cite">$</blockquote>
+  <table><caption>$</caption><col width="64"><tr><td>$</td><td></td></tr><tr><td colspan="2">$<table><tr><td>$</td></tr></table></td></tr></table>
+  <nav>$</nav><main>$<section>$</section>$</main><dl><dt>$</dt><dt>$</dt><dd>$</dd></dl><form>$<fieldset><legend>$</legend>$</fieldset></form>
+  <details open><summary>$</summary>$</details><span style="display: block">$</span><a href="https://example.com" style="display: flex">$</a>$
+  <pre class="code"><code><span class="line">$<br></span><span style="display:flex">$</span></code></pre><pre>$<div>$</div></pre>
+  <figure><svg><title>no</title><text>$</text><text y="9">$</text></svg><figcaption>$</figcaption></figure><p>$ <math><mi>$</mi></math> $</p>`
+  .trim()
+  .split(/\n\s*/)
+const AROUND = ['ul><li', 'ol><li', 'td', 'dd', 'blockquote', 'div', 'main', 'label', 'section', 'center']
+
+test('all words of a pasted page stand in the text, in order, once', async () => {
+  const random = seededRandom(5)
+  const pick = (from: string[]) => from[random(from.length)]!
+  const within = (html: string) => {
+    const tags = pick(AROUND)
+    const ends = tags.split('><').reverse().join('></')
+    const cell = tags === 'td' ? (['<table><tr>', '</tr></table>'] as const) : ['', '']
+    return `${cell[0]}<${tags}>${pick(['', '$ ', '<input type="checkbox"> $'])}${html}</${ends}>${cell[1]}`
+  }
+  const mixed = Array.from({ length: 150 }, () => within(pick(OUTSIDE) + within(pick(OUTSIDE))))
+  let count = 0
+  const pages = [...OUTSIDE, ...mixed].map(html => html.replaceAll('$', () => `word${++count}`))
+  const faults = await page.evaluate(pages => {
+    const wordsOf = (html: string) => {
+      const shown = document.body.appendChild(document.createElement('div'))
+      shown.innerHTML = html
+      const words = shown.innerText.match(/\S*word\S*/g)
+      shown.remove()
+      return words?.join(' ')
+    }
+    return pages.flatMap(html => {
+      const { editor } = window.edit('')
+      editor.view.pasteHTML(html)
+      const words = wordsOf(html)
+      const texts = [editor.getHTML(), window.markdown.markdownDom(window.written ?? '').innerHTML]
+      return texts.every(text => wordsOf(text) === words) ? [] : [{ html, words, written: window.written }]
+    })
+  }, pages)
+  expect(faults).toEqual([])
+})
+
+test.each([
+  ['- a\n- ', '- a\n-'],
+  ['1. a\n2.', '1. a\n2.'],
+])('an item may be empty at the end of a pasted text: %j', async (text, written) => {
+  const became = await page.evaluate(text => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    const { dom } = window.edit('').editor.view
+    dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+    return window.written
+  }, text)
+  expect(became).toBe(written)
+})
+
+test.each([
+  ['- Anna waits', 'Anna'],
+  ['> - [ ] Anna waits', 'Anna'],
+  ['| Who |\n| --- |\n| Anna waits |', 'Anna'],
+  ['## #5 & <kbd>Ctrl</kbd>', '#5 & Ctrl'],
+])('what is copied from within a line is just its words: %j', async (text, words) => {
+  const copied = await page.evaluate(
+    (text, length) => {
+      const { editor } = window.edit(text)
+      let start = 0
+      editor.state.doc.descendants(
+        (node, at) => void (node.isTextblock && node.childCount && (start = at + 1)),
+      )
+      const end = length > 6 ? editor.state.doc.resolve(start).end() : start + length
+      editor.commands.setTextSelection({ from: start, to: end })
+      const clipboardData = new DataTransfer()
+      editor.view.dom.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }))
+      return clipboardData.getData('text/plain')
+    },
+    text,
+    words.length,
+  )
+  expect(copied).toBe(words)
+})
+
+test('what is copied into another folder still leads to its files', async () => {
+  const texts = await page.evaluate(() => {
+    const text = '[plan](b.md#part) ![still](../img/x.png) [web](https://example.com)\n\n[ref]: ../c.md'
+    const clipboardData = new DataTransfer()
+    const { editor } = window.edit(text, 'notes/a.md')
+    editor.commands.selectAll()
+    editor.view.dom.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }))
+    const paste = (path: string) => {
+      const { dom } = window.edit('', path).editor.view
+      dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+      return window.written
+    }
+    const texts = [paste('notes/b.md'), paste('assets/n1/content.md')]
+    const words = clipboardData.getData('text/plain')
+    clipboardData.clearData('text/html')
+    return [...texts, paste('assets/n1/content.md'), words]
+  })
+  const written = '[plan](b.md#part) ![still](../img/x.png) [web](https://example.com)\n\n[ref]: ../c.md'
+  const moved =
+    '[plan](../../notes/b.md#part) ![still](../../img/x.png) [web](https://example.com)\n\n[ref]: ../../c.md'
+  expect(texts).toEqual([written, moved, moved, written])
+})
