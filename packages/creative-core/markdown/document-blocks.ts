@@ -1,4 +1,4 @@
-import { cellsIn, isTableRule, parseBlocks, parseLine } from './document-parser.ts'
+import { cellsIn, hasBlocks, isTableRule, parseBlocks, parseLine } from './document-parser.ts'
 import { MARK_TAG } from './html-as-markdown.ts'
 
 /** What a document says, without marks, escapes and entities. */
@@ -20,8 +20,21 @@ const types: Record<string, DocumentBlock['type']> = {
   ...{ fence: 'code', code_block: 'code' },
 }
 
+const paragraph: Omit<DocumentBlock, 'text'> = {
+  type: 'text',
+  rows: [],
+  hasHeading: false,
+  sign: '',
+  depth: 0,
+}
+
 /** Reads a document block by block, lists item by item. */
 export function readDocument(markdown: string): DocumentBlock[] {
+  if (!hasBlocks(markdown))
+    return markdown
+      .split(/\n\s*\n/)
+      .filter(text => text.trim())
+      .map(text => ({ ...paragraph, text: plainText(text.trim()) }))
   const blocks: DocumentBlock[] = []
   let [sign, depth] = ['', 0]
   for (const { type: name, nesting, content, info, markup } of parseBlocks(markdown)) {

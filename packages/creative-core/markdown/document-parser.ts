@@ -53,7 +53,7 @@ export const cellsIn = (line: string) =>
 
 // a row may have more cells than the heading, and a table none
 setLines('table', (line, next) => isFramed(line) || (isRow(line) && isTableRule(next)), isRow)
-setLines('html_block', line => HTML_BLOCK.test(line), Boolean)
+setLines('html_block', line => line.search(HTML_BLOCK) === 0, Boolean)
 
 /** Where lines have no blanks between words, marks may stand beside any sign, as in `**场景：**雪夜`. */
 const EAST_ASIAN =
@@ -70,6 +70,9 @@ parser.inline.State = class extends parser.inline.State {
 /** The blocks of a document. What was HTML is markdown, too. */
 export const parseBlocks = (markdown: string) => blocksOf(withoutHtml(markdown))
 
+/** Whether a text has more than paragraphs, which need no parser. */
+export const hasBlocks = (text: string) => /[|\t<]|^ {4}|^ {0,3}(?:[#>*+`~_-]|\d+[.)])/m.test(text)
+
 function blocksOf(text: string) {
   const tokens: Token[] = []
   parser.block.parse(text, parser, {}, tokens)
@@ -83,13 +86,19 @@ export function parseLine(line: string) {
   return tokens
 }
 
-/** A document in which all blocks of some types have been written anew. */
-export const rewriteDocument = (markdown: string, types: Rewrites) => rewrite(withoutHtml(markdown), types)
+/** Only for the sake of these a text has to be taken apart before its lines are written anew. */
+const CODE_OR_TABLE = /[`|]|~~~|^ {0,3}(?: {4}|\t)/m
+
+/** A document in which all its lines have been written anew, but for those of code. */
+export function rewriteDocument(markdown: string, types: Rewrites<'inline' | 'table'>) {
+  const text = withoutHtml(markdown)
+  return CODE_OR_TABLE.test(text) ? rewrite(text, types) : types.inline(text, text)
+}
 
 /** From the lines of such a block, with all that stands before it there, and its content. */
-type Rewrites = Record<string, (lines: string, content: string) => string>
+type Rewrites<Type extends string> = Record<Type, (lines: string, content: string) => string>
 
-function rewrite(text: string, types: Rewrites) {
+function rewrite(text: string, types: Partial<Rewrites<string>>) {
   const lines: (string | undefined)[] = text.split('\n')
   for (const { type, map, content } of blocksOf(text)) {
     const write = types[type]
@@ -103,7 +112,7 @@ function rewrite(text: string, types: Rewrites) {
 
 function withoutHtml(markdown: string) {
   const text = markdown.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
-  if (!/<[a-z]/i.test(text)) return text
+  if (!HTML_BLOCK.test(text)) return text
   return rewrite(text, {
     html_block(lines, html) {
       const [before] = /^[^<]*/.exec(lines)!

@@ -16,8 +16,8 @@ const ENDS_ITSELF = /^(br|caption|col|colgroup|img|input|li|p|t[dhr]|tbody|tfoot
 const DEEPEST = 20
 const WIDEST = 100
 
-/** A line that begins so, and all below it up to a blank line, is HTML. */
-export const HTML_BLOCK = new RegExp(`^<(?:${BLOCKS.replaceAll(' ', '|')})(?:[\\s>]|$)`, 'i')
+/** What begins with such a tag is HTML up to the next blank line. */
+export const HTML_BLOCK = new RegExp(`<(?:${BLOCKS.replaceAll(' ', '|')})(?:[\\s>]|$)`, 'i')
 
 /**
  * Markdown can't say all that a writer does, so centred paragraphs and some tables are kept as HTML. This makes markdown

@@ -24,7 +24,8 @@ const words: Record<Heading, string> = {
   assets: '资产,素材,资产ID,资产标记,出场资产,引用,asset ids',
   references: '镜头参考',
   number: 'no,nr,shot,shot no,shot number,镜号,序号,编号,镜头,镜头号,分镜,分镜号,镜',
-  notes: '备注,注释,注意,note,remarks,remark,comments,comment',
+  notes:
+    '备注,注释,注意,注意事项,提示,建议,拍摄建议,拍摄提示,制作建议,总时长,note,remarks,remark,comments,comment,tips,production notes,additional notes,total duration,total length,total runtime',
   // a table without a line below its heading is known by these, too
   other:
     'time,timecode,时间,时间码,说明,人物,地点,道具,location,props,characters,what happens,ratio,transition,转场',

@@ -1,5 +1,5 @@
 // i18n-ignore-file: these are words that files have
-import { endingLength, lengthSize, type rangeReader } from './shot-times.ts'
+import { findTime, type rangeReader } from './shot-times.ts'
 
 const DIGITS = '\\d{1,4}[a-z]?'
 const NUMERAL = '[一二三四五六七八九十百]{1,5}'
@@ -19,8 +19,11 @@ const AFTER = /^\s*[:：,，、.|–—-]*\s*/
 const SIGN = /^\s*(?:[-*+–•·●▪◦■◆]\s+|[(（]?\d{1,3}(?:[、)）]|\.(?!\d))\s*|[①-⑳]\s*)/
 const TICK = /^\[[ x]\]\s+/i
 
+/** "Scene 1: A fox" may be a shot as well, whose scene that is. */
+const SCENE_NAME = /^\s*((?:scene|场景)\s*\d{1,3}[a-z]?)\s*(?=[:：.([（【–—-]|$)/i
+
 /** How a line begins that may begin a shot, and its other words. */
-export type ShotBeginning = { sign: string; isNamed: boolean; time: string; words: string }
+export type ShotBeginning = { sign: string; isNamed: boolean; scene: string; time: string; words: string }
 
 /** Cells of a table that only number its shots. */
 export const isShotNumber = (text: string) => NUMBER.test(text) || SHOT.exec(text)?.[0].length === text.length
@@ -33,17 +36,18 @@ export function readShotBeginning(
   const [sign] = (!listSign && SIGN.exec(line)) || [listSign]
   const text = line.slice(listSign ? 0 : sign.length).replace(TICK, '')
   const [name = ''] = SHOT.exec(text) ?? []
-  const isNamed = name !== ''
-  const told = isNamed ? withoutMarks(text.slice(name.length)) : text
-  const size = filmRange(told)?.size ?? lengthSize(told, isNamed)
-  const words = size ? withoutMarks(told.slice(size)) : told
-  const end = size ? undefined : endingLength(words, filmRange)
-  return {
-    sign: sign.trim(),
-    isNamed,
-    time: told.slice(0, size) || words.slice(end ?? words.length),
-    words: words.slice(0, end),
-  }
+  const [, scene = ''] = SCENE_NAME.exec(text) ?? []
+  const told = name || scene ? withoutMarks(text.slice((name || scene).length)) : text
+  const time = findTime(told, told !== text, filmRange)
+  return { sign: sign.trim(), isNamed: name !== '', scene, ...cutTime(told, time) }
+}
+
+/** The time that stands in a line, and the words around it. */
+export function cutTime(text: string, { start, end } = { start: 0, end: 0 }) {
+  const [before, after] = [text.slice(0, start), text.slice(end)]
+  const joint = /^\s*([:：,，。]|$)/.test(after) ? '' : ' '
+  const words = before.trim() ? before + joint + after.trim() : withoutMarks(after)
+  return { time: text.slice(start, end).replace(/^[^\d([【]+(?=\d)/, ''), words: end ? words : text }
 }
 
 const withoutMarks = (text: string) => text.slice(AFTER.exec(text)![0].length)

@@ -1,13 +1,15 @@
 // i18n-ignore-file: these are words that files have
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, type Heading } from './column-headings.ts'
-import { readShotBeginning, type ShotBeginning } from './shot-beginning.ts'
-import { rangeReader } from './shot-times.ts'
+import { cutTime, readShotBeginning, type ShotBeginning } from './shot-beginning.ts'
+import { rangeReader, startSizes } from './shot-times.ts'
 
 /** A line of a text, and what may make it the first of a shot. */
 export type OutlineLine = ShotBeginning & {
   text: string
   isHeading: boolean
+  /** Says where the shots below it lie. */
+  isPlace: boolean
   /** Of a paragraph or an item. */
   isFirst: boolean
   depth: number
@@ -22,25 +24,34 @@ const LABEL = /^\s*([^:：]{1,30})[:：]\s*/
 
 export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
   const filmRange = rangeReader()
-  return blocks.flatMap(({ type, text, rows, sign, depth }) =>
+  const lines = blocks.flatMap(({ type, text, rows, sign, depth }) =>
     [text, ...rows.map(cells => cells.filter(Boolean).join(' · '))]
       .join('\n')
       .split('\n')
       .filter(line => line.trim() && !ONLY_SIGNS.test(line))
-      .map((line, index) => {
-        const beginning = readShotBeginning(line, index ? '' : sign, filmRange)
-        const [all = '', name = ''] = LABEL.exec(beginning.words) ?? []
-        const heading = beginning.isNamed ? undefined : headingOf(name)
-        return {
-          ...beginning,
-          text: line.trim(),
-          isHeading: type === 'heading',
-          isFirst: !index,
-          depth,
-          ...(heading && { label: { name, heading, words: beginning.words.slice(all.length) } }),
-        }
-      }),
+      .map((line, index) => ({
+        ...readShotBeginning(line, index ? '' : sign, filmRange),
+        text: line.trim(),
+        isHeading: type === 'heading',
+        isFirst: !index,
+        depth,
+      })),
   )
+  const starts = startSizes(lines.map(({ time, words }) => (time ? '' : words)))
+  return lines.map((line, index) => {
+    const size = starts[index]!
+    const { time, words } = size ? cutTime(line.words, { start: 0, end: size }) : line
+    const [all = '', name = ''] = LABEL.exec(words) ?? []
+    const heading = line.isNamed ? undefined : headingOf(all ? name : line.isHeading ? words : '')
+    const label = heading && { name: name || words, heading, words: all ? words.slice(all.length) : '' }
+    return {
+      ...line,
+      time,
+      words,
+      label,
+      isPlace: !label && (line.isHeading || line.scene !== '' || SCENE.test(line.text)),
+    }
+  })
 }
 
 /** Which lines begin shots: what most of the text is made of decides. Nothing for a text without any. */
@@ -75,6 +86,9 @@ export function shotBeginnings(lines: readonly OutlineLine[]): Test {
     return line => isItem(line) && line.depth === top && isNumber(line) === isNumbered
   }
 
+  const scenes = lines.filter(({ scene }) => scene)
+  if (scenes.length > 1) return ({ scene }) => scene !== ''
+
   const timed = lines.filter(({ time }) => time)
   if (2 * timed.length > lines.length) return ({ time }) => time !== ''
   return paragraphs.size > 1 ? line => paragraphs.has(line) : ({ isHeading }) => !isHeading
@@ -85,18 +99,21 @@ const SCENE =
   /^[\s#*_]*((\d+[a-z]?|\d+-\d+)[.\s]+)?((INT|EXT|INT\/EXT|I\/E)[. ]|(INTERIOR|EXTERIOR)\.|内景|外景|第\s*[\d一二三四五六七八九十百]{1,5}\s*[集场])|^.{0,30}(^|\s)([日夜晨昏]|黄昏|清晨|傍晚)[\s/]*[内外](\s|$)/i
 /** Times such as 0:05 aren't people. */
 const SPEECH = /^\s*(?!\d+[s秒]?[:：])[\p{L}\p{N}]{1,16}[:：][^:：]+$/u
-/** Before a colon, these say how a shot is framed, and nobody speaks. */
+/** Before a colon, these say how a shot is framed or where in the film it is, and nobody speaks. */
 const FRAMING =
-  /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍)\s*[:：]/i
+  /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|开场|开头|开端|发展|高潮|结尾|片头|片尾|转场|字幕|opening|intro|hook|beginning|middle|climax|ending|end|outro|title|super)\s*[:：]/i
 
-/** Scenes decide, unless their headings stand above shots; speech only where there is little else. */
+/** Scenes decide, unless there are shots below them; speech only where there is little else. */
 export function isScreenplay(lines: readonly OutlineLine[]) {
   if (lines.some(({ isNamed }) => isNamed)) return false
-  const isList = lines.some(({ sign, time, label }) => sign || time || label)
+  const isScene: Test = ({ text }) => SCENE.test(text)
+  const isShot: Test = line => Boolean(line.sign || line.time || line.label) && !isScene(line)
   const isSpeech: Test = ({ text, time, label }) =>
     !time && !label && SPEECH.test(text) && !FRAMING.test(text)
+  const shots = lines.filter(isShot).length
+  const scenes = lines.filter(isScene)
   return (
-    lines.some(({ text, isHeading }) => SCENE.test(text) && !(isHeading && isList)) ||
+    scenes.some(({ isHeading }) => (isHeading ? !shots : 2 * shots <= lines.length)) ||
     2 * lines.filter(isSpeech).length > lines.length
   )
 }

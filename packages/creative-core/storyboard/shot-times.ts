@@ -15,10 +15,18 @@ const RANGE = new RegExp(`^[\\s([【]*(?:from\\s|[从自])?\\s*第?(${TIME})(${T
 const CLOCK = /^\d+:\d\d$/
 const ABOUT = '(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?'
 /** With a unit that means nothing else: "5 m" may be metres. */
-const LENGTH = `${ABOUT}(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
-const BRACKETED = new RegExp(`^\\s*[([【]\\s*(?=\\D{0,8}\\d)${LENGTH}\\s*[)\\]】]`, 'i')
-const BY_ITSELF = new RegExp(`^\\s*(?=\\D{0,8}\\d)${LENGTH}(?=\\s*(?:$|[:|–—-]))`, 'i')
-const AT_END = /\s*[([【]([^()[\]【】]{2,30})[)\]】]\s*$/
+const LENGTH = `${ABOUT}(?=\\d)(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
+const BRACKETED = new RegExp(`^\\s*[([【]\\s*${LENGTH}\\s*[)\\]】]`, 'i')
+const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[:|–—-]))`, 'i')
+/** "A fox | 3s | rain", "A fox — 3s", and "狐狸，3秒", as nobody would end a sentence in English. */
+const BETWEEN_MARKS = new RegExp(
+  `(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))|(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.]?$`,
+  'iu',
+)
+/** "5-6 men", if nothing else tells the time, may go on where the last shot ended. */
+const VAGUE_RANGE = /^\s*\d+\s*[-–—~]\s*\d+\s+(?!s|min|秒|分)/i
+const IN_BRACKETS = /\s*[([【]([^()[\]【】]{2,30})[)\]】](?=\s*(?:$|[:–—-]))/g
+
 /** After 6:00, what a clock shows by itself is rather an hour, or 9:16. */
 const LATEST = 360
 
@@ -90,19 +98,36 @@ export function rangeReader() {
 export const saysMoreThanTime = (text: string) =>
   /[\p{L}\p{N}]/u.test(narrow(text).replace(TIMES, '').replace(BESIDE_TIMES, ''))
 
-/** How much of a text is a length before its words: "(3s) A fox", and behind a shot's name also "3s: A fox". */
-export function lengthSize(text: string, isNamed: boolean) {
-  const given = narrow(text)
-  return (BRACKETED.exec(given) ?? (isNamed ? BY_ITSELF.exec(given) : null))?.[0].length ?? 0
+/**
+ * Where the first line of a shot tells its time: before its words, in brackets behind a title, between marks, or at the
+ * end. What is in the midst of a sentence is none.
+ */
+export function findTime(line: string, isNamed: boolean, filmRange: ReturnType<typeof rangeReader>) {
+  const text = narrow(line)
+  const sizeBefore = () =>
+    filmRange(text)?.size ?? ((BRACKETED.exec(text) ?? (isNamed && BEFORE_MARK.exec(text))) || [''])[0].length
+  const isVague = VAGUE_RANGE.test(text)
+  const size = isVague ? 0 : sizeBefore()
+  if (size) return { start: 0, end: size }
+  for (const { 0: all, 1: inside, index } of text.matchAll(IN_BRACKETS)) {
+    const time = `(${inside})`
+    if ((BRACKETED.exec(time)?.[0].length ?? filmRange(time)?.size) === time.length)
+      return { start: index, end: index + all.length }
+  }
+  const between = BETWEEN_MARKS.exec(text)
+  if (between) return { start: between.index, end: between.index + between[0].length }
+  return isVague ? { start: 0, end: sizeBefore() } : undefined
 }
 
-/** Where the length begins that a text ends with: "A fox (3s)". */
-export function endingLength(text: string, filmRange: ReturnType<typeof rangeReader>) {
-  const [all, inside] = AT_END.exec(narrow(text)) ?? []
-  if (all === undefined) return
-  const time = `(${inside})`
-  const size = lengthSize(time, false) || filmRange(time)?.size
-  return size === time.length ? text.length - all.length : undefined
+/** How many signs of each text tell when its shot begins, if they do so from 0:00 on. */
+export function startSizes(texts: readonly string[]) {
+  const clocks = texts.map(text =>
+    /^\s*[([【]?(\d{1,2}(?::\d\d){1,2})[)\]】]?(?=\s|[:,|–—-]|$)/.exec(narrow(text)),
+  )
+  const starts = clocks.flatMap(clock => (clock ? secondsOf(clock[1]!) : []))
+  const isFilm =
+    starts.length > 1 && starts.every((start, index) => (index ? start > starts[index - 1]! : !start))
+  return clocks.map(clock => (isFilm && clock ? clock[0].length : 0))
 }
 
 /** Knows the cells of a table, one after another, that hold nothing but a time of the film. */

@@ -8,7 +8,7 @@ import { storyboardError } from './storyboard-errors.ts'
 import { validateStoryboardShots } from './storyboard-shots.ts'
 import type { StoryboardTable } from './storyboard-table.ts'
 import { readSheet, shotsInTables } from './table-shots.ts'
-import { shotsInLines } from './text-shots.ts'
+import { shotsInLines, withoutGreeting } from './text-shots.ts'
 
 /** "shots": tables or a list, never CSV and never a screenplay. */
 export const importFormats = ['auto', 'csv', 'shots', 'screenplay'] as const
@@ -38,7 +38,8 @@ export function importStoryboardText(
   if (!groups.length) {
     const lines = outlineOf(blocks)
     if (format === 'auto' && isScreenplay(lines)) return screenplay()
-    groups.push(shotsInLines(lines, shotBeginnings(lines), columns))
+    const film = withoutGreeting(lines)
+    groups.push(shotsInLines(film, shotBeginnings(film), columns))
   }
 
   const count = groups.flat().length

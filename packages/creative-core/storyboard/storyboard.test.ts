@@ -269,7 +269,14 @@ describe('import', () => {
         { durationSeconds: 9, description: '9:00-21:00 Rain' },
       ],
     ],
-    ['00:00 A fox\n00:05 Snow', 'auto', [{ description: '00:00 A fox' }, { description: '00:05 Snow' }]],
+    [
+      '00:00 A fox\n00:05 Snow',
+      'auto',
+      [
+        { durationSeconds: 5, description: 'A fox' },
+        { durationSeconds: 9, description: 'Snow' },
+      ],
+    ],
     ['| Visual | Length (s) |\n|--|--|\n| A fox | 1:30 |', 'auto', [{ durationSeconds: 90 }]],
     ['• A fox\n• Snow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [

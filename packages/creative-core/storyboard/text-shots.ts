@@ -5,10 +5,17 @@ import { saysMoreThanTime } from './shot-times.ts'
 import { storyboardTextFields } from './storyboard-document.ts'
 
 const SEGMENT = /^\s*(片段|segment)\s*\d/i
-/** What chat models say around their answers. */
-const GREETING = /[:：]\s*$|^(sure|certainly|of course|absolutely|here('s|’s| is| are)|好的|当然|没问题)/i
+/** What chat models say before and after their answers. */
+const GREETING =
+  /^((sure|certainly|of course|absolutely|great|好的|当然|没问题)\s*[!,.！，。]|here('s|’s| is| are)\b.*:$|(以下|下面)是.*[:：]$)/i
 const FAREWELL =
   /^(let me know|feel free|would you like|do you want|want me to|i hope|hope (this|that|you)|i can also|if you('d|’d| would)? (like|want|need)|happy to|如果(你|您)?(需要|想|希望)|如需|需要我|要不要我|希望(这|对|以上)|请告诉我|请随时)/i
+
+/** An answer without what isn't part of its film. */
+export function withoutGreeting(lines: readonly OutlineLine[]) {
+  const isGreeted = lines.length > 1 && GREETING.test(lines[0]!.text)
+  return isGreeted ? withoutFarewell(lines.slice(1), () => false) : lines
+}
 
 /** What stands outside of shots: headings say where those below them lie, and other lines are notes. */
 export function readSurroundings(columns: OwnColumns) {
@@ -18,7 +25,8 @@ export function readSurroundings(columns: OwnColumns) {
     text ? [[columns.placeOf(/\p{Script=Han}/u.test(text) ? '备注' : 'Notes'), text]] : []
   return {
     read(text: string, isHeading: boolean) {
-      if (!isHeading) notes.push(...(GREETING.test(text) || FAREWELL.test(text) ? [] : [text]))
+      if (!isHeading)
+        notes.push(...(/[:：]\s*$/.test(text) || GREETING.test(text) || FAREWELL.test(text) ? [] : [text]))
       else if (SEGMENT.test(text)) segment = text
       else [scene, segment, isUsed] = [isUsed || !scene ? text : `${scene} · ${text}`, '', false]
     },
@@ -47,8 +55,8 @@ export function shotsInLines(
     if (isBeginning(line)) {
       shot = openShot(line, around.take(), columns)
       rows.push(shot.row)
-    } else if (line.isHeading && !line.label) shot = undefined
-    if (!shot) around.read(line.text, line.isHeading)
+    } else if (line.isPlace) shot = undefined
+    if (!shot) around.read(line.text, line.isPlace)
     else if (!isBeginning(line)) shot.add(line)
   }
   rows.at(-1)?.texts.push(...around.takeRest())
@@ -67,6 +75,8 @@ function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColum
   let described: ShotRow['texts'][number] | undefined
   /** What the lines below belong to. */
   let present: ShotRow['texts'][number] | undefined
+  /** Behind a label that stands alone, so do paragraphs and items. */
+  let isOpen = false
 
   function describe(words: string) {
     if (!words) return
@@ -80,14 +90,18 @@ function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColum
     else if (heading === 'notes') texts.push((present = [columns.placeOf(name), words]))
     else if (storyboardTextFields.some(field => field === heading)) texts.push((present = [heading, words]))
     else describe(text)
+    isOpen = !words
   }
-  function add(line: OutlineLine, words = line.text) {
+  function add(line: OutlineLine) {
+    const isTold = line.time !== '' && !row.time
+    if (isTold) row.time = line.time
+    const words = isTold ? line.words : line.text
     if (line.label) tell(line.label, words)
-    else if (line.time && !line.words && !row.time) row.time = line.time
-    else if (present && present !== described && (!line.isFirst || !present[1]))
+    else if (present && present !== described && (!line.isFirst || isOpen))
       present[1] += (present[1] && '\n') + words
     else describe(words)
   }
-  add({ ...first, time: '' }, first.words)
+  if (first.scene) texts.push(['scene', first.scene])
+  add({ ...first, time: '', text: first.words })
   return { row, add }
 }
