@@ -26,7 +26,8 @@ export type FollowedRequest = {
    * that this is another job than the one ordered. The caller stores the id before it returns.
    */
   onTask?: (requestId: string, adopted: boolean) => unknown
-  onStatus?: (status: GenerationStatus, percent: number | null, message: string) => void
+  /** `orderedAt` may lie before this page was opened. */
+  onStatus?: (status: GenerationStatus, percent: number | null, message: string, orderedAt?: number) => void
   /** Asked when the signal has aborted: false leaves the job running. */
   shouldCancel?: () => boolean
 }

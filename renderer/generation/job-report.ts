@@ -6,7 +6,8 @@ import type { FollowedRequest } from './generation-requests.ts'
 export function reportJob({ onStatus }: FollowedRequest, job: GenerationJob) {
   const status = isUncertain(job) ? 'confirming' : (job.status ?? 'queued')
   const says = status === 'saving' || status === 'confirming' // what it waits for
-  onStatus?.(status, progressOf(job.progress), says ? (job.error ?? '') : '')
+  const orderedAt = Date.parse(job.created_at ?? '') || undefined
+  onStatus?.(status, progressOf(job.progress), says ? (job.error ?? '') : '', orderedAt)
   if (Number.isFinite(job.balance)) tellPage('quorvex:points', { points: job.balance })
 }
 

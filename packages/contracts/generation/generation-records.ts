@@ -47,10 +47,11 @@ export type GenerationJob = {
   accessToken?: string
   /** Of an expired job: the results that are safe on this device. */
   localRecovery?: { total: number; saved: number; items: (GenerationMediaItem & { index: number })[] }
+  /** When it was ordered. */
+  created_at?: string
   /** Only in the history. */
   id?: string
   kind?: 'image' | 'video'
-  created_at?: string
   /** As older records name them. */
   started_at?: string
   reserved_points?: number

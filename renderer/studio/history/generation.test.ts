@@ -4,6 +4,7 @@ import { costOf, groupByDay, mediaOf, progressOf, statusLabel, type Generation }
 
 test.each<[string, Generation]>([
   ['提交结果待确认', { status: 'queued', submissionUncertain: true }],
+  ['正在取消…', { status: 'confirming', submissionUncertain: true, cancellationRequested: true }],
   ['保存暂未完成', { status: 'saving', error: 'disk' }],
   ['部分已保存', { status: 'expired', localRecovery: { saved: 1, total: 2, items: [] } }],
   ['文件已在此设备上', { status: 'expired', localRecovery: { saved: 2, total: 2, items: [] } }],

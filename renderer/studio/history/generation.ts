@@ -8,6 +8,7 @@ export type Generation = Pick<
   GenerationJob,
   | 'requestId'
   | 'submissionUncertain'
+  | 'cancellationRequested'
   | 'model'
   | 'prompt'
   | 'referenceHistory'
@@ -54,6 +55,9 @@ export const isVideo = ({ kind, video }: Generation) => kind === 'video' || Bool
 /** Nobody knows yet whether it was accepted. */
 export const isUnsure = (status: string) => ['submitting', 'confirming', 'waiting'].includes(status)
 
+/** The user has given it up, and the service is yet to say that it has ended. */
+export const isBeingCancelled = (job: Generation) => Boolean(job.cancellationRequested) && isRunning(job)
+
 /** What it is doing, whatever its record says. */
 export const currentStatus = (job: Generation) =>
   job.submissionUncertain && isRunning(job) ? 'confirming' : (job.status ?? '')
@@ -63,6 +67,7 @@ export function statusLabel(job: Generation) {
   const { localRecovery, error } = job
   if (localRecovery?.saved)
     return localRecovery.saved < localRecovery.total ? '部分已保存' : '文件已在此设备上'
+  if (isBeingCancelled(job)) return '正在取消…'
   if (job.status === 'saving' && error) return '保存暂未完成'
   const status = currentStatus(job)
   return statuses[status]?.label ?? status
@@ -98,8 +103,9 @@ export function costOf(job: Generation) {
   return { reserved, points: Number.isFinite(amount) ? amount : undefined }
 }
 
-/** A key of our texts; nothing for what isn't brought to this device. */
-export function deliveryNote({ delivery, status }: Generation) {
+/** A key of our texts; nothing for what isn't brought to this device. `gone` if its files aren't there any more. */
+export function deliveryNote({ delivery, status }: Generation, gone = false) {
+  if (gone) return '文件已删除，可能还在{trash}中'
   if (delivery?.target !== 'desktop') return ''
   if (delivery.status === 'saved') return '已保存到此设备'
   if (delivery.status === 'expired') return '暂存文件已过期'

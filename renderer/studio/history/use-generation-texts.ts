@@ -1,8 +1,9 @@
 import { customerModelName } from '#contracts/models/model-display'
 import { historyPrompt } from '#contracts/generation/reference-history'
 import { translateUi, userErrorText } from '#renderer/i18n'
+import { trashName } from '#renderer/local-files'
 import { useFormats } from '#renderer/studio/page/formats'
-import type { Generation } from './generation.ts'
+import { deliveryNote, isBeingCancelled, type Generation } from './generation.ts'
 
 /** A generation's facts in words. */
 export function useGenerationTexts() {
@@ -22,7 +23,10 @@ export function useGenerationTexts() {
         referenceHistory ?? parameters?.referenceHistory,
         index => `${translateUi('参考素材')} ${index}`,
       ),
-    error: ({ error }: Generation) => (error ? taskErrorText(error) : ''),
+    // it tells why the order waits, which nobody has to know any more
+    error: (job: Generation) => (job.error && !isBeingCancelled(job) ? taskErrorText(job.error) : ''),
+    delivery: (job: Generation, gone: boolean) =>
+      translateUi(deliveryNote(job, gone), { trash: translateUi(trashName()) }),
   }
 }
 

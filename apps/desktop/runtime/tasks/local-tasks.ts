@@ -42,7 +42,8 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   const view = (task: GenerationTaskRecord) => presentTask(files, task)
   /** What the page hears of a task. That the task went wrong is no failure of the question. */
   async function tell(task: GenerationTaskRecord): Promise<GenerationJob> {
-    const job = { ...(await view(task)), ok: true, requestId: task.request_id }
+    const { request_id: requestId, created_at } = task
+    const job = { ...(await view(task)), ok: true, requestId, created_at }
     return task.status === 'succeeded' ? job : { ...job, images: [], video: null }
   }
 

@@ -36,6 +36,15 @@ test.each<[string, JobNews[], ReturnType<typeof stageOf>, [text: string, billing
   expect([text, billing]).toEqual(problem ?? [undefined, undefined])
 })
 
+test('the waiting counts from the order, also if an earlier page has placed it', () => {
+  const told = (orderedAt?: number): JobNews => ({ type: 'told', phase: 'queued', orderedAt })
+  const { startedAt } = [{ type: 'started' } as const, told(40), told()].reduce(
+    (job, news) => changeJob(job, news, 100),
+    noJob,
+  )
+  expect(startedAt).toBe(40)
+})
+
 test('progress never runs backwards, and is measured from the end of the waiting', () => {
   const news = [
     { type: 'started' } as const,

@@ -30,7 +30,7 @@ export type Job = {
 export type JobNews =
   /** `isNew`: it is about to be ordered. */
   | { type: 'started'; isNew?: boolean }
-  | { type: 'told'; phase: GenerationStatus; percent?: number | null; message?: string }
+  | { type: 'told'; phase: GenerationStatus; percent?: number | null; message?: string; orderedAt?: number }
   | { type: 'succeeded' }
   /** `requestId` is that of a job which the node still waits for. */
   | { type: 'failed'; failure: GenerationFailure; requestId?: string }
@@ -46,9 +46,10 @@ export function changeJob(job: Job, news: JobNews, now: number): Job {
     case 'started':
       return { ...noJob, outcome: 'running', startedAt: now, free: news.isNew }
     case 'told': {
-      const { phase, percent, message = '' } = news
+      const { phase, percent, message = '', orderedAt = Infinity } = news
       if (hasEnded(phase)) return job // the failure that follows tells more
-      const next = { ...job, phase, message, free: job.free && phase === 'submitting' }
+      const startedAt = Math.min(job.startedAt, orderedAt) // another page may have ordered it
+      const next = { ...job, phase, message, startedAt, free: job.free && phase === 'submitting' }
       // what waits again is the next one of several
       if (isWaiting(phase)) return { ...next, percent: null, madeSince: undefined }
       const most = percent == null ? job.percent : Math.max(percent, job.percent ?? 0)

@@ -89,8 +89,8 @@ export function useNodeJob(
 
   const followed = (): FollowedRequest => ({
     outputDirectory: folder(),
-    onStatus(phase, percent, message) {
-      run.hear({ type: 'told', phase, percent, message })
+    onStatus(phase, percent, message, orderedAt) {
+      run.hear({ type: 'told', phase, percent, message, orderedAt })
       if (hasEnded(phase)) binding.clear(String(boundId()))
     },
     // a closed canvas leaves its jobs running; the user's own stop cancels them
