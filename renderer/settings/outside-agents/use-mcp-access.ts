@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { mcpAccessApi, mcpPagesApi } from '#contracts/api/mcp'
-import { failure } from '#contracts/errors'
+import { failure, statusOf } from '#contracts/errors'
 import { MCP_SETTINGS_CHANGED, parseMcpStatus, type McpStatus } from '#contracts/mcp/mcp-status'
 import { mcpSettings, updateMcpSettings } from '#renderer/app-settings'
 import { isCancellation } from '#renderer/kit'
@@ -50,7 +50,10 @@ export function useMcpAccess() {
       if (next.enabled !== mcpSettings.value.enabled) void updateMcpSettings({ enabled: next.enabled })
       return true
     } catch (thrown) {
-      if (!signal.aborted && !isCancellation(thrown)) error.value = (thrown as Error).message || FAILED[kind]
+      // who isn't signed in looks around, and hears of it when something is pressed
+      const isExpected =
+        signal.aborted || isCancellation(thrown) || (kind === 'loading' && statusOf(thrown) === 401)
+      if (!isExpected) error.value = (thrown as Error).message || FAILED[kind]
       return false
     } finally {
       if (!signal.aborted) busy.value = undefined

@@ -1,5 +1,6 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import { statusOf } from '#contracts/errors'
 import type { MediaModel } from '#contracts/models/media-models'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 import { loadMediaModels } from '#renderer/models'
@@ -10,6 +11,7 @@ import { onWorkspaceScopeReset, workInScope } from '#renderer/scope'
 export function useMediaModels() {
   const models = shallowRef<MediaModel[]>([])
   const failed = ref(false)
+  const signedOut = ref(false)
   const loading = ref(true)
   /** The read that counts; one that was left behind finds another in its place. */
   let running: object | undefined
@@ -17,15 +19,17 @@ export function useMediaModels() {
   async function refreshMediaModels() {
     if (running || document.visibilityState === 'hidden') return
     const own = (running = {})
+    let needsSignIn = false
     const all = await workInScope()
       .step(loadMediaModels(true))
-      .catch(() => undefined)
+      .catch(error => void (needsSignIn = statusOf(error) === 401))
     if (running !== own) return
     running = undefined
     const kept = all?.filter(({ providerId }) => providerId === OFFICIAL_PROVIDER_ID) ?? []
     const changed = JSON.stringify(kept) !== JSON.stringify(models.value)
     models.value = kept
-    failed.value = !all
+    signedOut.value = needsSignIn
+    failed.value = !all && !needsSignIn
     loading.value = false
     if (all && changed) tellPage('quor-media-models')
   }
@@ -45,5 +49,5 @@ export function useMediaModels() {
   useEventListener(document, 'visibilitychange', refreshMediaModels)
   useIntervalFn(refreshMediaModels, 30_000, { immediateCallback: true })
 
-  return { models, failed, loading }
+  return { models, failed, signedOut, loading }
 }

@@ -1,5 +1,5 @@
-// i18n-ignore-file: agents read it
 import { failure } from '#contracts/errors'
+import { type Message, msg } from '#contracts/i18n/message'
 import type { VideoModel } from '#contracts/models/media-models'
 import { storedMode, type VideoMode } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { withAllowedValues } from './fit-settings.ts'
@@ -29,7 +29,7 @@ export function wishedSettings(
   const { mode, parameters, referenceVoices, ...plain } = wish
   if (mode && !findMode(model.mode, storedMode(mode)))
     throw failure(
-      `当前模型不支持这个模式，可选：${model.mode.map(entry => videoModeLabel(entry, model)).join('、')}`,
+      msg`当前模型不支持这个模式，可选：${model.mode.map(entry => videoModeLabel(entry, model)).join(', ')}`,
     )
 
   let settings: VideoSettings = {
@@ -58,7 +58,7 @@ export function wishedSettings(
   return { ...settings, keyframes }
 }
 
-function refuse(reasons: (string | false | undefined)[]) {
+function refuse(reasons: (Message | string | false | undefined)[]) {
   const reason = reasons.find(Boolean)
   if (reason) throw failure(reason)
 }
@@ -72,15 +72,15 @@ function refusalOfWish({ model, kind, parameters, durations }: VideoSetup, wish:
         value !== false &&
         value !== '' &&
         parameters[key] !== value &&
-        `当前模型或模式不支持附加项 ${key}=${value}，可选项见 models[].controls`,
+        msg`当前模型或模式不支持附加项 ${key}=${value}，可选项见 models[].controls`,
     ),
     voices.length > 0 && !most && '当前模型不支持预设声音',
     voices.some(voice => !/^[\w-]{1,64}$/.test(voice.trim())) && '预设声音标识无效',
-    voices.length > most && `预设声音最多 ${most} 个`,
+    voices.length > most && msg`预设声音最多 ${most} 个`,
     voices.length > 0 && kind === 'text' && '文生视频模式不能带预设声音，请先切换到参考模式',
     duration !== undefined &&
       !durations.includes(duration) &&
-      `当前模型不支持时长 ${duration}，可选：${durations.join('、')}`,
+      msg`当前模型不支持时长 ${duration}，可选：${durations.join(', ')}`,
   ]
 }
 
@@ -90,8 +90,8 @@ function refusalOfOutput({ model, resolutions, ratios, generateAudio }: VideoSet
     resolution && model.unpricedSizes?.includes(resolution) && '积分价格待确认',
     resolution &&
       !resolutions.includes(resolution) &&
-      `当前时长不支持分辨率 ${resolution}，可选：${resolutions.join('、')}`,
-    ratio && !ratios.includes(ratio) && `当前模型不支持比例 ${ratio}，可选：${ratios.join('、')}`,
+      msg`当前时长不支持分辨率 ${resolution}，可选：${resolutions.join(', ')}`,
+    ratio && !ratios.includes(ratio) && msg`当前模型不支持比例 ${ratio}，可选：${ratios.join(', ')}`,
     (wish.generateAudio ?? generateAudio) !== generateAudio &&
       '当前模型不支持切换声音，请查看 getConfig 返回的 audio 能力',
   ]
