@@ -109,12 +109,39 @@ test('copied nodes go to other canvases, under the pointer, and keep the wires b
   await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await paste([300, 700])
   await expect.poll(look).toHaveLength(4)
-  await page.mouse.click(1200, 300) // what is pasted is selected, under one box
-  await page.click('.canvas:not([inert]) .content', { count: 2 })
-  await page.waitForSelector('.vue-flow__node [role=textbox]:focus')
+})
+
+test('who pastes copied nodes in a field goes on writing there', async () => {
+  const picture = { id: 'b', type: 'remote-imageGenerationNode', position: { x: 500, y: 0 }, data: {} }
+  await show('field.json', { nodes: [text('a', 0, 0), picture, text('c', 1000, 0)] })
+  const copy = async (id: string) => {
+    const before = await copied()
+    await page.mouse.click(1200, 700)
+    await page.click(`[data-id=${id}] .node-title`)
+    await press('Control', 'KeyC')
+    await expect.poll(copied).not.toBe(before)
+  }
+  const written = () => page.evaluate(() => document.activeElement!.textContent)
+  const words = await page.$eval('[data-id=a] .content', ({ textContent }) => textContent!.trim())
+  await copy('a')
+  await page.click('[data-id=c] .content', { count: 2 })
+  await page.waitForSelector('[data-id=c] [role=textbox]:focus')
+  await press('Control', 'KeyA')
+  await page.keyboard.type('See ')
   await paste([300, 500])
-  await expect.poll(look).toHaveLength(7)
-  expect(await page.evaluate(() => document.body.textContent)).not.toContain('paste-node')
+  await expect.poll(written).toBe(`See ${words}`)
+  await press('Escape')
+
+  await copy('b')
+  await page.click('[data-id=c] .content', { count: 2 })
+  await page.waitForSelector('[data-id=c] [role=textbox]:focus')
+  await press('Control', 'KeyA')
+  await page.keyboard.type('See')
+  await paste([300, 500])
+  await expect.poll(look).toHaveLength(5)
+  await page.keyboard.type(' herek')
+  await press('Backspace')
+  expect(await written()).toBe('See here')
 })
 
 test('what is pasted stays chosen, also while the copy or a new text is still being made', async () => {

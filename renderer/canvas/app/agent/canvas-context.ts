@@ -6,6 +6,7 @@ import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
 import { folderOf } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { inUsersHands } from '#renderer/canvas/core/commands/typing'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { canAddNode, nodeKinds } from '#renderer/canvas/core/kinds/node-kinds'
@@ -72,7 +73,7 @@ export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvas
       if (isCanvasReadTool(call.name)) return read(canvas, call, signal)
       if (isPanelTool(call.name)) return callPanel(call, signal)
       if (isCanvasStop(call)) return operate(canvas, call, signal)
-      if (isInUsersHands(canvas)) throw failure('画布正在进行手动操作，请结束拖动或编辑后重试', 409)
+      if (isInUsersHands(canvas)) throw inUsersHands()
 
       const { leads, unsaved } = findOperation(call.name)
       // a file on its way into one node is no reason to refuse a change of another

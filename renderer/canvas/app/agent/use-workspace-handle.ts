@@ -3,6 +3,7 @@ import { assertCanvasControlTarget, isCanvasStop } from '#contracts/agent/canvas
 import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
 import { failure, type StatusError } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { parseJson, recordOf, recordsOf } from '#contracts/json'
 import { untilAborted } from '#contracts/until-aborted'
 import { isWorkspacePath } from '#contracts/workspace/workspace-path'
 import type { useOpenCanvases } from '#renderer/canvas/app/use-open-canvases'
@@ -59,13 +60,17 @@ export function useWorkspaceHandle({ directory, canvases, list, panels }: Worksp
     const id = error.missingNode as string | undefined
     if (id === undefined) throw error
     const files = createScopedWorkspaceFileClient(directory)
+    // the file also names the nodes that were deleted there
+    async function isStoredOn(path: string) {
+      const text = await step(files.readText(path, undefined, signal)).catch(() => '')
+      return (
+        text.includes(JSON.stringify(id)) &&
+        recordsOf(recordOf(parseJson(text)).nodes).some(node => node.id === id)
+      )
+    }
     for (const canvas of list.canvases.value) {
       const view = readyView(canvas.id)
-      const isThere = view
-        ? view.canvas.graph.findNode(id)
-        : (await step(files.readText(canvas.id, undefined, signal)).catch(() => '')).includes(
-            JSON.stringify(id),
-          )
+      const isThere = view ? view.canvas.graph.findNode(id) : await isStoredOn(canvas.id)
       if (isThere) throw failure(msg`节点 ${id} 在画布“${canvas.id}”上；请先用 switchCanvas 切换到那里`, 409)
     }
     throw error

@@ -1,10 +1,7 @@
 import { isModalOpen } from '#renderer/kit'
 import { shortcutKey } from '#renderer/shortcuts'
+import { DIAL, isForLostField, TEXT_ENTRY } from './typing.ts'
 
-export const TEXT_ENTRY =
-  'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
-/** Fields that undo nothing themselves. */
-const DIAL = '[role=slider], input:is([type=range], [type=checkbox], [type=radio])'
 const PANEL = '[role=dialog], [role=menu], #agentPanel'
 const CONTROL = 'button, a[href], [role=button]'
 
@@ -42,22 +39,6 @@ const isUnfocused = (event: Event) =>
 export function keepKeys(event: KeyboardEvent) {
   const isForCanvas = (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${DIAL}`)
   if (!isForCanvas && event.key !== 'Escape') event.stopPropagation()
-}
-
-let hasLostField = false
-
-/** Somebody else has taken away the field in which the user types, and they may go on for a while. */
-export function loseField() {
-  hasLostField = true
-  const options = { capture: true, once: true }
-  const found = () => (hasLostField = false)
-  for (const sign of ['pointerdown', 'focusin']) document.addEventListener(sign, found, options)
-}
-
-function isForLostField(event: Event) {
-  if (!(event instanceof KeyboardEvent) || event.ctrlKey || event.metaKey) return false
-  if (event.key === 'Escape') hasLostField = false
-  return hasLostField
 }
 
 /** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */

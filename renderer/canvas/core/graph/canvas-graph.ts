@@ -7,6 +7,7 @@ import {
   type VueFlowStore,
 } from '@vue-flow/core'
 import { nextTick, type Ref } from 'vue'
+import { isLeftAlone } from '#renderer/canvas/core/commands/typing'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
 import { applyChangesDirectly } from './apply-changes.ts'
 import { inDocumentView } from './document-views.ts'
@@ -56,9 +57,12 @@ export const useGraphNodeId = (): string => useNodeId()
 export const isChosen = (graph: CanvasGraph, node: GraphNode) =>
   (node.selected && graph.getSelectedNodes.value.length === 1) || inDocumentView(graph, node)
 
+/** Gives whether it did: nothing but the user's own hand takes the selection from a node in which they write. */
 export function selectOnly(graph: CanvasGraph, nodes: GraphNode[]) {
+  if (isLeftAlone(graph.vueFlowRef.value)) return false
   graph.removeSelectedNodes(graph.getSelectedNodes.value)
   graph.addSelectedNodes(nodes)
+  return true
 }
 
 /** The graph looks for each new node's group among all that come with it. */

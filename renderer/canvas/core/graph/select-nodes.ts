@@ -7,6 +7,5 @@ export async function selectNodes(graph: CanvasGraph, ids: readonly string[]) {
   await nextTick()
   const found = ids.map(id => graph.findNode(id)).filter(node => node !== undefined)
   const nodes = canvasTree(graph.nodes.value).topLevel(found)
-  selectOnly(graph, nodes)
-  graph.nodesSelectionActive.value = nodes.length > 1
+  if (selectOnly(graph, nodes)) graph.nodesSelectionActive.value = nodes.length > 1
 }

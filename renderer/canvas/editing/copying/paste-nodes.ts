@@ -12,14 +12,16 @@ export type PasteOptions = {
   /** Where the corner of what is pasted goes. */
   at: CanvasPoint
   canAddNode: (type: string) => boolean
+  /** The selection stays as it is. */
+  unselected?: boolean
   signal?: AbortSignal
 }
 
-/** Puts the nodes that a marker stands for on the canvas, and selects them. */
+/** Puts the nodes that a marker stands for on the canvas, and selects them as a rule. */
 export async function pasteNodes(
   graph: CanvasGraph,
   marker: string,
-  { directory, at, canAddNode, signal }: PasteOptions,
+  { directory, at, canAddNode, unselected, signal }: PasteOptions,
 ) {
   if (!isNodeMarker(marker)) throw failure('剪贴板中没有Quorvex节点')
   const copied = openClipboardRecord(await readClipboardRecord(signal), marker, directory)
@@ -35,10 +37,7 @@ export async function pasteNodes(
     root.position = { x: at.x + root.position.x - left, y: at.y + root.position.y - top }
   graph.addNodes(nodes as object as GraphNode[])
   graph.addEdges(edges)
-  selectOnly(
-    graph,
-    nodes.map(({ id }) => graph.findNode(id)!),
-  )
-  graph.nodesSelectionActive.value = roots.length > 1
+  const added = nodes.map(({ id }) => graph.findNode(id)!)
+  if (!unselected && selectOnly(graph, added)) graph.nodesSelectionActive.value = roots.length > 1
   return { nodeIds: nodes.map(({ id }) => id), rootIds: roots.map(({ id }) => id) }
 }

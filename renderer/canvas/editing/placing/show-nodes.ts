@@ -1,6 +1,6 @@
 import { nextTick } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
-import { TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
+import { TEXT_ENTRY } from '#renderer/canvas/core/commands/typing'
 import { boundingBox } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasBars } from '#renderer/canvas/core/graph/canvas-bars'

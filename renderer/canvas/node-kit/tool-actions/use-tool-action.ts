@@ -1,6 +1,6 @@
 import { nextTick, onScopeDispose } from 'vue'
 import { failure } from '#contracts/errors'
-import { TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
+import { TEXT_ENTRY } from '#renderer/canvas/core/commands/typing'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type {
   ActionContext,

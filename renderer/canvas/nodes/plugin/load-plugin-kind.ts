@@ -1,7 +1,7 @@
 import { markRaw, nextTick } from 'vue'
 import { failure, messageOf } from '#contracts/errors'
 import { pause } from '#contracts/pause'
-import { TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
+import { TEXT_ENTRY } from '#renderer/canvas/core/commands/typing'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { declaredPorts, isPluginType, pluginKinds } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { pluginNameOf } from '#renderer/canvas/core/kinds/plugin-kinds'

@@ -4,6 +4,7 @@ import { isRecord } from '#contracts/json'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { TEXT_ENTRY } from '#renderer/canvas/core/commands/typing'
 import { runAlone } from '#renderer/canvas/core/commands/run-alone'
 import { findCommand, runCommand } from './canvas-commands.ts'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
@@ -11,6 +12,7 @@ import { isModalOpen, readPageClipboardText, showErrorToast } from '#renderer/ki
 import { isNodeMarker } from '#renderer/canvas/editing/copying/clipboard-record'
 import { copiesUnderWay } from '#renderer/canvas/editing/copying/copy-nodes'
 import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
+import { pasteAsText } from '#renderer/canvas/editing/copying/paste-texts'
 import { unreadableClipboard } from '#renderer/canvas/node-kit/intake/clipboard-media'
 
 export type NodeClipboardOptions = {
@@ -47,8 +49,8 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
     if (!isOnControl || !node.contains(marked.anchorNode)) marked.removeAllRanges()
   }
   useEventListener(canvas.graph.vueFlowRef, 'pointerdown', unmark, { capture: true })
-  // nodes are for the canvas, also from within a field, where their marker would say nothing
-  const pasteMarker = (event: ClipboardEvent) => {
+  // nodes are for the canvas, also from within a field, unless they are texts: their marker would say nothing there
+  const pasteMarker = async (event: ClipboardEvent) => {
     const text = event.clipboardData?.getData('text/plain') ?? ''
     const isForNodes = isNodeMarker(text)
     // what is being copied isn't on the clipboard yet
@@ -56,26 +58,29 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
     if (!comesEarly && !isForNodes) return
     event.preventDefault()
     event.stopPropagation()
-    if (!isModalOpen()) void pasteOrTell(canvas.pointer(), comesEarly ? undefined : text)
+    const at = canvas.pointer()
+    const isInField = (event.target as Element).closest(TEXT_ENTRY) !== null && !isForCanvas(event)
+    if (isInField && isForNodes && (await pasteAsText(event, text))) return
+    if (!isModalOpen()) await pasteOrTell(at, comesEarly ? undefined : text, isInField)
   }
   useEventListener(document, 'paste', pasteMarker, { capture: true })
 
-  async function paste(at: CanvasPoint, text?: string) {
+  async function paste(at: CanvasPoint, text?: string, unselected?: boolean) {
     const marker = text ?? (await readPageClipboardText())
     if (!isNodeMarker(marker)) return pasteFiles(at, marker).catch(explainRefusal)
     const signal = canvas.signal()
-    const target = { directory: canvas.directory(), at, canAddNode, signal }
+    const target = { directory: canvas.directory(), at, canAddNode, unselected, signal }
     await canvas.history.batch(() => pasteNodes(canvas.graph, marker, target))
   }
 
-  /** Whether anything was pasted. */
-  async function pasteOrTell(at: CanvasPoint, text?: string) {
+  /** Whether anything was pasted. Who writes in a field goes on there, and has nothing selected. */
+  async function pasteOrTell(at: CanvasPoint, text?: string, isInField?: boolean) {
     const signal = canvas.signal()
     if (!active.value) return false // nor when it comes to the front meanwhile
     await until(isCopying).toBe(false)
     if (!active.value || signal.aborted || canvas.settings.busyWith) return false
     try {
-      await runAlone(canvas, 'paste', () => paste(at, text))
+      await runAlone(canvas, 'paste', () => paste(at, text, isInField))
       return !signal.aborted
     } catch (error) {
       if (!signal.aborted) showErrorToast(error, '节点粘贴失败')

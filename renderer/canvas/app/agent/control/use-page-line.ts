@@ -17,6 +17,7 @@ import {
   runOutsideCall,
   type WorkspaceProjectControl,
 } from '#renderer/canvas/app/agent/outside/outside-calls'
+import { besideTypist } from '#renderer/canvas/core/commands/typing'
 import { mcpConnectionRevision } from '#renderer/page'
 import { fetchStream, readJsonLines, withStreamSlot } from '#renderer/requests'
 import { getWorkspaceScope, workspaceStorageKey } from '#renderer/scope'
@@ -104,9 +105,10 @@ export function usePageLine(projects: WorkspaceProjectControl | undefined, files
       }
     }
     executing.add(callId)
-    if ('outside' in call) return runOutsideCall(call, { scope, signal, projects, deliver })
+    if ('outside' in call)
+      return besideTypist(() => runOutsideCall(call, { scope, signal, projects, deliver }))
     const { inTurn, run } = conversationOf(call.file)
-    return inTurn(async () => deliver(await run(call, signal)))
+    return inTurn(async () => deliver(await besideTypist(() => run(call, signal))))
   }
 
   function hear(message: CanvasControlMessage, to: Connection) {

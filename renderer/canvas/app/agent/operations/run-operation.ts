@@ -1,9 +1,7 @@
-import { nextTick } from 'vue'
 import { isMediaWork } from '#contracts/agent/canvas-control'
 import { canvasSchemas, type CanvasOperationName } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { loseField, TEXT_ENTRY } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import { measureNodes } from '#renderer/canvas/core/node/measure-nodes'
 import type { CanvasToolCall } from '#renderer/canvas/core/services/canvas-services'
 import { settleTexts } from '#renderer/canvas/editing/texts/settle-texts'
@@ -42,12 +40,8 @@ export async function runOperation(scope: OperationScope, { name, args = {} }: C
   scope.signal.throwIfAborted()
   // in the minutes of ffmpeg, what changes is the user's; what comes of it arrives by itself
   if (isMediaWork({ name, args })) return run(scope, checked)
-  const typedIn = document.activeElement?.closest(TEXT_ENTRY)
   const { history } = scope.canvas
-  const answer = await history.byOthers(async () =>
+  return history.byOthers(async () =>
     oneStep ? history.batch(() => run(scope, checked)) : run(scope, checked),
   )
-  await nextTick()
-  if (typedIn && !typedIn.isConnected && document.activeElement === document.body) loseField()
-  return answer
 }

@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { knownNodeIds } from '#renderer/canvas/app/agent/reading/node-summaries'
 import type { OpenCanvas, ViewSettings } from '#renderer/canvas/core/commands/canvas-command'
+import { assertNobodyWrites } from '#renderer/canvas/core/commands/typing'
 import { receipt, type Operations } from './operation.ts'
 
 export type AgentView = ReturnType<typeof viewOf>
@@ -58,6 +59,7 @@ async function step(
   refusal: string,
 ) {
   const { history, graph } = canvas
+  assertNobodyWrites(graph.vueFlowRef.value) // the last step would be their words
   history.commit()
   if (!history[possible].value) throw failure(refusal, 409)
   await history[way]()

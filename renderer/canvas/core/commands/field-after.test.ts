@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { fieldAfter, type Sign } from './field-after.ts'
+
+type Case = [what: string, expected: string | undefined, ...signs: Sign<string>[]]
+
+const press: Sign<string> = { type: 'pointerdown', field: 'text' }
+const down = (key: string, field?: string): Sign<string> => ({ type: 'keydown', key, field })
+const up = (key: string, field?: string): Sign<string> => ({ type: 'keyup', key, field })
+const inName = (sign: Sign<string>) => ({ ...sign, ofOneLine: true })
+
+test.each<Case>([
+  ['a click into a field', 'text', press, { type: 'pointerup', field: 'text' }],
+  ['a field that goes between two letters', 'text', down('a', 'text'), up('a'), down('b')],
+  ['a field that goes after a new line', 'text', down('Enter', 'text'), up('Enter', 'text'), down('b')],
+  ['a paste that takes the field away', 'text', down('v', 'text'), up('v')],
+  ['a press elsewhere', undefined, down('a', 'text'), press, { type: 'pointerup' }],
+  ['Escape that closes the field', undefined, down('a', 'text'), down('Escape', 'text'), up('Escape')],
+  ['Escape that closes only a menu', 'text', down('Escape', 'text'), up('Escape', 'text')],
+  ['Escape once the field is lost', undefined, down('a', 'text'), up('a'), down('Escape')],
+  ['Enter that sends', undefined, down('a', 'text'), down('Enter', 'text'), up('Enter')],
+  [
+    'a name that is still being stored',
+    undefined,
+    ...[down('Enter', 'name'), up('Enter', 'name')].map(inName),
+  ],
+  ['Tab to the next field', 'next', down('Tab', 'text'), up('Tab', 'next'), down('a', 'next')],
+])('%s', (_, expected, ...signs) => {
+  expect(signs.reduce<string | undefined>(fieldAfter, undefined)).toBe(expected)
+})
