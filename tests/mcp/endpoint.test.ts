@@ -258,6 +258,8 @@ test('an agent stays in the project that was open last, and no change lands in a
   expect(await place('workspaceFiles', { action: 'remove', path: 'brief.md' })).toEqual({ projectId: id })
 
   const other = await openPage()
+  // who asks for a node of the other project is told, and yet may change nothing here
+  await expect(agent.call('getCanvasNodes', { nodeIds: ['a'] })).rejects.toThrow('没有在其中查找节点')
   const { directory } = await desk.services.computer.grant(desk.services.cloud.account)
   await writeFile(join(directory, 'brief.txt'), 'Tea')
   await expect(agent.call('importLocalFile', { source: 'brief.txt' })).rejects.toThrow('用户现在打开的是')

@@ -6,6 +6,7 @@ const media = { type: 'string', enum: ['all', 'image', 'video'], description: '�
 
 export const searchTool: AgentToolDefinition = {
   name: 'searchInspirationLibrary',
+  takesLong: true,
   effects: {
     readWhen: '没有设置 saveReference 和 saveReferences',
     writeWhen: '设置 saveReference 或 saveReferences 时把参考图写入工作区',

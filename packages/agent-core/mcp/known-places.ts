@@ -9,6 +9,8 @@ export type CallPlace = {
   knownCanvas?: string | null
   /** The agent doesn't know that this project is open. */
   isUnknown: boolean
+  /** It believes another one to be. */
+  isMistaken: boolean
 }
 
 /** What an agent knew when it made a call. `isStranger`: it was connected before the app started. */
@@ -35,6 +37,7 @@ export function createKnownPlaces() {
         project,
         knownCanvas: isSame ? canvasId : undefined,
         isUnknown: !isSame && (isStranger || known !== undefined),
+        isMistaken: !isSame && known !== undefined,
       }
     },
 

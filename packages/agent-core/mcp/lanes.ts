@@ -1,43 +1,67 @@
 import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
 
-const MOST_CALLS = 32
+/**
+ * `read` overtakes whatever changes something. `write` changes a canvas or a project's files, `switch` the project.
+ * `work` may take long and leaves the canvas alone; so does `film`, which ends with the page that carries it out.
+ */
+export type Lane = 'read' | 'write' | 'switch' | 'work' | 'film'
 
-function assertRoom(taken: number) {
-  if (taken >= MOST_CALLS) throw failure('画布待处理命令较多，请等待当前操作完成', 429)
+/** A call of an outside agent, from when it comes until it has ended. */
+export type LaneCall = {
+  lane: Lane
+  agent: string
+  hasBegun?: boolean
+  /** Its agent has been told that it goes on, and knows that when it makes the next. */
+  isToldOf?: boolean
 }
 
-/**
- * The order of all outside agents' calls: writes take turns, and so does work on media beside them; reads wait for
- * neither, and a change of project holds all.
- */
-export function createLanes() {
-  const admitted = { read: 0, write: 0, media: 0 }
-  const last: Record<'write' | 'media', Promise<unknown>> = {
-    write: Promise.resolve(),
-    media: Promise.resolve(),
-  }
-  let switching: Promise<unknown> | undefined
+const MOST_CALLS = 32
 
-  return async function inLane<Result>(
-    kind: 'read' | 'write' | 'media' | 'switch',
-    signal: AbortSignal,
-    work: () => Promise<Result>,
-  ) {
-    const lane = kind === 'switch' ? 'write' : kind
-    assertRoom(admitted[lane])
-    admitted[lane]++
-    const done = Promise.withResolvers<void>()
-    // work on media would end with its project
-    const earlier = lane !== 'read' && Promise.all([last[lane], kind === 'switch' && last.media])
-    if (earlier) last[lane] = earlier.then(() => done.promise)
+/**
+ * Whether a call that comes now has to wait until one that came before has ended, or at least until it has begun.
+ *
+ * Writes take turns among all agents. Work finds what its own agent has done before it, and no later write waits for it.
+ * A change of project holds all, and begins once its own agent's work before it has found its place.
+ */
+export function waitsFor(call: LaneCall, earlier: LaneCall): 'end' | 'begin' | undefined {
+  const isOwn = earlier.agent === call.agent
+  const changes = earlier.lane === 'write' || earlier.lane === 'switch'
+  if (earlier.lane === 'switch' && earlier.hasBegun) return 'end'
+  if (call.lane === 'read' || earlier.lane === 'read') return undefined
+  if (call.lane === 'write') return changes ? 'end' : undefined
+  if (call.lane === 'switch') return changes || earlier.lane === 'film' ? 'end' : isOwn ? 'begin' : undefined
+  return isOwn && (changes || !earlier.isToldOf) ? 'end' : undefined
+}
+
+/** Gives the calls of all outside agents their turns. */
+export function createLanes() {
+  const underWay = new Map<LaneCall, Record<'begin' | 'end', PromiseWithResolvers<void>>>()
+
+  function assertRoom({ lane }: LaneCall) {
+    const taken = [...underWay.keys()].filter(call => groupOf(call.lane) === groupOf(lane)).length
+    if (taken >= MOST_CALLS) throw failure('画布待处理命令较多，请等待当前操作完成', 429)
+  }
+
+  return async function inLane<Result>(call: LaneCall, signal: AbortSignal, work: () => Promise<Result>) {
+    assertRoom(call)
+    const before = [...underWay].map(([earlier, steps]) => {
+      const step = waitsFor(call, earlier)
+      return step && steps[step].promise
+    })
+    const steps = { begin: Promise.withResolvers<void>(), end: Promise.withResolvers<void>() }
+    underWay.set(call, steps)
     try {
-      await untilAborted(Promise.all([earlier, lane !== 'write' && switching]), signal)
-      if (kind === 'switch') switching = done.promise
+      await untilAborted(Promise.all(before), signal)
+      call.hasBegun = true
+      steps.begin.resolve()
       return await work()
     } finally {
-      admitted[lane]--
-      done.resolve()
+      underWay.delete(call)
+      steps.begin.resolve()
+      steps.end.resolve()
     }
   }
 }
+
+const groupOf = (lane: Lane) => (lane === 'switch' ? 'write' : lane === 'film' ? 'work' : lane)

@@ -2,11 +2,12 @@ import { toolFailureText } from '#agent-core/tool-failure'
 import { movedAway } from '#contracts/agent/canvas-control'
 import { toolOutput } from '#contracts/agent/tool-definition'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
 import { withWorkspaceProject } from '#runtime-core/http/request-project'
 import type { McpRequestAccess } from './activity.ts'
 import { type CallPlace, createKnownPlaces } from './known-places.ts'
-import { createLanes } from './lanes.ts'
+import { createLanes, type LaneCall } from './lanes.ts'
 import { createLongCalls } from './long-calls.ts'
 import { createOwnTools, type McpParts } from './own-tools.ts'
 import { severalPages } from './pages.ts'
@@ -62,7 +63,9 @@ export function createToolCalls(parts: McpParts) {
     const { project } = place
     caller.access.projectId = project
     const isBound = caller.explicitProject !== ''
-    if (place.isUnknown && !isBound && (await catalogue.changesProject(call)))
+    if (!isBound && place.isMistaken && catalogue.readsNodes(call))
+      throw nodesElsewhere((await options.assertProjectAccess(project)).name)
+    if (!isBound && place.isUnknown && (await catalogue.changesProject(call)))
       throw movedAway((await options.assertProjectAccess(project)).name, 'switchProject')
     return activity.execute(project, async ended => {
       const signal = AbortSignal.any([ended, call.signal])
@@ -93,24 +96,29 @@ export function createToolCalls(parts: McpParts) {
       asked.addEventListener('abort', stop)
       const agent = agentOf(caller)
       const belief = places.beliefOf(agent)
-      const lane = laneOf(catalogue.definitionOf(call.name), call.args)
+      const turn: LaneCall = { lane: laneOf(catalogue.definitionOf(call.name), call.args), agent }
       const visit: { place?: CallPlace; hasWorked?: boolean } = {}
       try {
-        const work = inLane(lane, signal, async () => {
+        const work = inLane(turn, signal, async () => {
           visit.place = places.enter(belief, await projectOf(call.name, caller))
           return execute({ ...call, signal }, caller, visit.place)
         })
         const result = await longCalls.answer(work, {
           place: () => visit.place,
           stop: reason => stopped.abort(reason),
-          outlived: () => asked.removeEventListener('abort', stop),
+          outlived() {
+            turn.isToldOf = true
+            asked.removeEventListener('abort', stop)
+          },
         })
-        visit.hasWorked = lane !== 'read'
+        visit.hasWorked = turn.lane !== 'read'
         return { content: [...toolOutput(result).content, ...named(visit.place)] }
       } catch (error) {
         return { isError: true, content: [textPart(toolFailureText(error)), ...named(visit.place)] }
       } finally {
-        if (visit.place) places.leave(agent, belief, visit.place, !!visit.hasWorked)
+        // whoever only asks for a node doesn't look at where it was looked for
+        if (visit.place && !catalogue.readsNodes(call))
+          places.leave(agent, belief, visit.place, !!visit.hasWorked)
         cancellable.delete(cancelled)
       }
     },
@@ -122,6 +130,12 @@ export function createToolCalls(parts: McpParts) {
     },
   }
 }
+
+const nodesElsewhere = (project: string) =>
+  failure(
+    msg`用户现在打开的是项目“${project}”，没有在其中查找节点。请先用 ${'switchProject'} 切换，或用 ${'getCanvas'} 读取现在打开的画布`,
+    409,
+  )
 
 const textPart = (text: string) => ({ type: 'text' as const, text })
 const named = (place?: CallPlace) =>

@@ -24,6 +24,11 @@ export function createToolCatalogue(source: McpToolSource) {
   const projects = PROJECT_TOOLS.map(forOutsideAgents)
   const server = [...SELF_TOOLS, ...source.server()].map(forOutsideAgents)
   const own = [...canvas, ...projects, ...server]
+  /** The device's tools; they are there long before the first call. */
+  let device: readonly AgentToolDefinition[] = []
+  void source.host({ catalogOnly: true }).then(tools => {
+    device = tools.map(tool => ({ ...tool, takesLong: !tool.bringsFiles }))
+  })
   const pageFree = ['listProjects', ...names(server)]
 
   async function hostTools(isBound: boolean) {
@@ -51,13 +56,17 @@ export function createToolCatalogue(source: McpToolSource) {
     /** Whether a call may change the project in which it works. */
     async changesProject({ name, args }: { name: string; args: JsonRecord }) {
       const tool = [...own, ...source.stores].find(known => known.name === name)
-      if (tool) return !tool.readOnly && !tool.crossesProjects && laneOf(tool, args) === 'write'
+      const lane = tool && laneOf(tool, args)
+      if (tool) return !tool.readOnly && !tool.crossesProjects && lane !== 'read' && lane !== 'switch'
       const onDevice = await source.host({ catalogOnly: true })
       return onDevice.some(known => known.name === name && known.bringsFiles)
     },
-    /** What matters here is set for no tool of the device, so their names will do. */
+    /** Whether a call asks for certain nodes, which lie in the project that its agent knows. */
+    readsNodes: ({ name, args }: { name: string; args: JsonRecord }) =>
+      canvas.some(tool => tool.name === name && tool.readOnly) &&
+      ['nodeIds', 'nodeId', 'groupId'].some(key => args[key] !== undefined),
     definitionOf: (name: string): ToolTraits & { name: string } =>
-      [...own, ...source.stores].find(tool => tool.name === name) ?? { name },
+      [...own, ...source.stores, ...device].find(tool => tool.name === name) ?? { name },
     list: async (isBound: boolean) => [...own, ...(await hostTools(isBound))],
 
     /** What the list of tools doesn't tell. */

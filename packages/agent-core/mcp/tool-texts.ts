@@ -11,6 +11,7 @@ export const MCP_INSTRUCTIONS = [
   '超过 45 秒的调用先返回 {status:"running", callId} 并继续执行；用 getCallResult 取回结果。',
   '连接断开或取消调用不会撤销已经保存的操作；结果待确认时，先读回画布、节点或任务状态，不要直接重复调用。',
   '只读工具（getAppState、getToolCatalog、workspaceFiles 的列出和读取、询价、跨项目读取工具）不排在画布写操作之后，也不需要打开画布页面；顺序重要时，等写操作返回后再读取。',
+  '耗时的工具（ffmpeg、inspectVideo、网页搜索、此设备的命令等）在你先前发出的写操作之后开始，之后的写操作不等它们；要用到它们的结果，等它们返回再继续。',
   '只有用户明确要求时才运行模型生成。',
   '图片或视频模型的模式、比例、分辨率、时长、数量和参考上限，以节点 node:getConfig 的返回为准（视频看 modeGuide：每种模式需要连接什么，现有素材是否满足）；模型没有列出的能力就是不支持，不要用其他模式模仿。',
   '用户询问价格时调用真实的询价工具：没有节点时用 listGenerationModels 和 quoteGeneration（工具列表提供时）；已有生成节点先用 quoteCanvasNode；分组用 estimateGroup。询价不会启动生成。整组生成前先请用户确认。',

@@ -1,16 +1,18 @@
 import { isCanvasStop, isMediaWork } from '#contracts/agent/canvas-control'
 import type { ToolTraits } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
+import type { Lane } from './lanes.ts'
 
 type KnownTool = ToolTraits & { name: string }
 
-/** Calls that overtake the writing ones have a lane of their own. */
-export function laneOf({ name, overtakesWrites }: KnownTool, args: JsonRecord) {
+/** Where a call takes its turn. What only reads, and doesn't overtake, is looked at once the writes before it are done. */
+export function laneOf({ name, overtakesWrites, takesLong, readOnly }: KnownTool, args: JsonRecord): Lane {
   const overtakes =
     typeof overtakesWrites === 'object' ? overtakesWrites.includes(String(args.action)) : overtakesWrites
   if (overtakes || isCanvasStop({ name, args })) return 'read'
-  if (isMediaWork({ name, args })) return 'media'
-  return name === 'switchProject' ? 'switch' : 'write'
+  if (name === 'switchProject') return 'switch'
+  if (isMediaWork({ name, args })) return name === 'nodeTools' ? 'film' : 'work'
+  return takesLong || readOnly ? 'work' : 'write'
 }
 
 /** What the catalogue tells of a tool's effects. */

@@ -17,6 +17,8 @@ export type ToolTraits = {
   replay?: 'safe'
   /** An outside agent's call doesn't wait for those that write; or only with these values of its argument `action`. */
   overtakesWrites?: boolean | readonly string[]
+  /** It leaves the canvases alone, and may take long: outside agents' later writes don't wait for it. */
+  takesLong?: boolean
   /** It reaches beyond the current project. */
   crossesProjects?: boolean
   /** It works on the device, and yet changes the project. */

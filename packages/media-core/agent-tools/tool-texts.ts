@@ -169,5 +169,5 @@ export const NOTES = {
     `${label}：这一轮未取得图片画面。可用 inspectImage 直接读取该工作区路径；失败时请如实说明。`,
 }
 
-/** How the canvas says that it doesn't know a node. */
-export const UNKNOWN_NODE = /node|节点|not found|unknown|不存在|找不到/i
+/** How the page says that it knows a node nowhere. One that is on another canvas is told by that canvas's name. */
+export const UNKNOWN_NODE = /^节点不存在/
