@@ -219,6 +219,11 @@ test.each(pages)(
     const cloud = await signedIn()
     await cloud.logout()
     expect([cloud.account, disk]).toEqual(['', null])
+
+    const other = await signedIn()
+    answers['/api/imagine/session'] = { body: { session: null } }
+    await expect(other.json('/api/thing')).rejects.toMatchObject({ status: 401 })
+    expect(other.account).toBe('')
   },
 )
 

@@ -163,12 +163,14 @@ export class CloudGateway {
     return response
   }
 
-  /** Asks who is signed in, after a refusal that any filter on the way could have sent. A second one ends the session. */
+  /** Asks who is signed in, after a refusal that any filter on the way could have sent: nobody, or a second one, is certain. */
   #isRefusedAgain(cookie: string) {
     return this.#doubts.run(cookie, async () => {
+      const { authRevision } = this
       try {
-        void discardBody(await this.request(SESSION, { isSecond: true }))
-        return false
+        const { session } = (await this.json(SESSION, { isSecond: true })) as { session?: CloudSession }
+        if (!session) this.clearSession(authRevision, true).catch(() => {}) // as after a 401
+        return !session
       } catch (error) {
         return statusOf(error) === 401
       }
