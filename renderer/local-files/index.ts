@@ -5,6 +5,7 @@ export {
   copyLocalPath,
   isDesktopApp,
   resolveLocalPath,
+  restoredNote,
   revealLabel,
   revealLocalPath,
   trashName,

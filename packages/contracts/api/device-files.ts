@@ -17,8 +17,8 @@ const projectFile = { path: text, project: optionalText }
 export const deviceFilesApi = {
   /** `prepare` makes a copy for others to open where the file has no name of its own. */
   locate: post('/api/desktop/local-path', { ...projectFile, prepare: flag }).gives<LocalFile>(),
-  /** Shows it in the system's file manager. */
-  reveal: post('/api/desktop/reveal', projectFile).gives<{ ok: true }>(),
+  /** Shows it in the system's file manager, or such a copy. */
+  reveal: post('/api/desktop/reveal', projectFile).gives<Pick<LocalFile, 'copy'>>(),
   /** With "reveal" shown as well: the place itself, or its nearest folder when it is gone. */
   devicePath: post('/api/desktop/device-path', { path: text, action: text }).gives<DevicePath>(),
   /** Where what the user has put back from the system's trash lies, since they last heard of it. */

@@ -21,8 +21,9 @@ export function createDeviceFilesArea({ computer, localFiles, restored, options 
           return { path, display: displayPath(path, folders), copy }
         },
         async reveal({ path, project }) {
-          options.native.reveal((await localFiles(path, project || undefined, { prepare: true })).path)
-          return { ok: true }
+          const file = await localFiles(path, project || undefined, { prepare: true })
+          options.native.reveal(file.path)
+          return { copy: file.copy }
         },
         async devicePath({ path, action }) {
           const found = await locateDevicePath(path, computer.status().directory)
