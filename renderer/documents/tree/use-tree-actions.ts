@@ -9,7 +9,7 @@ import { matchingFileExtensions } from '#renderer/documents/viewers/extension-li
 import { requireConfirmedRevisions, workspaceRef, type PathRevision } from '#renderer/files'
 import { msg, translateUi } from '#renderer/i18n'
 import { askName, askToDelete, showErrorToast } from '#renderer/kit'
-import { copyLocalPath, revealLocalPath, trashName } from '#renderer/local-files'
+import { copyLocalPath, restoredNote, revealLocalPath, trashName } from '#renderer/local-files'
 import { endingOf, freeName, validateEntryName, withEnding, type Named } from './entry-names.ts'
 import type { FileTreeEntry } from './tree-entries.ts'
 import type { FileTree } from './use-file-tree.ts'
@@ -133,10 +133,12 @@ export function useTreeActions(
       ? translateUi('可在该画布中撤销。')
       : translateUi(msg`删除的内容会移到电脑的${translateUi(trashName())}。`)
     const title = isNode ? translateUi('删除节点') : translateUi('删除文件')
-    if (
-      !(await askToDelete({ title, message: translateUi(msg`删除“${entry.name}”？${what}${undo}`), signal }))
+    const message = translateUi(msg`删除“${entry.name}”？${what}${undo}`)
+    const takesCanvas = tree.entries.value.some(
+      ({ type, path }) => type === 'canvas' && isWithin(path, entry.path),
     )
-      return
+    const detail = !isNode && takesCanvas ? restoredNote() : undefined
+    if (!(await askToDelete({ title, message, detail, signal }))) return
     await fileAction('delete', seen)
     clipboard.value = undefined
     await tree.refresh()

@@ -22,6 +22,7 @@ import {
   type MediaKind,
 } from '#renderer/canvas/node-kit/media/media-kinds'
 import { pictureSize } from '#renderer/canvas/node-kit/media/picture-size'
+import { refuseCanvasFile } from './refuse-canvas-file.ts'
 import { beginUploadProgress } from './upload-entries.ts'
 import { videoSize } from '#renderer/canvas/node-kit/media/video-size'
 
@@ -94,6 +95,7 @@ async function importEach(canvas: OpenCanvas, given: readonly File[], place: Pla
   const sizes = files.map(sizeOf)
   for (const [index, file] of files.entries()) {
     try {
+      await refuseCanvasFile(file)
       const picked = { ...check(file), pixels: await sizes[index] }
       const type = nodeTypeOf(picked.kind)
       const data: NodeData = { label: file.name, handles: findNodeKind(type)?.ports }
