@@ -290,11 +290,11 @@ test('search jumps to a match, and replaces only what is still as it was found',
   await write('notes/Mia.svg', picture)
   await write('assets/characters.json', '{"items":[{"name":"Mia"}]}')
   const text = (name: string) =>
-    `${name} ![${name}](Mia.svg) [${name}][1] <img alt="${name}" src="Mia.svg">\n\n[1]: <Mia.svg> "${name}"\n\n[x](${name}.svg "gone")`
+    `${name} ![${name}](Mia.svg) [${name}][1] <img alt="${name}" src="Mia.svg"><video src="Mia.svg"></video>\n\n[1]: <Mia.svg> "${name}"\n\n[x](${name}.svg "gone")`
   await write('notes/links.md', text('Mia').replace('(Mia.svg "gone")', '(../Mia.svg "gone")'))
   await app.page.locator('[aria-label="查找文本"]').fill('Mia')
   await button('搜索')
-  await expect.poll(() => texts('.results header small')).toEqual(['9 处'])
+  await expect.poll(() => texts('.results header small')).toEqual(['10 处'])
   await app.page.locator('[aria-label="替换文本"]').fill('Lea')
   await button('预览替换')
   await expect.poll(() => texts('.results header small')).toEqual(['6 处'])
@@ -435,6 +435,13 @@ test('an installed viewer is offered, edits its file and keeps its settings', as
   await expect.poll(() => stored('list.csv')).toBe('apple\npear')
 
   await write('other.csv', 'plum') // an agent can't wait for somebody to choose
-  await channel.conversation('board.json')('openDocument', { path: 'other.csv' })
+  await write('asked.csv', 'fig')
+  await click(row('asked.csv'))
+  await app.page.waitForSelector('[role=dialog]')
+  const call = channel.conversation('board.json')
+  await call('openDocument', { path: 'other.csv' })
   expect(await texts('.editor-tab')).toContain('other.csv')
+  await call('closeDocument', { path: 'other.csv' })
+  await openWith('ext-lines')
+  await expect.poll(() => texts('.lines ol li')).toEqual(['fig'])
 })

@@ -7,11 +7,11 @@ export async function findFileAddresses(
   path: string,
   isThere: (path: string) => boolean,
 ): Promise<Span[]> {
-  const [{ markdownPlaces }, { findMarkdownPath }] = await Promise.all([
+  const [{ allMarkdownPlaces }, { findMarkdownPath }] = await Promise.all([
     import('#creative-core/markdown/markdown-places'),
     import('#creative-core/markdown/markdown-path'),
   ])
-  return markdownPlaces(text).filter(
+  return allMarkdownPlaces(text).filter(
     ({ url }) => workspaceRefFromUrl(url) ?? isThere(findMarkdownPath(url, path) ?? ''),
   )
 }
