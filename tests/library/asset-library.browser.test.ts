@@ -194,6 +194,54 @@ test('a folder is renamed around an open canvas, whose undo keeps its files in p
   expect(await stored()).not.toContain('Shots/inner.json')
 })
 
+test('one file in use keeps no others from going, and is named', async () => {
+  const { page } = app
+  await begin('a.png', 'b.png', 'film.mp4')
+  const image = { dataType: 'IMAGE', value: { url: 'a.png', mimeType: 'image/png' } }
+  const node = { type: 'remote-imageNode', position: { x: 700, y: 0 }, data: { outputs: { image } } }
+  await app.show('second.json', { nodes: [{ id: 'p', ...node }] }, project)
+  await hands.press('Asset library')
+  await page.waitForSelector(entry('b.png'))
+  await tick('a.png', 'b.png', 'film.mp4')
+  await hands.press('Delete')
+  await hands.named('button', 'Delete', '.fx-confirm').click()
+  await hands.says('Unchanged: a.png. A canvas or its undo history still uses this file')
+  await hands.gone(entry('film.mp4'))
+  await hands.named('button', '1 selected').wait()
+  expect(await stored()).toEqual(expect.not.arrayContaining(['b.png', 'film.mp4']))
+  await page.click('.el-message__closeBtn')
+})
+
+test('the files of a slow upload come one by one, and the page doesn’t go before they are there', async () => {
+  const { page } = app
+  await begin('a.png')
+  const save = () =>
+    page.evaluate(() =>
+      window.quorDesktop!.flushSave().then(
+        () => 'saved',
+        (error: Error) => error.message,
+      ),
+    )
+  const line = await page.evaluateHandle(() => {
+    const { send } = XMLHttpRequest.prototype
+    const { promise, resolve } = Promise.withResolvers<void>()
+    let sent = 0
+    XMLHttpRequest.prototype.send = function (body) {
+      if (sent++) void promise.then(() => send.call(this, body))
+      else send.call(this, body)
+    }
+    return resolve
+  })
+  await hands.press('Create')
+  await app.upload('Upload assets', 'notes.txt', 'film.mp4', 'b.png')
+  await page.waitForSelector(entry('notes.txt'))
+  expect(await save()).toContain('2')
+  expect(await stored()).not.toContain('b.png')
+  await line.evaluate(goOn => goOn())
+  await page.waitForSelector(entry('b.png'))
+  expect(await save()).toBe('saved')
+})
+
 test("a node's picture and text are saved while the sidebar is closed, never over another file", async () => {
   const { page } = app
   await begin('a.png', 'film.mp4')

@@ -1,5 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
+import { fileWorkDone, stopFileWork } from '#renderer/canvas/editing/file-work'
 import { giveUpOrders, ordersSent } from '#renderer/canvas/node-kit/generation/job/hold-page'
 import type { OpenCanvases } from '#renderer/canvas/workbench/canvas-list/open-canvases'
 import { translateUi, userErrorText } from '#renderer/i18n'
@@ -47,6 +48,7 @@ export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
     try {
       await saveAll()
       await ordersSent()
+      await fileWorkDone()
       leave()
     } catch (error) {
       unsaved.value = userErrorText(error) || translateUi('项目保存失败')
@@ -61,6 +63,7 @@ export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
     panels.documents()?.cancelSave()
     discardAll()
     giveUpOrders()
+    stopFileWork()
     leave()
   }
   const leave = () => tellPage('quor-open-home')

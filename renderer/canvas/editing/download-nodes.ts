@@ -29,7 +29,7 @@ export async function downloadNodes(
     safeAssetName(name, '', 'x.zip'),
     contents.map(content => ({
       name: downloadName(content, stored.get(content.path)),
-      read: () => content.text ?? files.read(content.path),
+      read: signal => content.text ?? files.read(content.path, signal),
     })),
   )
 }

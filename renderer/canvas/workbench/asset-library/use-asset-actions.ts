@@ -4,6 +4,7 @@ import { msg } from '#contracts/i18n/message'
 import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-name'
 import { folderOf, isWithin, joinPath, lastSegment, rebasePath } from '#contracts/workspace/workspace-path'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { tellLeft, workOnFiles, type FileWork, type LeftFiles } from '#renderer/canvas/editing/file-work'
 import { saveArchive } from '#renderer/canvas/editing/save-archive'
 import { requireConfirmedRevisions, unlessExists, type PathRevision } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
@@ -16,8 +17,6 @@ import { hasSlash, type AssetLibrary } from './use-asset-library.ts'
 export type AssetActions = ReturnType<typeof useAssetActions>
 /** A file or folder with all that was in it when the user chose it: what has changed since is refused. */
 export type SeenAsset = AssetItem & { sourceEntries: PathRevision[] }
-
-const MOST_COPIES = 100
 
 /** What changes the library's files, one change at a time. Each tells whether it worked; what fails is told. */
 export function useAssetActions(library: AssetLibrary) {
@@ -62,6 +61,18 @@ export function useAssetActions(library: AssetLibrary) {
   const refuse = (name: string) => (hasSlash(name) ? translateUi('名称不能包含斜杠') : undefined)
   const confirmDeletion = (message: string, detail?: string) =>
     askToDelete({ title: translateUi('删除素材'), message, detail, signal })
+
+  /** What can't be changed stays, is named and remains chosen; the others go on. Whether all are done. */
+  async function runAll(
+    title: string,
+    chosen: readonly AssetFile[],
+    change: (file: AssetFile, work: FileWork) => Promise<unknown>,
+  ) {
+    let left: LeftFiles = new Map()
+    const ended = await run(async () => (left = await workOnFiles(title, chosen, change)))
+    tellLeft(left, (names, reason) => msg`${names} 保持不变：${reason}`)
+    return ended && !left.size
+  }
 
   return {
     busy,
@@ -111,34 +122,37 @@ export function useAssetActions(library: AssetLibrary) {
         await run(() => relocate(item))
     },
 
-    copyAll: (chosen: readonly AssetFile[], folder: string) =>
-      run(async () => {
-        const place = placesIn(folder)
-        const copies = chosen.map(file => ({ path: file.path, revision: file.revision, target: place(file) }))
-        while (copies.length) await files().copyBatch(copies.splice(0, MOST_COPIES), signal)
-      }),
+    copyAll(chosen: readonly AssetFile[], folder: string) {
+      const place = placesIn(folder)
+      return runAll('正在复制', chosen, (file, work) => {
+        const { path, revision } = file
+        return files().copyBatch([{ path, revision, target: place(file) }], work.signal)
+      })
+    },
 
-    moveAll: (chosen: readonly AssetFile[], folder: string) =>
-      run(async () => {
-        const place = placesIn(folder)
-        for (const file of chosen) if (folderOf(file.path) !== folder) await relocate(seen(file), place(file))
-      }),
+    moveAll(chosen: readonly AssetFile[], folder: string) {
+      const place = placesIn(folder)
+      const others = chosen.filter(({ path }) => folderOf(path) !== folder)
+      return runAll('正在移动', others, file => relocate(seen(file), place(file)))
+    },
 
     async removeAll(chosen: readonly AssetFile[]) {
       const message = translateUi(msg`这 ${chosen.length} 个素材会移到电脑的${translateUi(trashName())}：`)
       if (!(await confirmDeletion(message, chosen.map(({ name }) => name).join('\n')))) return false
-      return run(async () => {
-        for (const file of chosen) await relocate(seen(file))
-      })
+      return runAll('正在删除', chosen, file => relocate(seen(file)))
     },
 
     downloadAll(chosen: readonly AssetFile[]) {
-      async function read({ path, revision }: AssetFile) {
-        const stored = await files().stat(path, signal)
+      const client = files()
+      async function read({ path, revision }: AssetFile, signal: AbortSignal) {
+        const stored = await client.stat(path, signal)
         if (stored.revision !== revision) throw failure('素材已变化，请重新选择后操作', 409)
-        return files().read(path, signal)
+        return client.read(path, signal)
       }
-      const entries = chosen.map(file => ({ name: fileName(file), read: () => read(file) }))
+      const entries = chosen.map(file => ({
+        name: fileName(file),
+        read: (signal: AbortSignal) => read(file, signal),
+      }))
       return run(() => saveArchive(`${translateUi('素材')}.zip`, entries), { changes: false })
     },
   }

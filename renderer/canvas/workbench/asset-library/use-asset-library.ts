@@ -5,16 +5,19 @@ import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-
 import { mayBeCanvas, mayBeLeft, nodeOf } from '#contracts/workspace/project-layout'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { tellLeft, workOnFiles } from '#renderer/canvas/editing/file-work'
+import { refuseCanvasFile } from '#renderer/canvas/node-kit/intake/refuse-canvas-file'
 import { classifyMediaFile, withTrueType } from '#renderer/canvas/node-kit/media/media-kinds'
 import {
   createScopedWorkspaceFileClient,
+  createWorkspaceFileClient,
   onNameChange,
   type WorkspaceFileEntry,
   readFileHeader,
 } from '#renderer/files'
-import { userErrorText } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { useLang } from '#renderer/language'
+import { currentScopeProject } from '#renderer/scope'
 import { assetFilter } from './asset-rows.ts'
 import {
   buildAssetTree,
@@ -85,6 +88,9 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
       tell(error)
     }
   }
+  /** For changes that come fast: each is in sight after the next listing. */
+  let reloading: Promise<void> | undefined
+  const reloadSoon = () => (reloading ??= reload().finally(() => (reloading = undefined)))
   onNameChange(change => {
     if (change.directory === directory() && (settings.sidePanel === 'assets' || settings.savedAsset))
       void reload()
@@ -94,34 +100,32 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
   const passes = computed(() => assetFilter(search.value, tags.chosen.value))
   const allFiles = computed(() => (root.value ? filesBelow(root.value) : []))
 
-  /** Of several files, those that can't be taken are named, and the others come. */
+  /** Of several files, those that can't be taken are named, and the others come, each in sight as soon as it is there. */
   async function upload(picked: readonly File[]) {
     if (!picked.length || uploading.value) return
     uploading.value = true
     const folder = target.value
-    const failures = new Map<string, unknown>()
+    const client = createWorkspaceFileClient(directory(), currentScopeProject()) // it goes on elsewhere
     try {
-      const taken = takenPaths((await files().list('', signal)).entries)
-      for (const file of picked)
-        await store(file, folder, taken).catch(error => failures.set(file.name, error))
+      const taken = takenPaths((await client.list('', signal)).entries)
+      const left = await workOnFiles('正在上传', picked, async (given, work) => {
+        await refuseCanvasFile(given)
+        const file = await withTrueType(given)
+        const { kind, mimeType } = classifyMediaFile(file)
+        if (!kind) throw failure('不支持的文件类型')
+        const path = freeName(joinPath(folder, safeAssetName(file.name, file.type)), taken)
+        const content = file.slice(0, file.size, mimeType)
+        const before = work.done
+        const show = (percent: number) => (work.done = before + percent / 100)
+        await client.write(path, content, true, work.signal, show, { originalName: file.name })
+        reloadSoon()
+      })
+      tellLeft(left, (names, reason) => msg`未能上传 ${names}：${reason}`)
     } catch (error) {
       tell(error)
     }
-    if (failures.size) {
-      const [names, [reason]] = [[...failures.keys()].join(', '), failures.values()]
-      tell(failure(msg`未能上传 ${names}：${userErrorText(reason)}`))
-    }
     await reload()
     uploading.value = false
-  }
-
-  async function store(given: File, folder: string, taken: Set<string>) {
-    const file = await withTrueType(given)
-    const { kind, mimeType } = classifyMediaFile(file)
-    if (!kind) throw failure('不支持的文件类型')
-    const path = freeName(joinPath(folder, safeAssetName(file.name, file.type)), taken)
-    const content = file.slice(0, file.size, mimeType)
-    await files().write(path, content, true, signal, undefined, { originalName: file.name })
   }
 
   /** Gives its path. */

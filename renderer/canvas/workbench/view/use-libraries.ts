@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import type { Ref } from 'vue'
+import { watch, type Ref } from 'vue'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas-service'
 import { useAssetLibrary } from '#renderer/canvas/workbench/asset-library/use-asset-library'
@@ -10,6 +10,8 @@ export function useLibraries(canvas: OpenCanvas, active: Readonly<Ref<boolean>>)
   const { settings } = canvas
   const assets = useAssetLibrary(canvas)
   const characters = useCharacterSaving(canvas)
+  // files may have come, gone or changed on other canvases and in documents
+  watch(active, shown => void (shown && settings.sidePanel === 'assets' && assets.reload()))
 
   const openCharacters = () => void (active.value && (settings.showCharacters = true))
   useEventListener(window, 'quor-canvas-open-character-assets', openCharacters)
