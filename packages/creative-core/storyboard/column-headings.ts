@@ -5,7 +5,7 @@ import type { StoryboardField } from './storyboard-document.ts'
 export type Heading = StoryboardField | 'references' | 'number' | 'notes' | 'other'
 
 const words: Record<Heading, string> = {
-  durationSeconds: '时长,秒数,镜头时长,持续时间,duration,seconds,length,shot length',
+  durationSeconds: '时长,秒数,秒,镜头时长,持续时间,duration,seconds,sec,secs,length,shot length',
   scene: '场,场次,场景',
   segment: '片段,段落',
   description:
@@ -13,7 +13,7 @@ const words: Record<Heading, string> = {
   dialogue:
     '台词,旁白,对白,对话,台词旁白,台词音效,对白声音,解说,解说词,voiceover,script,vo,narration,narrator,lines',
   speaker: '说话人,角色,speakers',
-  shotSize: '景别,framing,scale,shot type',
+  shotSize: '景别,framing,scale,size,shot type',
   camera: '机位,机位构图,构图,角度,拍摄角度,机位与运镜,机位运镜,angle,camera angle,composition',
   movement: '运镜,镜头运动,机位运动,运动,camera movement,camera move',
   lens: '焦段与光圈,焦段,光圈,镜头参数,焦距,focal length,aperture',
@@ -26,9 +26,9 @@ const words: Record<Heading, string> = {
   number: 'no,nr,shot,shot no,shot number,镜号,序号,编号,镜头,镜头号,分镜,分镜号,镜',
   notes:
     '备注,注释,注意,注意事项,提示,建议,拍摄建议,拍摄提示,制作建议,总时长,note,remarks,remark,comments,comment,tips,production notes,additional notes,total duration,total length,total runtime',
-  // a table without a line below its heading is known by these, too
+  // known by these is also a heading without markdown's line below it, or a line that isn't said by anybody
   other:
-    'time,timecode,时间,时间码,说明,人物,地点,道具,location,props,characters,what happens,ratio,transition,转场',
+    'time,timecode,时间,时间码,说明,人物,地点,道具,服装,灯光,光线,风格,氛围,情绪,色调,字幕,转场,特效,location,props,characters,costume,lighting,style,mood,tone,vfx,text,on screen text,text on screen,text overlay,what happens,ratio,transition',
 }
 const UNIT = /[(（]\s*(s|secs?|seconds|m+:ss|秒)\s*[)）]/
 const keyOf = (text: string) =>

@@ -81,16 +81,16 @@ export function shotBeginnings(lines: readonly OutlineLine[]): Test {
   const items = lines.filter(isItem)
   if (items.length && items.length >= paragraphs.size) {
     const top = Math.min(...items.map(({ depth }) => depth))
-    const isNumber = ({ sign }: OutlineLine) => /[\d①-⑳]/.test(sign)
+    const isNumber = ({ sign }: OutlineLine) => /[\d①-⑳一-十]/.test(sign)
     const isNumbered = isNumber(items.find(({ depth }) => depth === top)!)
     return line => isItem(line) && line.depth === top && isNumber(line) === isNumbered
   }
 
+  const timed = lines.filter(({ time }) => time)
+  if (2 * timed.length > lines.length) return ({ time }) => time !== ''
   const scenes = lines.filter(({ scene }) => scene)
   if (scenes.length > 1) return ({ scene }) => scene !== ''
 
-  const timed = lines.filter(({ time }) => time)
-  if (2 * timed.length > lines.length) return ({ time }) => time !== ''
   return paragraphs.size > 1 ? line => paragraphs.has(line) : ({ isHeading }) => !isHeading
 }
 
@@ -108,8 +108,8 @@ export function isScreenplay(lines: readonly OutlineLine[]) {
   if (lines.some(({ isNamed }) => isNamed)) return false
   const isScene: Test = ({ text }) => SCENE.test(text)
   const isShot: Test = line => Boolean(line.sign || line.time || line.label) && !isScene(line)
-  const isSpeech: Test = ({ text, time, label }) =>
-    !time && !label && SPEECH.test(text) && !FRAMING.test(text)
+  const isSpeech: Test = ({ text, sign, time, label }) =>
+    !sign && !time && !label && SPEECH.test(text) && !FRAMING.test(text)
   const shots = lines.filter(isShot).length
   const scenes = lines.filter(isScene)
   return (

@@ -18,9 +18,11 @@ const ABOUT = '(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?'
 const LENGTH = `${ABOUT}(?=\\d)(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
 const BRACKETED = new RegExp(`^\\s*[([【]\\s*${LENGTH}\\s*[)\\]】]`, 'i')
 const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[:|–—-]))`, 'i')
-/** "A fox | 3s | rain", "A fox — 3s", and "狐狸，3秒", as nobody would end a sentence in English. */
+/** "A fox. Duration: 3s" */
+const LABELLED = new RegExp(`(?<=\\S)[\\s,;([]+(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]*`, 'i')
+/** "A fox | 3s | rain", "A fox — 3s", "(wide, 3s)", and "狐狸，3秒", as nobody would end a sentence in English. */
 const BETWEEN_MARKS = new RegExp(
-  `(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))|(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.]?$`,
+  `(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))|\\s*[,;]\\s*${LENGTH}(?=\\s*[)\\]】])|(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.]?$`,
   'iu',
 )
 /** "5-6 men", if nothing else tells the time, may go on where the last shot ended. */
@@ -114,7 +116,7 @@ export function findTime(line: string, isNamed: boolean, filmRange: ReturnType<t
     if ((BRACKETED.exec(time)?.[0].length ?? filmRange(time)?.size) === time.length)
       return { start: index, end: index + all.length }
   }
-  const between = BETWEEN_MARKS.exec(text)
+  const between = LABELLED.exec(text) ?? BETWEEN_MARKS.exec(text)
   if (between) return { start: between.index, end: between.index + between[0].length }
   return isVague ? { start: 0, end: sizeBefore() } : undefined
 }

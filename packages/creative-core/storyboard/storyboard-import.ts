@@ -1,4 +1,3 @@
-import type { StatusError } from '#contracts/errors'
 import { documentText } from '#creative-core/document-text'
 import { readDocument } from '#creative-core/markdown/document-blocks'
 import { openColumns, shotsOfRows } from './shot-rows.ts'
@@ -31,7 +30,9 @@ export function importStoryboardText(
   const screenplay = () => ({ screenplay: documentText(text), shots: [], columns: [] })
   if (format === 'screenplay') return screenplay()
 
-  const sheet = format === 'csv' ? readSheet(text) : format === 'auto' && unlessBroken(() => readSheet(text))
+  // exports begin with a quote; the signs of other cells may have been escaped by the app's editor
+  const isVerbatim = format === 'csv' || text.startsWith('"')
+  const sheet = format !== 'shots' && readSheet(isVerbatim ? text : documentText(text))
   if (format === 'csv' && !sheet) throw storyboardError('import')
   const blocks = sheet ? [sheet] : readDocument(text)
   const groups = shotsInTables(blocks, columns)
@@ -49,12 +50,4 @@ export function importStoryboardText(
   const shots = groups.flatMap(rows => shotsOfRows(rows, durationSeconds))
   validateStoryboardShots(shots, columns.all())
   return { screenplay: '', shots, columns: columns.all() }
-}
-
-function unlessBroken<Result>(read: () => Result) {
-  try {
-    return read()
-  } catch (error) {
-    if ((error as StatusError).code !== 'storyboard:import') throw error
-  }
 }

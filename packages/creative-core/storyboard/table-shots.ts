@@ -1,10 +1,12 @@
+// i18n-ignore-file: these are words that files have
+import type { StatusError } from '#contracts/errors'
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, type Heading } from './column-headings.ts'
 import { isShotNumber } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
 import { timeCellReader } from './shot-times.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
-import { parseCsvRows } from './table-rows.ts'
+import { parseCsvRows, type Comma } from './table-rows.ts'
 import { readSurroundings } from './text-shots.ts'
 
 /** These name a column for which a shot has no field. */
@@ -12,23 +14,41 @@ const withoutField = new Set<Heading | undefined>(['number', 'notes', 'other', u
 /** Above the names of a table's columns there may be its title. */
 const MOST_TITLES = 4
 
+/** The sum of the lengths is no shot. */
+const TOTAL = /^\s*(total|合计|总计|总时长)\s*[:：]?\s*$/i
+
 const filled = (cells: readonly string[]) => cells.filter(cell => cell.trim())
 
 /** The cells of a spreadsheet, or of a file with commas, as a table. Prose has commas, too. */
 export function readSheet(text: string): DocumentBlock | undefined {
+  const [beginning] = /^(?:.*\n?){0,5}/.exec(text)!
   for (const comma of ['\t', ';', ','] as const) {
-    if (!text.includes(comma)) continue
-    const rows = parseCsvRows(text, comma).filter(cells => comma !== '\t' || filled(cells).length)
-    const isMost = (isKind: (cells: string[]) => boolean) => 2 * rows.filter(isKind).length > rows.length
-    const isTime = timeCellReader()
-    const isShot = (cells: string[]) => cells.length > 1 && (isShotNumber(cells[0]!) || cells.some(isTime))
-    const isTable =
-      findHeadings(rows) !== undefined || (comma === '\t' ? rows.every(hasCells) : isMost(isShot))
-    if (isMost(hasCells) && isTable) return { ...asTable, rows }
+    const rows = beginning.includes(comma) && unlessBroken(() => parseCsvRows(text, comma))
+    if (rows && isSheet(rows, comma)) return { ...asTable, rows }
   }
 }
-const hasCells = (cells: readonly string[]) => cells.length > 1
 const asTable = { type: 'table', text: '', hasHeading: false, sign: '', depth: 0 } as const
+
+function isSheet(rows: readonly string[][], comma: Comma) {
+  const isMost = (isKind: (cells: readonly string[]) => boolean) =>
+    2 * rows.filter(isKind).length > rows.length
+  if (!isMost(hasCells)) return false
+  if (unlessBroken(() => findHeadings(rows)) !== undefined) return true
+  const isTime = timeCellReader()
+  return comma === '\t'
+    ? rows.every(cells => hasCells(cells) || !filled(cells).length)
+    : isMost(cells => hasCells(cells) && (isShotNumber(cells[0]!) || cells.some(isTime)))
+}
+
+function unlessBroken<Result>(read: () => Result) {
+  try {
+    return read()
+  } catch (error) {
+    if ((error as StatusError).code !== 'storyboard:import') throw error
+  }
+}
+
+const hasCells = (cells: readonly string[]) => cells.length > 1
 
 /** The row that names the columns, if there is one. It is known by its words. */
 function findHeadings(rows: readonly string[][]) {
@@ -75,7 +95,9 @@ function withHeadings({ rows, hasHeading }: DocumentBlock) {
   return {
     titles: rows.slice(0, at ?? 0).flatMap(filled),
     names: at === undefined ? [] : rows[at]!,
-    rows: rows.slice(at === undefined ? 0 : at + 1).filter(cells => filled(cells).length),
+    rows: rows
+      .slice(at === undefined ? 0 : at + 1)
+      .filter(cells => filled(cells).length && !TOTAL.test(filled(cells)[0]!)),
   }
 }
 

@@ -5,17 +5,22 @@ import { saysMoreThanTime } from './shot-times.ts'
 import { storyboardTextFields } from './storyboard-document.ts'
 
 const SEGMENT = /^\s*(片段|segment)\s*\d/i
+/** What says no more than that these are shots. */
+const NAME_OF_ALL = /^(shot ?list|storyboard|分镜(头)?(脚本|表)?|镜头(脚本|列表))\s*[:：]?$/i
 /** What chat models say before and after their answers. */
 const GREETING =
-  /^((sure|certainly|of course|absolutely|great|好的|当然|没问题)\s*[!,.！，。]|here('s|’s| is| are)\b.*:$|(以下|下面)是.*[:：]$)/i
+  /^((sure|certainly|of course|absolutely|great|好的|当然|没问题)\s*[!,.！，。]|here('s|’s| is| are)\b.*:$|(以下|下面)是.*[:：]$|.*如下[:：]$)/i
 const FAREWELL =
   /^(let me know|feel free|would you like|do you want|want me to|i hope|hope (this|that|you)|i can also|if you('d|’d| would)? (like|want|need)|happy to|如果(你|您)?(需要|想|希望)|如需|需要我|要不要我|希望(这|对|以上)|请告诉我|请随时)/i
 
 /** An answer without what isn't part of its film. */
 export function withoutGreeting(lines: readonly OutlineLine[]) {
-  const isGreeted = lines.length > 1 && GREETING.test(lines[0]!.text)
+  const isGreeted = lines.length > 1 && [NAME_OF_ALL, GREETING].some(says => says.test(lines[0]!.text))
   return isGreeted ? withoutFarewell(lines.slice(1), () => false) : lines
 }
+
+/** A line that belongs to nobody's label, such as "Mood: sad". */
+const SAYING = /^[^:：]{1,30}[:：]/
 
 /** What stands outside of shots: headings say where those below them lie, and other lines are notes. */
 export function readSurroundings(columns: OwnColumns) {
@@ -25,8 +30,8 @@ export function readSurroundings(columns: OwnColumns) {
     text ? [[columns.placeOf(/\p{Script=Han}/u.test(text) ? '备注' : 'Notes'), text]] : []
   return {
     read(text: string, isHeading: boolean) {
-      if (!isHeading)
-        notes.push(...(/[:：]\s*$/.test(text) || GREETING.test(text) || FAREWELL.test(text) ? [] : [text]))
+      if (NAME_OF_ALL.test(text) || GREETING.test(text) || FAREWELL.test(text)) return
+      if (!isHeading) notes.push(text)
       else if (SEGMENT.test(text)) segment = text
       else [scene, segment, isUsed] = [isUsed || !scene ? text : `${scene} · ${text}`, '', false]
     },
@@ -97,7 +102,7 @@ function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColum
     if (isTold) row.time = line.time
     const words = isTold ? line.words : line.text
     if (line.label) tell(line.label, words)
-    else if (present && present !== described && (!line.isFirst || isOpen))
+    else if (words && present && present !== described && (isOpen || (!line.isFirst && !SAYING.test(words))))
       present[1] += (present[1] && '\n') + words
     else describe(words)
   }
