@@ -1,7 +1,20 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { onPageSave } from './page-saves.ts'
+import { onPageSave, savePage } from './page-saves.ts'
 
 afterEach(() => vi.unstubAllGlobals())
+
+test('a save knows whether the page stays', async () => {
+  const handlers = new Set<() => unknown>()
+  const flushSave = async () => void (await Promise.all([...handlers].map(async handler => handler())))
+  vi.stubGlobal('window', {
+    quorDesktop: { registerSaveHandler: (handler: () => unknown) => void handlers.add(handler), flushSave },
+  })
+  const heard: boolean[] = []
+  onPageSave(({ stays }) => heard.push(stays))
+  await savePage() // to another page of the studio
+  await flushSave() // the host is about to close the window
+  expect(heard).toEqual([true, false])
+})
 
 test('what a save answers or fails with gets to the host’s world', async () => {
   const handlers: Array<() => unknown> = []

@@ -515,7 +515,7 @@ test('a double click on an attached picture leaves it open, and a sound that a r
   await page.waitForSelector('code[role=link]:focus')
 })
 
-test('a message that asks its writer to sign in is in the input afterwards, with all that it mentions', async () => {
+test('messages that ask their writer to sign in are in the input afterwards, with all that they mention', async () => {
   const still = makeMedia(join(hands.desk.home, 'still.png'), 'testsrc2=s=40x40', ['-frames:v', '1'])
   await page.evaluate(() => fetch('/api/desktop/logout', { method: 'POST' }))
   await hands.show('Sign-in.json', { nodes: [text('Fox', 0, 0, 'A red fox')] })
@@ -527,7 +527,13 @@ test('a message that asks its writer to sign in is in the input afterwards, with
   await chat.keys('Enter')
   await page.waitForSelector('.richInput .mentionTag')
   await chat.keys('Enter')
-  await expect.poll(chat.waiting).toEqual([expect.stringContaining('Please sign in first')])
+  const refused = (words: string) => expect.stringMatching(new RegExp(`${words}.*Please sign in first`))
+  await expect.poll(chat.waiting).toEqual([refused('A film about')])
+  await chat.send('Not this')
+  await expect.poll(chat.waiting).toEqual([refused('A film'), refused('Not this')])
+  await chat.choose('.pending-panel li:last-child', 'Remove')
+  await chat.send('In the snow')
+  await expect.poll(chat.waiting).toEqual([refused('A film'), refused('In the snow')])
   await hands.signIn()
   await startOver('Sign-in.json')
   await chat.open()
@@ -536,7 +542,7 @@ test('a message that asks its writer to sign in is in the input afterwards, with
   await expect
     .poll(async () => (await storedMessages())[0])
     .toMatchObject({
-      content: expect.stringMatching(/^A film about \{\{mention:[\da-f-]+\}\}$/),
+      content: expect.stringMatching(/^A film about \{\{mention:[\da-f-]+\}\}\s+In the snow$/),
       mentions: [{ value: 'A red fox' }],
       attachments: [{ name: 'still.png', path: expect.stringContaining('assets/chat/') }],
     })
