@@ -1,4 +1,11 @@
-import { Lexer, Marked, type MarkedExtension, type TokenizerAndRendererExtension, type Tokens } from 'marked'
+import {
+  Lexer,
+  Marked,
+  type MarkedExtension,
+  type Token,
+  type TokenizerAndRendererExtension,
+  type Tokens,
+} from 'marked'
 import { escapeHtml } from '#contracts/escape-html'
 import { BoundedLexer, boundedSearch } from './bounded-search.ts'
 import { countItems } from './list-numbers.ts'
@@ -30,6 +37,14 @@ const unlessWord = (source: string) => {
 }
 const unlessPromptTag = (source: string) =>
   /^<(?!(https?|ftp|mailto|tel|sms):)[\w+.-]+:/i.test(source) ? undefined : (false as const)
+
+/** The parser's own way makes a longer list for each token. */
+function visitAll(token: Token, visit: (token: Token) => void) {
+  visit(token)
+  const { tokens = [], items = [], header = [], rows = [] } = token as Tokens.Generic
+  const cells = [...header, ...rows.flat()] as Tokens.TableCell[]
+  for (const inner of [...tokens, ...items, ...cells.flatMap(cell => cell.tokens)]) visitAll(inner, visit)
+}
 
 /**
  * Renders markdown, block by block. A single line break stays one: screenplays and lists are written that way. It has a
@@ -84,7 +99,7 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
   )
   function read(text: string): MarkdownBlock[] {
     return new BoundedLexer(parser.defaults).lex(text).map(token => {
-      if (parser.defaults.walkTokens) void parser.walkTokens([token], parser.defaults.walkTokens)
+      visitAll(token, token => void parser.defaults.walkTokens?.(token))
       return { type: token.type, source: token.raw, html: parser.parser([token]) }
     })
   }

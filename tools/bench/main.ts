@@ -21,7 +21,7 @@ import { compareAssetLibrary, compareLibraryFilm } from './libraries.ts'
 import { compareMcpCalls } from './outside-agents.ts'
 import { compareServer } from './server.ts'
 import { compareProviderList } from './text-providers.ts'
-import { compareStoryboardGrowth, compareTextKeystroke } from './texts.ts'
+import { compareLongTexts, compareStoryboardGrowth, compareTextKeystroke } from './texts.ts'
 import { compareUpdateDownload } from './update-download.ts'
 import { comparePackedStart, compareWarmStart } from './warm-start.ts'
 import type { Comparison } from './comparison.ts'
@@ -56,6 +56,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareAssetLibrary,
   compareLibraryFilm,
   compareTextKeystroke,
+  compareLongTexts,
   compareStoryboardGrowth,
   compareDocumentTree,
   compareDocumentQuickOpen,

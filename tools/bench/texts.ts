@@ -2,7 +2,7 @@ import { openPictureDesk, drawPicture, pictureNode } from '#tests/support/pictur
 import { openTestPage } from '#tests/support/test-page'
 import { fastest, type Comparison } from './comparison.ts'
 
-/** A key in a long document, until its markdown is there: by our way, and by the editor's own export. */
+/** A key in a long document, until its markdown is there: by our way, and by the editor's own export to HTML. */
 export async function compareTextKeystroke(): Promise<Comparison> {
   await using sample = await openTestPage('markdown')
   const page = await sample.visit()
@@ -12,7 +12,7 @@ export async function compareTextKeystroke(): Promise<Comparison> {
       const part =
         '## A scene\n\nThe fox **crosses** the road at dusk, and looks back twice.\n\n- one\n- two\n\n'
       const { editor } = window.edit(part.repeat(50_000 / part.length))
-      if (bare) editor.off('update').on('update', () => editor.getMarkdown())
+      if (bare) editor.off('update').on('update', () => editor.getHTML())
       const type = () => editor.view.dispatch(editor.state.tr.insertText('a', 30))
       type()
       const start = performance.now()
@@ -21,6 +21,46 @@ export async function compareTextKeystroke(): Promise<Comparison> {
     }, bare)
   const name = '100 keystrokes in 50,000 characters'
   return { name, unit: 'ms', bare: await keys(true), ours: await keys(false), goal: 'at most 2' }
+}
+
+/** A long script: opened in the editor, or only shown. Texts of signs beside one of words. */
+export async function compareLongTexts(): Promise<Comparison[]> {
+  await using sample = await openTestPage('markdown')
+  const page = await sample.visit()
+  await page.waitForFunction(() => window.edit !== undefined)
+  const open = (part: string, length: number, bare = false) =>
+    page.evaluate(
+      (text, bare) => {
+        window.edit('')
+        const start = performance.now()
+        const shown = document.createElement('div')
+        if (bare) document.body.appendChild(shown).append(...window.markdown.markdownDom(text).childNodes)
+        else window.edit(text)
+        document.body.getBoundingClientRect()
+        const time = performance.now() - start
+        shown.remove()
+        return time
+      },
+      part.repeat(length / part.length),
+      bare,
+    )
+  const scene =
+    '## INT. HOUSE\n\nThe fox **crosses** the road at dusk.\n\nANNA\nNot tonight.\n\n- one\n- two\n\n'
+  await open(scene, 10_000)
+  const words = await open('The fox runs. ', 400_000)
+  const signs = (name: string, ours: number) => ({ name, unit: 'ms', bare: words, ours, goal: 'at most 2' })
+  return [
+    {
+      name: 'A script of 800,000 characters is opened, or shown',
+      unit: 'ms',
+      bare: await open(scene, 800_000, true),
+      ours: await open(scene, 800_000),
+      goal: 'at most 2',
+    },
+    signs('400,000 exclamation marks, or as many letters', await open('!', 400_000)),
+    signs('400,000 letters of snake_case, or of words', await open('snake_case_', 400_000)),
+    signs('400,000 letters with escapes, or without', await open('\\* a ', 400_000)),
+  ]
 }
 
 /** What is done to a storyboard, until the next frame is drawn. */
