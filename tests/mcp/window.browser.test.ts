@@ -284,6 +284,45 @@ test('agents leave the user in their document, and change no canvas that the use
   expect(await nodeCount()).toBe(2)
 })
 
+test('beside an agent, whoever writes goes on writing, and no key does anything else once their field is gone', async () => {
+  await goOn()
+  await agent.call('switchPanel', { panel: 'canvas' })
+  await agent.call('addCanvas', { name: 'Typing' })
+  const [own, prey] = [
+    (await agent.call('addNode', note('Own'))).node.id,
+    (await agent.call('addNode', { ...note('Prey'), position: { x: 500, y: 0 } })).node.id,
+  ]
+  await agent.call('fitCanvas')
+  const nodes = [{ nodeIds: [prey] }] as const
+  await app.page.locator(`.vue-flow__node[data-id="${own}"]`).click({ count: 2 })
+  const field = await app.page.waitForSelector(`[data-id="${own}"] [role=textbox]:focus`)
+  const typing = app.page.keyboard.type('all that is typed stays here', { delay: 20 })
+  await agent.call('duplicateNodes', ...nodes)
+  await agent.call('groupNodes', ...nodes)
+  for (const [name, args] of [
+    ['selectNodes', ...nodes],
+    ['undoCanvas', {}],
+  ] as const)
+    await expect(agent.call(name, args)).rejects.toThrow('手动操作')
+  await typing
+  expect(await field!.evaluate(({ textContent }) => textContent)).toBe('all that is typed stays here')
+
+  await app.page.keyboard.press('Escape')
+  await agent.call('selectNodes', ...nodes)
+  const before = await nodeCount()
+  await agent.call('workspaceFiles', { action: 'writeText', path: 'typed.md', content: '' })
+  await agent.call('openDocument', { path: 'typed.md' })
+  await app.page.click('.ext-view[data-active] [contenteditable=true]')
+  await app.page.keyboard.type('On')
+  await agent.call('switchPanel', { panel: 'canvas' })
+  for (const key of ['h', 'Enter', 'Backspace', 'Delete'] as const) await app.page.keyboard.press(key)
+  await pressKeys(app.page, 'Control', 'x')
+  expect(await nodeCount()).toBe(before)
+  await control(app.page, 'Move').click()
+  await app.page.keyboard.press('Backspace')
+  await expect.poll(nodeCount).toBeLessThan(before)
+})
+
 test('after a reload in the middle of a call, the result awaits confirmation and the next call works', async () => {
   await goOn()
   const before = await nodeCount()
