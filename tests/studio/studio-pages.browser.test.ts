@@ -43,7 +43,7 @@ const ask = (method: string, path: string, body?: object) =>
 function order(prompt: string) {
   const requestId = randomUUID()
   const names = { requestId, idempotencyKey: requestId, async: true, outputDirectory: 'pictures' }
-  const picture = { model: 'gpt-image-2', prompt, size: '256x256', count: 1 }
+  const picture = { providerId: 'quorvex', model: 'gpt-image-2', prompt, size: '256x256', count: 1 }
   return ask('POST', '/api/imagine/generate', { ...picture, ...names })
 }
 

@@ -76,20 +76,29 @@ async function launch(directory: string, seed: string) {
   return { child, origin }
 }
 
+/** What the app says in every request, whatever it asks. */
+const spoken = ({ origin }: { origin: string }) => ({
+  origin,
+  'content-type': 'application/json',
+  'x-workspace-project': 'default',
+  'x-quorvex-workspace': '1',
+})
+
+/** A stranger's request. */
+export const askCloud = (cloud: { origin: string }, path: string, body: object) =>
+  fetch(new URL(path, cloud.origin), { method: 'POST', headers: spoken(cloud), body: JSON.stringify(body) })
+
 /** A signed-in user who talks to the service directly. */
 export async function signIn(cloud: { origin: string }, email = 'test@example.com') {
-  const response = await fetch(`${cloud.origin}/api/imagine/email/verify-code`, {
-    method: 'POST',
-    body: JSON.stringify({ email, code: '123456' }),
-  })
-  const { session } = (await response.json()) as { session: { csrf: string; user: { points: number } } }
+  const response = await askCloud(cloud, '/api/imagine/email/verify-code', { email, code: '123456' })
+  const { session } = (await response.json()) as { session: { csrf: string; user: { email: string; points: number } } }
   const cookie = response.headers.getSetCookie()[0]!.split(';')[0]!
 
   async function send(method: string, path: string, body?: BodyInit | object, headers: HeadersInit = {}) {
     const raw = body === undefined || typeof body === 'string' || ArrayBuffer.isView(body)
     return fetch(new URL(path, cloud.origin), {
       method,
-      headers: { cookie, 'x-csrf-token': session.csrf, 'x-quorvex-workspace': '1', ...headers },
+      headers: { ...spoken(cloud), cookie, 'x-csrf-token': session.csrf, ...headers },
       body: raw ? (body as BodyInit | undefined) : JSON.stringify(body),
     })
   }

@@ -1,12 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { signIn, startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
+import { askCloud, signIn, startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
 
 let cloud: TestCloud
 beforeAll(async () => void (cloud = await startTestCloud()))
 afterAll(() => cloud.stop())
 
-const post = (path: string, body: object) =>
-  fetch(`${cloud.origin}/api/imagine/${path}`, { method: 'POST', body: JSON.stringify(body) })
+const post = (path: string, body: object) => askCloud(cloud, `/api/imagine/${path}`, body)
 
 test('an account keeps its workspace, its password and its port over a restart', async () => {
   const user = await signIn(cloud, 'ann@example.com')

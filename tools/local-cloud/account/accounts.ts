@@ -40,8 +40,10 @@ export function createAccounts(state: State, ledger: Ledger) {
 
     /** Other sites can make a browser send the cookie, but they can't read the token that goes with it. */
     assertIntended(request: IncomingMessage) {
-      if (request.method === 'GET' || request.method === 'HEAD') return
-      if (request.headers['x-csrf-token'] !== sessionOf(request)?.csrf)
+      const token = request.headers['x-csrf-token']
+      const onlyReads = request.method === 'GET' || request.method === 'HEAD'
+      // a question that was on its way while the token changed is still answered
+      if (onlyReads ? !token : token !== sessionOf(request)?.csrf)
         throw failure('请求校验失败，请刷新后重试', 403)
     },
 

@@ -74,7 +74,8 @@ export function accountRoutes(
     },
     {
       at: 'POST /api/imagine/logout',
-      answer({ request }) {
+      async answer({ request }) {
+        await readInput(request, z.strictObject({}))
         accounts.signOut(request)
         return {}
       },

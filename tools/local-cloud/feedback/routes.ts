@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { failure } from '#contracts/errors'
 import { readInput, type Route } from '#tools/local-cloud/frame/route'
 import { announcements } from './announcements.ts'
 import type { Feedback } from './feedback.ts'
@@ -29,7 +30,11 @@ export function feedbackRoutes(feedback: Feedback): Route[] {
     },
     {
       at: 'GET /api/imagine/feedback',
-      answer: ({ account, url }) => feedback.list(account, url.searchParams.get('status') ?? 'all'),
+      answer({ account, url }) {
+        const status = url.searchParams.get('status') ?? ''
+        if (!['all', 'open'].includes(status)) throw failure('请求内容无法识别', 400)
+        return feedback.list(account, status)
+      },
     },
     {
       at: 'POST /api/imagine/feedback',

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { failure, StatusError } from '#contracts/errors'
 import type { Accounts } from '#tools/local-cloud/account/accounts'
+import { assertComplete } from './demands.ts'
 import { createRouter, sendJson, type Route } from './route.ts'
 
 type ServeOptions = {
@@ -21,6 +22,7 @@ export async function serve({ routes, accounts, port, strict }: ServeOptions) {
     const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`)
     const match = route(request.method ?? 'GET', url.pathname)
     if (!match) throw failure('请求的内容不存在', 404)
+    assertComplete(request, url.pathname)
     const account = accounts.identify(request)
     if (!match.route.open) {
       if (!account) throw failure('登录已过期，请重新登录', 401)

@@ -22,8 +22,15 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true })
 })
 
-const picture = { model: 'gpt-image-2', prompt: '雪地里的红狐狸', size: '1024x1024', count: 1 }
+const picture = {
+  providerId: 'quorvex',
+  model: 'gpt-image-2',
+  prompt: '雪地里的红狐狸',
+  size: '1024x1024',
+  count: 1,
+}
 const clip = {
+  providerId: 'quorvex',
   model: 'seedance-2.0',
   prompt: '海浪',
   mode: 'text',
@@ -39,6 +46,7 @@ async function submit(request: object, who = user, requestId: string = randomUUI
     requestId,
     idempotencyKey: requestId,
     async: true,
+    outputDirectory: 'pictures',
   })
 }
 

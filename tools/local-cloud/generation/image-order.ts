@@ -14,7 +14,7 @@ const fraction = z.number().min(0).max(1)
 export const imageInput = z.object({
   ...commonFields,
   size: z.string().optional(),
-  count: z.number().int().min(1).default(1),
+  count: z.number().int().min(1),
   format: z.enum(['png', 'jpeg', 'webp']).optional(),
   background: z.string().optional(),
   quality: z.string().optional(),

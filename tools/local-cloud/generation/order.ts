@@ -11,7 +11,8 @@ export type Order = { model: string; modelLabel: string; prompt: string; points:
 /** What every generation request carries beside its own settings. */
 export const commonFields = {
   model: z.string(),
-  prompt: z.string().default(''),
+  providerId: z.string(),
+  prompt: z.string(),
   ratio: z.string().optional(),
 }
 

@@ -20,6 +20,7 @@ const submission = z.object({
   requestId: z.string().regex(/^[\w-]{20,100}$/),
   idempotencyKey: z.string(),
   async: z.literal(true),
+  outputDirectory: z.string().min(1),
   expectedQuote: z.object({ points: z.number(), currency: z.string(), version: z.string() }).optional(),
 })
 const delivery = z.object({
@@ -119,7 +120,10 @@ export function generationRoutes({ accounts, control, jobs, prices, references }
     { at: 'GET /api/imagine/video/:id', answer: show },
     {
       at: 'POST /api/imagine/generation/:id/cancel',
-      answer: call => jobs.describe(jobs.cancel(findJob(call))),
+      async answer(call) {
+        await readInput(call.request, z.strictObject({}))
+        return jobs.describe(jobs.cancel(findJob(call)))
+      },
     },
     {
       at: 'GET /api/imagine/desktop/results/:id',

@@ -12,7 +12,7 @@ const addresses = z.array(z.string()).default([])
 
 export const videoInput = z.object({
   ...commonFields,
-  mode: z.string().default('text'),
+  mode: z.string(),
   duration: z.number().optional(),
   resolution: z.string().optional(),
   generateAudio: z.boolean().optional(),

@@ -17,14 +17,14 @@ test('the archive is searched by words, tags, tools and ids, page by page', asyn
   expect(all).toMatchObject({ dataset_ready: true, total: 28, limit: 10 })
   const last = await read('/api/prompts?media=image&limit=10&offset=20')
   expect(last.items).toHaveLength(8)
-  const foxes = await read('/api/prompts?q=fox%20snow')
+  const foxes = await read('/api/prompts?q=fox%20snow&limit=24')
   expect(foxes.items).toHaveLength(2)
-  expect((await read(`/api/prompts?ids=${foxes.items[0].tweet_id}`)).items).toEqual([foxes.items[0]])
+  expect((await read(`/api/prompts?ids=${foxes.items[0].tweet_id}&limit=1`)).items).toEqual([foxes.items[0]])
 
   const { tools, tags } = await read('/api/catalog?media=video')
   const [tool, tag] = [tools[0], tags[0]]
-  expect((await read(`/api/prompts?media=video&tool=${tool.tool}`)).total).toBe(tool.count)
-  expect((await read(`/api/prompts?media=video&tag=${tag.value}`)).total).toBe(tag.count)
+  expect((await read(`/api/prompts?media=video&tool=${tool.tool}&limit=24`)).total).toBe(tool.count)
+  expect((await read(`/api/prompts?media=video&tag=${tag.value}&limit=24`)).total).toBe(tag.count)
 })
 
 test('a clip of the archive can be read in part', async () => {

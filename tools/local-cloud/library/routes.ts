@@ -19,7 +19,13 @@ export function libraryRoutes(media: LibraryMedia, troubles: LibraryTroubles): R
   }
 
   const routes: Omit<Route, 'open'>[] = [
-    { at: 'GET /api/prompts', answer: ({ url }) => searchArchive(url.searchParams) },
+    {
+      at: 'GET /api/prompts',
+      answer({ url }) {
+        if (!url.searchParams.get('limit')) throw failure('请求内容无法识别', 400)
+        return searchArchive(url.searchParams)
+      },
+    },
     { at: 'GET /api/catalog', answer: ({ url }) => archiveCatalog(url.searchParams.get('media')) },
     { at: 'GET /library-content/archive/translations.json', answer: archiveTranslations },
     {

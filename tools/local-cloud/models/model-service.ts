@@ -60,7 +60,8 @@ function createTextMeter({ request: { headers } }: Session): TextMeter {
   return {
     async fetch(address, init) {
       const session = { cookie: headers.cookie ?? '', 'x-csrf-token': String(headers['x-csrf-token']) }
-      const reply = await fetch(address, { ...init, headers: session })
+      const own = { ...session, origin: new URL(String(address)).origin, 'content-type': 'application/json' }
+      const reply = await fetch(address, { ...init, headers: own })
       charged = reply.ok
       return reply
     },

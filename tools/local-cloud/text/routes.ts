@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { recordOf } from '#contracts/json'
 import type { Ledger } from '#tools/local-cloud/account/ledger'
 import { type Call, readInput, type Route } from '#tools/local-cloud/frame/route'
 import { digest, type State } from '#tools/local-cloud/frame/state'
@@ -15,15 +16,24 @@ const maxTools = 350
 
 const messages = z.array(z.unknown())
 const oneShot = z.object({ model: z.string().optional(), modelId: z.string().optional(), prompt: z.string() })
-const responsesRequest = z.object({
-  model: z.string(),
-  input: z.union([z.string(), messages]),
-  instructions: z.string().optional(),
-  tools: messages.default([]),
-  reasoning: z.object({ effort: z.string().optional() }).nullish(),
-  previous_response_id: z.undefined().optional(),
-  stream: z.literal(true),
-})
+const isInstruction = (said: unknown) => /^(system|developer)$/.test(String(recordOf(said).role))
+const responsesRequest = z
+  .object({
+    model: z.string(),
+    input: z.union([z.string(), messages.refine(said => !said.some(isInstruction))]),
+    instructions: z.string().min(1),
+    tools: z.array(z.looseObject({ strict: z.boolean() })).default([]),
+    tool_choice: z.unknown().optional(),
+    parallel_tool_calls: z.boolean().optional(),
+    store: z.literal(false),
+    reasoning: z.object({ effort: z.string().optional() }).nullish(),
+    previous_response_id: z.undefined().optional(),
+    stream: z.literal(true),
+  })
+  .refine(
+    ({ tools, tool_choice: choice, parallel_tool_calls: parallel }) =>
+      !tools.length || (choice && parallel !== undefined),
+  )
 const completionsRequest = z.object({
   model: z.string(),
   messages,

@@ -1,7 +1,7 @@
-import { type Context, type Model, normalizeContext } from '@earendil-works/pi-ai'
-import { stream as streamCompletions } from '@earendil-works/pi-ai/api/openai-completions'
-import { stream as streamResponses } from '@earendil-works/pi-ai/api/openai-responses'
+import type { Context } from '@earendil-works/pi-ai'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { createAgentModel } from '#cloud-client/agent-model'
+import { ownTextModelById, resolveTextModel } from '#contracts/models/text-model-registry'
 import { signIn, startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
 
 let cloud: TestCloud
@@ -19,29 +19,18 @@ const lookUp = {
   parameters: { type: 'object', properties: {} },
 }
 
-/** Both vendor protocols, spoken by the library that the agent uses. */
-describe.each(['openai-responses', 'openai-completions'] as const)('%s', api => {
+/** Both protocols, spoken by the client that the agent uses. */
+describe.each(['openai-responses', 'openai-completions'] as const)('%s', protocol => {
   async function talk(context: Context, options: { maxRetries?: number } = {}) {
-    const model = {
-      id: 'gpt-6.1-sol',
-      name: 'gpt-6.1-sol',
-      api,
-      provider: 'quorvex',
+    const { runtime, model } = createAgentModel({
+      modelId: 'gpt-6.1-sol',
+      modelEntry: resolveTextModel({ ...ownTextModelById('gpt-6.1-sol')!, protocol, fields: undefined }),
       baseUrl: `${cloud.origin}/api/imagine/desktop/model`,
-      reasoning: true,
-      thinkingLevelMap: { off: null },
-      input: ['text'],
-      cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
-      contextWindow: 1_050_000,
-      maxTokens: 128_000,
-    }
-    const headers = { cookie: user.cookie, 'x-csrf-token': user.session.csrf }
-    const settings = { apiKey: 'none', headers, maxRetries: 0, ...options }
-    const context_ = normalizeContext(context)
-    const reply =
-      api === 'openai-responses'
-        ? streamResponses(model as Model<'openai-responses'>, context_, settings)
-        : streamCompletions(model as Model<'openai-completions'>, context_, settings)
+      apiKey: 'session',
+      fetchImpl: (url, init) =>
+        user.send('POST', String(url), init!.body!, { 'content-type': 'application/json' }),
+    })
+    const reply = runtime.streamSimple(model, context, { maxRetries: 0, ...options })
     let pieces = 0
     for await (const event of reply) if (event.type === 'text_delta') pieces++
     return { pieces, message: await reply.result() }
@@ -80,9 +69,9 @@ describe.each(['openai-responses', 'openai-completions'] as const)('%s', api => 
 
   test('a broken line and a failure are errors, and a retry helps', async () => {
     expect((await talk({ messages: [say('!cut\n!long 20')] })).message.stopReason).toBe('error')
-    const failing = { messages: [say(`!fail 500 once\n!say ${api}`)] }
+    const failing = { messages: [say(`!fail 500 once\n!say ${protocol}`)] }
     expect((await talk(failing)).message.stopReason).toBe('error')
-    expect((await talk(failing)).message.content).toMatchObject([{ text: api }])
+    expect((await talk(failing)).message.content).toMatchObject([{ text: protocol }])
   })
 })
 

@@ -70,10 +70,25 @@ async function balance() {
 function order(changes: object = {}) {
   const requestId = randomUUID()
   const names = { requestId, idempotencyKey: requestId, async: true, outputDirectory: 'pictures' }
-  return { model: 'gpt-image-2', prompt: '雪地里的狐狸', size: '256x256', count: 1, ...names, ...changes }
+  return {
+    providerId: 'quorvex',
+    model: 'gpt-image-2',
+    prompt: '雪地里的狐狸',
+    size: '256x256',
+    count: 1,
+    ...names,
+    ...changes,
+  }
 }
 
-const clip = { model: 'seedance-2.0', mode: 'text', duration: 5, resolution: '480p', ratio: '16:9' }
+const clip = {
+  providerId: 'quorvex',
+  model: 'seedance-2.0',
+  mode: 'text',
+  duration: 5,
+  resolution: '480p',
+  ratio: '16:9',
+}
 
 const submit = (request: object) =>
   runtime.ask('POST', `/api/imagine/${'mode' in request ? 'video' : 'generate'}`, request)

@@ -13,8 +13,15 @@ import { misbehaving } from './testing/misbehaving-cloud.ts'
 const ORDERS = Number(process.env.QUOR_CLOUD_ORDERS ?? 12)
 const SEED = Number(process.env.QUOR_CLOUD_SEED ?? 7)
 
-const picture = { model: 'gpt-image-2', size: '256x256', count: 1 }
-const clip = { model: 'seedance-2.0', mode: 'text', duration: 5, resolution: '480p', ratio: '16:9' }
+const picture = { providerId: 'quorvex', model: 'gpt-image-2', size: '256x256', count: 1 }
+const clip = {
+  providerId: 'quorvex',
+  model: 'seedance-2.0',
+  mode: 'text',
+  duration: 5,
+  resolution: '480p',
+  ratio: '16:9',
+}
 const resultOf = ({ video, images }: GenerationJob) => (video ?? images![0]!) as { url: string }
 
 test(

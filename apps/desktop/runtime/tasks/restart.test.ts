@@ -53,7 +53,7 @@ async function start(directory: string, ...half: [path?: string, number?: string
 function order(count: number) {
   const requestId = randomUUID()
   const names = { requestId, idempotencyKey: requestId, async: true, outputDirectory: 'pictures' }
-  return { model: 'gpt-image-2', prompt: '灯塔', size: '256x256', count, ...names }
+  return { providerId: 'quorvex', model: 'gpt-image-2', prompt: '灯塔', size: '256x256', count, ...names }
 }
 
 /** Orders pictures and kills the server when the reply in question has half arrived. */
