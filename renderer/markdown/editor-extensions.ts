@@ -90,6 +90,7 @@ const listSpelling = Extension.create({
           default: null,
           keepOnSplit: false,
           parseHTML: element => (element as HTMLLIElement).value || null,
+          renderHTML: ({ value }) => (value === null ? {} : { value }),
         },
       },
     },
