@@ -17,7 +17,12 @@ import {
   type DocumentResource,
   type DocumentSelection,
 } from '#renderer/documents/resources'
-import { openPreferredFileViewer, type ViewerWish } from '#renderer/documents/viewers/choose-viewer'
+import {
+  openPreferredFileViewer,
+  type OpenWithChoice,
+  type OpenWithQuestion,
+  type ViewerWish,
+} from '#renderer/documents/viewers/choose-viewer'
 
 export type DocumentTab = {
   id: string
@@ -90,12 +95,28 @@ export function createDocumentTabs(
   }
 
   /** Opens run one after another. Gives nothing when the user cancels, or a newer preview has come. */
-  function openSelection(selection: DocumentSelection, options: OpenOptions = {}) {
-    const number = ++latestOpen
-    return inTurn(() => open(selection, options, () => number !== latestOpen))
+  async function openSelection(selection: DocumentSelection, options: OpenOptions = {}) {
+    let question: OpenWithQuestion | undefined
+    function attempt(answer?: OpenWithChoice) {
+      const number = ++latestOpen
+      const answered: ViewerWish['ask'] = async asked => {
+        question = asked
+        return answer
+      }
+      return inTurn(() => open(selection, options, answered, () => number !== latestOpen))
+    }
+    const opened = await attempt()
+    // the user may leave a question open for hours, and nobody else waits for the answer
+    const answer = question && (await beginWork(scope, options.signal).step(ask!(question)))
+    return answer ? attempt(answer) : opened
   }
 
-  async function open(wanted: DocumentSelection, options: OpenOptions, hasSuccessor: () => boolean) {
+  async function open(
+    wanted: DocumentSelection,
+    options: OpenOptions,
+    ask: ViewerWish['ask'],
+    hasSuccessor: () => boolean,
+  ) {
     const { step } = beginWork(scope, options.signal)
     const { id, preview = false, byAgent } = options
     // one that is brought back under its id takes nobody's place, and gives way to nobody
