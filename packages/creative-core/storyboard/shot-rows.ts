@@ -1,3 +1,5 @@
+// i18n-ignore-file: these are words that files have
+import { headingOf } from './column-headings.ts'
 import {
   storyboardColumnLimit,
   storyboardTextFields,
@@ -40,6 +42,11 @@ export function openColumns() {
       if (!columns.has(id) && columns.size >= storyboardColumnLimit) return 'description'
       columns.set(id, { id, label, type: 'text', options: [] })
       return id
+    },
+    /** A note that has no name of its own stands with the others. */
+    placeOfNote(text: string) {
+      const notes = [...columns.values()].find(({ label }) => headingOf(label) === 'notes')
+      return notes?.id ?? this.placeOf(/\p{Script=Han}/u.test(text) ? '备注' : 'Notes')
     },
   }
 }

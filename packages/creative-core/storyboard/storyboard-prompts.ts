@@ -87,7 +87,7 @@ function storyboardDialogueLine({ dialogue, speaker }: StoryboardShot, form: For
   const text = dialogue.replace(/\s*\n\s*/g, ' ').trim()
   if (!text) return ''
   const [named = '', name = speaker.trim()] =
-    (!speaker.trim() && /^([^:：「」“”"]{1,16})[:：]\s*/u.exec(text)) || []
+    (!speaker.trim() && /^([^:：「」“”"。！？!?]{1,16})[:：]\s*/u.exec(text)) || []
   const line = text.slice(named.length).replace(/^[「“"]+|[」”"]+$/g, '')
   return form.speech(name.trim(), line.trim())
 }

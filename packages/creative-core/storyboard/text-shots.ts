@@ -26,8 +26,7 @@ const SAYING = /^[^:：]{1,30}[:：]/
 export function readSurroundings(columns: OwnColumns) {
   let [scene, segment, isUsed] = ['', '', false]
   let notes: string[] = []
-  const noted = (text: string): ShotRow['texts'] =>
-    text ? [[columns.placeOf(/\p{Script=Han}/u.test(text) ? '备注' : 'Notes'), text]] : []
+  const noted = (text: string): ShotRow['texts'] => (text ? [[columns.placeOfNote(text), text]] : [])
   return {
     read(text: string, isHeading: boolean) {
       if (NAME_OF_ALL.test(text) || GREETING.test(text) || FAREWELL.test(text)) return
