@@ -91,7 +91,9 @@ export const askCloud = (cloud: { origin: string }, path: string, body: object) 
 /** A signed-in user who talks to the service directly. */
 export async function signIn(cloud: { origin: string }, email = 'test@example.com') {
   const response = await askCloud(cloud, '/api/imagine/email/verify-code', { email, code: '123456' })
-  const { session } = (await response.json()) as { session: { csrf: string; user: { email: string; points: number } } }
+  const { session } = (await response.json()) as {
+    session: { csrf: string; user: { email: string; points: number } }
+  }
   const cookie = response.headers.getSetCookie()[0]!.split(';')[0]!
 
   async function send(method: string, path: string, body?: BodyInit | object, headers: HeadersInit = {}) {

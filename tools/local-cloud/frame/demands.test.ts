@@ -15,7 +15,7 @@ test.each([
   ['POST', reference, 'content-type'],
 ])('%s %s needs the header %s', async (method, path, header) => {
   const user = await signIn(cloud)
-  const type = path === reference ? { 'content-type': 'image/png' } : {}
+  const type: HeadersInit = path === reference ? { 'content-type': 'image/png' } : {}
   const missing = async (headers: object) =>
     (await user.ask(method, path, method === 'POST' ? {} : undefined, { ...type, ...headers })).missing
   expect([await missing({}), await missing({ [header]: '' })]).toEqual([undefined, header])
