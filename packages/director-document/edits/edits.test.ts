@@ -7,7 +7,7 @@ import { vector } from '#director-document/math/vectors'
 import type { Translate } from '#director-document/records'
 import { asRotation, defaultDirectorScene, type SceneObject } from '#director-document/schema/scene'
 import { editAssembly, groupIntoAssembly, groupObjects, listAssemblies } from './assemblies.ts'
-import { lightingAfter } from './lights.ts'
+import { addLight, lightingAfter } from './lights.ts'
 import { addMannequins, newMannequinRecord } from './mannequins.ts'
 import { addObjects, duplicateObject, objectEditOf, updateObject } from './objects.ts'
 
@@ -94,6 +94,14 @@ test('poses lower a body by its own length, and give it back', () => {
   const seated = applyPosePreset({ ...newMannequinRecord('a'), bodyType: 'child' }, 'sit')
   expect(seated.position.y).toBeCloseTo(-0.2838)
   expect(applyPosePreset({ ...seated, posePresetHeight: undefined }, 'stand').position.y).toBeCloseTo(0)
+})
+
+test('a new lamp hangs over what is selected, or over an actor', () => {
+  const actor = { ...newMannequinRecord('actor'), position: vector(5) }
+  const scene = sceneOf({ ...box(9), halvixId: 'box' }, actor)
+  const targetOf = (selected?: string) =>
+    addLight(scene, 'spot', selected).sceneConfig.lights.at(-1)!.target!.x
+  expect([targetOf(), targetOf('box'), targetOf('light:1')]).toEqual([5, 9, 5])
 })
 
 test('the chosen lighting goes and comes with the lights that it stands for', () => {

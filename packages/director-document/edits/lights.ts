@@ -1,23 +1,37 @@
 import { failure } from '#contracts/errors'
-import { vector } from '#director-document/math/vectors'
-import { MOST_LIGHTS, type DirectorScene, type SceneLight } from '#director-document/schema/scene'
+import { add, vector } from '#director-document/math/vectors'
+import {
+  isMannequin,
+  MOST_LIGHTS,
+  type DirectorScene,
+  type SceneLight,
+} from '#director-document/schema/scene'
 import type { StageLighting } from '#director-document/schema/stage'
+import { membersOf } from './assemblies.ts'
 
 type Lights = Pick<SceneLight, 'type'>[]
 
 export type StageLightEdit = Partial<Omit<SceneLight, 'type'>>
 
+/** Lamps fade with the square of their distance: these are as bright as the sun on what stands below them. */
 const newLights = {
-  directional: { intensity: 2, position: vector(8, 12, 8) },
-  point: { intensity: 1, position: vector(2, 4, 2) },
-  spot: { intensity: 1, position: vector(8, 12, 8) },
+  directional: { intensity: 2, from: vector(8, 12, 8) },
+  point: { intensity: 40, from: vector(2, 4, 2) },
+  spot: { intensity: 40, from: vector(2, 4, 2) },
 }
 export type NewLightType = keyof typeof newLights
 
-export function addLight(scene: DirectorScene, type: NewLightType) {
-  const { lights } = scene.sceneConfig
+/** A lamp hangs over what is selected, or else over an actor or whatever there is. */
+export function addLight(scene: DirectorScene, type: NewLightType, selectedId = '') {
+  const { objectList: objects, sceneConfig } = scene
+  const { lights } = sceneConfig
   if (lights.length >= MOST_LIGHTS) throw failure('场景最多容纳 16 盏灯光')
-  return withLights(scene, [...lights, { type, color: '#ffffff', ...newLights[type], target: vector() }])
+  const shown = objects.filter(({ hidden }) => !hidden)
+  const lit = membersOf(objects, selectedId)[0] ?? shown.find(isMannequin) ?? shown[0]
+  const target = (type !== 'directional' && (lit?.assembly ?? lit)?.position) || vector()
+  const { intensity, from } = newLights[type]
+  const light = { type, color: '#ffffff', intensity, position: add(target, from), target }
+  return withLights(scene, [...lights, light])
 }
 
 export const updateLight = (scene: DirectorScene, index: number, edit: StageLightEdit) =>

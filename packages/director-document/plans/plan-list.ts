@@ -100,7 +100,10 @@ export function newManualPlan(
   }
 }
 
-/** The camera visits the anchors in their order, at even times. */
+/**
+ * The camera visits the anchors in their order, at even times. A move ends as it comes to the last one; with cuts, that one
+ * is seen for as long as the others.
+ */
 export function newAnchorMotion(
   plans: StoredPlan[],
   {
@@ -111,14 +114,14 @@ export function newAnchorMotion(
   }: { id: string; anchors: CameraAnchor[]; duration: number; easing: Easing },
   translate: Translate,
 ): StoredPlan {
-  const last = anchors.length - 1
-  if (last < 1) throw failure('请先记录至少两个机位')
+  if (anchors.length < 2) throw failure('请先记录至少两个机位')
+  const steps = easing === 'cut' ? anchors.length : anchors.length - 1
   const plan = animationPlanSchema.parse({
     name: uniquePlanName(plans, translate(msg`机位运镜 ${plans.length + 1}`), translate),
     duration,
     tracks: [],
     cameraFrames: anchors.map((anchor, index) => ({
-      time: index === last ? duration : (index * duration) / last,
+      time: index === steps ? duration : (index * duration) / steps,
       view: viewOf(anchor),
       easing,
     })),

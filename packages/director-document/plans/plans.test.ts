@@ -2,10 +2,12 @@ import { expect, test } from 'vitest'
 import { newMannequinRecord } from '#director-document/edits/mannequins'
 import { libraryBox } from '#director-document/library/templates'
 import { vector } from '#director-document/math/vectors'
+import { viewOf, type Easing } from '#director-document/schema/camera'
 import { defaultDirectorScene } from '#director-document/schema/scene'
 import {
   editPlanList,
   editStoredPlan,
+  newAnchorMotion,
   newCameraPlan,
   uniqueDisplayNames,
   uniquePlanName,
@@ -75,6 +77,16 @@ test('one who sits down stays seated in later keyframes', () => {
   const walking = apply({ ...standing, time: 3, position: vector(3, 0, 0) })
   const { frames } = recordPosePreset(scene, walking, 'a', 'sit', 1).tracks[0]!
   expect(frames.map(({ position }) => position!.y)).toEqual([0, -0.43, -0.43])
+})
+
+test('a move arrives at its last camera at the end, and cuts give each camera the same time', () => {
+  const anchors = ['a', 'b', 'c'].map(id => ({ ...viewOf(scene.sceneConfig), id }))
+  const times = (easing: Easing) =>
+    timesOf(newAnchorMotion([], { id: 'm', anchors, duration: 3, easing }, String).cameraFrames)
+  expect([times('smooth'), times('cut')]).toEqual([
+    [0, 1.5, 3],
+    [0, 1, 2],
+  ])
 })
 
 test('plans never share a name, and an edit that changes nothing keeps the list', () => {

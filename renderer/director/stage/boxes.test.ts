@@ -20,7 +20,14 @@ test.for<[string, Box3, Box3[], number[]]>([
     .forEach((value, axis) => expect(value).toBeCloseTo(offset[axis]!))
 })
 
-test('a model that is larger than the floor was drawn in millimetres', () => {
-  const long = (x: number) => new Box3(new Vector3(), new Vector3(x, 1, 1))
-  expect([new Box3(), long(150), long(743)].map(metresPerUnit)).toEqual([1, 1, 0.001])
+test.for<[string, number[], number]>([
+  ['nothing', [], 1],
+  ['a street in metres', [150, 25, 40], 1],
+  ['a person in metres', [0.6, 1.8, 0.3], 1],
+  ['a person in centimetres', [60, 180, 30], 0.01],
+  ['a table in centimetres', [160, 75, 80], 0.01],
+  ['a chair in millimetres', [450, 743, 500], 0.001],
+])('%s gets its true size', ([, size, metres]) => {
+  const box = size.length ? new Box3(new Vector3(), new Vector3(...size)) : new Box3()
+  expect(metresPerUnit(box)).toBe(metres)
 })

@@ -16,12 +16,18 @@ export function undersideOf(box: Box3) {
 
 export const isFinite = ({ min, max }: Box3) => [...min, ...max].every(Number.isFinite)
 
-/** As wide as the floor, in metres. */
-const LARGEST_MODEL = 200
+/** In metres: the floor's width, and what is higher than any set. */
+const LARGEST_MODEL = { width: 200, height: 60 }
 
-/** Of a model's box. What is larger than the floor was drawn in millimetres, and would hide all else. */
-export const metresPerUnit = (box: Box3) =>
-  Math.max(...box.getSize(new Vector3())) > LARGEST_MODEL ? 0.001 : 1
+/**
+ * Of a model's box. What is larger than the floor was drawn in millimetres. What would fit on it but stands as high as a
+ * tower is a person, a chair or a table in centimetres.
+ */
+export function metresPerUnit(box: Box3) {
+  const size = box.getSize(new Vector3())
+  if (Math.max(...size) > LARGEST_MODEL.width) return 0.001
+  return size.y > LARGEST_MODEL.height ? 0.01 : 1
+}
 
 /** In metres. */
 const GAP = 0.3
