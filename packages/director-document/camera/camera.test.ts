@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newMannequinRecord } from '#director-document/edits/mannequins'
+import { addMannequins, newMannequinRecord } from '#director-document/edits/mannequins'
 import { degrees, radians, rollFromOrientation } from '#director-document/math/rotations'
 import { add, vector } from '#director-document/math/vectors'
 import type { CameraFrame, CameraView, Easing } from '#director-document/schema/camera'
@@ -8,8 +8,10 @@ import { defaultDirectorScene } from '#director-document/schema/scene'
 import { cameraPoseAt } from './camera-pose.ts'
 import { settleDocument } from './document-views.ts'
 import { frameBoxInViewport } from './frame-box.ts'
+import { asChosen, isChosen, ownView } from './own-view.ts'
 import { interpolatedCameraView, rebindViewTracking, sameCameraView } from './recording-views.ts'
 import { frameShotPreset, shotSubjectFromScene } from './shot-presets.ts'
+import { chooseStill, type Screen } from './still.ts'
 import { resolveViewTracking, type TrackingResolver } from './tracking.ts'
 
 const viewAt = (x: number, camera: Partial<CameraView['camera']> = {}): CameraView => ({
@@ -116,3 +118,34 @@ test('a box is framed into the middle of the free area', () => {
   expect(frame({ left: 50 }).target.x).toBeCloseTo(-0.5 * frame({ left: 50 }).distance)
   expect(() => frame({ left: 100 })).toThrow('区域无效')
 })
+
+test('a scene keeps the camera that somebody has chosen, and only that one', () => {
+  const first = defaultDirectorScene().sceneConfig
+  const { scene } = addMannequins(defaultDirectorScene(), {}, String)
+  const framed = ownView(first, { min: vector(90, 0, -7), max: vector(93, 2, -3) }, 9 / 16)
+  expect([first, scene.sceneConfig, framed].map(isChosen)).toEqual([false, false, false])
+  const { camera, controls } = framed
+  const moved = { camera: { ...camera, position: add(camera.position, vector(0, 0.1)) }, controls }
+  const zoomed = { camera: { ...camera, fov: 40 }, controls }
+  const turnedRound = {
+    camera: { ...camera, position: controls.target },
+    controls: { target: camera.position },
+  }
+  expect([asChosen(first), moved, zoomed, turnedRound].map(isChosen)).toEqual([true, true, true, true])
+})
+
+const saved = (id: string, time?: number) => ({ ...viewAt(0), id, time })
+const [selected, filming, shown] = [saved('selected', 1), saved('filming', 2), viewAt(9)]
+test.for<[string, Parameters<typeof chooseStill>[0], Partial<Screen>, object]>([
+  ['a camera by its own button', saved('own', 3), { selected, shown }, { anchor: { id: 'own' }, time: 3 }],
+  ['the selected camera', 'camera', { selected, filming }, { anchor: selected, time: 7 }],
+  ['else the one that films', 'camera', { filming, shown }, { anchor: filming, time: 7 }],
+  ["else the plan's", 'camera', { shown }, { time: 7 }],
+  ['a view that nobody has saved', 'camera', { throughCamera: true, shown }, { view: shown, time: 7 }],
+  ['the selected camera beside the stage', 'shot', { selected, shown }, { anchor: selected, time: 7 }],
+  ['the stage as it is seen', 'shot', { filming, shown }, { view: shown, time: 7 }],
+  ['the picture', 'shot', { throughCamera: true, filming, shown }, { anchor: filming, view: shown, time: 7 }],
+  ["the plan's picture", 'shot', { throughCamera: true, selected }, { time: 7 }],
+])('a still takes %s', ([, wanted, screen, still]) =>
+  expect(chooseStill(wanted, { playhead: 7, ...screen })).toMatchObject(still),
+)

@@ -1,4 +1,5 @@
 import { msg } from '#contracts/i18n/message'
+import { FIRST_ACTOR } from '#director-document/camera/own-view'
 import { objectColorPalette } from '#director-document/library/looks'
 import { vector } from '#director-document/math/vectors'
 import { firstFreeName, type Translate } from '#director-document/records'
@@ -45,10 +46,8 @@ export function addMannequins(
     }
   })
   const { sceneConfig: config } = scene
-  const close = {
-    camera: { ...config.camera, position: vector(3, 2.2, 4) },
-    controls: { target: vector(0, 0.9, 0) },
-  }
+  const { position, target } = FIRST_ACTOR
+  const close = { camera: { ...config.camera, position }, controls: { target } }
   const sceneConfig = scene.objectList.length ? config : { ...config, ...close }
   return { scene: addObjects({ ...scene, sceneConfig }, added), added }
 }

@@ -23,6 +23,8 @@ export type AssistantReferences = {
   history(): unknown
   /** Reads what is yet to be read, brings the prompt's tags up to date, and fails where one is gone. */
   preparePrompt(): Promise<void>
+  /** Reads what is yet to be read, and leaves the prompt alone. */
+  readAll(): Promise<void>
 }
 
 export type Assistant = ReturnType<typeof useAssistant>
@@ -74,9 +76,9 @@ export function useAssistant(director: Director, references: AssistantReferences
     return chosenModel.value
   }
 
-  function checkedInput() {
+  function checkedInput(text: string) {
     director.ensureDirectorReady()
-    const [instruction, list] = [prompt.value.trim(), references.list()]
+    const [instruction, list] = [text.trim(), references.list()]
     if (!instruction) throw failure('请先输入提示词')
     if (list.length > MOST_REFERENCES) throw failure('每次最多引用 8 项素材')
     if (list.some(({ value }) => !value)) throw failure('引用节点暂无内容，请先补充引用内容')
@@ -87,19 +89,25 @@ export function useAssistant(director: Director, references: AssistantReferences
     }
   }
 
-  async function run(signal?: AbortSignal, mode: DirectorMode = director.aiMode.value): Promise<RunResult> {
+  /** Takes what is written in the field, unless an agent brings an instruction of its own. */
+  async function run(
+    signal?: AbortSignal,
+    mode: DirectorMode = director.aiMode.value,
+    ownInstruction?: string,
+  ): Promise<RunResult> {
+    const isWritten = ownInstruction === undefined
     await director.saved()
     signal?.throwIfAborted()
     let input
     try {
-      await references.preparePrompt()
+      await (isWritten ? references.preparePrompt() : references.readAll())
       signal?.throwIfAborted()
-      input = checkedInput()
+      input = checkedInput(ownInstruction ?? prompt.value)
     } catch (error) {
       return { ok: false, error: userErrorText(error) }
     }
     const written = { prompt: data.prompt, promptModel: data.promptModel }
-    setPrompt('')
+    if (isWritten) setPrompt('')
     const result = await runAssistant(director, activities, {
       ...input,
       mode,
@@ -108,7 +116,7 @@ export function useAssistant(director: Director, references: AssistantReferences
       generate: client.generate,
     })
     // with its tags, which the bare text would have lost
-    if (!result.ok && !result.readOnly && !prompt.value.trim() && !director.isDisposed())
+    if (isWritten && !result.ok && !result.readOnly && !prompt.value.trim() && !director.isDisposed())
       Object.assign(data, written)
     return result
   }

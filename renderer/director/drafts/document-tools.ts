@@ -12,6 +12,7 @@ import { applyPosePreset, posePresets } from '#director-document/library/poses'
 import { recordPosePreset } from '#director-document/plans/timeline-operations'
 import { sameJson } from '#director-document/records'
 import { mannequinBodyTypeIds } from '#director-document/schema/mannequin'
+import type { CameraView } from '#director-document/schema/camera'
 import { animationPlanSchema } from '#director-document/schema/plan'
 import {
   directorSceneSchema,
@@ -41,6 +42,8 @@ import {
 export type DocumentToolOptions = {
   /** The playhead when the turn began. */
   time: number
+  /** Where a plan's camera begins. */
+  view: CameraView
   planCameraMove(draft: Draft, move: CameraMove, signal?: AbortSignal): Promise<CameraMovePlan>
 }
 
@@ -83,7 +86,14 @@ export function documentTools(draft: DocumentDraft, options: DocumentToolOptions
       return receipt
     }),
     draftTool('animateStageAsset', assemblyMotionSchema, motion => {
-      const { plan, ...receipt } = animateStageAsset(draft.state.scene, draft.state.plan, motion, translateUi)
+      const { state } = draft
+      const { plan, ...receipt } = animateStageAsset(
+        state.scene,
+        state.plan,
+        motion,
+        options.view,
+        translateUi,
+      )
       draft.commit({ plan })
       return receipt
     }),

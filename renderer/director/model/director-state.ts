@@ -18,7 +18,7 @@ import type { CommitOptions, Mutator } from '#renderer/director/document/documen
 import { stableJson } from '#renderer/director/document/stable-json'
 import { useDirectorDocument } from '#renderer/director/document/use-director-document'
 import { showDirectorError } from '#renderer/director/errors'
-import { resolvePlanViews } from '#renderer/director/stage/offscreen'
+import { resolveOwnView, resolvePlanViews } from '#renderer/director/stage/offscreen'
 import type { StageLook } from '#renderer/director/stage/stage-types'
 import { createAssetRegistry } from './asset-registry.ts'
 import type { DirectorSurroundings } from './director-surroundings.ts'
@@ -164,6 +164,9 @@ export function useDirectorState(surroundings: DirectorSurroundings) {
     loaded: () => loading,
     /** The load; after a failure it begins anew. */
     reload: () => (store.modelError.value ? (loading = store.loadModel()) : loading),
+
+    /** Of the scene's own camera, for whoever begins there. */
+    ownView: (signal?: AbortSignal) => resolveOwnView(store.scene.value, look.value, signal),
 
     /** Settles once no write is under way. */
     async saved() {

@@ -1,9 +1,10 @@
 import { ElMessage } from 'element-plus'
 import { shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
+import type { Still } from '#director-document/camera/still'
 import { canRequeueJob, isExportJob, isJobOpen, type DirectorJob } from '#director-document/contract/jobs'
 import { clamp } from '#director-document/math/vectors'
-import { viewOf, type CameraAnchor } from '#director-document/schema/camera'
+import { cameraViewSchema, viewOf, type CameraAnchor } from '#director-document/schema/camera'
 import type { StoredPlan } from '#director-document/schema/plan'
 import {
   listDirectorJobs,
@@ -63,15 +64,11 @@ export function stageExports(state: DirectorState) {
       exportPlanVideo(store.scene.value, filmed, { ...look.value, aspect }, { signal, onProgress })
   }
 
-  function stillOf(
-    plan: StoredPlan | undefined,
-    anchor: CameraAnchor | undefined,
-    aspect: number,
-    time: number,
-  ) {
+  function pictureOf({ anchor, view, time }: Still, plan: StoredPlan | undefined, aspect: number) {
     const place = store.anchors.value.findIndex(({ id }) => id === anchor?.id) + 1
-    const name = translateUi(place ? msg`关键帧 ${place}` : plan ? '动画镜头' : '基础场景')
-    const moment = { view: place ? anchor : undefined, plan, time }
+    const source = !plan ? '基础场景' : view ? '当前视角' : '动画镜头'
+    const name = translateUi(place ? msg`关键帧 ${place}` : source)
+    const moment = { view: view ?? (place ? anchor : undefined), plan, time }
     return async (signal: AbortSignal) => {
       const picture = await renderKeyframePng(store.scene.value, moment, { ...look.value, aspect }, signal)
       return new File([picture], `${name}.png`, { type: picture.type })
@@ -103,14 +100,13 @@ export function stageExports(state: DirectorState) {
     })
   }
 
-  function exportImage(
-    anchor: CameraAnchor | undefined,
-    aspect: number,
-    time: number,
-    { planId, ...options }: ExportOptions = {},
-  ) {
+  function exportImage(still: Still, aspect: number, { planId, ...options }: ExportOptions = {}) {
+    const { anchor, view, time } = still
     const plan = planOf(planId)
-    const parameters = { kind: 'image', aspect, cameraId: anchor?.id ?? null, time, planId: plan?.id ?? '' }
+    const parameters = {
+      ...{ kind: 'image', aspect, cameraId: anchor?.id ?? null, time, planId: plan?.id ?? '' },
+      ...(view && { view }),
+    }
     const key = anchor?.id ?? 'animation-camera'
     return toNode({
       ...options,
@@ -118,7 +114,7 @@ export function stageExports(state: DirectorState) {
       key,
       aspect,
       parameters,
-      render: stillOf(plan, anchor, aspect, time),
+      render: pictureOf(still, plan, aspect),
     })
   }
 
@@ -139,7 +135,7 @@ export function stageExports(state: DirectorState) {
       throw failure('画布节点已变化，请重新导出', 409)
     }
     const kind = job.type === 'video-export' ? 'video' : 'image'
-    const { aspect, time, cameraId, planId } = job.parameters
+    const { aspect, time, cameraId, planId, view } = job.parameters
     const options = { jobId, planId: typeof planId === 'string' ? planId : undefined }
     state.ensureDirectorReady()
     if (kind === 'video' && !planOf(options.planId)) throw failure('请先选择动画方案')
@@ -154,7 +150,10 @@ export function stageExports(state: DirectorState) {
       const frame = clamp(finiteOr(aspect, state.aspect.value), 0.1, 10)
       const anchor = store.anchors.value.find(({ id }) => id === cameraId)
       if (kind === 'video') await exportVideo(frame, anchor, options)
-      else await exportImage(anchor, frame, Math.max(0, finiteOr(time, 0)), options)
+      else {
+        const still = { anchor, view: cameraViewSchema.safeParse(view).data }
+        await exportImage({ ...still, time: Math.max(0, finiteOr(time, 0)) }, frame, options)
+      }
     } finally {
       resumed = undefined
     }
@@ -176,9 +175,9 @@ export function stageExports(state: DirectorState) {
         await download('video', videoOf(plan, aspect, anchor), '视频下载失败')
     },
 
-    async downloadImage(anchor: CameraAnchor | undefined, aspect: number, time: number) {
+    async downloadImage(still: Still, aspect: number) {
       if (!state.exportingImage.value)
-        await download('image', stillOf(planOf(), anchor, aspect, time), '图片下载失败')
+        await download('image', pictureOf(still, planOf(), aspect), '图片下载失败')
     },
 
     exportAsset: (file: File) => downloadBlob(file, file.name),

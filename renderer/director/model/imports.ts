@@ -1,6 +1,5 @@
 import { Box3 } from 'three'
 import { failure } from '#contracts/errors'
-import { withFirstView } from '#director-document/camera/first-view'
 import { LARGEST_EXTERNAL_ASSET } from '#director-document/contract/asset-indexes'
 import { addObjects } from '#director-document/edits/objects'
 import { copyVector, vector } from '#director-document/math/vectors'
@@ -63,7 +62,7 @@ export function imports({
     addObjects(store.scene.value, [object]) // is there room?
     const assetPath = await surroundings.upload(file)
     if (!(await registry.register(assetPath, 'model', file.name))) throw failure('上传失败')
-    await store.commit(inScene(scene => addObjects(withFirstView(scene, shown), [{ ...object, assetPath }])))
+    await store.commit(inScene(scene => addObjects(scene, [{ ...object, assetPath }])))
     selectedObjectId.value = object.halvixId
   }
 

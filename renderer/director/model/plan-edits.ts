@@ -26,7 +26,7 @@ export type PlanEditor = {
 
 /** With `byTool`, an edit that isn't made fails in place of answering false. */
 export function planEdits(
-  { data, store, commitDirectorEdit }: DirectorState,
+  { data, store, commitDirectorEdit, ownView }: DirectorState,
   editor: () => PlanEditor | undefined,
 ) {
   async function commitPlans(
@@ -46,14 +46,9 @@ export function planEdits(
 
   const rewind = () => void nextTick(() => editor()?.seekTime(0))
 
-  function startingView() {
+  async function startingView() {
     const context = editor()?.getContext()
-    return (
-      context?.recordingCameraView ??
-      context?.selectedAnchor ??
-      context?.view ??
-      store.scene.value.sceneConfig
-    )
+    return context?.recordingCameraView ?? context?.selectedAnchor ?? context?.view ?? ownView()
   }
 
   return {
@@ -69,13 +64,11 @@ export function planEdits(
     async editTimeline(request: PlanEditRequest, byTool = false) {
       const { name, duration, operations, planId = data.selectedPlanId } = planEditSchema.parse(request)
       const id = operations ? planId : crypto.randomUUID()
+      const view = operations ? undefined : await startingView()
       const change = (document: DirectorDocument) =>
-        operations
-          ? editStoredPlan(document, id, operations, translateUi)
-          : [
-              ...document.plans,
-              newManualPlan(document.plans, { id: id!, view: startingView(), name, duration }, translateUi),
-            ]
+        view
+          ? [...document.plans, newManualPlan(document.plans, { id: id!, view, name, duration }, translateUi)]
+          : editStoredPlan(document, id, operations!, translateUi)
       const made = await commitPlans(change, id, byTool ? '时间轴修改失败，原方案已保留' : undefined)
       if (made && !operations) rewind()
       return made
@@ -84,8 +77,11 @@ export function planEdits(
     async managePlan(request: PlanManageRequest, byTool = false) {
       const { action, planId } = planManageSchema.parse(request)
       const copyId = crypto.randomUUID()
+      const others = store.plans.value.filter(({ id }) => id !== planId)
+      // agents are told that the base scene comes back
+      const next = (!byTool && others.at(-1)?.id) || ''
       const selection =
-        action === 'copy' ? copyId : action === 'remove' && planId === data.selectedPlanId ? '' : undefined
+        action === 'copy' ? copyId : action === 'remove' && planId === data.selectedPlanId ? next : undefined
       const change = ({ plans }: DirectorDocument) =>
         editPlanList(plans, planId, request, translateUi, () => copyId).plans
       const made = await commitPlans(change, selection, byTool ? '方案管理失败，原内容已保留' : undefined)

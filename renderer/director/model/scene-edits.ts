@@ -1,4 +1,3 @@
-import { boundsOfSolids, withFirstView } from '#director-document/camera/first-view'
 import { editAssembly } from '#director-document/edits/assemblies'
 import {
   addLight,
@@ -51,7 +50,7 @@ export function sceneEdits(state: DirectorState) {
   return {
     addObjects: (objects: SceneObject[]) =>
       editAndSelect(scene => ({
-        scene: addObjects(withFirstView(scene, boundsOfSolids(objects)), objects),
+        scene: addObjects(scene, objects),
         id: selectionIdOf(objects[0]!),
       })),
     duplicateObject: (id: string) => editAndSelect(scene => duplicateObject(scene, id, translateUi)),
@@ -59,7 +58,10 @@ export function sceneEdits(state: DirectorState) {
     ungroupAsset: (assetId: string) =>
       edit(scene => editAssembly(scene, { assetId, action: 'ungroup' }, translateUi).scene),
     addLight: (type: NewLightType) =>
-      editLights(scene => addLight(scene, type), [...store.scene.value.sceneConfig.lights, { type }]),
+      editLights(
+        scene => addLight(scene, type, selectedObjectId.value),
+        [...store.scene.value.sceneConfig.lights, { type }],
+      ),
     updateLight: (index: number, fields: StageLightEdit) => edit(scene => updateLight(scene, index, fields)),
     removeLight: (index: number) =>
       editLights(

@@ -3,7 +3,7 @@ import { carryPart } from '#director-document/edits/assemblies'
 import { radians } from '#director-document/math/rotations'
 import { along, AXES, byAxis, distance, mix, vector } from '#director-document/math/vectors'
 import type { Translate } from '#director-document/records'
-import { viewOf } from '#director-document/schema/camera'
+import { viewOf, type CameraView } from '#director-document/schema/camera'
 import {
   animationPlanSchema,
   countKeyframes,
@@ -38,6 +38,8 @@ export function animateStageAsset(
   scene: DirectorScene,
   plan: Partial<AnimationPlan>,
   request: z.input<typeof assemblyMotionSchema>,
+  /** Films a plan that has no camera yet. */
+  view: CameraView,
   translate: Translate,
 ) {
   const {
@@ -92,7 +94,7 @@ export function animateStageAsset(
       tracks: [...kept, ...tracks],
       cameraFrames: plan.cameraFrames?.length
         ? plan.cameraFrames
-        : [{ time: 0, view: viewOf(scene.sceneConfig), easing: 'linear' }],
+        : [{ time: 0, view: viewOf(view), easing: 'linear' }],
     }),
     assetId,
     objectIds,

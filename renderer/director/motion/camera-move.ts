@@ -18,6 +18,7 @@ import { isMannequin, type DirectorScene } from '#director-document/schema/scene
 import { createBvhIntersector } from '#renderer/director/inspect/intersector'
 import { visibleMeshesOf, worldPositionOf } from '#renderer/director/inspect/measure-objects'
 import { withOffscreenStage } from '#renderer/director/stage/offscreen'
+import { ownViewOf } from '#renderer/director/stage/own-view'
 import { buildPlanAnimation } from '#renderer/director/stage/plan-player'
 import type { DirectorStage, StageLook } from '#renderer/director/stage/stage-types'
 import { translateUi } from '#renderer/i18n'
@@ -96,7 +97,7 @@ function bake(stage: DirectorStage, move: CameraMove, duration: number, playing?
 
   const given = presetId
     ? presetView(presetId, subject, stage.camera.aspect, measured(lookAtObjectId)?.head)
-    : (move.startView ?? playing?.cameraFrames[0]!.view ?? stage.source.sceneConfig)
+    : (move.startView ?? playing?.cameraFrames[0]!.view ?? ownViewOf(stage))
   const resolved = resolveViewTracking(given, stage.resolveTarget)
   const start = WIDE_SHOTS.includes(presetId ?? '')
     ? widened(resolved, subject.bounds, stage.camera.aspect)

@@ -47,6 +47,7 @@ test('a car that turns a full circle keeps its parts within five millimetres', (
     scene,
     {},
     { assetId, rotationDegrees: vector(0, 360) },
+    view,
     String,
   )
   expect(framesPerPart).toBe(55)

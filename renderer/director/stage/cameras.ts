@@ -1,6 +1,7 @@
 import {
   BoxGeometry,
   BufferGeometry,
+  EdgesGeometry,
   Group,
   LineBasicMaterial,
   LineSegments,
@@ -51,29 +52,31 @@ export const viewFromCamera = ({ camera }: { camera: PerspectiveCamera }) => vie
 
 export type DirectorCameraBody = ReturnType<typeof buildDirectorCameraBody>
 
-/** What stands on the stage for an anchor, whose tracking the caller has resolved. The selected one shows its view. */
+/** In metres. A camera that is nearer to the viewer shows only its edges. */
+const NEAR_VIEWER = 2
+
+/**
+ * What stands on the stage for an anchor, whose tracking the caller has resolved. The selected one shows its view. A new
+ * camera stands where the user looks from, so it must hide nothing from whoever steps back.
+ */
 export function buildDirectorCameraBody(anchor: CameraAnchor, aspect: number, selected: boolean) {
   const sheer = { transparent: true, depthWrite: false }
   const surface = new MeshBasicMaterial({
     ...sheer,
     color: selected ? '#ffffff' : '#d8d8dc',
-    opacity: selected ? 0.9 : 0.35,
+    opacity: selected ? 0.3 : 0.2,
   })
   const body = Object.assign(new Mesh(new BoxGeometry(0.28, 0.18, 0.26), surface), {
     name: 'directorCameraBody',
   })
-  body.position.z = 0.13
+  const ink = new LineBasicMaterial({ ...sheer, color: '#f2f2f3', opacity: 0.75 })
+  const edges = new LineSegments(new EdgesGeometry(body.geometry), ink)
+  body.position.z = edges.position.z = 0.13
+  const lines = selected ? [edges, new LineSegments(frustumOf(anchor, aspect), ink)] : [edges]
   const group = Object.assign(new Group(), {
     name: 'directorCamera',
     userData: { cameraAnchorId: anchor.id },
-  }).add(body)
-  const lines = selected
-    ? new LineSegments(
-        frustumOf(anchor, aspect),
-        new LineBasicMaterial({ ...sheer, color: '#f2f2f3', opacity: 0.75 }),
-      )
-    : undefined
-  if (lines) group.add(lines)
+  }).add(body, ...lines)
 
   function updatePose(view: CameraView) {
     const {
@@ -89,9 +92,13 @@ export function buildDirectorCameraBody(anchor: CameraAnchor, aspect: number, se
     group,
     body,
     updatePose,
+    /** Before each frame. What is hidden takes no clicks either. */
+    faceViewer: (viewer: PerspectiveCamera) =>
+      void (body.visible = viewer.position.distanceTo(group.position) > NEAR_VIEWER),
     dispose() {
       group.removeFromParent()
-      for (const part of [body.geometry, surface, lines?.geometry, lines?.material]) part?.dispose()
+      for (const part of [body.geometry, surface, ink, ...lines.map(({ geometry }) => geometry)])
+        part.dispose()
     },
   }
 }

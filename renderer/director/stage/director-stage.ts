@@ -27,6 +27,7 @@ import { importedModel } from './glb.ts'
 import { applyStageLighting } from './lighting.ts'
 import { materialsOf, meshesOf, placeObject } from './live-objects.ts'
 import { buildMannequinMesh } from './mannequin.ts'
+import { ownViewOf } from './own-view.ts'
 import type { DirectorStage, StageLook } from './stage-types.ts'
 
 export const INTERRUPTED = '三维画面已中断，请稍后重试'
@@ -88,9 +89,12 @@ export async function createDirectorStage(
     const { width, height } = renderSize(aspect)
     renderer.setDrawingBufferSize(width, height, 1)
     renderer.shadowMap.type = PCFShadowMap
+    // Stages share shapes, and one that is disposed frees them for all. They are uploaded again once in a frame, but the
+    // next frame begins with the number under which the last shadows were drawn.
+    graph.onBeforeRender = () => void renderer.info.render.frame++
     camera.aspect = aspect
     camera.userData.directorResolveTarget = stage.resolveTarget
-    applyViewToCamera(camera, source.sceneConfig)
+    applyViewToCamera(camera, ownViewOf(stage))
     if (lighting) applyStageLighting(stage, lighting)
     await applyStageSettings(stage, settings)
     return stage

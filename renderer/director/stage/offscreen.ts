@@ -1,8 +1,10 @@
 import pLimit from 'p-limit'
+import { isChosen } from '#director-document/camera/own-view'
 import { resolveViewTracking, type SnapshotRequest } from '#director-document/camera/tracking'
-import type { CameraView } from '#director-document/schema/camera'
+import { viewOf, type CameraView } from '#director-document/schema/camera'
 import type { DirectorScene } from '#director-document/schema/scene'
 import { createDirectorStage } from './director-stage.ts'
+import { ownViewOf } from './own-view.ts'
 import { buildPlanAnimation } from './plan-player.ts'
 import type { DirectorStage, StageLook } from './stage-types.ts'
 
@@ -34,6 +36,18 @@ export const resolveViewForTarget = (
   look: StageLook,
   signal?: AbortSignal,
 ) => withOffscreenStage(scene, look, stage => resolveViewTracking(view, stage.resolveTarget), signal)
+
+/** The view of a scene's own camera, for whoever begins there; the stored one where the stage can't be built. */
+export async function resolveOwnView(scene: DirectorScene, look: StageLook, signal?: AbortSignal) {
+  const stored = viewOf(scene.sceneConfig)
+  if (isChosen(stored)) return stored
+  try {
+    return await withOffscreenStage(scene, look, stage => ownViewOf(stage), signal)
+  } catch {
+    signal?.throwIfAborted()
+    return stored
+  }
+}
 
 /** Each view resolved at its own moment of its own plan; one stage for each plan. */
 export async function resolvePlanViews(

@@ -16,9 +16,7 @@ import {
   cameraViewSchema,
   easingSchema,
   MOST_ANCHORS,
-  viewOf,
   type CameraAnchor,
-  type CameraView,
 } from '#director-document/schema/camera'
 import { mannequinBodyTypeIds } from '#director-document/schema/mannequin'
 import { animationOf, durationSchema } from '#director-document/schema/plan'
@@ -109,8 +107,9 @@ export function editingTools(director: Director) {
       }),
     ),
     animateDirectorAssembly: tool(['saved'], assemblyMotionSchema, (motion, signal) =>
-      commitCheckedPlan(director, signal, (scene, current) => {
-        const { plan, ...receipt } = animateStageAsset(scene, current, motion, translateUi)
+      commitCheckedPlan(director, signal, async (scene, current) => {
+        const view = current.cameraFrames?.[0]?.view ?? (await director.ownView(signal))
+        const { plan, ...receipt } = animateStageAsset(scene, current, motion, view, translateUi)
         return { plan, receipt, requirements: { subjectObjectIds: [motion.assetId] } }
       }),
     ),
@@ -209,7 +208,8 @@ export function editingTools(director: Director) {
     ),
 
     editDirectorAnchors: tool(['saved', 'ready'], anchorEditSchema, async (request, signal) => {
-      const { anchors, anchor } = editAnchors(store.anchors.value, store.scene.value.sceneConfig, request)
+      const view = request.view ?? (request.action === 'add' ? await director.ownView(signal) : undefined)
+      const { anchors, anchor } = editAnchors(store.anchors.value, { ...request, view })
       await store.commit(document => document, { anchors, signal })
       return { anchor, anchorIds: anchors.map(({ id }) => id), count: anchors.length }
     }),
@@ -218,7 +218,6 @@ export function editingTools(director: Director) {
 
 function editAnchors(
   anchors: CameraAnchor[],
-  sceneView: CameraView,
   { action, anchorId, anchorIds, view, name, time }: z.infer<typeof anchorEditSchema>,
 ) {
   if (action === 'reorder') {
@@ -230,7 +229,7 @@ function editAnchors(
     cameraAnchorSchema.parse({ ...base, ...view, ...givenFields({ name, time }) })
   if (action === 'add') {
     if (anchors.length >= MOST_ANCHORS) throw failure(refusals.tooManyAnchors)
-    const anchor = edited({ ...viewOf(sceneView), time: 0 })
+    const anchor = edited({ time: 0 })
     return { anchors: [...anchors, anchor], anchor }
   }
   const index = anchors.findIndex(({ id }) => id === anchorId)

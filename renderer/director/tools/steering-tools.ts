@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { chooseStill } from '#director-document/camera/still'
 import { directorModeSchema, isDirectorActivityActive } from '#director-document/schema/activity'
 import { aspectRatioSchema, stageLightingSchema, stageSettingsSchema } from '#director-document/schema/stage'
 import { timeSchema } from '#director-document/schema/values'
@@ -79,9 +80,11 @@ export function steeringTools(assistant: Assistant) {
       z.strictObject({ anchorId: id, time: timeSchema }).partial(),
       async ({ anchorId, time }, signal) => {
         const anchor = anchorNamed(anchorId, refusals.unknownStillAnchor)
-        time ??= anchor ? (anchor.time ?? 0) : playhead(director)
+        const still = chooseStill(anchor ?? 'camera', { playhead: playhead(director) })
+        time ??= still.time
         if (time > (store.selectedPlan.value?.duration ?? Infinity)) throw failure(refusals.afterThePlan)
-        return exported(await director.exportImage(anchor, aspect.value, time, { signal }), refusals.noStill)
+        const request = director.exportImage({ ...still, time }, aspect.value, { signal })
+        return exported(await request, refusals.noStill)
       },
     ),
     exportDirectorVideo: tool(
@@ -91,7 +94,8 @@ export function steeringTools(assistant: Assistant) {
         const plan = store.selectedPlan.value
         if (director.exporting.value || director.running.value) throw failure(refusals.exportMustWait, 409)
         if (!plan) throw failure(refusals.nothingToFilm)
-        const anchor = anchorNamed(anchorId, refusals.unknownFilmAnchor) ?? editor.value?.videoRequest()[1]
+        const anchor =
+          anchorNamed(anchorId, refusals.unknownFilmAnchor) ?? editor.value?.view.screen().selected
         return {
           ...exported(await director.exportVideo(aspect.value, anchor, { signal }), refusals.noFilm),
           duration: plan.duration,
@@ -120,8 +124,7 @@ export function steeringTools(assistant: Assistant) {
         if (director.running.value) throw failure(refusals.alreadyRunning, 409)
         if (mode) aiMode.value = mode
         await nextTick()
-        if (instruction !== undefined) assistant.setPrompt(instruction)
-        const result = await assistant.run(signal, mode)
+        const result = await assistant.run(signal, mode, instruction)
         if (!result.ok) throw failure(result.error ?? refusals.runFailed)
         return result
       },

@@ -9,6 +9,7 @@ export function useDirectorAgents(context: NodeContext, director: Director) {
   const references = useNodeReferences(context)
   const assistant = useAssistant(director, {
     preparePrompt: references.preparePrompt,
+    readAll: references.readAll,
     history: references.history,
     list() {
       const names = new Map(references.history().map(({ index, name }) => [index, name || undefined]))

@@ -14,7 +14,7 @@ import { renderInspectionKeyframes } from '#renderer/director/inspect/keyframes'
 import { inspectTrajectory } from '#renderer/director/inspect/trajectory'
 import type { Director } from '#renderer/director/model/use-director'
 import { planCameraMove } from '#renderer/director/motion/camera-move'
-import { resolvePlanViews } from '#renderer/director/stage/offscreen'
+import { resolveOwnView, resolvePlanViews } from '#renderer/director/stage/offscreen'
 import type { NodeTextEvent, NodeTextRequest } from '#renderer/generation'
 import { msg, translateUi, userErrorText } from '#renderer/i18n'
 import type { ListedTextModel } from '#renderer/models'
@@ -40,6 +40,7 @@ const services = {
   inspect: renderInspectionKeyframes,
   inspectTrajectory,
   planCameraMove,
+  resolveOwnView,
   resolveViews: resolvePlanViews,
 }
 

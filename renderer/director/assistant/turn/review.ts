@@ -1,10 +1,11 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { asChosen } from '#director-document/camera/own-view'
 import { membersOf } from '#director-document/edits/assemblies'
 import { sampleObjectState } from '#director-document/plans/track-sampling'
 import { inspectionOptionsSchema } from '#director-document/schema/activity'
-import { viewOf, type CameraAnchor } from '#director-document/schema/camera'
+import type { CameraAnchor } from '#director-document/schema/camera'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import { isMannequin, type DirectorScene } from '#director-document/schema/scene'
 import { draftTool } from '#renderer/director/drafts/draft-tool'
@@ -254,7 +255,7 @@ function seenThrough<Plan extends Partial<AnimationPlan>>(
   { scene, plan }: { scene: DirectorScene; plan?: Plan },
 ) {
   if (!anchor) return { scene, plan }
-  const view = viewOf(anchor)
+  const view = asChosen(anchor)
   return {
     scene: { ...scene, sceneConfig: { ...scene.sceneConfig, ...view } },
     plan: plan && { ...plan, cameraFrames: [{ time: 0, view, easing: 'smooth' as const }] },

@@ -24,6 +24,7 @@ function play(mode: DirectorMode, ...calls: Call[]) {
   const services = {
     inspect: async () => report,
     inspectTrajectory: async () => report,
+    resolveOwnView: async () => scene.sceneConfig,
     resolveViews: async (_: unknown, requests: { view: unknown }[]) => requests.map(({ view }) => view),
   } as unknown as StageServices
   const turn = runDirectorTurn({

@@ -33,8 +33,9 @@ export async function runDirectorTurn(request: DirectorTurnRequest) {
   const look = () => request.lookOf(stage.state.stage)
   const document = createDocumentDraft(request)
   const stage = createStageDraft(request.stage, mode === 'scene')
+  const view = request.editorView ?? (await services.resolveOwnView(request.scene, look(), request.signal))
   const cameras = createCameraDraft(request.anchors, {
-    view: request.editorView ?? request.scene.sceneConfig,
+    view,
     selectedAnchorId: request.selectedAnchorId,
     editable: mode === 'scene',
     aspect: () => aspectOf(stage.state.stage.aspectRatio),
@@ -55,6 +56,7 @@ export async function runDirectorTurn(request: DirectorTurnRequest) {
   const tools = [
     ...documentTools(document, {
       time: request.currentTime ?? 0,
+      view,
       planCameraMove: ({ scene, plan }, move, signal) =>
         services.planCameraMove(scene, plan, move, look(), signal),
     }),

@@ -9,6 +9,7 @@ import type { StageDraft, StageState } from '#renderer/director/drafts/stage-dra
 import type { renderInspectionKeyframes } from '#renderer/director/inspect/keyframes'
 import type { inspectTrajectory } from '#renderer/director/inspect/trajectory'
 import type { planCameraMove } from '#renderer/director/motion/camera-move'
+import type { resolveOwnView } from '#renderer/director/stage/offscreen'
 import type { StageLook } from '#renderer/director/stage/stage-types'
 import type { NodeTextTool } from '#renderer/generation'
 
@@ -17,6 +18,7 @@ export type StageServices = {
   inspect: typeof renderInspectionKeyframes
   inspectTrajectory: typeof inspectTrajectory
   planCameraMove: typeof planCameraMove
+  resolveOwnView: typeof resolveOwnView
   resolveViews(
     scene: DirectorScene,
     requests: SnapshotRequest[],

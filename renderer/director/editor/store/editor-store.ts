@@ -1,4 +1,5 @@
 import { inject, provide, type InjectionKey } from 'vue'
+import { chooseStill } from '#director-document/camera/still'
 import { useTimeline } from '#renderer/director/editor/timeline/use-timeline'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { useAnchors } from './anchors.ts'
@@ -60,9 +61,8 @@ function createEditorStore(host: EditorHost) {
       else if (id) void host.removeObject(id)
     },
 
-    /** What an export sees: the filming anchor at its own time, or else the plan's camera at the playhead. */
-    stillRequest: (anchor = state.filmingAnchor) =>
-      [anchor, host.aspect, anchor?.time ?? state.time] as const,
+    stillRequest: (wanted: Parameters<typeof chooseStill>[0]) =>
+      [chooseStill(wanted, view.screen()), host.aspect] as const,
     videoRequest: () => [host.aspect, state.filmingAnchor] as const,
   }
 }

@@ -42,13 +42,14 @@ export function useLookThrough(state: EditorState, view: EditorView, anchors: An
 
   async function start(element: HTMLCanvasElement) {
     if (!state.ready || document.hidden || asking) return
+    const { heldView } = state
     state.playing = false
     state.heldView = asking = true
     element.focus({ preventScroll: true })
     try {
       await element.requestPointerLock()
     } catch {
-      state.heldView = false
+      state.heldView = heldView
       if (element.isConnected)
         ElMessage.error(translateUi('无法锁定鼠标，请点击场景后重试；按 Esc 可退出取景'))
     }

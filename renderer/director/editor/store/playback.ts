@@ -30,7 +30,7 @@ export function usePlayback(host: EditorHost, state: EditorState, view: EditorVi
 
   function seekTime(time: number | number[]) {
     state.halt()
-    state.heldView = state.cameraRecording || state.filmingAnchor !== undefined
+    if (host.result) state.heldView = state.cameraRecording || state.filmingAnchor !== undefined
     if (!state.selectedAnchor) state.activeAnchorId = ''
     state.time = clamp([time].flat()[0] || 0, 0, state.duration)
     view.refresh()

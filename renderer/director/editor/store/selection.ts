@@ -71,7 +71,8 @@ export function useSelection(
       )
 
     let hit =
-      ray.intersectObjects([...choices.keys()]).find(({ object }) => object instanceof Mesh)?.object ?? null
+      ray.intersectObjects([...choices.keys()]).find(({ object }) => object instanceof Mesh && object.visible)
+        ?.object ?? null
     while (hit && !choices.has(hit)) hit = hit.parent
     if (hit) choices.get(hit)!()
     else host.selectedObjectId = state.activeAnchorId = ''

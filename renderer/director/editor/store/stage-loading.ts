@@ -9,6 +9,7 @@ import { applyViewToCamera } from '#renderer/director/stage/cameras'
 import { applyStageSettings, createDirectorStage } from '#renderer/director/stage/director-stage'
 import { applyStageLighting } from '#renderer/director/stage/lighting'
 import { applyObjectTransforms, paintObject } from '#renderer/director/stage/live-objects'
+import { ownViewOf } from '#renderer/director/stage/own-view'
 import { buildPlanAnimation } from '#renderer/director/stage/plan-player'
 import type { DirectorStage } from '#renderer/director/stage/stage-types'
 import { translateUi } from '#renderer/i18n'
@@ -96,10 +97,9 @@ export function useStageLoading(
     live.orbit.enabled = state.viewMode === 'stage'
 
     // the orbit controls have turned the camera as they were made
-    applyViewToCamera(stage.camera, kept ? kept.view : scene.sceneConfig)
+    applyViewToCamera(stage.camera, kept ? kept.view : ownViewOf(stage, host.aspect))
     if (kept) live.orbit.target.copy(kept.target)
     else if (state.viewMode === 'stage') {
-      view.remembered.camera = view.currentView()
       view.lookFrom(vector(6, 2, 10), vector(0, 1.2, 0))
       if (scene.objectList.length) state.framingTarget = ''
     }

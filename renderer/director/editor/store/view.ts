@@ -3,12 +3,14 @@ import { Vector3 } from 'three'
 import { reactive, shallowRef, watch } from 'vue'
 import { frameBoxInViewport, type SafeArea } from '#director-document/camera/frame-box'
 import { focalLengthOfFov, storableFov } from '#director-document/camera/lens'
+import type { Screen } from '#director-document/camera/still'
 import { resolveViewTracking } from '#director-document/camera/tracking'
 import { vector, type Vector } from '#director-document/math/vectors'
 import { sameJson } from '#director-document/records'
 import type { CameraView } from '#director-document/schema/camera'
 import type { EditorHost } from '#renderer/director/model/editor-host'
 import { applyViewToCamera, poseCameraAtTime, viewFromCamera } from '#renderer/director/stage/cameras'
+import { ownViewOf } from '#renderer/director/stage/own-view'
 import type { EditorState, ViewMode } from './editor-state.ts'
 import { actorLabels, framingBox, projectBoxToScreen, selectionBox, type ActorLabel } from './stage-boxes.ts'
 
@@ -53,6 +55,11 @@ export function useView(host: EditorHost, state: EditorState) {
   })
   watch(() => [state.viewMode, host.aspect], fit, { flush: 'post' })
 
+  /** Whether the camera of camera view is the plan's, or without a plan the scene's own. */
+  const isUnheld = () =>
+    state.viewMode === 'camera' &&
+    (!state.heldView || (state.timelineCamera !== undefined && state.recordingError !== undefined))
+
   /** Brings objects, camera and camera bodies to the playhead. */
   function refresh() {
     const { live } = state
@@ -61,11 +68,12 @@ export function useView(host: EditorHost, state: EditorState) {
     state.moves++
     live.stage.invalidate()
     if (state.viewMode === 'stage' || !state.inSync) return
-    const followsPlan = !state.heldView || (state.timelineCamera && state.recordingError)
-    if (followsPlan && host.result) poseCameraAtTime(live.stage.camera, host.result.cameraFrames, state.time)
+    const { camera } = live.stage
+    if (isUnheld() && host.result) poseCameraAtTime(camera, host.result.cameraFrames, state.time)
+    else if (isUnheld()) applyViewToCamera(camera, ownViewOf(live.stage, host.aspect))
     else if (!state.lookingThrough) {
-      const shown = state.cameraRecording ? state.effectiveAnchor : state.filmingAnchor
-      if (shown) applyViewToCamera(live.stage.camera, shown)
+      const shown = (!state.cameraRecording && state.filmingAnchor) || state.effectiveAnchor
+      if (shown) applyViewToCamera(camera, shown)
     }
   }
 
@@ -76,6 +84,7 @@ export function useView(host: EditorHost, state: EditorState) {
     const onStage = state.viewMode === 'stage'
     state.focalLength = focalLengthOfFov(live.stage.camera.fov, host.aspect)
     live.cameraBodies.visible = onStage
+    for (const body of live.bodies.values()) body.faceViewer(live.stage.camera)
     if (live.gizmo.object) live.outline.box.copy(selectionBox(live, objects(), selectedId()))
     live.outline.visible = live.gizmo.object !== undefined && !live.outline.box.isEmpty()
     const placed = onStage && host.sceneSettings.labelsVisible ? actorLabels(live, objects()) : []
@@ -98,7 +107,7 @@ export function useView(host: EditorHost, state: EditorState) {
   /** Only switches; the camera stays where it is. */
   function enter(mode: ViewMode) {
     if (state.viewMode === mode) return
-    remembered[state.viewMode] = currentView()
+    remembered[state.viewMode] = isUnheld() ? undefined : currentView()
     state.viewMode = mode
     state.framingTarget = undefined
     state.live!.orbit.enabled = mode === 'stage'
@@ -113,7 +122,8 @@ export function useView(host: EditorHost, state: EditorState) {
       state.filmingId = state.selectedAnchor.id
     const shown = (mode === 'camera' && state.effectiveAnchor) || remembered[mode]
     if (shown) applyViewToCamera(live.stage.camera, shown)
-    state.heldView = true
+    state.heldView = shown !== undefined
+    if (!shown) refresh()
     if (mode === 'stage') orbitAhead(Math.max(2, live.orbit.target.distanceTo(live.stage.camera.position)))
     live.stage.invalidate()
   }
@@ -187,6 +197,15 @@ export function useView(host: EditorHost, state: EditorState) {
     },
 
     resolved: <View extends CameraView>(view: View) => resolveViewTracking(view, state.resolver()),
+
+    /** What a still of this moment can show. */
+    screen: (): Screen => ({
+      playhead: state.time,
+      throughCamera: state.viewMode === 'camera',
+      shown: state.live && !isUnheld() ? currentView() : undefined,
+      selected: state.timelineCamera ? undefined : state.selectedAnchor,
+      filming: state.filmingAnchor,
+    }),
 
     /** Where scene and selection lie on the screen. */
     framing() {
