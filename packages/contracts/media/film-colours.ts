@@ -78,4 +78,7 @@ export const convertedTo = ({ matrix }: FilmColours) =>
 /** For `scale`: as JPEG and its readers want them. */
 export const AS_JPEG = 'out_color_matrix=bt601:out_range=pc'
 
+/** For a still in PNG: browsers obey the tags of pictures, not those of films, and would show another tint. */
+export const WITHOUT_TAGS = 'setparams=color_primaries=unknown:color_trc=unknown'
+
 const told = (name?: string) => (name && !/^(unknown|reserved|gbr)$/.test(name) ? name : undefined)

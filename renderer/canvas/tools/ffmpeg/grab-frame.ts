@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { readColours } from '#contracts/media/film-colours'
+import { readColours, WITHOUT_TAGS } from '#contracts/media/film-colours'
 import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import { normalizeMediaPath } from './media-path.ts'
 import { exactTime, finite, positive, primaryVideoStream, type Probe } from './probe.ts'
@@ -32,7 +32,7 @@ export async function grabVideoFrame(
     .output(output)
     .outputOptions('-map', `0:${picture.index}`, '-frames:v', '1')
     .noAudio()
-    .videoFilters(readColours(picture))
+    .videoFilters(`${readColours(picture)},${WITHOUT_TAGS}`)
     .videoCodec('png')
     .format('image2')
     .on('filenames', (paths: string[]) => (written = paths.length > 0))

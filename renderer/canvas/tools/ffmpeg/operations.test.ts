@@ -338,7 +338,10 @@ test('films keep their colours when they are joined, changed, or captured', asyn
   }
   const captured = fresh('frame.png')
   await grabVideoFrame(ffmpeg, 'phone.mp4', captured, 'first', 0)
-  expect(colourAt(await onDisk(captured))).toEqual(red)
+  const still = await onDisk(captured)
+  expect(colourAt(still)).toEqual(red)
+  const png = readFileSync(still, 'latin1')
+  expect(['gAMA', 'cHRM', 'sRGB', 'cICP'].filter(tag => png.includes(tag))).toEqual([])
 })
 
 test('a fourth run waits its turn, and a cancelled one has ended by the time it says so', async () => {
