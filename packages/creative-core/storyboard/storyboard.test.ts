@@ -280,6 +280,65 @@ describe('import', () => {
     ['| Visual | Length (s) |\n|--|--|\n| A fox | 1:30 |', 'auto', [{ durationSeconds: 90 }]],
     ['• A fox\n• Snow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
+      '| 画面 | 台词 | 旁白 | 备注 |\n|--|--|--|--|\n| 雪 | 走吧 | 夜 | 黄昏 | 更多 |\n\n如有变化',
+      'auto',
+      [
+        {
+          description: '雪 · 更多',
+          dialogue: '走吧\n夜',
+          custom: { 'column:备注': '黄昏 · 如有变化' },
+        },
+      ],
+    ],
+    [
+      'Title card: THE FOX\t\nA fox, 5 m away\t3s',
+      'auto',
+      [{ description: 'Title card: THE FOX' }, { description: 'A fox, 5 m away', durationSeconds: 3 }],
+    ],
+    [
+      'The Fox,,\n分镜号,时间,说明\n1,0~12秒,黄昏\n2,12~19秒,冷蓝\n合计,19秒,',
+      'auto',
+      [
+        { scene: 'The Fox', description: '黄昏', durationSeconds: 12 },
+        { description: '冷蓝', durationSeconds: 7 },
+      ],
+    ],
+    [
+      'Sure! Here is your film:\n\n## Scene 4: Harbour\n\n**Shot 1 (0–3s):** A fox\n- *Sound:* wind\n- Notes: dusk\n\n---\n\n**Shot 2** (4s)\n- **Visual:** Snow\n\nLet me know!',
+      'auto',
+      [
+        {
+          ...{ scene: 'Scene 4: Harbour', description: 'A fox', durationSeconds: 3 },
+          ...{ sound: 'wind', custom: { 'column:Notes': 'dusk' } },
+        },
+        { scene: 'Scene 4: Harbour', description: 'Snow', durationSeconds: 4 },
+      ],
+    ],
+    [
+      '风格：水墨\n\n镜头一：雪\n镜头一转，海\n【镜头2】近景 | 5秒 | 狐\n第三镜 浪，4秒',
+      'auto',
+      [
+        { description: '雪 镜头一转，海', custom: { 'column:备注': '风格：水墨' } },
+        { description: '近景 | 狐', durationSeconds: 5 },
+        { description: '浪', durationSeconds: 4 },
+      ],
+    ],
+    [
+      '### Scene 1: Pier (0:00-0:05)\nVisual: waves\nScene 2: Sea\nVisual: a boat\nVisual: rain',
+      'auto',
+      [
+        { scene: 'Scene 1', description: 'Pier · waves', durationSeconds: 5 },
+        { scene: 'Scene 2', description: 'Sea · a boat · rain' },
+      ],
+    ],
+    [
+      '1、10秒后，雪\n2) 1\\) 2\\~3 s &amp; <beat> (4s)\n',
+      'auto',
+      [{ description: '10秒后，雪' }, { description: '1) 2~3 s & <beat>', durationSeconds: 4 }],
+    ],
+    ['第4场 港口\n- 浪\n- 船\n- 雨', 'auto', [{ scene: '第4场 港口', description: '浪' }, {}, {}]],
+    ['开场：狐\n结尾：雪', 'auto', [{ description: '开场：狐' }, { description: '结尾：雪' }]],
+    [
       '<p style="text-align: justify;">A <u>boat</u> comes &amp; goes</p>\n\n<table style="min-width: 50px;"><tbody><tr><th colspan="1"><p>Description</p></th></tr><tr><td><p>one</p><p>two</p></td></tr></tbody></table>',
       'auto',
       [{ description: 'one\ntwo' }],
@@ -357,7 +416,7 @@ describe('import', () => {
       'INTERIOR. CAR\nrain',
       'I/E. CAR - DAY',
     ],
-    ...['安：你好', '第一集', '1. 港口 日 外\n船来了。', '# Only'],
+    ...['安：你好', '第一集', '1. 港口 日 外\n船来了。', '3-1 日 内 客厅\n\n安：走吧。', '# Only'],
   ])('takes %j for a screenplay', text => {
     expect(importStoryboardText(text, 5)).toEqual({ screenplay: text, shots: [], columns: [] })
   })
@@ -371,6 +430,48 @@ describe('import', () => {
     ['shotLimit', '- a\n'.repeat(201), 'auto'],
   ])('fails with %s', (name, text, format) => {
     expect(() => importStoryboardText(text, 5, format)).toThrow(refused(name))
+  })
+
+  test('no words get lost, however a text is put together', () => {
+    const blocks = [
+      ...[
+        '# $',
+        '$',
+        '$\n$',
+        '$: $',
+        '**$ (4s)** – $',
+        '- $\n- $',
+        '1. $\n\n   $',
+        '> $',
+        '---',
+        '```\n$\n```',
+      ],
+      ...[
+        'Shot 1: $',
+        '**镜头2（3秒）**\n- 画面：$\n- $：$',
+        '0-3s\n$',
+        'Sound: $',
+        'Notes:\n- $\n- $',
+        '## Scene 2: $',
+      ],
+      ...[
+        '| Visual | $ |\n|--|--|\n| $ | $ | $ |',
+        '| 1 | $ |\n| $ | 3s |',
+        '<p style="text-align: center;">$</p>',
+      ],
+    ]
+    const random = seededRandom(7)
+    for (let round = 0; round < 3000; round++) {
+      const words: string[] = []
+      const text = Array.from({ length: 1 + random(5) }, () => blocks[random(blocks.length)]!)
+        .join(random(3) ? '\n\n' : '\n')
+        .replaceAll('$', () => words[words.push(`fox${words.length}x`) - 1]!)
+      const read = JSON.stringify(importStoryboardText(text, 5))
+      expect(
+        words.filter(word => !read.includes(word)),
+        text,
+      ).toEqual([])
+    }
   })
 
   test('CSV has its own rules for quotes and ends', () => {
