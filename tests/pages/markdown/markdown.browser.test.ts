@@ -58,6 +58,8 @@ test.each([
   ['tags that never end', `<p ${'<a '.repeat(50_000)}`],
   ['more lists in one another than there is room for', `${'- '.repeat(3000)}x`],
   ['marks that are never closed', `${'*a '.repeat(40_000)}b`],
+  ['signs that an address may have', `A${'!'.repeat(400_000)}`],
+  ['escaped signs', `${'\\*a\\* '.repeat(20_000)}b`],
 ])('a stranger’s file opens at once, and stays as it was: %s', async (_, markdown) => {
   expect(await rewritten(markdown)).toBe(markdown)
 })
@@ -267,6 +269,25 @@ test.each([
   await page.evaluate(() => window.edit('').focus())
   await page.keyboard.type(typed)
   expect(await page.evaluate(() => window.written)).toBe(written)
+})
+
+test.each([
+  ['3 * 4 * 2 m, 1 _ 2 _ 3, 0~3 s and 3~8 s', '3 * 4 * 2 m, 1 _ 2 _ 3, 0~3 s and 3~8 s'],
+  ['他说**走吧**，*slowly*, 5*3*2', '他说**走吧**，*slowly*, 5\\*3\\*2'],
+  ['She left.\n* * *\nHe stayed.', 'She left.\n\n---\n\nHe stayed.'],
+  ['- One\n- - -\nTwo', '- One\n\n---\n\nTwo'],
+  ['14. SEA\n\n2. BAR', '14. SEA\n\n2) BAR'],
+])('what is typed stays: %j', async (typed, written) => {
+  await page.evaluate(() => window.edit('').focus())
+  await page.keyboard.type(typed)
+  expect(await page.evaluate(() => window.written)).toBe(written)
+})
+
+test('Enter takes the place of all that is selected, also where a list ends the text', async () => {
+  await page.evaluate(() => window.edit('Text\n\n- One\n- Two').focus())
+  await pressKeys(page, 'Control', 'KeyA')
+  await page.keyboard.type('\nNew')
+  expect(await page.evaluate(() => window.written)).toBe('New')
 })
 
 test.each([
