@@ -248,3 +248,39 @@ test('a page in Tamil waits for all of its texts, and fetches no others but the 
   expect(new Set(languages.filter(name => codes.includes(name)))).toEqual(new Set(['en', 'ta']))
   expect(await quit()).toBe(0)
 })
+
+test('what couldn’t be fetched once is there when it is wanted again: pages of the settings, and the models', async () => {
+  const { page, signIn } = await start()
+  await signIn()
+  let failing: RegExp | undefined
+  await page.setRequestInterception(true)
+  const failed: string[] = []
+  page.on('request', request => {
+    if (!failing?.test(request.url())) return request.continue()
+    failed.push(request.url())
+    return request.abort()
+  })
+
+  await openSettings(page, 'Settings')
+  // the second one lives on while others are shown
+  for (const [name, file, words] of [
+    ['Data and storage', /storage-page/, 'Quorvex data folder'],
+    ['Instructions and memory', /personalization-page/, 'Used in every project'],
+  ] as const) {
+    failing = file
+    await control(page, name, 'button', '.settings nav').click()
+    await page.locator('.settings__content [role=alert]').wait()
+    failing = undefined
+    await control(page, 'Appearance', 'button', '.settings nav').click()
+    await control(page, name, 'button', '.settings nav').click()
+    await page.locator(`.settings__content ::-p-text(${words})`).wait()
+  }
+
+  failing = /media\/models/
+  await control(page, 'Close settings').click()
+  await page.locator('::-p-text(Start a fresh project)').click()
+  await control(page, 'Generate image').click()
+  await expect.poll(() => failed.at(-1)).toMatch(failing)
+  failing = undefined
+  await page.locator('.model-picker ::-p-text(gpt-image-2)').wait()
+})
