@@ -6,13 +6,23 @@ import { sameMedia } from './media-steps.ts'
 import { undoneBoard } from './storyboard-steps.ts'
 
 /** A state to go back to. It shares its records with the other steps and with saving, so it costs next to nothing. */
-export type HistoryStep = CanvasLook & { aside?: Aside }
+export type HistoryStep = CanvasLook & AsideState & { aside?: Aside }
 
 /**
  * What a step changed besides the graph, such as a text. The step holds what isn't shown: undo and redo alike exchange
  * the two, so neither can lose what somebody has written since.
  */
 export type Aside = () => void | Promise<void>
+
+/** What history has to know of an aside that goes on for a while. */
+export type AsideState = {
+  /** Where it is; without the node it is nowhere. */
+  nodeId?: string
+  /** The user is still at it. */
+  isGrowing?: () => boolean
+  /** It can't be undone now. */
+  isLocked?: () => boolean
+}
 
 const commonData = ['label', 'rating', 'storyboard', 'storyboardBinding']
 const dataOfKind: Record<string, string[] | undefined> = {

@@ -21,6 +21,7 @@ import {
   undoneData,
   undoneValue,
   type Aside,
+  type AsideState,
   type HistoryStep,
 } from './history-step.ts'
 import { mediaOf, restoreMedia, sameMedia } from './media-steps.ts'
@@ -76,7 +77,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     const before = steps.value[present.value]
     if (!before) add(now)
     else if (sameStep(now, before))
-      steps.value[present.value] = { ...now, aside: before.aside } // an empty node may have got its picture
+      steps.value[present.value] = { ...before, ...now } // an empty node may have got its picture
     else if (others || sameStep(now, before, sameStructure)) takeIn(before, now)
     else add(now) // files arrive when they are ready; all else is the user's own
   }
@@ -85,18 +86,43 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
    * Makes a step of something that changes now and isn't of the graph; after the stretch that is being held, unless that
    * has changed nothing yet. The answer takes it back, unless others have followed.
    */
-  function recordAside(aside: Aside, { arrives = false } = {}) {
+  function recordAside(aside: Aside, { arrives = false, ...state }: AsideState & { arrives?: boolean } = {}) {
     if (!key()) return
     commit()
     const keepsRedo = arrives || others > 0 || restoring.value
     const isStretch = open.value > 0 && !keepsRedo && !sameStep(look(), steps.value[present.value]!)
     if (restoring.value || isStretch)
-      return void asides.push(() => recordAside(aside, { arrives: keepsRedo }))
-    add({ ...steps.value[present.value]!, aside }, keepsRedo ? later() : [])
-    const { isLast } = lastStep()
-    return () => {
-      if (isLast()) steps.value = steps.value.toSpliced(present.value--, 1)
+      return void asides.push(() => recordAside(aside, { arrives: keepsRedo, ...state }))
+    add(withAside(steps.value[present.value]!, { aside, ...state }), keepsRedo ? later() : [])
+    const isLast = () => present.value > 0 && steps.value[present.value]!.aside === aside
+    return {
+      isLast,
+      takeBack() {
+        if (isLast() && !restoring.value) steps.value = steps.value.toSpliced(present.value--, 1)
+      },
     }
+  }
+
+  /** An aside changes nothing in the graph, so it can stand elsewhere among the steps that have its node. */
+  function moveAside(from: number, to: number) {
+    const others = steps.value.toSpliced(from, 1)
+    steps.value = others.toSpliced(to, 0, withAside(others[to - 1]!, steps.value[from]!))
+  }
+  const hasNode = (step: HistoryStep, { nodeId }: HistoryStep) => step.nodes.some(({ id }) => id === nodeId)
+
+  /** A picture that arrives while the user writes comes below that: undo takes back what the user did last. */
+  function raiseGrowing() {
+    const [growing, arrived] = [steps.value[present.value - 1], steps.value[present.value]!]
+    if (growing?.isGrowing?.() && hasNode(arrived, growing)) moveAside(present.value - 1, present.value)
+  }
+
+  /** What can't be undone now lets the step before it go first. */
+  function lowerLocked() {
+    const made = steps.value.slice(0, present.value + 1)
+    const free = made.findLastIndex(step => !step.isLocked?.())
+    if (free < 1 || !made.slice(free + 1).every(locked => hasNode(made[free - 1]!, locked))) return
+    for (let at = free; at < present.value; at++) moveAside(at + 1, at)
+    commit()
   }
 
   /** What can be redone. */
@@ -139,12 +165,15 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   function takeIn(before: HistoryStep, now: HistoryStep) {
     const withNews = changeBetween(before, now)
     const last = steps.value[present.value]!
-    const next = idle.value ? { ...now, aside: last.aside } : withNews(last)
+    const next = idle.value ? { ...last, ...now } : withNews(last)
     const redone = later().map(withNews)
     // while another step is being shown, nothing may come between the two
     if (sameStep(next, last) || restoring.value)
       steps.value = [...steps.value.slice(0, present.value), next, ...redone]
-    else add({ ...next, aside: undefined }, redone)
+    else {
+      add(withAside(next), redone)
+      if (!others) raiseGrowing()
+    }
   }
 
   function forget(map: Map<string, unknown>, list: keyof CanvasLook) {
@@ -155,7 +184,9 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
 
   async function undo() {
     commit()
-    if (canUndo.value) await restore(present.value - 1)
+    if (!canUndo.value) return
+    lowerLocked()
+    await restore(present.value - 1)
   }
 
   /** The step that was just made, for whoever offers to take back that one, and none that follows it. */
@@ -252,7 +283,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       await (target < present.value ? steps.value[present.value] : step)?.aside?.()
       await nextTick()
       if (version !== started) return
-      steps.value = steps.value.with(target, { ...look(), aside: step.aside })
+      steps.value = steps.value.with(target, { ...step, ...look() })
       present.value = target
     } finally {
       if (version === started) {
@@ -366,6 +397,12 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     },
   }
 }
+
+/** The same state of the canvas, reached by this alone. */
+const withAside = (
+  { nodes, edges }: HistoryStep,
+  { aside, nodeId, isGrowing, isLocked }: Omit<HistoryStep, keyof CanvasLook> = {},
+): HistoryStep => ({ nodes, edges, aside, nodeId, isGrowing, isLocked })
 
 function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
   const node = live ?? ({ ...copyData(stored), data: copyData(last?.data ?? {}) } as GraphNode)

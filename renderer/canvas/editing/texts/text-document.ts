@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive, readonly, ref, watch, type Ref } fr
 import { failure, statusOf } from '#contracts/errors'
 import { nodeTextFile } from '#contracts/workspace/project-layout'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
 import { describeError, showErrorToast } from '#renderer/kit'
@@ -27,8 +28,13 @@ export function createTextDocument(
   files: () => TextFiles,
   /** Texts that a model has written over, oldest first. */
   replaced: Ref<readonly string[]>,
-  /** Makes a step of undo that holds this text. The answer takes it back, if that is still possible. */
-  remember: (former: { text: string }, by: TextWriter) => (() => void) | undefined,
+  /** Makes a step of undo that holds this text. */
+  remember: (
+    former: { text: string },
+    by: TextWriter,
+    /** Whether the writer is still at it. */
+    isGrowing: () => boolean,
+  ) => ReturnType<CanvasHistory['recordAside']>,
 ) {
   const { data } = node
   const path = nodeTextFile(node.id)
@@ -53,18 +59,19 @@ export function createTextDocument(
   const writer = ref<TextWriter>()
   /** What the writer has found: undo brings it back. */
   let former = { text: '' }
-  let forget: (() => void) | undefined
+  let step: ReturnType<typeof remember>
 
   /** The one way to change a text that has been read. */
   function put(value: string, by: TextWriter) {
     if (writer.value === 'model' && by === 'documents') return addLate(value)
     if (value === text.value) return
-    if (by !== writer.value) {
+    // what others have done meanwhile ends a stretch of typing
+    if (by !== writer.value || step?.isLast() === false) {
       rest()
       writer.value = by
-      former = { text: text.value }
-      // as with pictures, what a model puts into an empty node is no step
-      if (by !== 'model' || former.text.trim()) forget = remember(former, by)
+      const found = (former = { text: text.value })
+      // a model's text is a step once it is there: the earlier ones can be undone meanwhile
+      if (by !== 'model') step = remember(found, by, () => former === found && writer.value === by)
     }
     show(value)
   }
@@ -72,15 +79,20 @@ export function createTextDocument(
   /** The last letters that were typed in the documents, before a model's first word locked them. */
   function addLate(value: string) {
     former.text = value
-    forget ??= remember(former, 'documents')
   }
 
-  /** The writer has come to an end, or somebody else begins. */
-  function rest() {
-    if (writer.value && former.text === text.value) forget?.()
-    else if (writer.value === 'model' && former.text)
+  /** This writer has come to an end; or whoever writes, as somebody else begins. */
+  function rest(by = writer.value) {
+    if (!by || by !== writer.value) return
+    const isChanged = former.text !== text.value
+    const made = step
+    writer.value = step = undefined
+    if (!isChanged) made?.takeBack()
+    // as with pictures, what a model puts into an empty node is no step
+    else if (by === 'model' && former.text.trim()) {
+      remember(former, by, () => false)
       replaced.value = [...replaced.value, former.text].slice(-MOST_REPLACED)
-    writer.value = forget = undefined
+    }
   }
 
   /** The text without what is still arriving. */
@@ -260,7 +272,7 @@ export function createTextDocument(
       if (!loaded.value) throw failure(error.value || '文本尚未加载', 409)
       if (writer.value === 'model') throw failure('文本生成中，请稍后修改', 409)
       const before = text.value
-      writer.value = forget = undefined
+      writer.value = step = undefined
       show(value)
       saving.edited()
       return before

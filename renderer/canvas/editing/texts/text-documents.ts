@@ -68,12 +68,22 @@ export function useTextDocuments(
   function attach(node: GraphNode) {
     node.data.handles ??= findNodeKind(TEXT_TYPE)!.ports
     if (!replaced.has(node.id)) replaced.set(node.id, shallowRef([]))
-    const document = createTextDocument(node, files, replaced.get(node.id)!, (former, by) => {
-      async function exchange() {
+    const document = createTextDocument(node, files, replaced.get(node.id)!, (former, by, isGrowing) => {
+      const present = () => {
         const found = graph.findNode(node.id) // the node itself may have gone and come back
-        if (found) former.text = await documentOf(found).exchange(former.text)
+        return found && documentOf(found)
       }
-      return record(exchange, { arrives: by !== 'user' && by !== 'documents' })
+      async function exchange() {
+        const document = present()
+        if (document) former.text = await document.exchange(former.text)
+      }
+      const isTyped = by === 'user' || by === 'documents'
+      return record(exchange, {
+        arrives: !isTyped,
+        nodeId: node.id,
+        isGrowing: isTyped ? isGrowing : undefined,
+        isLocked: () => present()?.arriving.value === true,
+      })
     })
     const { on } = nodeEventsOf(graph, node.id)
     on('save', () => rest().then(document.flush))

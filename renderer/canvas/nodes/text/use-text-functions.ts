@@ -59,7 +59,7 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
       await keepFormer(wanted)
       assertAsRead()
       document.put(wanted, 'agent')
-      document.rest()
+      document.rest('agent')
       await document.save()
       return { text: wanted }
     },

@@ -37,7 +37,7 @@ export function useTextNode(context: NodeContext) {
   // each stretch of typing is one step of undo on the canvas; within it, the editor has steps of its own
   watch(
     () => view.editing || view.expanded,
-    typing => typing || document.rest(),
+    typing => typing || document.rest('user'),
     { flush: 'sync' }, // before undo takes the node away
   )
 

@@ -108,7 +108,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
       clearInterval(showing)
       show()
       if (work.signal.aborted && (isRemoved || !stopped.aborted)) document.giveUp()
-      document.rest()
+      document.rest('model')
       if (document.dirty.value) await document.save().catch(failSave)
     }
   }
