@@ -197,12 +197,20 @@ test('a folder is renamed around an open canvas, whose undo keeps its files in p
 test('one file in use keeps no others from going, and is named', async () => {
   const { page } = app
   await begin('a.png', 'b.png', 'film.mp4')
+  await ask('POST', '', {
+    operation: 'write',
+    path: 'shots.md',
+    content: '![](b.png)',
+    encoding: 'text',
+    mime: 'text/markdown',
+    revision: null,
+  })
   const image = { dataType: 'IMAGE', value: { url: 'a.png', mimeType: 'image/png' } }
   const node = { type: 'remote-imageNode', position: { x: 700, y: 0 }, data: { outputs: { image } } }
   await app.show('second.json', { nodes: [{ id: 'p', ...node }] }, project)
   await hands.press('Asset library')
   await page.waitForSelector(entry('b.png'))
-  await tick('a.png', 'b.png', 'film.mp4')
+  await tick('a.png', 'b.png', 'film.mp4', 'shots.md') // the text shows one of them
   await hands.press('Delete')
   await hands.named('button', 'Delete', '.fx-confirm').click()
   await hands.says('Unchanged: a.png. A canvas or its undo history still uses this file')

@@ -22,7 +22,7 @@ export type FileWork = {
 
 type Named = { name: string }
 /** What could not be done, with the reason. */
-export type LeftFiles = Map<Named, string>
+export type LeftFiles<File extends Named = Named> = Map<File, string>
 
 /** Nobody has to wait for more than the last few files. After that they decide. */
 const PATIENCE_MS = 3000
@@ -61,7 +61,7 @@ export async function workOnFiles<File extends Named>(
   files: readonly File[],
   change: (file: File, work: FileWork) => Promise<unknown>,
 ) {
-  const left: LeftFiles = new Map()
+  const left: LeftFiles<File> = new Map()
   await runFileWork(title, files.length, async work => {
     for (const [index, file] of files.entries()) {
       work.signal.throwIfAborted()
@@ -73,7 +73,12 @@ export async function workOnFiles<File extends Named>(
 }
 
 /** Notes why a file is left; fails when that is because the work has been stopped. */
-export function leave(left: LeftFiles, file: Named, error: unknown, { signal }: FileWork) {
+export function leave<File extends Named>(
+  left: LeftFiles<File>,
+  file: File,
+  error: unknown,
+  { signal }: FileWork,
+) {
   if (signal.aborted || isCancellation(error)) throw error
   left.set(file, userErrorText(error) || translateUi('素材操作失败'))
 }
@@ -119,4 +124,5 @@ async function refuseToLeave() {
 export function stopFileWork() {
   release()
   for (const work of currentFileWork()) work.stop()
+  running.clear()
 }

@@ -52,7 +52,8 @@ test('what tools make is called like its node, and what they only work with is i
 })
 
 test('files that were uploaded under one name are told apart', () => {
-  const files = ['a.png', 'a (2).png'].map(path => entry(path, { originalName: 'a.png' }))
+  const uploaded = { originalName: 'a.png', displayName: 'a.png' }
+  const files = ['a.png', 'a (2).png'].map(path => entry(path, uploaded))
   const renamed = entry('a (3).png', { originalName: 'a.png', displayName: 'Fox.png' })
   const tree = buildAssetTree([...files, renamed], { hidden: new Set(), nodeLabel: () => undefined })
   expect(tree.children.map(({ name }) => name)).toEqual(['a.png', 'a (2).png', 'Fox.png'])

@@ -71,7 +71,8 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
     const given = isMade
       ? downloadName({ label: around.nodeLabel(nodeOf(path)!) || word, path, mime: entry.mime })
       : assetDisplayName(entry, word)
-    const name = !entry.displayName && isNumbered(path, given) ? lastSegment(path) : given
+    const isRenamed = Boolean(entry.displayName) && entry.displayName !== entry.originalName
+    const name = !isRenamed && isNumbered(path, given) ? lastSegment(path) : given
     folderAt(folderOf(path)).children.push({
       ...entry,
       type: 'file',

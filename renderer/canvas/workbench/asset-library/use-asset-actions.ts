@@ -63,13 +63,9 @@ export function useAssetActions(library: AssetLibrary) {
     askToDelete({ title: translateUi('删除素材'), message, detail, signal })
 
   /** What can't be changed stays, is named and remains chosen; the others go on. Whether all are done. */
-  async function runAll(
-    title: string,
-    chosen: readonly AssetFile[],
-    change: (file: AssetFile, work: FileWork) => Promise<unknown>,
-  ) {
+  async function runAll(work: () => Promise<LeftFiles>) {
     let left: LeftFiles = new Map()
-    const ended = await run(async () => (left = await workOnFiles(title, chosen, change)))
+    const ended = await run(async () => (left = await work()))
     tellLeft(left, (names, reason) => msg`${names} 保持不变：${reason}`)
     return ended && !left.size
   }
@@ -124,22 +120,29 @@ export function useAssetActions(library: AssetLibrary) {
 
     copyAll(chosen: readonly AssetFile[], folder: string) {
       const place = placesIn(folder)
-      return runAll('正在复制', chosen, (file, work) => {
-        const { path, revision } = file
-        return files().copyBatch([{ path, revision, target: place(file) }], work.signal)
-      })
+      const copy = (file: AssetFile, { signal }: FileWork) =>
+        files().copyBatch([{ path: file.path, revision: file.revision, target: place(file) }], signal)
+      return runAll(() => workOnFiles('正在复制', chosen, copy))
     },
 
     moveAll(chosen: readonly AssetFile[], folder: string) {
       const place = placesIn(folder)
       const others = chosen.filter(({ path }) => folderOf(path) !== folder)
-      return runAll('正在移动', others, file => relocate(seen(file), place(file)))
+      return runAll(() => workOnFiles('正在移动', others, file => relocate(seen(file), place(file))))
     },
 
     async removeAll(chosen: readonly AssetFile[]) {
       const message = translateUi(msg`这 ${chosen.length} 个素材会移到电脑的${translateUi(trashName())}：`)
       if (!(await confirmDeletion(message, chosen.map(({ name }) => name).join('\n')))) return false
-      return runAll('正在删除', chosen, file => relocate(seen(file)))
+      return runAll(async () => {
+        let rest = chosen
+        for (;;) {
+          const left = await workOnFiles('正在删除', rest, file => relocate(seen(file)))
+          // a picture may go once the text has gone that showed it
+          if (!left.size || left.size === rest.length) return left
+          rest = [...left.keys()]
+        }
+      })
     },
 
     downloadAll(chosen: readonly AssetFile[]) {
