@@ -43,12 +43,13 @@ export function createKnownPlaces() {
 
     /**
      * Where an agent's own work leads, its calls that wait already follow. What an answer says besides counts for those
-     * that it makes with that answer in hand.
+     * that it makes with that answer in hand; but not where it comes late, from a project that the agent has left.
      */
     leave(agent: string, belief: Belief, place: CallPlace, hasWorked: boolean) {
       const latest = beliefOf(agent)
       if (hasWorked) for (const each of [belief, latest]) learn(each, place)
-      else beliefs.set(agent, learn({ ...latest }, place))
+      else if (place.isUnknown || (latest.project ?? place.project) === place.project)
+        beliefs.set(agent, learn({ ...latest }, place))
     },
   }
 }

@@ -2,16 +2,17 @@ import { expect, test } from 'vitest'
 import { pause } from '#contracts/pause'
 import { createLanes, type Lane, type LaneCall, waitsFor } from './lanes.ts'
 
-const LANES: Lane[] = ['read', 'write', 'switch', 'work', 'film']
+const LANES: Lane[] = ['read', 'look', 'write', 'switch', 'work', 'film']
 const call = (lane: Lane, agent = 'one', more: Partial<LaneCall> = {}) => ({ lane, agent, ...more })
 
 test.each<[Lane, ...(string | undefined)[]]>([
-  // after an earlier read, write, change of project, work and film of its own agent; then of another
-  ['read', ...['', '', '', '', ''], ...['', '', '', '', '']],
-  ['write', ...['', 'end', 'end', '', ''], ...['', 'end', 'end', '', '']],
-  ['switch', ...['', 'end', 'end', 'begin', 'end'], ...['', 'end', 'end', '', 'end']],
-  ['work', ...['', 'end', 'end', 'end', 'end'], ...['', '', '', '', '']],
-  ['film', ...['', 'end', 'end', 'end', 'end'], ...['', '', '', '', '']],
+  // after an earlier read, look, write, change of project, work and film of its own agent; then of another
+  ['read', ...['', '', '', '', '', ''], ...['', '', '', '', '', '']],
+  ['look', ...['', '', 'end', 'end', 'end', 'end'], ...['', '', '', '', '', '']],
+  ['write', ...['', '', 'end', 'end', '', ''], ...['', '', 'end', 'end', '', '']],
+  ['switch', ...['', 'begin', 'end', 'end', 'begin', 'end'], ...['', '', 'end', 'end', '', 'end']],
+  ['work', ...['', '', 'end', 'end', 'end', 'end'], ...['', '', '', '', '', '']],
+  ['film', ...['', '', 'end', 'end', 'end', 'end'], ...['', '', '', '', '', '']],
 ])('%s waits for what has to come before it', (lane, ...expected) => {
   const found = ['one', 'other'].flatMap(agent =>
     LANES.map(earlier => waitsFor(call(lane), call(earlier, agent))),

@@ -2,10 +2,10 @@ import { failure } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
 
 /**
- * `read` overtakes whatever changes something. `write` changes a canvas or a project's files, `switch` the project.
- * `work` may take long and leaves the canvas alone; so does `film`, which ends with the page that carries it out.
+ * `read` overtakes whatever changes something, `look` doesn't. `write` changes a canvas or a project's files, `switch`
+ * the project. `work` may take long and leaves the canvas alone; so does `film`, which ends with its page.
  */
-export type Lane = 'read' | 'write' | 'switch' | 'work' | 'film'
+export type Lane = 'read' | 'look' | 'write' | 'switch' | 'work' | 'film'
 
 /** A call of an outside agent, from when it comes until it has ended. */
 export type LaneCall = {
@@ -31,7 +31,7 @@ export function waitsFor(call: LaneCall, earlier: LaneCall): 'end' | 'begin' | u
   if (call.lane === 'read' || earlier.lane === 'read') return undefined
   if (call.lane === 'write') return changes ? 'end' : undefined
   if (call.lane === 'switch') return changes || earlier.lane === 'film' ? 'end' : isOwn ? 'begin' : undefined
-  return isOwn && (changes || !earlier.isToldOf) ? 'end' : undefined
+  return isOwn && earlier.lane !== 'look' && (changes || !earlier.isToldOf) ? 'end' : undefined
 }
 
 /** Gives the calls of all outside agents their turns. */
@@ -64,4 +64,7 @@ export function createLanes() {
   }
 }
 
-const groupOf = (lane: Lane) => (lane === 'switch' ? 'write' : lane === 'film' ? 'work' : lane)
+const groupOf = (lane: Lane) => {
+  if (lane === 'read') return 'read'
+  return lane === 'write' || lane === 'switch' ? 'write' : 'work'
+}

@@ -100,8 +100,11 @@ export function createToolCalls(parts: McpParts) {
       const visit: { place?: CallPlace; hasWorked?: boolean } = {}
       try {
         const work = inLane(turn, signal, async () => {
-          visit.place = places.enter(belief, await projectOf(call.name, caller))
-          return execute({ ...call, signal }, caller, visit.place)
+          const place = (visit.place = places.enter(belief, await projectOf(call.name, caller)))
+          const result = await execute({ ...call, signal }, caller, place)
+          visit.hasWorked = (turn.lane === 'write' || turn.lane === 'switch') && !turn.isToldOf
+          if (visit.hasWorked) places.leave(agent, belief, place, true) // before those that wait for it begin
+          return result
         })
         const result = await longCalls.answer(work, {
           place: () => visit.place,
@@ -111,14 +114,13 @@ export function createToolCalls(parts: McpParts) {
             asked.removeEventListener('abort', stop)
           },
         })
-        visit.hasWorked = turn.lane !== 'read'
         return { content: [...toolOutput(result).content, ...named(visit.place)] }
       } catch (error) {
         return { isError: true, content: [textPart(toolFailureText(error)), ...named(visit.place)] }
       } finally {
         // whoever only asks for a node doesn't look at where it was looked for
-        if (visit.place && !catalogue.readsNodes(call))
-          places.leave(agent, belief, visit.place, !!visit.hasWorked)
+        if (visit.place && !visit.hasWorked && !catalogue.readsNodes(call))
+          places.leave(agent, belief, visit.place, false)
         cancellable.delete(cancelled)
       }
     },

@@ -12,7 +12,8 @@ export function laneOf({ name, overtakesWrites, takesLong, readOnly }: KnownTool
   if (overtakes || isCanvasStop({ name, args })) return 'read'
   if (name === 'switchProject') return 'switch'
   if (isMediaWork({ name, args })) return name === 'nodeTools' ? 'film' : 'work'
-  return takesLong || readOnly ? 'work' : 'write'
+  if (readOnly) return 'look'
+  return takesLong ? 'work' : 'write'
 }
 
 /** What the catalogue tells of a tool's effects. */
