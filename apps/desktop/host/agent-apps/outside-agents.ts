@@ -66,7 +66,9 @@ export function createOutsideAgents({ shell, window, runtime, directory, setting
       parent: window,
       title: translate('画布访问'),
       message,
-      detail,
+      detail: [translate('“设备访问”开启时，它还可以在此设备上运行命令、读取和修改文件。'), detail]
+        .filter(Boolean)
+        .join('\n\n'),
       buttons,
       defaultButton: 0,
     })

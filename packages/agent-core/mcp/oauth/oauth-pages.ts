@@ -47,6 +47,7 @@ export function sendConsentPage(
   const body = [
     `<p>${t`客户端 ${client} 请求访问你的Quorvex账号。`}</p>`,
     `<p>${say('授权后它可以读取和修改你当前打开的画布与项目文件，直到你在Quorvex里关闭 MCP 开关或撤销授权。')}</p>`,
+    `<p>${say('“设备访问”开启时，它还可以在此设备上运行命令、读取和修改文件。')}</p>`,
     `<small>${say('回调地址：')} ${escapeHtml(fields.redirect_uri)}<br>${say('权限范围：')} ${escapeHtml(fields.scope || 'mcp')}</small>`,
     '<form method="post" action="/oauth/authorize">',
     ...carried.map(name => `<input type="hidden" name="${name}" value="${escapeHtml(fields[name])}">`),
