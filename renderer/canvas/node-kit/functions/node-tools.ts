@@ -4,6 +4,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
 import { useCanvasGraph, useGraphNodeId, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { isPluginType } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { parseToolArguments } from './tool-arguments.ts'
@@ -54,13 +55,15 @@ export function useNodeTools(nodeId = useGraphNodeId(), graph = useCanvasGraph()
       if (!described || typeof execute !== 'function' || !(parameters instanceof z.ZodObject))
         throw failure('节点函数需要说明、对象参数和执行方法')
       const fullName = `node:${name}`
+      const isOurs = !isPluginType(graph.findNode(nodeId)?.type)
+      const schema = isOurs ? closed(parameters) : parameters
       const record: ToolRecord = {
         nodeId,
         name: fullName,
         description: description.trim(),
-        schema: parameters,
+        schema,
         async execute(args, signal) {
-          const parsed = await parseToolArguments(fullName, parameters, args, { onlyRejected: true })
+          const parsed = await parseToolArguments(fullName, schema, args, { onlyRejected: true })
           signal.throwIfAborted()
           return execute(parsed, { signal })
         },
@@ -117,6 +120,15 @@ export function canvasNodeTools(graph: CanvasGraph) {
       return answer ?? null
     },
   }
+}
+
+const closedForms = new WeakMap<z.ZodObject, z.ZodObject>()
+
+/** Refuses fields that it doesn't name: passed over, a setting would seem to be made. */
+function closed<Schema extends z.ZodObject>(schema: Schema) {
+  const known = closedForms.get(schema) ?? (schema.def.catchall ? schema : schema.strict())
+  closedForms.set(schema, known)
+  return known as Schema
 }
 
 const schemas = new WeakMap<z.ZodObject, JsonRecord>()

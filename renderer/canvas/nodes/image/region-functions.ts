@@ -27,7 +27,7 @@ export const setInpaintConfigTool = {
   description:
     '设置局部重绘模型、提示词和输出参数，不发起生成。切换模型可能切换蒙版/框选模式并清空旧选区，设置后再用 editImageMarks 绘制。',
   parameters: z.object({
-    providerId: z.string().min(1),
+    providerId: z.string().min(1).optional(),
     modelId: z.string().min(1),
     prompt: z.string().optional(),
     size: z.string().optional(),

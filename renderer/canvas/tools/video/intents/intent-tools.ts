@@ -6,7 +6,7 @@ const text = z.string().min(1)
 export const prepareVideoEditTool = {
   name: 'prepareVideoEdit',
   description:
-    '从当前视频准备元素替换、主体消除、去字幕、背景编辑、人物编辑或编辑视频节点，并连接原视频和可选参考图片或音频。不打开对话框，不开始生成，也不裁时间段。intent 取 replace-element、remove-subject、remove-subtitles、edit-background、edit-person、edit。prompt 是具体编辑要求；去字幕可省略并沿用界面预填句。providerId 与 modelId 取自视频生成节点 getConfig 里 mode 含 edit 的模型，这里会按原片和附加素材再校验。duration、resolution 省略时用该模型的编辑默认值。references 填画布上已有图片或音频的 nodeId 与输出 handle。返回 nodeId。用户确认费用后，在新节点 generateVideo。按时间段重拍用 prepareSegmentRemake，不要用本函数。',
+    '从当前视频准备元素替换、主体消除、去字幕、背景编辑、人物编辑或编辑视频节点，并连接原视频和可选参考图片或音频。不打开对话框，不开始生成，也不裁时间段。intent 取 replace-element、remove-subject、remove-subtitles、edit-background、edit-person、edit。prompt 是具体编辑要求；去字幕可省略并沿用界面预填句。modelId 取自 listGenerationModels 或视频生成节点 getConfig 里 mode 含 edit 的模型，可附带 providerId，这里会按原片和附加素材再校验。duration、resolution 省略时用该模型的编辑默认值。references 填画布上已有图片或音频的 nodeId 与输出 handle。返回 nodeId。用户确认费用后，在新节点 generateVideo。按时间段重拍用 prepareSegmentRemake，不要用本函数。',
   parameters: z.object({
     intent: z.enum([
       'replace-element',
@@ -17,7 +17,7 @@ export const prepareVideoEditTool = {
       'edit',
     ]),
     prompt: z.string().trim().min(1).max(10_000).optional(),
-    providerId: text,
+    providerId: text.optional(),
     modelId: text,
     duration: z.number().optional(),
     resolution: text.optional(),

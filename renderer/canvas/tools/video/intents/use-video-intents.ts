@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { MediaModel } from '#contracts/models/media-models'
+import { wantedModel } from '#contracts/models/wanted-model'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -150,8 +151,7 @@ export function useVideoIntents({ node, nodeTools }: NodeContext, { video, disab
       async function edit(work: CanvasWork) {
         const [all, source] = await read(work)
         const references = await Promise.all(chosen.map(reference => nodes.probe(work, reference)))
-        const model = all.find(one => one.providerId === providerId && one.modelId === modelId)
-        if (model?.type !== 'video') throw failure(NO_MODEL)
+        const model = wantedModel(videoEditModels(all), { providerId, modelId })
         const prompt = composeEditPrompt(intent, requirement)
         return nodes.createLinkedEditNode(work, { ...choice, intent, model, prompt, source, references })
       }
