@@ -222,3 +222,42 @@ test('an actor is recorded and its keyframes are edited, while the base scene st
   await use('返回')
   expect(await app.labels()).toEqual(['Stage'])
 })
+
+test('small windows hold the whole header, also with large text and long words', async () => {
+  const { page } = app
+  const document = emptyDirectorDocument()
+  document.plans = ['First', 'Second'].map(name => ({
+    ...newCameraPlan(document.scene.sceneConfig, name),
+    id: name,
+  }))
+  await app.beginStage('small', document, 'small', { selectedPlanId: 'First' })
+  await app.openEditor('small')
+  // as in Russian
+  await page.$$eval('.editor-header .option-group > *', ([blocking, previz]) => {
+    blocking!.textContent = 'Постановка сцены'
+    previz!.textContent = 'Превизуализация'
+  })
+  const unreachable = () =>
+    page.$$eval('.editor-header button', all =>
+      all.flatMap(button => {
+        const { left, right, top, height, width } = button.getBoundingClientRect()
+        const isFree = [left + 2, right - 2].every(x =>
+          button.contains(document.elementFromPoint(x, top + height / 2)),
+        )
+        return !width || isFree ? [] : button.ariaLabel || button.textContent
+      }),
+    )
+  for (const fontSize of ['100%', '125%'])
+    for (const width of [900, 1024]) {
+      await page.setViewport({ width, height: 600 })
+      await page.evaluate(size => (document.documentElement.style.fontSize = size), fontSize)
+      expect(await unreachable(), `${width} ${fontSize}`).toEqual([])
+    }
+  await page.evaluate(() => (document.documentElement.style.fontSize = ''))
+
+  await app.use('删除当前方案')
+  await page.waitForSelector('.timeline-header .name input')
+  expect(await page.$eval('.timeline-header .name input', field => (field as HTMLInputElement).value)).toBe(
+    'Second',
+  )
+})

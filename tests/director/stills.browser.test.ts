@@ -81,8 +81,8 @@ test('each button takes the picture that the editor shows', async () => {
     { ...view(vector(0, 1, 4)), id: 'front', name: 'Front', time: 0 },
     { ...view(vector(0, 6, 1)), id: 'above', name: 'Above', time: 0 },
   ]
-  const frames = [-1, 1].map((x, index) => ({ time: 2 * index, position: vector(x), rotation: vector() }))
-  const plan = { ...newCameraPlan(view(vector(6, 1, 6)), 'Walk', 2), id: 'walk' }
+  const frames = [-1, 1].map((x, index) => ({ time: index / 2, position: vector(x), rotation: vector() }))
+  const plan = { ...newCameraPlan(view(vector(6, 1, 6)), 'Walk', 0.5), id: 'walk' }
   document.plans = [{ ...plan, tracks: [{ objectId: 'ann', frames }] }]
   const data = { selectedPlanId: 'walk', sceneSettings: { labelsVisible: false } }
   await app.beginStage('stills', document, 'stills', data)
@@ -93,7 +93,7 @@ test('each button takes the picture that the editor shows', async () => {
 
   // looked through, with the playhead elsewhere
   await use('查看机位 1')
-  await seek(2)
+  await seek(0.5)
   const frontAtEnd = await large()
   expect(difference(await taken(shot), frontAtEnd)).toBeLessThan(SAME)
   expect(difference(await taken(still), frontAtEnd)).toBeLessThan(SAME)
@@ -114,15 +114,16 @@ test('each button takes the picture that the editor shows', async () => {
   // chosen beside the stage, while another one films
   await use('查看机位 1', '导演视角')
   await agent('controlDirectorView', { action: 'selectAnchor', anchorId: 'above' })
-  await seek(2)
+  await seek(0.5)
   const [shotFromAbove, fromAbove] = [await taken(shot), await taken(still)]
+  const film = await taken(() => agent('exportDirectorVideo', {}))
   await use('查看机位 2')
-  await seek(2)
+  await seek(0.5)
   const aboveAtEnd = await large()
   expect(difference(shotFromAbove, aboveAtEnd)).toBeLessThan(SAME)
   expect(difference(fromAbove, aboveAtEnd)).toBeLessThan(SAME)
   const ownTime = await taken(() => agent('exportDirectorImage', { anchorId: 'above' }))
-  expect(difference(ownTime, await small(2))).toBeLessThan(SAME)
+  for (const begin of [ownTime, film]) expect(difference(begin, await small(2))).toBeLessThan(SAME)
 
   // nothing chosen: the picture is the one that would be recorded
   await use('导演视角')
