@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Page, Target } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { control } from '#tests/support/control'
-import { signIn } from '#tools/local-cloud/testing'
+import { askCloud, signIn } from '#tools/local-cloud/testing'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 
@@ -105,10 +105,8 @@ test('with a new nickname and password the account works on', async () => {
   await press('button', 'Set a password')
   await page.locator('[aria-label="Current password"]').wait()
   expect(await ask('POST', '/api/imagine/workspace/projects', { name: 'After' })).toHaveProperty('project.id')
-  const direct = await fetch(`${desk.cloud.origin}/api/imagine/login-password`, {
-    method: 'POST',
-    body: JSON.stringify({ email: EMAIL, password: 'correct horse' }),
-  })
+  const credentials = { email: EMAIL, password: 'correct horse' }
+  const direct = await askCloud(desk.cloud, '/api/imagine/login-password', credentials)
   expect((await direct.json()).session.user.name).toBe('Ann of the Lake')
 })
 
