@@ -23,6 +23,7 @@ export function enterChanges(text: () => string, area: () => HTMLTextAreaElement
   let former: string | undefined
   watch(text, now => {
     const field = area()
+    if (!field) former = undefined
     if (!field || field.value === now) return
     if (document.activeElement === field) enter(field, now)
     else former ??= field.value

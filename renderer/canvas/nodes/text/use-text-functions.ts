@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { wantedModel } from '#contracts/models/wanted-model'
 import { promptModelFromText } from '#creative-core/prompt-model'
+import { assertNobodyWrites } from '#renderer/canvas/core/commands/typing'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { registerAll } from '#renderer/canvas/node-kit/functions/register-all'
 import { parseStoredModelKey, storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
@@ -102,6 +103,7 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
     },
     async setTextEditor({ open, fullscreen }) {
       await whenLoaded('正文尚未加载')
+      if (open) assertNobodyWrites()
       view.expanded = open
       view.fullscreen = fullscreen ?? (open && view.fullscreen)
       return { open, fullscreen: view.fullscreen, readOnly: !writing.free.value }

@@ -1,5 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue'
 import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
+import { loseField } from '#renderer/canvas/core/commands/typing'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -97,7 +98,8 @@ export function useTextNode(context: NodeContext) {
       const before = focused()
       await document.ready()
       const hasLeft = !node.selected || (focused() && focused() !== before) // to another node, or to the chat
-      if (hasLeft || writing.generating.value) return
+      if (hasLeft) return
+      if (writing.generating.value) return loseField()
       if (!document.loaded.value || document.conflict.value) return void expand() // where it can be read and copied
       view.editing = true
     },
