@@ -85,9 +85,13 @@ test('the assistant saves what it has looked at as one step, and nothing else', 
     changed: true,
     canUndo: false,
   })
+  await call('setDirectorPrompt', { text: 'What the user is writing' })
   const { planId } = await call('runDirector', {
     mode: 'animation',
     instruction: directorScripts.animation.join('\n'),
+  })
+  expect(await call('readDirector', { section: 'prompt' })).toMatchObject({
+    prompt: 'What the user is writing',
   })
   await app
     .stored(({ scene, plans }) => [scene.objectList.length, plans.map(({ id }) => id)])
