@@ -23,6 +23,8 @@ test.each<Case>([
     undefined,
     ...[down('Enter', 'name'), up('Enter', 'name')].map(inName),
   ],
+  ['a shortcut that makes words bold', 'text', { ...down('b', 'text'), isCommand: true }, up('b', 'text')],
+  ['a shortcut that opens a search', undefined, down('a', 'text'), { ...down('f', 'text'), isCommand: true }],
   ['Tab to the next field', 'next', down('Tab', 'text'), up('Tab', 'next'), down('a', 'next')],
 ])('%s', (_, expected, ...signs) => {
   expect(signs.reduce<string | undefined>(fieldAfter, undefined)).toBe(expected)

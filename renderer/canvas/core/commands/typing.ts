@@ -67,7 +67,7 @@ const isUndo = (event: KeyboardEvent) =>
   (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(commandKey(event))
 
 function follow(event: Event) {
-  const { type, key, target } = event as KeyboardEvent
+  const { type, key, target, ctrlKey, metaKey } = event as KeyboardEvent
   const focused = written(document.activeElement)
   // a press that leaves the focus in the field may still take the field away
   const active = type === 'pointerup' && !focused?.contains(target as Node) ? undefined : focused
@@ -76,7 +76,10 @@ function follow(event: Event) {
     event.preventDefault()
     event.stopImmediatePropagation()
   } else {
-    field = fieldAfter(field, { type: type as Sign<never>['type'], key, field: active, ofOneLine })
+    // pasting, cutting and undo are writing
+    const isCommand = (ctrlKey || metaKey) && !/^[vxyz]$/i.test(key)
+    const sign = { type: type as Sign<never>['type'], key, field: active, ofOneLine, isCommand }
+    field = fieldAfter(field, sign)
   }
 }
 
