@@ -74,7 +74,8 @@ export function writeEditorDocument({ type, children }: EditorNode, write: (bloc
     const areKept = passage && above?.passage
     const gap = areKept || !above ? gapBetween(above?.passage, above ? passage : ofFile(passage)) : undefined
     if (above && gap === undefined) endLine()
-    pieces.push(gap ?? (above ? gapBelow(above.block, block) : ''), text)
+    const isHtml = [text, pieces.at(-1)].some(piece => piece?.startsWith('<')) // which ends at a blank line
+    pieces.push(gap ?? (!above ? '' : isHtml ? '\n\n' : gapBelow(above.block, block)), text)
     above = { block: passage ? children[at]! : block, passage }
   }
   if (!above) return ''

@@ -190,7 +190,9 @@ const plainWrap = Extension.create({
         const list = getNodeType(name, state.schema)
         const first = list.contentMatch.defaultType!.contentMatch
         const { $from, $to } = state.selection
-        const { parent, startIndex, endIndex } = $from.blockRange($to)!
+        const range = $from.blockRange($to)
+        if (!range) return false // only a comment is selected, say
+        const { parent, startIndex, endIndex } = range
         const fits =
           parent.canReplaceWith(startIndex, endIndex, list) &&
           parent.children.slice(startIndex, endIndex).every(({ type }) => first.matchType(type))

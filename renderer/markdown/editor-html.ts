@@ -71,7 +71,7 @@ const render = createMarkdownParser(atom, {
 
 const CONTENT = `img, input, [${SOURCE_ATTRIBUTE}]`
 /** What an item of a list can only have below its first line, though it be empty. */
-const BELOW_LINE = `:is(li, li > div) > :is(ul, ol, table, hr, [${SOURCE_ATTRIBUTE}]):first-child`
+const BELOW_LINE = `:is(li, li > div) > :is(ul, ol, table, hr, div[${SOURCE_ATTRIBUTE}]):first-child`
 
 function inEditorForm(body: HTMLElement) {
   body.querySelectorAll('pre').forEach(shapeCodeBlock)

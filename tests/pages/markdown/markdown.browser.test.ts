@@ -47,6 +47,7 @@ test.each([
   '| a      | b        |\n| ------ | -------- |\n| x \\| y | 1<br>2_3 |',
   '<p style="text-align: center;">middle</p>',
   '- [x] so <u>under</u>, H<sub>2</sub>O and <https://example.com/a>，好',
+  '- [x] <kbd>Ctrl</kbd> in a task',
   '12. INT. HOUSE\n14. EXT. SEA\n15. INT. BAR\n3. [ ] cut',
   '* one\n* two\n\n- other\n\n1) list\n\n2) loose',
 ])('comes out of the editor as it went in: %j', async markdown => {
