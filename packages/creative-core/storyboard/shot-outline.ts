@@ -58,9 +58,8 @@ export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
 export function shotBeginnings(lines: readonly OutlineLine[]): Test {
   const isItem: Test = ({ sign, label }) => sign !== '' && !label
   const named = lines.filter(({ isNamed }) => isNamed)
-  const besideNamed = lines.filter(
-    line => isItem(line) && named.some(({ sign, depth }) => sign && depth === line.depth),
-  )
+  const depths = new Set(named.flatMap(({ sign, depth }) => (sign ? depth : [])))
+  const besideNamed = lines.filter(line => isItem(line) && depths.has(line.depth))
   if (named.length && 2 * named.length >= besideNamed.length) return ({ isNamed }) => isNamed
 
   // a time alone names the shot below it, and so does a heading with its number or its time

@@ -8,7 +8,7 @@ const MINUTES = "(?:\\s*(?:(?:m|mins?|minutes?)(?![a-z])|分钟?)|['′])"
 const TIME = `(?:\\d+(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})${SECONDS}`
 const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
 const TIMES = new RegExp(TIME, 'gi')
-const BESIDE_TIMES = /[约第共至到从自]|左右|\b(about|approx|ca|from|to|till|until|total)\b/gi
+const BESIDE_TIMES = /[约第共至到从自]|左右|时长|\b(duration|about|approx|ca|from|to|till|until|total)\b/gi
 const FIRST_TIME = new RegExp(TIME, 'i')
 const ONLY_TIME = new RegExp(`^\\s*${TIME}\\s*$`, 'i')
 const RANGE = new RegExp(`^[\\s([【]*(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})\\s*[)\\]】]?`, 'i')
@@ -100,11 +100,20 @@ export function rangeReader() {
 export const saysMoreThanTime = (text: string) =>
   /[\p{L}\p{N}]/u.test(narrow(text).replace(TIMES, '').replace(BESIDE_TIMES, ''))
 
+/** Whether a text is nothing but the time of a shot, and not of a whole film. */
+export const isShotTime = (text: string) =>
+  /\d/.test(narrow(text)) && !saysMoreThanTime(text) && (shotLengths([text])[0] ?? 0) <= LONGEST_SHOT_SECONDS
+
 /**
  * Where the first line of a shot tells its time: before its words, in brackets behind a title, between marks, or at the
  * end. What is in the midst of a sentence is none.
  */
 export function findTime(line: string, isNamed: boolean, filmRange: ReturnType<typeof rangeReader>) {
+  const time = placeOfTime(line, isNamed, filmRange)
+  return time && isShotTime(line.slice(time.start, time.end)) ? time : undefined
+}
+
+function placeOfTime(line: string, isNamed: boolean, filmRange: ReturnType<typeof rangeReader>) {
   const text = narrow(line)
   const sizeBefore = () =>
     filmRange(text)?.size ?? ((BRACKETED.exec(text) ?? (isNamed && BEFORE_MARK.exec(text))) || [''])[0].length

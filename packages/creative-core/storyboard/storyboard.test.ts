@@ -338,6 +338,12 @@ describe('import', () => {
     ],
     ['第4场 港口\n- 浪\n- 船\n- 雨', 'auto', [{ scene: '第4场 港口', description: '浪' }, {}, {}]],
     ['开场：狐\n结尾：雪', 'auto', [{ description: '开场：狐' }, { description: '结尾：雪' }]],
+    ['1. Talk (20 min)\n2. Sea (10s)', 'auto', [{ description: 'Talk (20 min)' }, { durationSeconds: 10 }]],
+    [
+      'Sure, it rains.\n\nI hope so.',
+      'auto',
+      [{ description: 'Sure, it rains.' }, { description: 'I hope so.' }],
+    ],
     [
       '<p style="text-align: justify;">A <u>boat</u> comes &amp; goes</p>\n\n<table style="min-width: 50px;"><tbody><tr><th colspan="1"><p>Description</p></th></tr><tr><td><p>one</p><p>two</p></td></tr></tbody></table>',
       'auto',

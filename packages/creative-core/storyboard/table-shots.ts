@@ -135,24 +135,28 @@ function readColumns(names: readonly string[], rows: readonly string[][], own: O
   if (times >= 0) headings[times] = 'durationSeconds'
   if (isFree(0) && cellsAt(0).every((cell, index) => parseInt(cell) === index + 1)) headings[0] = 'number'
   const isDescribed = headings.includes('description')
-  const placeOf = (name: string, heading?: Heading) =>
-    name.trim() && (isDescribed || heading === 'notes') ? own.placeOf(name.trim()) : 'description'
+  /** It only numbers its shot, or is what an export writes. */
+  const isRead = (cell: string, heading?: Heading) =>
+    (heading === 'number' && isShotNumber(cell.trim())) || (heading === 'references' && cell.startsWith('['))
+  const places = names.map((name, index) => {
+    const heading = headings[index]
+    if (!isFree(index) && heading !== 'references') return heading
+    const isOwn = name.trim() && (isDescribed || heading === 'notes')
+    return isOwn && cellsAt(index).some(cell => !isRead(cell, heading))
+      ? own.placeOf(name.trim())
+      : 'description'
+  })
 
   return rows.map(row => {
     const texts: ShotRow['texts'] = []
     const shot: ShotRow = { texts, time: '', exported: { references: [], custom: {} } }
     row.forEach((cell, index) => {
-      const [name = '', heading, column] = [names[index], headings[index], exported[index]]
-      if (!cell || (heading === 'number' && isShotNumber(cell.trim()))) return
+      const [heading, column] = [headings[index], exported[index]]
+      if (!cell) return
       if (column) shot.exported!.custom[column.id] = column.type === 'number' ? Number(cell) : cell
       else if (heading === 'durationSeconds') shot.time = cell
-      else if (heading === 'references' && cell.startsWith('['))
-        shot.exported!.references = exportedReferences(cell)
-      else
-        texts.push([
-          withoutField.has(heading) || heading === 'references' ? placeOf(name, heading) : heading!,
-          cell,
-        ])
+      else if (!isRead(cell, heading)) texts.push([places[index] ?? 'description', cell])
+      else if (heading === 'references') shot.exported!.references = exportedReferences(cell)
     })
     return shot
   })

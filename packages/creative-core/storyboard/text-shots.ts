@@ -1,17 +1,17 @@
 // i18n-ignore-file: these are words that files have
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
 import type { OutlineLine } from './shot-outline.ts'
-import { saysMoreThanTime } from './shot-times.ts'
+import { isShotTime } from './shot-times.ts'
 import { storyboardTextFields } from './storyboard-document.ts'
 
 const SEGMENT = /^\s*(片段|segment)\s*\d/i
 /** What says no more than that these are shots. */
 const NAME_OF_ALL = /^(shot ?list|storyboard|分镜(头)?(脚本|表)?|镜头(脚本|列表))\s*[:：]?$/i
-/** What chat models say before and after their answers. */
+/** What chat models say before and after their answers. People in a film may be as polite, but not about shots. */
 const GREETING =
-  /^((sure|certainly|of course|absolutely|great|好的|当然|没问题)\s*[!,.！，。]|here('s|’s| is| are)\b.*:$|(以下|下面)是.*[:：]$|.*如下[:：]$)/i
+  /^(sure|certainly|of course|absolutely|great|好的|当然|没问题)\s*[!,.！，。](\s*$|.*([:：]$|storyboard|shots?\b|script|分镜|脚本|镜头))|^here('s|’s| is| are)\b.*(:$|storyboard|shot list)|^(以下|下面)是.*[:：]$|如下[:：]$/i
 const FAREWELL =
-  /^(let me know|feel free|would you like|do you want|want me to|i hope|hope (this|that|you)|i can also|if you('d|’d| would)? (like|want|need)|happy to|如果(你|您)?(需要|想|希望)|如需|需要我|要不要我|希望(这|对|以上)|请告诉我|请随时)/i
+  /^(let me know|feel free to|would you like me to|do you want me to|want me to|(i )?hope (this|these) (help|work|give|storyboard|capture|meet)|i can also|if you(('d|’d| would) like| (want|need) (me|any|more|help|changes|to))|happy to|如果(你|您)?(需要|想要?|希望)(我|调整|修改|更|进一步|其他|了解)|如需|需要我|要不要我|希望(这|以上|对[你您]).*(帮助|满意|符合|喜欢)|请告诉我|请随时)/i
 
 /** An answer without what isn't part of its film. */
 export function withoutGreeting(lines: readonly OutlineLine[]) {
@@ -90,7 +90,7 @@ function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColum
   }
   function tell({ heading, name, words }: NonNullable<OutlineLine['label']>, text: string) {
     const isTime = heading === 'durationSeconds' || heading === 'other'
-    if (isTime && /\d/.test(words) && !saysMoreThanTime(words)) row.time ||= words
+    if (isTime && isShotTime(words)) row.time ||= words
     else if (heading === 'notes') texts.push((present = [columns.placeOf(name), words]))
     else if (storyboardTextFields.some(field => field === heading)) texts.push((present = [heading, words]))
     else describe(text)
