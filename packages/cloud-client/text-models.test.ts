@@ -1,3 +1,4 @@
+import { isRetryableAssistantError } from '@earendil-works/pi-ai'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startTextVendor } from '#tests/support/text-vendor'
 import { startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
@@ -11,6 +12,8 @@ let cloud: TestCloud
 let vendor: Awaited<ReturnType<typeof startTextVendor>>
 let models: TextModels
 const added: object[] = []
+/** What the line makes of an answer of the app's own models. */
+let trouble = (ask: () => Promise<Response>) => ask()
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
   vi.spyOn(console, 'log').mockReturnValue()
@@ -33,7 +36,8 @@ beforeAll(async () => {
       return Response.json({ ...config, textModels: [...config.textModels, ...added] })
     }
     const body = typeof init?.body === 'string' ? init.body.replace('"gpt-9"', '"gpt-6.1-sol"') : init?.body
-    return fetch(url, { ...init, body })
+    const asked = () => fetch(url, { ...init, body })
+    return String(url).endsWith('/responses') ? trouble(asked) : asked()
   }
   const gateway = new CloudGateway({ origin: cloud.origin, storage, requestFetch })
   await gateway.loginWithEmailCode({ email: 'ann@example.com', code: '123456' })
@@ -60,6 +64,44 @@ test('one of the app’s own models answers through the cloud, as deeply as aske
   const context = { messages: [{ role: 'user' as const, content: '!think hm\n!say one two', timestamp: 1 }] }
   const answer = await runtime.completeSimple(model, context, { reasoning: 'max', maxRetries: 0 })
   expect(answer.content).toMatchObject([{ thinking: 'hm' }, { text: 'one two' }])
+})
+
+const page = (status: number) => new Response('<!doctype html><title>Sorry</title>', { status })
+test.each<[string, boolean, typeof trouble]>([
+  ['a filter’s page in its place', false, async ask => (await ask(), page(403))],
+  ['a gateway that has waited too long', false, async ask => (await ask(), page(504))],
+  [
+    'a lost line',
+    false,
+    async ask => {
+      await ask()
+      throw new TypeError('fetch failed', { cause: { code: 'ECONNRESET' } })
+    },
+  ],
+  [
+    'a line that breaks in the middle',
+    false,
+    async ask => {
+      const whole = await ask()
+      const reader = whole.body!.getReader()
+      let pieces = 0
+      const half = new ReadableStream({
+        async pull(stream) {
+          if (pieces++ < 3) stream.enqueue((await reader.read()).value)
+          else stream.error(new TypeError('terminated'))
+        },
+      })
+      return new Response(half, whole)
+    },
+  ],
+  ['a service that is busy', true, async () => page(503)],
+])('after %s, clients may ask for the same answer again: %s', async (_what, mayRepeat, happens) => {
+  const { runtime, model } = createAgentModel(await models.settings({ modelId: 'gpt-6.1-sol' }))
+  const context = { messages: [{ role: 'user' as const, content: '!long 200', timestamp: 1 }] }
+  trouble = happens
+  const answer = await runtime.completeSimple(model, context)
+  trouble = ask => ask()
+  expect([answer.stopReason, isRetryableAssistantError(answer)]).toEqual(['error', mayRepeat])
 })
 
 test('a model that the service offers later answers too, by what the service says of it', async () => {
