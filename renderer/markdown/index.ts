@@ -2,5 +2,6 @@
 
 export type { BlockStyle, FormatCommand, MarkdownEditor } from './create-markdown-editor.ts'
 export { imagesAmong, pastedImages, storeDocumentImage } from './document-images.ts'
+export { readOrigin } from './document-origin.ts'
 export { loadMarkdownEditor, loadMarkdownView } from './load-markdown.ts'
 export { fitPlainText } from './pasted-text.ts'

@@ -45,11 +45,13 @@ export async function importFilesAsNodes(
   canvas: OpenCanvas,
   files: readonly File[],
   at?: CanvasPoint | ((first: Size) => CanvasPoint),
+  /** The document that a text was copied from: its links lead from there. */
+  origin?: string,
 ) {
   const { graph } = canvas
   const next = placeInRows(at ?? placeInView.bind(null, graph), files.length, occupiedBoxes(graph))
   const place: Placing = ({ kind, pixels }) => next(plannedSize(kind, pixels))
-  const made = await importEach(canvas, files, place)
+  const made = await importEach(canvas, files, place, origin)
   const ids = made.map(({ id }) => id)
   if (ids.length) void showNodes(graph, ids, { gently: true })
 }
@@ -87,7 +89,7 @@ export function connectReferences({ graph }: OpenCanvas, made: readonly Imported
     connectPorts(graph, { source: id, sourceHandle: kind, target, targetHandle: 'in' })
 }
 
-async function importEach(canvas: OpenCanvas, given: readonly File[], place: Placing) {
+async function importEach(canvas: OpenCanvas, given: readonly File[], place: Placing, origin?: string) {
   const signal = canvas.signal()
   const files = await Promise.all(given.map(withTrueType))
   const made: ImportedNode[] = []
@@ -99,8 +101,10 @@ async function importEach(canvas: OpenCanvas, given: readonly File[], place: Pla
       const picked = { ...check(file), pixels: await sizes[index] }
       const type = nodeTypeOf(picked.kind)
       const data: NodeData = { label: file.name, handles: findNodeKind(type)?.ports }
-      if (picked.kind === 'text')
+      if (picked.kind === 'text') {
         data.textSnapshot = asMarkdown(decodeText(await file.bytes()), picked.mimeType)
+        if (origin) data.textSnapshotPath = origin
+      }
       if (picked.pixels) data.mediaPixels = picked.pixels
       if (signal.aborted) break
       const position = place(picked)

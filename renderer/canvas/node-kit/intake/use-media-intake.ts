@@ -11,6 +11,7 @@ import { characterImageFiles, type Character } from '#renderer/characters'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast, pickFiles } from '#renderer/kit'
+import { readOrigin } from '#renderer/markdown'
 import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
 import {
   connectReferences,
@@ -73,8 +74,8 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   }
   const importFiles = (chosen: readonly File[], at: CanvasPoint) =>
     importing(() => importFilesAsNodes(canvas, chosen, at))
-  const pasteAt = (pasted: readonly File[], at: CanvasPoint) =>
-    importing(() => importFilesAsNodes(canvas, pasted, freeFrom(canvas, at)))
+  const pasteAt = (pasted: readonly File[], at: CanvasPoint, origin?: string) =>
+    importing(() => importFilesAsNodes(canvas, pasted, freeFrom(canvas, at), origin))
   const importAsset = (path: string, at?: CanvasPoint) =>
     importing(async () => {
       const made = await importWorkspaceFilesAsNodes(canvas, files(), [path], at)
@@ -106,7 +107,7 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
     const pasted = filesOrText(pastedMediaFiles(event), event.clipboardData?.getData('text/plain'))
     if (!pasted.length) return
     event.preventDefault()
-    void pasteAt(pasted, canvas.pointer())
+    void pasteAt(pasted, canvas.pointer(), readOrigin(event.clipboardData))
   })
 
   on('quor-canvas-add-asset', ({ path }) => void (path && importAsset(path)))
