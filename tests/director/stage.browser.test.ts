@@ -225,12 +225,12 @@ test('an actor is recorded and its keyframes are edited, while the base scene st
 
 test('small windows hold the whole header, also with large text and long words', async () => {
   const { page } = app
-  const document = emptyDirectorDocument()
-  document.plans = ['First', 'Second'].map(name => ({
-    ...newCameraPlan(document.scene.sceneConfig, name),
+  const stage = emptyDirectorDocument()
+  stage.plans = ['First', 'Second'].map(name => ({
+    ...newCameraPlan(stage.scene.sceneConfig, name),
     id: name,
   }))
-  await app.beginStage('small', document, 'small', { selectedPlanId: 'First' })
+  await app.beginStage('small', stage, 'small', { selectedPlanId: 'First' })
   await app.openEditor('small')
   // as in Russian
   await page.$$eval('.editor-header .option-group > *', ([blocking, previz]) => {
