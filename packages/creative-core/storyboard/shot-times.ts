@@ -19,7 +19,10 @@ const LENGTH = `${ABOUT}(?=\\d)(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z
 const BRACKETED = new RegExp(`^\\s*[([【]\\s*${LENGTH}\\s*[)\\]】]`, 'i')
 const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[:|–—-]))`, 'i')
 /** "A fox. Duration: 3s" */
-const LABELLED = new RegExp(`(?<=\\S)[\\s,;([]+(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]*`, 'i')
+const LABELLED = new RegExp(
+  `(?<=\\S)[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
+  'i',
+)
 /** "A fox | 3s | rain", "A fox — 3s", "(wide, 3s)", and "狐狸，3秒", as nobody would end a sentence in English. */
 const BETWEEN_MARKS = new RegExp(
   `(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))|\\s*[,;]\\s*${LENGTH}(?=\\s*[)\\]】])|(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.]?$`,

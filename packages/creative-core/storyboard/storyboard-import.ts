@@ -6,7 +6,7 @@ import { storyboardShotLimit } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { validateStoryboardShots } from './storyboard-shots.ts'
 import type { StoryboardTable } from './storyboard-table.ts'
-import { readSheet, shotsInTables } from './table-shots.ts'
+import { mayBeSheet, readOneColumn, readSheet, shotsInTables } from './table-shots.ts'
 import { shotsInLines, withoutGreeting } from './text-shots.ts'
 
 /** "shots": tables or a list, never CSV and never a screenplay. */
@@ -31,9 +31,11 @@ export function importStoryboardText(
   if (format === 'screenplay') return screenplay()
 
   // exports begin with a quote; the signs of other cells may have been escaped by the app's editor
-  const isVerbatim = format === 'csv' || text.startsWith('"')
-  const sheet = format !== 'shots' && readSheet(isVerbatim ? text : documentText(text))
-  if (format === 'csv' && !sheet) throw storyboardError('import')
+  const isVerbatim = text.startsWith('"')
+  const sheet =
+    format === 'csv'
+      ? (readSheet(text) ?? readOneColumn(text))
+      : format === 'auto' && mayBeSheet(text) && readSheet(isVerbatim ? text : documentText(text))
   const blocks = sheet ? [sheet] : readDocument(text)
   const groups = shotsInTables(blocks, columns)
   if (!groups.length) {

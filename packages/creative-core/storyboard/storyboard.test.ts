@@ -338,6 +338,7 @@ describe('import', () => {
     ],
     ['第4场 港口\n- 浪\n- 船\n- 雨', 'auto', [{ scene: '第4场 港口', description: '浪' }, {}, {}]],
     ['开场：狐\n结尾：雪', 'auto', [{ description: '开场：狐' }, { description: '结尾：雪' }]],
+    ['Description\nA fox\nSnow', 'csv', [{ description: 'A fox' }, { description: 'Snow' }]],
     ['1. Talk (20 min)\n2. Sea (10s)', 'auto', [{ description: 'Talk (20 min)' }, { durationSeconds: 10 }]],
     [
       'Sure, it rains.\n\nI hope so.',

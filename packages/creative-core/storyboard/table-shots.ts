@@ -5,6 +5,7 @@ import { headingOf, type Heading } from './column-headings.ts'
 import { isShotNumber } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
 import { timeCellReader } from './shot-times.ts'
+import { storyboardError } from './storyboard-errors.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
 import { parseCsvRows, type Comma } from './table-rows.ts'
 import { readSurroundings } from './text-shots.ts'
@@ -19,15 +20,25 @@ const TOTAL = /^\s*(total|合计|总计|总时长)\s*[:：]?\s*$/i
 
 const filled = (cells: readonly string[]) => cells.filter(cell => cell.trim())
 
+const beginningOf = (text: string) => text.split('\n', MOST_TITLES + 1).join('\n')
+/** Else there is no need to look closer. */
+export const mayBeSheet = (text: string) => /[\t;,]/.test(beginningOf(text))
+
 /** The cells of a spreadsheet, or of a file with commas, as a table. Prose has commas, too. */
 export function readSheet(text: string): DocumentBlock | undefined {
-  const [beginning] = /^(?:.*\n?){0,5}/.exec(text)!
   for (const comma of ['\t', ';', ','] as const) {
-    const rows = beginning.includes(comma) && unlessBroken(() => parseCsvRows(text, comma))
+    const rows = beginningOf(text).includes(comma) && unlessBroken(() => parseCsvRows(text, comma))
     if (rows && isSheet(rows, comma)) return { ...asTable, rows }
   }
 }
 const asTable = { type: 'table', text: '', hasHeading: false, sign: '', depth: 0 } as const
+
+/** A file of CSV may have no commas at all, but it has a heading. */
+export function readOneColumn(text: string): DocumentBlock {
+  const rows = parseCsvRows(text)
+  if (findHeadings(rows) === undefined) throw storyboardError('import')
+  return { ...asTable, rows }
+}
 
 function isSheet(rows: readonly string[][], comma: Comma) {
   const isMost = (isKind: (cells: readonly string[]) => boolean) =>
