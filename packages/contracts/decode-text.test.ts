@@ -40,6 +40,14 @@ test('a text that is cut within a character keeps all others', () => {
     }
 })
 
+test('a damaged byte costs a text no other letter', () => {
+  const bytes = Buffer.from(script)
+  bytes[30] = 0xff
+  const [before, after] = decodeText(bytes).split(/\ufffd+/)
+  expect(script.startsWith(before!) && script.endsWith(after!)).toBe(true)
+  expect(before!.length + after!.length).toBe(script.length - 1)
+})
+
 test('what is no text says so', () => {
   const picture = base64('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJ')
   expect(() => decodeText(picture)).toThrow('不是文本')

@@ -29,19 +29,15 @@ const MARKS = [
 ]
 
 function asUtf8(bytes: Uint8Array) {
-  const decode = (from: number, stream: boolean) => {
-    try {
-      return new TextDecoder('utf-8', { fatal: true }).decode(bytes.subarray(from), { stream })
-    } catch {
-      return undefined
-    }
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    // a piece of a longer file, cut within a character, or a text with some damage: most of it can still be read
+    const text = new TextDecoder().decode(bytes)
+    const breaks = text.match(/\ufffd+/g)!.length
+    const readable = text.match(/[^\0-\x7f\ufffd]/gu)?.length ?? 0
+    return readable >= 8 * breaks ? text.replace(/^\ufffd+|\ufffd+$/g, '') : undefined
   }
-  const whole = decode(0, false)
-  if (whole !== undefined) return whole
-  // a piece of a longer file may begin and end within a character, but has many whole ones between
-  const start = bytes.findIndex(byte => byte >> 6 !== 0b10)
-  const piece = start >= 0 && start <= 3 ? decode(start, true) : undefined
-  return piece && /([^\0-\x7f][\0-\x7f]*){8}/.test(piece) ? piece : undefined
 }
 
 /** Most Chinese signs are pairs of high bytes; in Western words, one or two of them stand among letters. */
