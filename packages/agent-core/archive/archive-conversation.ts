@@ -5,7 +5,7 @@ import { type AgentMetadata, CONVERSATION_DOCUMENT, KEPT_TEXT_LENGTH } from '#ag
 import { background, inputsIn, isBusy, isSpoken, newestEntryId } from '#agent-core/durable/reading'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { parseConversation } from '#agent-core/single-file/conversation-files'
-import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
+import type { StoredConversation } from '#agent-core/single-file/stored-conversation'
 import { conversationView, listSubAgents } from '#agent-core/view/conversation-view'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { CONVERSATION_FOLDER } from '#contracts/agent/conversation-ids'
@@ -27,7 +27,7 @@ export async function archiveConversation(
   id: ConversationId,
 ): Promise<'again' | undefined> {
   const { host, options, account } = runtime
-  const { legacy } = options
+  const { conversationFiles } = options
   const state = await stateOf(runtime, id)
   const { metadata, activity, tail, busy } = state
   const { file } = metadata
@@ -45,7 +45,7 @@ export async function archiveConversation(
   ])
   const written = await host.harness.snapshot(ArchiveState, id, background)
   const unchanged = written?.tail === tail && written.header === header
-  if (unchanged && written.revision === (await legacy.revision(file))) return
+  if (unchanged && written.revision === (await conversationFiles.revision(file))) return
 
   const { nativeId: _nativeId, ...view } = await conversationView(runtime, id, { paged: false })
   const { messages, entries } = await (await host.conversation(id)).context(background)
@@ -60,7 +60,7 @@ export async function archiveConversation(
   // a file never mixes two states of its conversation
   if (JSON.stringify(await stateOf(runtime, id)) !== JSON.stringify(state)) return 'again'
 
-  const found = await legacy.readText(file).catch(unlessMissing)
+  const found = await conversationFiles.readText(file).catch(unlessMissing)
   if (!isOurs()) return
   const before = found && parseConversation(found.text)
   if (found && !isKnown(before, metadata, view.messages))
@@ -68,7 +68,7 @@ export async function archiveConversation(
   const { task = '', createdAt, updatedAt = createdAt } = metadata
   const copy = { ...withoutSession(before), ...view, task, createdAt, updatedAt, nativeCheckpoint }
   try {
-    const { revision } = await legacy.write(file, copy, found?.revision ?? null)
+    const { revision } = await conversationFiles.write(file, copy, found?.revision ?? null)
     await host.commit(
       async tx => void Object.assign(await tx.doc(ArchiveState, id), { tail, header, revision }),
     )
@@ -89,12 +89,13 @@ async function stateOf({ host }: ScopeRuntime, id: ConversationId) {
 }
 
 async function removeFiles(
-  { options: { legacy } }: ScopeRuntime,
+  { options: { conversationFiles } }: ScopeRuntime,
   metadata: AgentMetadata,
 ): Promise<undefined> {
   const { file, sourceSessionFile, agentSessionFile } = metadata
-  if (await legacy.revision(file)) await legacy.remove(file).catch(unlessMissing)
-  for (const session of new Set([sourceSessionFile, agentSessionFile])) await legacy.removeSession(session)
+  if (await conversationFiles.revision(file)) await conversationFiles.remove(file).catch(unlessMissing)
+  for (const session of new Set([sourceSessionFile, agentSessionFile]))
+    await conversationFiles.removeSession(session)
 }
 
 /**
@@ -102,7 +103,7 @@ async function removeFiles(
  * another account has only looked at it.
  */
 function isKnown(
-  stored: LegacyAgentConversation | undefined,
+  stored: StoredConversation | undefined,
   { timelineId = '', sourceUiHash }: AgentMetadata,
   ours: AgentChatMessage[],
 ) {
@@ -114,13 +115,13 @@ function isKnown(
 
 /** What somebody else wrote becomes a conversation of its own; what is none any more is kept as it is. */
 async function saveAside(
-  { options: { legacy } }: ScopeRuntime,
+  { options: { conversationFiles } }: ScopeRuntime,
   { file, name, locale }: AgentMetadata,
-  changed: LegacyAgentConversation | string,
+  changed: StoredConversation | string,
 ) {
   const aside = `${CONVERSATION_FOLDER}/recovered-${agentArchiveHash([file, changed]).slice(0, 32)}.json`
-  if (await legacy.revision(aside)) return
-  if (typeof changed === 'string') return legacy.writeText(aside, changed, null)
+  if (await conversationFiles.revision(aside)) return
+  if (typeof changed === 'string') return conversationFiles.writeText(aside, changed, null)
   const copy = {
     ...withoutSession(changed),
     name: runWithLocale(locale, () => translate(msg`${changed.name || name}（同步记录）`)),
@@ -128,10 +129,10 @@ async function saveAside(
     recoveredFrom: file,
     nativeCheckpoint: validCheckpoint(changed),
   }
-  return legacy.write(aside, copy, null)
+  return conversationFiles.write(aside, copy, null)
 }
 
 /** A session belongs to this machine, and to one conversation. */
-function withoutSession(stored: LegacyAgentConversation = {}) {
+function withoutSession(stored: StoredConversation = {}) {
   return { ...stored, agentSessionFile: undefined, agentSessionSeeded: undefined }
 }

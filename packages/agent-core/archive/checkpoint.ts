@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import type { Message } from '@earendil-works/pi-ai'
 import { type AgentMetadata, pickSet } from '#agent-core/durable/documents'
-import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
+import type { StoredConversation } from '#agent-core/single-file/stored-conversation'
 import type { AgentStatus } from '#contracts/agent/conversation-view'
 
 /** What an archived file carries so that another store can go on with the conversation. */
@@ -31,7 +31,7 @@ export const checkpointMetadata = (metadata: Partial<AgentMetadata> = {}) =>
   ])
 
 /** A file's checkpoint, unless its messages have been changed since. */
-export function validCheckpoint({ nativeCheckpoint, messages = [] }: LegacyAgentConversation) {
+export function validCheckpoint({ nativeCheckpoint, messages = [] }: StoredConversation) {
   const checkpoint = nativeCheckpoint as NativeCheckpoint | undefined
   const sound = checkpoint?.version === 1 && Array.isArray(checkpoint.context)
   return sound && checkpoint.uiHash === agentArchiveHash(messages) ? checkpoint : undefined

@@ -7,7 +7,7 @@ import { textOf } from '#agent-core/message-text'
 import type { IndexEntry } from '#agent-core/scopes/conversation-index'
 import { modelHistory } from '#agent-core/single-file/model-history'
 import { isSafeAgentSessionFile } from '#agent-core/single-file/session-files'
-import { type LegacyAgentConversation, legacyView, listIn } from '#agent-core/single-file/stored-conversation'
+import { listIn, type StoredConversation, storedView } from '#agent-core/single-file/stored-conversation'
 import { NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
 import type { AgentStatus } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
@@ -16,7 +16,7 @@ import { agentArchiveHash, checkpointMetadata, type NativeCheckpoint, validCheck
 /** What a durable conversation begins with, to go on where its project file ends. */
 export async function importedConversation(
   file: string,
-  stored: LegacyAgentConversation,
+  stored: StoredConversation,
   parent: IndexEntry | undefined,
   sessionDirectory: string,
 ) {
@@ -32,7 +32,7 @@ export async function importedConversation(
   if (listIn(stored.messages).length)
     history.push({
       kind: 'quorvex.import-ui',
-      data: { messages: legacyView(file, stored, false).messages as never },
+      data: { messages: storedView(file, stored, false).messages as never },
     })
 
   const kept = checkpointMetadata(checkpoint?.metadata)
@@ -63,7 +63,7 @@ export async function importedConversation(
   return { history, metadata }
 }
 
-async function toldWithoutCheckpoint(stored: LegacyAgentConversation, sessionDirectory: string) {
+async function toldWithoutCheckpoint(stored: StoredConversation, sessionDirectory: string) {
   const { agentSessionFile: session } = stored
   if (session && !(await isSafeAgentSessionFile(sessionDirectory, session))) throw failure('原会话路径无效')
   if (!session || !(await stat(session)).size) return { source: 'legacy', said: modelHistory(stored) }
@@ -79,7 +79,7 @@ const STATUS_BY_STOP: Record<string, AgentStatus> = {
 }
 
 /** How its last work ended. Work that hadn't is never taken up again by itself. */
-function endOf(stored: LegacyAgentConversation, said: Message[], activity?: NativeCheckpoint['activity']) {
+function endOf(stored: StoredConversation, said: Message[], activity?: NativeCheckpoint['activity']) {
   const last = said.at(-1)
   const reply = said.findLast(message => message.role === 'assistant')
   const awaitsReply =

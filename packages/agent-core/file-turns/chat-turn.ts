@@ -13,7 +13,7 @@ import { renderChatMessage } from '#agent-core/prompts/chat-message-text'
 import { CHILD_WORKING, subAgentUpdateMessage } from '#agent-core/prompts/delegation-texts'
 import { chatTurnPrompt } from '#agent-core/prompts/system-prompts'
 import type { TurnControl, TurnResult } from '#agent-core/session/run-agent-turn'
-import { type LegacyAgentConversation, listIn } from '#agent-core/single-file/stored-conversation'
+import { listIn, type StoredConversation } from '#agent-core/single-file/stored-conversation'
 import { addTokens, NO_TOKENS } from '#agent-core/token-counts'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
@@ -34,10 +34,10 @@ export type ChatAddress = { file: string; inputId: string }
 
 /** A message that the conversation already holds is answered with the conversation. Says whether it was. */
 export async function replayed(
-  { legacy, call }: Pick<FileTurnContext, 'call'> & FileTurnServices,
+  { conversationFiles, call }: Pick<FileTurnContext, 'call'> & FileTurnServices,
   { file, inputId }: ChatAddress,
 ) {
-  const conversation = file && inputId ? await legacy.get(file) : undefined
+  const conversation = file && inputId ? await conversationFiles.get(file) : undefined
   if (!conversation?.messages.some(({ role, entryId }) => role === 'user' && entryId === inputId))
     return false
   using stream = openLineStream<AgentTurnEvent>(call.response)
@@ -48,26 +48,26 @@ export async function replayed(
 
 /** A turn of a conversation that is kept in one file; a new one where none is named. It ends with its request. */
 export async function runChatTurn(context: FileTurnContext, address: ChatAddress) {
-  const { call, legacy, lock, liveTurns } = context
+  const { call, conversationFiles, lock, liveTurns } = context
   const key = conversationKey(address.file || 'new')
   if (liveTurns.has(key)) throw failure('当前对话正在处理，请补充当前任务', 409)
   await lock(key, async () => {
     call.signal.throwIfAborted()
     if (await replayed(context, address)) return
-    const exists = address.file && (await legacy.revision(address.file))
-    const file = exists ? address.file : (await legacy.create()).file
+    const exists = address.file && (await conversationFiles.revision(address.file))
+    const file = exists ? address.file : (await conversationFiles.create()).file
     const message = newUserMessage(address.inputId || crypto.randomUUID(), readMessage(context.body))
     let session: string | undefined
-    const stored = await legacy.update(file, current => {
+    const stored = await conversationFiles.update(file, current => {
       session = current.agentSessionFile
       prepare(current, context, message)
     })
-    if (!stored.agentSessionFile) await legacy.removeSession(session)
+    if (!stored.agentSessionFile) await conversationFiles.removeSession(session)
     await converse(context, file, stored, message)
   })
 }
 
-function prepare(stored: LegacyAgentConversation, { body }: FileTurnContext, { id }: AgentChatMessage) {
+function prepare(stored: StoredConversation, { body }: FileTurnContext, { id }: AgentChatMessage) {
   const { providerId, modelId, thinkingLevel } = readModelChoice(body)
   stored.pendingInputs = listIn(stored.pendingInputs).filter(({ entryId }) => entryId !== id)
   if (body.resendFrom) {
@@ -95,16 +95,16 @@ const STATUS_FOR_PARENT = {
 async function converse(
   context: FileTurnContext,
   file: string,
-  stored: LegacyAgentConversation,
+  stored: StoredConversation,
   message: ReturnType<typeof newUserMessage>,
 ) {
-  const { call, body, legacy, liveTurns, questions } = context
+  const { call, body, conversationFiles, liveTurns, questions } = context
   const earlier = listIn(stored.messages)
   const transcript = createTurnTranscript([...earlier, message])
   const turn = new LiveAgentTurn({
     transcript,
     waiting: listIn(stored.pendingInputs),
-    update: change => legacy.update(file, change),
+    update: change => conversationFiles.update(file, change),
     answerQuestions: answer => questions.deliverToConversation(file, { answer }),
   })
   const signal = AbortSignal.any([call.signal, turn.stopped])
@@ -122,7 +122,7 @@ async function converse(
     turn.control = control
     if (!control) return void (turn.closed = true)
     // children may have reported since the file was read
-    for (const child of listIn((await legacy.read(file)).subAgents))
+    for (const child of listIn((await conversationFiles.read(file)).subAgents))
       await control.notify(subAgentUpdateMessage(child))
     for (const input of turn.unapplied) await turn.deliver(input)
   }
@@ -136,7 +136,7 @@ async function converse(
     tellMessage(steering)
   }
 
-  function touch(current: LegacyAgentConversation) {
+  function touch(current: StoredConversation) {
     current.updatedAt = new Date().toISOString()
     if (current.name === NEW_CONVERSATION_NAME) current.name = titleOf(readMessage(body), 40) || current.name
   }

@@ -15,7 +15,7 @@ export type ParentReporter = ReturnType<typeof createParentReporter>
 
 /** How one turn of a single-file child keeps its parent informed: in the parent's file, and in its running turn. */
 export function createParentReporter(
-  { legacy, liveTurns }: FileTurnContext,
+  { conversationFiles, liveTurns }: FileTurnContext,
   file: string,
   parentFile: string,
   send: SendEvent,
@@ -33,9 +33,9 @@ export function createParentReporter(
       listIn(parent.subAgents).find(child => child.file === file)
     let entry
     try {
-      if (!entryIn(await legacy.read(parentFile))) return
+      if (!entryIn(await conversationFiles.read(parentFile))) return
       entry = entryIn(
-        await legacy.update(parentFile, parent => void Object.assign(entryIn(parent) ?? {}, news)),
+        await conversationFiles.update(parentFile, parent => void Object.assign(entryIn(parent) ?? {}, news)),
       )
     } catch (error) {
       // the child's own conversation is worth going on with

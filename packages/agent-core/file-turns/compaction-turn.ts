@@ -11,7 +11,7 @@ import type { FileTurnContext } from './file-turn-context.ts'
 
 /** Has the model sum up the older part of a single-file conversation's session. */
 export async function runCompaction(context: FileTurnContext) {
-  const { call, body, legacy, lock, liveTurns } = context
+  const { call, body, conversationFiles, lock, liveTurns } = context
   const { signal } = call
   const file = agentConversationPath(body.sessionFile)
   const key = conversationKey(file)
@@ -19,8 +19,8 @@ export async function runCompaction(context: FileTurnContext) {
 
   await lock(key, async () => {
     signal.throwIfAborted()
-    const { agentSessionFile: sessionFile } = await legacy.read(file)
-    if (!(await isSafeAgentSessionFile(legacy.sessionDirectory(), sessionFile)))
+    const { agentSessionFile: sessionFile } = await conversationFiles.read(file)
+    if (!(await isSafeAgentSessionFile(conversationFiles.sessionDirectory(), sessionFile)))
       throw failure('请先完成一轮对话，再整理上下文')
     await using events = conversationEvents(context, file)
     const { send } = events
@@ -35,7 +35,7 @@ export async function runCompaction(context: FileTurnContext) {
         signal,
         send,
       })
-      const { stats } = await legacy.update(file, stored => {
+      const { stats } = await conversationFiles.update(file, stored => {
         const tokens = addTokens(stored.stats?.tokens ?? NO_TOKENS, spent)
         Object.assign(stored, { stats: { tokens }, contextUsage, updatedAt: new Date().toISOString() })
       })

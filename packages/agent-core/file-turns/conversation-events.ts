@@ -4,13 +4,13 @@ import { createQueue } from '#contracts/in-turn'
 import type { FileTurnContext } from './file-turn-context.ts'
 
 /** A conversation's stream: the end of a compaction is in the file before the page hears of it. */
-export function conversationEvents({ legacy, call }: FileTurnContext, file: string) {
+export function conversationEvents({ conversationFiles, call }: FileTurnContext, file: string) {
   const stream = openLineStream<AgentTurnEvent>(call.response)
   const inTurn = createQueue()
   async function pass(event: AgentTurnEvent) {
     if (event.type === 'compaction' && !event.active && event.status !== 'skipped') {
       const { status = 'failed', reason, tokensBefore, tokensAfter, createdAt, contextUsage } = event
-      await legacy
+      await conversationFiles
         .update(file, stored => {
           stored.lastCompaction = { status, reason, tokensBefore, tokensAfter, createdAt }
           stored.contextUsage = contextUsage ?? stored.contextUsage

@@ -29,7 +29,7 @@ export type LiveFileTurns = Map<string, LiveAgentTurn>
 const MOST_WAITING_INPUTS = 20
 
 export function createFileTurns(services: FileTurnServices) {
-  const { legacy, liveTurns } = services
+  const { conversationFiles, liveTurns } = services
   const questions = createPendingReplies<JsonRecord>()
 
   async function answer(call: AgentCall, body: JsonRecord, canvasCalls: TurnContext['canvasCalls']) {
@@ -54,7 +54,7 @@ export function createFileTurns(services: FileTurnServices) {
 
   async function addInput(body: JsonRecord) {
     const file = agentConversationPath(body.sessionFile)
-    const conversation = await legacy.get(file)
+    const conversation = await conversationFiles.get(file)
     const { inputId: id } = body
     if (!isUuidShaped(id)) throw failure('补充消息编号无效')
     if (conversation.messages.some(({ role, entryId }) => role === 'user' && entryId === id))
@@ -93,7 +93,7 @@ export function createFileTurns(services: FileTurnServices) {
 
     async [`POST ${fileConversationsApi.stop.path}`]({ body }) {
       const file = agentConversationPath((await body(64 * 1024)).sessionFile)
-      await legacy.read(file)
+      await conversationFiles.read(file)
       const turn = openTurn(file)
       turn?.abort()
       return reply({ stopped: Boolean(turn) })

@@ -1,6 +1,6 @@
 import { renderChatMessage } from '#agent-core/prompts/chat-message-text'
 import type { TurnControl } from '#agent-core/session/run-agent-turn'
-import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
+import type { StoredConversation } from '#agent-core/single-file/stored-conversation'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { failure } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
@@ -9,13 +9,13 @@ import type { TurnTranscript } from './turn-transcript.ts'
 /** `pending`: stored. `queued`: handed to the model. `applied`: the model has taken it in. */
 export type SupplementaryInput = { message: AgentChatMessage; status: 'pending' | 'queued' | 'applied' }
 
-type Change = (stored: LegacyAgentConversation) => void
+type Change = (stored: StoredConversation) => void
 
 type LiveTurnOptions = {
   transcript: TurnTranscript
   /** What an earlier turn didn't take in. */
   waiting: AgentChatMessage[]
-  update(change: Change): Promise<LegacyAgentConversation>
+  update(change: Change): Promise<StoredConversation>
   answerQuestions(answer: string): void
 }
 

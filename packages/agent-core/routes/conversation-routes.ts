@@ -48,7 +48,10 @@ const routes: Record<keyof typeof conversationsApi, DurableRoute> = {
         messageCount: 0,
         status: working.get(id),
       }))
-    const rows = newestFirst([...(await options.legacy.list(file => !!index.byFile(file))), ...durable])
+    const rows = newestFirst([
+      ...(await options.conversationFiles.list(file => !!index.byFile(file))),
+      ...durable,
+    ])
     const latest = url.searchParams.get('includeLatest') === '1' ? rows[0] : undefined
     return { ...reply(rows), session: latest ? await viewOf(runtime, latest.file) : null, engine: ENGINE }
   },
@@ -193,7 +196,7 @@ function readInputName({ inputId, submissionId }: JsonRecord) {
 async function viewOf(runtime: ScopeRuntime, file: string, { paged = true } = {}): Promise<ConversationView> {
   const entry = findConversation(runtime, file)
   if (entry) return conversationView(runtime, entry.id, { paged })
-  const view = await runtime.options.legacy.get(file)
+  const view = await runtime.options.conversationFiles.get(file)
   const page = paged && { ...pageOf(view.messages), messageCount: view.messages.length }
   return { ...view, ...page, engine: ENGINE, historyRevision: 0 }
 }

@@ -21,7 +21,7 @@ export type DurableAgentOptions = {
   workspaceOwner(): string
   assertProject(project: string): unknown
   /** The conversations that exist as project files. */
-  legacy: ConversationFiles
+  conversationFiles: ConversationFiles
 
   createTools: CreateTools
   /** The tools that need a canvas, the line to the page that shows it, and how a tool is carried out over that. */

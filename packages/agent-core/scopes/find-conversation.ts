@@ -1,6 +1,6 @@
 import type { ConversationId } from '@earendil-works/pi-durable'
 import { importedConversation } from '#agent-core/archive/imported-conversation'
-import type { LegacyAgentConversation } from '#agent-core/single-file/stored-conversation'
+import type { StoredConversation } from '#agent-core/single-file/stored-conversation'
 import { MOST_LISTED_CHILDREN } from '#agent-core/sub-agents/sub-agent-tools'
 import { agentConversationPath } from '#contracts/agent/conversation-ids'
 import { failure, statusOf } from '#contracts/errors'
@@ -34,14 +34,19 @@ async function importConversation(
   expected?: IndexEntry,
 ): Promise<IndexEntry> {
   const { host, index, options } = runtime
-  const stored = await options.legacy.read(file)
+  const stored = await options.conversationFiles.read(file)
   if (expected && stored.parentFile !== expected.metadata.file) throw notItsChild()
   await assertNoLoop(runtime, file, stored)
   const parent = stored.parentFile
     ? await findOrImportConversation(runtime, agentConversationPath(stored.parentFile))
     : undefined
 
-  const imported = await importedConversation(file, stored, parent, options.legacy.sessionDirectory())
+  const imported = await importedConversation(
+    file,
+    stored,
+    parent,
+    options.conversationFiles.sessionDirectory(),
+  )
   await host.loadTools()
   const { id } = await host.scope(async () => {
     const metadata = { ...options.conversationDefaults(parent?.metadata), ...imported.metadata }
@@ -56,12 +61,12 @@ async function importConversation(
 }
 
 /** Before any parent's lock is taken: two files that name each other would wait for each other for ever. */
-async function assertNoLoop({ index, options }: ScopeRuntime, file: string, stored: LegacyAgentConversation) {
+async function assertNoLoop({ index, options }: ScopeRuntime, file: string, stored: StoredConversation) {
   const line = [file]
   for (let next = stored.parentFile; next && !index.byFile(next);) {
     if (line.includes(next)) throw failure('原对话父子关系存在循环', 409)
     line.push(next)
-    next = (await options.legacy.read(agentConversationPath(next))).parentFile
+    next = (await options.conversationFiles.read(agentConversationPath(next))).parentFile
   }
 }
 

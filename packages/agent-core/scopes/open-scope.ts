@@ -45,7 +45,7 @@ export async function openScope(options: DurableAgentOptions, name: ScopeName, g
 /** Wires a store to the app, and stops whatever its last run left unfinished. */
 async function openStore(options: DurableAgentOptions, name: ScopeName, guards: ScopeGuards) {
   const { key, project } = name
-  const { directory, legacy } = options
+  const { directory, conversationFiles } = options
 
   // tools and hooks inherit the async context of whichever request woke the scheduler: this is their own
   const scope: Scope = async (work, metadata) => {
@@ -86,7 +86,7 @@ async function openStore(options: DurableAgentOptions, name: ScopeName, guards: 
     await writeFile(join(directory, `${key}.scope.json`), JSON.stringify({ userId: LOCAL_USER, project }), {
       mode: 0o600,
     })
-    const index = await openConversationIndex(host, legacy.sessionDirectory())
+    const index = await openConversationIndex(host, conversationFiles.sessionDirectory())
     runtime = { ...name, options, host, index, models, observers: createObservers(), lock: createQueues() }
     await index.settle()
     await scope(() => fillDefaults(runtime))

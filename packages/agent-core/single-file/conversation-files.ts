@@ -7,7 +7,7 @@ import type { AgentConversationSummary } from '#contracts/agent/conversation-req
 import { failure, statusOf, unlessMissing } from '#contracts/errors'
 import { isRecord, parseJson } from '#contracts/json'
 import { ensureAgentSessionFile, resetAgentSession, sessionFileOf } from './session-files.ts'
-import { type LegacyAgentConversation, legacyView, listIn, withParts } from './stored-conversation.ts'
+import { listIn, type StoredConversation, storedView, withParts } from './stored-conversation.ts'
 
 /** What is needed of the project file store. */
 type ProjectFiles = {
@@ -31,7 +31,7 @@ export type ConversationFilesOptions = {
 
 export type ConversationFiles = ReturnType<typeof createConversationFiles>
 
-type Change = (stored: LegacyAgentConversation) => void | Promise<void>
+type Change = (stored: StoredConversation) => void | Promise<void>
 
 /** The conversation files of the current project. */
 export function createConversationFiles({
@@ -53,7 +53,7 @@ export function createConversationFiles({
     return files.writeBytes({ path, mime: 'application/json', bytes: Buffer.from(text), revision })
   }
 
-  function write(file: string, stored: LegacyAgentConversation, revision: string | null) {
+  function write(file: string, stored: StoredConversation, revision: string | null) {
     const messages = Array.isArray(stored.messages) ? stored.messages.map(withParts) : []
     return writeText(file, JSON.stringify({ ...stored, messages }), revision)
   }
@@ -96,7 +96,7 @@ export function createConversationFiles({
     return newestFirst(rows)
   }
 
-  async function create(given: LegacyAgentConversation = {}) {
+  async function create(given: StoredConversation = {}) {
     const file = newConversationPath()
     const createdAt = new Date().toISOString()
     const agentSessionFile = await ensureAgentSessionFile(sessionDirectory(), file)
@@ -113,7 +113,7 @@ export function createConversationFiles({
 
   /** A conversation with all its descendants. */
   async function remove(file: string) {
-    const known = new Map<string, Pick<LegacyAgentConversation, 'parentFile' | 'agentSessionFile'>>()
+    const known = new Map<string, Pick<StoredConversation, 'parentFile' | 'agentSessionFile'>>()
     for await (const { file: other, stored } of readAll())
       known.set(other, { parentFile: stored?.parentFile, agentSessionFile: stored?.agentSessionFile })
     if (!known.has(file)) throw failure('对话不存在或已被删除', 404)
@@ -148,7 +148,7 @@ export function createConversationFiles({
     remove,
     removeSession,
     revision: async (file: string) => (await files.stat(file).catch(unlessMissing))?.revision,
-    get: async (file: string) => legacyView(file, await read(file), isRunning(file)),
+    get: async (file: string) => storedView(file, await read(file), isRunning(file)),
     /** They lie outside the project, and don't go with it by themselves. */
     async sessionFiles() {
       const found = []
@@ -162,7 +162,7 @@ export function createConversationFiles({
 export const newestFirst = (rows: AgentConversationSummary[]) =>
   rows.sort((one, other) => Number(one.modified < other.modified) - Number(one.modified > other.modified))
 
-export function parseConversation(text: string): LegacyAgentConversation | undefined {
+export function parseConversation(text: string): StoredConversation | undefined {
   const value = parseJson(text)
   return isRecord(value) ? value : undefined
 }

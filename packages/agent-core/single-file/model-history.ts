@@ -4,9 +4,9 @@ import { noUsage } from '#agent-core/token-counts'
 import type { AgentChatMessage, AgentToolCall } from '#contracts/agent/chat-message'
 import { isRecord } from '#contracts/json'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
-import { type LegacyAgentConversation, listIn } from './stored-conversation.ts'
+import { listIn, type StoredConversation } from './stored-conversation.ts'
 
-type Shown = Pick<LegacyAgentConversation, 'messages' | 'providerId' | 'modelId'>
+type Shown = Pick<StoredConversation, 'messages' | 'providerId' | 'modelId'>
 
 /** What a model is told of a conversation of which only the shown messages are left. */
 export function modelHistory(conversation: Shown): Message[] {

@@ -6,13 +6,13 @@ import type {
   CompactionRecord,
   ContextUsage,
   ConversationStats,
-  LegacyConversationView,
+  StoredConversationView,
 } from '#contracts/agent/conversation-view'
 import { recordsOf } from '#contracts/json'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 
 /** The project file `agent/<id>.json`: a whole conversation, or the archive's copy of a durable one. */
-export type LegacyAgentConversation = {
+export type StoredConversation = {
   name?: string
   messages?: AgentChatMessage[]
   createdAt?: string
@@ -51,11 +51,11 @@ export function withParts(message: AgentChatMessage): AgentChatMessage {
   }
 }
 
-export function legacyView(
+export function storedView(
   file: string,
-  stored: LegacyAgentConversation,
+  stored: StoredConversation,
   running: boolean,
-): LegacyConversationView {
+): StoredConversationView {
   const { stats, contextUsage, thinkingLevel, lastCompaction, lastFailure } = stored
   const subAgents = listIn(stored.subAgents)
   const messages = listIn(stored.messages).map(withParts)

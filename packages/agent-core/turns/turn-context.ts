@@ -11,7 +11,7 @@ import type { PendingReplies } from './pending-replies.ts'
 
 /** What turns that live as long as their request are handed by the app. */
 export type TurnServices = {
-  legacy: ConversationFiles
+  conversationFiles: ConversationFiles
   resolveModel(choice: ModelChoice): Promise<ResolvedModel>
   prepareReferences(
     references: unknown,
@@ -46,12 +46,12 @@ export async function relayToPage(
 }
 
 /** The model of a turn, with the thinking that its settings carry. */
-export function openTurnModel({ model: { settings, open }, legacy }: TurnContext) {
+export function openTurnModel({ model: { settings, open }, conversationFiles }: TurnContext) {
   const { reasoningEffort: thinkingLevel = 'off' } = settings
   return {
     ...open({ thinking: thinkingLevel !== 'off' }),
     thinkingLevel,
-    cwd: legacy.sessionDirectory(),
+    cwd: conversationFiles.sessionDirectory(),
   }
 }
 

@@ -91,7 +91,7 @@ export type AgentConversationView = SharedView & {
 }
 
 /** A conversation that exists only as its project file. Observing it makes it a durable one. */
-export type LegacyConversationView = SharedView & {
+export type StoredConversationView = SharedView & {
   engine?: string
   historyRevision?: number
   nativeId?: undefined
@@ -101,7 +101,7 @@ export type LegacyConversationView = SharedView & {
   contextUsage?: ContextUsage
 }
 
-export type ConversationView = AgentConversationView | LegacyConversationView
+export type ConversationView = AgentConversationView | StoredConversationView
 
 /** A line of `GET /api/agent/observe`. A patch's operations are those of `@earendil-works/chord/delta`. */
 export type ConversationObserveEvent =

@@ -3,7 +3,7 @@ import type {
   CompactionRecord,
   ContextUsage,
   ConversationStats,
-  LegacyConversationView,
+  StoredConversationView,
   SubAgentSummary,
   TokenCounts,
 } from './conversation-view.ts'
@@ -70,7 +70,7 @@ export type AgentTurnEvent =
   | { type: 'stats'; stats: ConversationStats | TokenCounts; contextUsage?: ContextUsage }
   | { type: 'error'; message: string }
   | { type: 'heartbeat' }
-  | { type: 'sessionSnapshot'; conversation: LegacyConversationView }
+  | { type: 'sessionSnapshot'; conversation: StoredConversationView }
   | { type: 'done' }
 
 /** What flows into a node: a text, or a picture or video whose `url` is its project path. */

@@ -34,7 +34,7 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   const models = createAgentModels(services)
   const lock = createQueues()
   const liveTurns: LiveFileTurns = new Map()
-  const legacy = createConversationFiles({
+  const conversationFiles = createConversationFiles({
     workspaceFiles: files,
     sessionDirectory: () => join(mediaRoot(), '.agent-sessions', LOCAL_USER),
     isRunning: file => liveTurns.get(conversationKey(file))?.closed === false,
@@ -45,11 +45,13 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   const durable = () =>
     (loaded ??= Promise.all([import('#agent-core/routes/durable-api'), import('./durable-options.ts')]).then(
       ([{ createDurableAgentApi }, { durableOptions }]) =>
-        createDurableAgentApi(durableOptions(services, { legacy, canvasControl, models, personalization })),
+        createDurableAgentApi(
+          durableOptions(services, { conversationFiles, canvasControl, models, personalization }),
+        ),
     ))
 
   const turns = {
-    legacy,
+    conversationFiles,
     resolveModel: models.resolveAgentModel,
     prepareReferences: (references, signal) =>
       prepareNodeReferences({ ...mediaSource(services, signal), references }),
@@ -64,7 +66,7 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
   })
   const signedOut = async () => Promise.reject(failure('请先登录', 401))
   const routes: Record<string, AgentRoute> = {
-    ...createFileRoutes(legacy, lock),
+    ...createFileRoutes(conversationFiles, lock),
     ...createTurnRoutes(turns, fileTurns.answer),
     ...fileTurns.routes,
     [`GET ${mentionsApi.ask.path}`]: async ({ url }) => ({
@@ -109,11 +111,11 @@ export function createAgentApi(services: RuntimeServices, personalization: Perso
       const sessions = await withWorkspaceProject(project, async () => {
         const running = [...liveTurns].filter(([key]) => key.startsWith(conversationKey('')))
         await Promise.all(running.map(([, turn]) => (turn.abort(), turn.end.promise)))
-        return legacy.sessionFiles()
+        return conversationFiles.sessionFiles()
       })
       async function finish() {
         await stores.finishProjectRemoval(project)
-        for (const session of sessions) await legacy.removeSession(session)
+        for (const session of sessions) await conversationFiles.removeSession(session)
       }
       return { finish, cancel }
     } catch (error) {

@@ -12,7 +12,7 @@ import type { AgentModels } from './agent-models.ts'
 import type { Personalization } from './personalization.ts'
 import { createCanvasTools, createTurnTools, mediaSource } from './turn-tools.ts'
 
-type AgentParts = Pick<DurableAgentOptions, 'legacy' | 'canvasControl'> & {
+type AgentParts = Pick<DurableAgentOptions, 'conversationFiles' | 'canvasControl'> & {
   models: AgentModels
   personalization: Personalization
 }
