@@ -496,6 +496,19 @@ test('the palette and agents prepare nodes without ordering, and a group generat
     position: { x, y: 60 },
     data: { prompt, promptModel: [] },
   })
+  const generateAll = async () => {
+    await desk.page.locator('[data-id=all] .node-title').click()
+    await desk.press('Generate all')
+  }
+  const layers = {
+    model: JSON.stringify(['quorvex', 'doubao-seedream-5-0-pro']),
+    size: '2K',
+    layerDecomposition: true,
+  }
+  await desk.show([group('all', -300, {}), { ...wish('unfit', 30, 'all', ''), data: layers }])
+  await generateAll()
+  await told('generated yet: Splitting into layers takes exactly one reference')
+
   await desk.show([
     pictureNode('one', 0, 0, 'assets/in/scene.png'),
     pictureNode('two', 20_000, 0, 'assets/in/scene.png', GENERATION),
@@ -512,10 +525,6 @@ test('the palette and agents prepare nodes without ordering, and a group generat
     { ...pictureNode('done', 30, 460, 'assets/in/scene.png', GENERATION), parentNode: 'all' },
   ])
   const ordered = (await orders()).length
-  const generateAll = async () => {
-    await desk.page.locator('[data-id=all] .node-title').click()
-    await desk.press('Generate all')
-  }
   await generateAll()
   await desk.page.waitForSelector('::-p-text(has no prompt yet)')
   await desk.call('c', 'setPrompt', { prompt: 'A lake' })

@@ -5,6 +5,7 @@ import { compactModelConfig } from '#renderer/canvas/node-kit/generation/models/
 import { withChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { modelByKey } from '#renderer/canvas/tools/image-tools/image-models'
+import { translateUi } from '#renderer/i18n'
 import { configRefusal } from './config-refusal.ts'
 import { generateImageTool, getConfigTool, setConfigTool, setPromptTool } from './function-texts.ts'
 import { namedSettings } from './image-settings.ts'
@@ -27,6 +28,7 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
     return {
       config: { providerId, modelId, ...named, ...(format && { format }) },
       estimate: price && { points: price.points, source: price.source ?? 'server' },
+      ...(settings.issue.value && { issue: translateUi(settings.issue.value) }),
     }
   }
 

@@ -19,7 +19,8 @@ import { showErrorToast } from '#renderer/kit'
 /** The page has six connections to its server, and the canvas is to be saved meanwhile. */
 const MOST_AT_ONCE = 4
 
-type Quoted = { estimate?: { points?: number } | null; referenceMismatch?: string }
+/** What a node answers that is asked for its settings; `issue` and `referenceMismatch` say what keeps it from beginning. */
+type Quoted = { estimate?: { points?: number } | null; issue?: string; referenceMismatch?: string | null }
 /** A node, and another whose result it refers to, which is yet to be made; by their names. */
 type Waiting = { node: string; source: string }
 export type BatchQuestion = {
@@ -72,12 +73,15 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
 
   async function priceOf(nodeId: string, work: CanvasWork) {
     const call = tools.call({ nodeId, name: 'node:getConfig', args: { quote: true } }, work.signal)
-    const { estimate, referenceMismatch } = (await work.step(call)) as Quoted
+    const { estimate, issue, referenceMismatch } = (await work.step(call)) as Quoted
     const points = estimate?.points ?? 0
     if (points > 0 && points < Infinity) return points
     const node = graph.findNode(nodeId)!
-    if (!String(node.data.prompt ?? '').trim()) throw failure(msg`“${nodeDisplayLabel(node)}”还没有提示词`)
-    throw failure(referenceMismatch || '预计积分暂不可用，请稍后重试', 503)
+    const name = nodeDisplayLabel(node)
+    const reason = issue || referenceMismatch
+    if (reason) throw failure(msg`“${name}”还不能生成：${reason}`)
+    if (!String(node.data.prompt ?? '').trim()) throw failure(msg`“${name}”还没有提示词`)
+    throw failure(msg`“${name}”的预计积分暂不可用，请稍后重试`, 503)
   }
 
   const nameOf = (id: string) => nodeDisplayLabel(graph.findNode(id)!)
