@@ -1,7 +1,7 @@
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
-import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
 import { sameRecords, toRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
+import { undoneFields } from '#renderer/canvas/core/node/node-fields'
 import { sameMedia } from './media-steps.ts'
 import { undoneBoard } from './storyboard-steps.ts'
 
@@ -24,18 +24,6 @@ export type AsideState = {
   isLocked?: () => boolean
 }
 
-const commonData = ['label', 'rating', 'storyboard', 'storyboardBinding']
-const dataOfKind: Record<string, string[] | undefined> = {
-  [GROUP_TYPE]: ['label', 'color', 'collapsed'],
-  'remote-clipEditNode': [...commonData, 'clipTrims', 'referenceOrder', 'clipRatio', 'clipResolution'],
-}
-
-/**
- * Fields of a node's data that undo brings back, beside its media. All others stay as they are: undo rolls back the
- * graph, not prompts.
- */
-export const undoneData = ({ type = '' }: { type?: string }) => dataOfKind[type] ?? commonData
-
 /** Whether undo sees no difference between two steps, or none but other pictures, films and sounds. */
 export const sameStep = (one: HistoryStep, other: HistoryStep, same = sameNode) =>
   sameRecords(one.nodes, other.nodes, same) && sameRecords(one.edges, other.edges, sameStructure)
@@ -57,8 +45,8 @@ export function structureOf<T extends CanvasNode | CanvasEdge>(record: StoredRec
 
 function undoneOf(record: CanvasNode | CanvasEdge) {
   if (!('position' in record)) return {}
-  const { data = {} } = record as CanvasNode
-  const fields = undoneData(record as CanvasNode).filter(field => field !== 'rating' || isRating(data.rating))
+  const { type, data = {} } = record as CanvasNode
+  const fields = undoneFields(type).filter(field => field !== 'rating' || isRating(data.rating))
   return Object.fromEntries(fields.map(field => [field, undoneValue(field, data[field])]))
 }
 

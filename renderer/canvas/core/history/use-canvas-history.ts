@@ -12,13 +12,13 @@ import {
 import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { askToLeave } from '#renderer/canvas/core/node/leave-canvas'
+import { undoneFields } from '#renderer/canvas/core/node/node-fields'
 import { byId, changeBetween } from './arrivals.ts'
 import {
   sameNode,
   sameStep,
   sameStructure,
   structureOf,
-  undoneData,
   undoneValue,
   type Aside,
   type AsideState,
@@ -409,7 +409,7 @@ function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
   if (live) restoreRecord('node', live, stored)
   const data: JsonRecord = node.data
   if (!live) delete data.batchStart // a node that comes back orders nothing
-  for (const field of undoneData(node)) {
+  for (const field of undoneFields(node.type)) {
     const value = stored.data?.[field]
     if (JSON.stringify(undoneValue(field, data[field])) === JSON.stringify(value)) continue
     if (value === undefined) delete data[field]

@@ -24,8 +24,6 @@ export type NodeKind = {
   size: Size
   /** Known before any body has loaded, so that menus can tell what fits a wire. */
   ports: NodePort[]
-  /** Fields of its data that name other nodes or their outputs, beside those in `commonLinks`. In a copy they name copies. */
-  links?: string[]
 }
 
 /** The built-in kinds, in the order in which menus offer them. No plug-in takes their place. */
@@ -102,7 +100,6 @@ const builtInKinds: readonly NodeKind[] = [
       },
       { id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' },
     ],
-    links: ['keyframes', 'pinnedFrames', 'segmentRemakeDraft', 'segmentRemakeHistory'],
   },
   {
     type: 'remote-director3dNode',
@@ -125,7 +122,6 @@ const builtInKinds: readonly NodeKind[] = [
       { id: 'in', type: 'target', dataType: ['VIDEO'], label: '视频输入' },
       { id: 'video', type: 'source', dataType: 'VIDEO', label: '视频输出' },
     ],
-    links: ['clipTrims', 'sentFrom', 'sentClips'],
   },
   {
     type: 'remote-audioNode',
@@ -153,12 +149,6 @@ export const nodeKinds = computed((): readonly NodeKind[] => [
 /** Whoever asks for a built-in kind isn't disturbed when plug-ins come and go. */
 export const findNodeKind = (type: string | undefined) =>
   (isPluginType(type) ? nodeKinds.value : builtInKinds).find(kind => kind.type === type)
-
-/** Any node may have these: they belong to prompts and to what is connected. */
-const commonLinks = ['referenceOrder', 'imageReferenceRoles', 'promptModel', 'inpaintPromptModel']
-
-/** The fields in which a node names others. What a storyboard names has rules of its own: `storyboard-copies.ts`. */
-export const linksOf = (type: string | undefined) => [...commonLinks, ...(findNodeKind(type)?.links ?? [])]
 
 /** Whether new nodes of the type can be made: it exists, it works, and the settings have it on. */
 export const canAddNode = (type: string) =>

@@ -5,7 +5,8 @@ import { promptModelFromText, promptModelToText } from '#creative-core/prompt-mo
 import { normalizeStoryboard } from '#creative-core/storyboard/storyboard-document'
 import type { GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
-import { linksOf, nodeKinds } from '#renderer/canvas/core/kinds/node-kinds'
+import { nodeKinds } from '#renderer/canvas/core/kinds/node-kinds'
+import { linkingFields } from '#renderer/canvas/core/node/node-fields'
 import { useNodeBodyState } from '#renderer/canvas/core/node/node-bodies'
 import { targetInputValues } from '#renderer/canvas/core/ports/data-flow'
 import {
@@ -67,7 +68,7 @@ function randomCanvas(random: Random): Pick<CanvasDocument, 'nodes' | 'edges'> {
   })
   for (const node of nodes) {
     const names = namesOf(() => one(nodes).id)
-    for (const field of linksOf(node.type)) node.data[field] = names[field]
+    for (const field of linkingFields(node.type)) node.data[field] = names[field]
     Object.assign(node.data, { storyboardBinding: names.storyboardBinding }, promptOf(node, nodes, edges))
     if (node.type === 'remote-storyboardNode') node.data.storyboard = names.storyboard
     if (node.type === 'remote-textNode')

@@ -6,7 +6,7 @@ import { remapCanvasTextSnapshots } from '#creative-core/canvas-text-snapshots'
 import { isPromptModel, promptModelToText } from '#creative-core/prompt-model'
 import { remapStoryboardCopies } from '#creative-core/storyboard/storyboard-copies'
 import type { GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { linksOf } from '#renderer/canvas/core/kinds/node-kinds'
+import { linkingFields } from '#renderer/canvas/core/node/node-fields'
 import { targetInputValues } from '#renderer/canvas/core/ports/data-flow'
 import {
   encodeReferenceKey,
@@ -42,7 +42,7 @@ export function remapCopies(
     clearCanvasMediaTask(data, data.taskRequestId as string) // a job stays with the node that ordered it
     delete data.segmentRemakeRun
     delete data.batchStart
-    for (const field of linksOf(type))
+    for (const field of linkingFields(type))
       if (data[field] !== undefined) data[field] = withNewNames(data[field], newIds)
   }
   const known = new Map([...others, ...(nodes as unknown as GraphNode[])].map(node => [node.id, node]))
