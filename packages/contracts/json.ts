@@ -24,6 +24,10 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** Whether both are written as the same JSON, so the order of fields counts. */
+export const sameJson = (one: unknown, other: unknown) =>
+  one === other || JSON.stringify(one) === JSON.stringify(other)
+
 /** The value without the members that are null: many services write that for what is absent. */
 export function withoutNulls(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutNulls)

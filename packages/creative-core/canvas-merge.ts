@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, type JsonRecord, sameJson } from '#contracts/json'
 import {
   normalizeCanvasDocument,
   persistentCanvas,
@@ -67,8 +67,8 @@ function mergeItems<List extends 'nodes' | 'edges'>(
 
 function mergeValue(path: string, versions: Versions<unknown>, conflicts: Set<string>): unknown {
   const { base, incoming, current } = versions
-  if (sameJson(incoming, current) || sameJson(base, current)) return incoming
-  if (sameJson(base, incoming)) return current
+  if (sameValue(incoming, current) || sameValue(base, current)) return incoming
+  if (sameValue(base, incoming)) return current
   // A position is one value: one writer's x beside the other's y is a place that nobody chose.
   if (isRecord(base) && isRecord(incoming) && isRecord(current) && !path.endsWith('.position')) {
     const keys = new Set([base, incoming, current].flatMap(Object.keys))
@@ -86,18 +86,18 @@ function ownValue(record: JsonRecord, key: string) {
   return Object.hasOwn(record, key) ? record[key] : undefined
 }
 
-/** Whether both are written as the same JSON, which includes the order of keys. */
-function sameJson(one: unknown, other: unknown): boolean {
+/** As `sameJson`, but it ends at the first difference: that counts in a large canvas. */
+function sameValue(one: unknown, other: unknown): boolean {
   if (one === other) return true
   if (Array.isArray(one) && Array.isArray(other))
-    return one.length === other.length && one.every((item, index) => sameJson(item, other[index]))
+    return one.length === other.length && one.every((item, index) => sameValue(item, other[index]))
   if (isRecord(one) && isRecord(other)) {
     const keys = Object.keys(one)
     const others = Object.keys(other)
     if (keys.length === others.length && keys.every((key, index) => key === others[index]))
-      return keys.every(key => sameJson(one[key], other[key]))
+      return keys.every(key => sameValue(one[key], other[key]))
   }
-  return JSON.stringify(one) === JSON.stringify(other) // undefined members, NaN
+  return sameJson(one, other) // undefined members, NaN
 }
 
 /** For JSON: seven times faster than `structuredClone`, which matters for a large canvas. */

@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { failure, statusOf } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import {
   directorExternalAssetIndexSchema,
   LARGEST_EXTERNAL_ASSET,
@@ -8,7 +9,6 @@ import {
 } from '#director-document/contract/asset-indexes'
 import { NEW_REVISION } from '#director-document/contract/fields'
 import { directorExternalAssetIndexPath } from '#director-document/contract/paths'
-import { sameJson } from '#director-document/records'
 import { fileDigest } from '#runtime-core/file-digest'
 import { readJsonFile, type StageFiles } from './stage-files.ts'
 import { now } from './tables.ts'

@@ -6,9 +6,6 @@ export type Translate = (message: string | Message) => string
 /** A deep copy as a file would hold it: fields that hold nothing are dropped. */
 export const copyJson = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value
 
-/** Records are equal when their texts are, so the order of fields counts. */
-export const sameJson = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
-
 /** The fields that hold something. */
 export const givenFields = <Fields extends object>(fields: Fields) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as {

@@ -1,4 +1,4 @@
-import { isRecord, listOf, recordOf } from '#contracts/json'
+import { isRecord, listOf, recordOf, sameJson } from '#contracts/json'
 import { readGeneral, readUi, type AppSettings } from './section-views.ts'
 
 /** What is stored, with all that has changed on the page since it began with `base`. */
@@ -9,7 +9,7 @@ export function mergeSettings(stored: AppSettings, base: AppSettings, current: A
     ui: { ...recordOf(base.ui), ...readUi(base) },
     general: { ...recordOf(base.general), ...readGeneral(base) },
   }
-  const changed = Object.entries(current).filter(([name, section]) => !isSame(section, base[name]))
+  const changed = Object.entries(current).filter(([name, section]) => !sameJson(section, base[name]))
   const merged = changed.map(([name, section]) => [name, merge(stored[name], shown[name], section)])
   return { ...stored, ...Object.fromEntries(merged) }
 }
@@ -18,7 +18,7 @@ export function mergeSettings(stored: AppSettings, base: AppSettings, current: A
 const DEPTH = 2
 
 function merge(stored: unknown, base: unknown, current: unknown, depth = DEPTH): unknown {
-  if (isSame(base, current)) return stored
+  if (sameJson(base, current)) return stored
   if (!depth) return current
   if (isRecord(stored) && isRecord(current)) {
     const before = recordOf(base)
@@ -31,7 +31,5 @@ function merge(stored: unknown, base: unknown, current: unknown, depth = DEPTH):
   if (!Array.isArray(stored) || !Array.isArray(current)) return current
   // such as the prompts that the user has saved
   const known = [...current, ...listOf(base)]
-  return [...current, ...stored.filter(item => !known.some(other => isSame(item, other)))]
+  return [...current, ...stored.filter(item => !known.some(other => sameJson(item, other)))]
 }
-
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)

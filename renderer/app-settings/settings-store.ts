@@ -1,7 +1,7 @@
 import { computed, ref, toRaw, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
-import { isRecord, listOf, parseJson, recordOf, type JsonRecord } from '#contracts/json'
+import { isRecord, type JsonRecord, listOf, parseJson, recordOf, sameJson } from '#contracts/json'
 import { setAppearance, applyCanvasPerformance } from '#renderer/appearance'
 import { languageOfAddress, requestLanguage } from '#renderer/i18n'
 import { onPageSave } from '#renderer/page'
@@ -78,7 +78,7 @@ async function readStored() {
   unread = undefined
   const isOlder = !stored || changedAt(stored) < changedAt(base) // a write had failed, or the app was killed before it
   if (!isOlder) replaceSettings(mergeSettings(stored, base, current))
-  if (JSON.stringify(base) !== JSON.stringify(current)) keepChange()
+  if (!sameJson(base, current)) keepChange()
   else if (!isOlder) writeLocalCopy()
   else if (Object.keys(current).length) sendSoon()
 }

@@ -2,6 +2,7 @@ import { watch } from 'vue'
 import { mediaModelsApi, serviceApi } from '#contracts/api/service'
 import { failure, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { sameJson } from '#contracts/json'
 import { customerModelGroupLabel, customerModelName } from '#contracts/models/model-display'
 import { canvasSettings } from '#renderer/app-settings'
 import { translateUi } from '#renderer/i18n'
@@ -66,7 +67,6 @@ async function fetchMediaModels() {
     providerLabel: customerModelGroupLabel(model.providerLabel, translateUi('模型')),
   }))
   setTypicalTimings(models)
-  if (before && JSON.stringify(before) !== JSON.stringify(models))
-    queueMicrotask(() => tellPage('quor-media-models'))
+  if (before && !sameJson(before, models)) queueMicrotask(() => tellPage('quor-media-models'))
   return models
 }

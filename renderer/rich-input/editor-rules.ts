@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin, type EditorState } from '@tiptap/pm/state'
+import { sameJson } from '#contracts/json'
 import type { PromptModel } from '#creative-core/prompt-model'
 import { documentToModel, modelToDocument, type PromptDocument } from './prompt-document.ts'
 
@@ -21,7 +22,7 @@ export const editorRules = ({ apply, waiting }: Rules) =>
           const written = modelOf(state.doc)
           const ruled = apply(written)
           // most keys change nothing more, and a document takes longer to build than to compare
-          if (JSON.stringify(written) !== JSON.stringify(ruled)) return changeDocument(state, ruled)
+          if (!sameJson(written, ruled)) return changeDocument(state, ruled)
         },
       }),
     ],

@@ -11,6 +11,7 @@ import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { CONVERSATION_FOLDER } from '#contracts/agent/conversation-ids'
 import { statusOf, unlessMissing } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { sameJson } from '#contracts/json'
 import { runWithLocale, translate } from '#runtime-core/translation'
 import { agentArchiveHash, checkpointMetadata, type NativeCheckpoint, validCheckpoint } from './checkpoint.ts'
 
@@ -58,7 +59,7 @@ export async function archiveConversation(
     context: withBrokenReplies(messages, entries).filter(isSpoken),
   }
   // a file never mixes two states of its conversation
-  if (JSON.stringify(await stateOf(runtime, id)) !== JSON.stringify(state)) return 'again'
+  if (!sameJson(await stateOf(runtime, id), state)) return 'again'
 
   const found = await conversationFiles.readText(file).catch(unlessMissing)
   if (!isOurs()) return

@@ -1,3 +1,4 @@
+import { sameJson } from '#contracts/json'
 import type { StoryboardDocument, StoryboardRoute, StoryboardShot } from './storyboard-document.ts'
 import { shotsOf } from './storyboard-edits.ts'
 
@@ -32,11 +33,9 @@ export function storyboardClips(board: StoryboardDocument, kind: OutputKind, sho
 
 /** The clips whose prompt or references an edit may have changed. */
 export function changedClips(before: StoryboardDocument, after: StoryboardDocument, kind: OutputKind) {
-  const same = (one: unknown, other: unknown) =>
-    one === other || JSON.stringify(one) === JSON.stringify(other)
   const clips = storyboardClips(after, kind)
-  if (!same([before.settings, before.references], [after.settings, after.references])) return clips
-  const changed = new Set(after.shots.filter((shot, index) => !same(shot, before.shots[index])))
+  if (!sameJson([before.settings, before.references], [after.settings, after.references])) return clips
+  const changed = new Set(after.shots.filter((shot, index) => !sameJson(shot, before.shots[index])))
   const lengths = new Map(storyboardClips(before, kind).map(({ key, shots }) => [key, shots.length]))
   return clips.filter(
     ({ key, shots }) => shots.length !== lengths.get(key) || shots.some(shot => changed.has(shot)),

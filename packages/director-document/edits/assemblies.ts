@@ -1,8 +1,9 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import { eulerOf, invert, multiply, quaternionOf, rotate } from '#director-document/math/rotations'
 import { add, subtract, times, vector, type Vector } from '#director-document/math/vectors'
-import { firstFreeName, givenFields, sameJson, withSuffix, type Translate } from '#director-document/records'
+import { firstFreeName, givenFields, withSuffix, type Translate } from '#director-document/records'
 import {
   asRotation,
   asScale,

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import { radians } from '#director-document/math/rotations'
 import { vector } from '#director-document/math/vectors'
-import { sameJson } from '#director-document/records'
 import {
   mannequinBodyTypes,
   mannequinJoints,

@@ -1,4 +1,4 @@
-import { sameJson } from '#director-document/records'
+import { sameJson } from '#contracts/json'
 import { add, byAxis, clamp, cross, dot, normalize, subtract, times, vector, type Vector } from './vectors.ts'
 
 export type Quaternion = { x: number; y: number; z: number; w: number }

@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { copyJson, firstFreeName, sameJson, withSuffix, type Translate } from '#director-document/records'
+import { sameJson } from '#contracts/json'
+import { copyJson, firstFreeName, withSuffix, type Translate } from '#director-document/records'
 import {
   easingNames,
   viewOf,

@@ -1,6 +1,6 @@
 import { z } from 'zod'
+import { sameJson } from '#contracts/json'
 import { vector, type Vector } from '#director-document/math/vectors'
-import { sameJson } from '#director-document/records'
 import { cameraViewSchema } from './camera.ts'
 import { fieldNotes } from './field-notes.ts'
 import { jointSchema, mannequinBodyTypeIds, poseHeightSchema, poseSchema } from './mannequin.ts'

@@ -1,5 +1,6 @@
 import { computed } from 'vue'
-import { copyJson, sameJson } from '#director-document/records'
+import { sameJson } from '#contracts/json'
+import { copyJson } from '#director-document/records'
 
 /** A plain copy of a record, which stays the same object for as long as its text does. */
 export const stableJson = <Value>(read: () => Value) =>

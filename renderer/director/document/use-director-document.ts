@@ -2,11 +2,12 @@ import { ElMessage } from 'element-plus'
 import { computed, ref, shallowRef } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
+import { sameJson } from '#contracts/json'
 import { settleDocument } from '#director-document/camera/document-views'
 import { newDirectorCommand } from '#director-document/contract/commands'
 import { NEW_REVISION } from '#director-document/contract/fields'
 import { directorModelPath } from '#director-document/contract/paths'
-import { copyJson, sameJson } from '#director-document/records'
+import { copyJson } from '#director-document/records'
 import { cameraAnchorListSchema, type CameraAnchor } from '#director-document/schema/camera'
 import {
   DirectorDocumentError,

@@ -1,12 +1,13 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import { focalLengthToFov, fovToFocalLength } from '#director-document/camera/lens'
 import { frameShotPreset, shotPresets, shotSubjectFromScene } from '#director-document/camera/shot-presets'
 import { bindingKinds, validateTrackingTargets, withTracking } from '#director-document/camera/tracking'
 import { anchorNames, copyAnchor } from '#director-document/edits/anchors'
 import { radians } from '#director-document/math/rotations'
 import { subtract, vector } from '#director-document/math/vectors'
-import { givenFields, sameJson } from '#director-document/records'
+import { givenFields } from '#director-document/records'
 import {
   cameraAnchorListSchema,
   cameraAnchorSchema,

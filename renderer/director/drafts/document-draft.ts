@@ -1,8 +1,9 @@
 import { failure } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import { validateTrackingTargets, type SnapshotRequest } from '#director-document/camera/tracking'
 import { listAssemblies, membersOf } from '#director-document/edits/assemblies'
 import { expandTurnKeyframes } from '#director-document/plans/turns'
-import { copyJson, sameJson } from '#director-document/records'
+import { copyJson } from '#director-document/records'
 import type { DirectorMode } from '#director-document/schema/activity'
 import { viewOf, type CameraView } from '#director-document/schema/camera'
 import {

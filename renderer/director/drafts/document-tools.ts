@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import {
   assemblyEditSchema,
   editAssembly,
@@ -10,7 +11,6 @@ import {
 import { addObjects, selectionIdOf } from '#director-document/edits/objects'
 import { applyPosePreset, posePresets } from '#director-document/library/poses'
 import { recordPosePreset } from '#director-document/plans/timeline-operations'
-import { sameJson } from '#director-document/records'
 import { mannequinBodyTypeIds } from '#director-document/schema/mannequin'
 import type { CameraView } from '#director-document/schema/camera'
 import { animationPlanSchema } from '#director-document/schema/plan'

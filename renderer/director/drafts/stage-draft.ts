@@ -1,6 +1,6 @@
 import { z } from 'zod'
+import { sameJson } from '#contracts/json'
 import { lightingPresets } from '#director-document/library/looks'
-import { sameJson } from '#director-document/records'
 import {
   aspectRatioSchema,
   directorAspectRatios,

@@ -1,4 +1,4 @@
-import { sameJson } from '#director-document/records'
+import { sameJson } from '#contracts/json'
 import { viewOf } from '#director-document/schema/camera'
 import { animationPlanSchema, type AnimationPlan } from '#director-document/schema/plan'
 import {

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { sameJson } from '#director-document/records'
+import { sameJson } from '#contracts/json'
 import type { DirectorDocument } from '#director-document/schema/document'
 import { animationOf, type AnimationPlan, type StoredPlan } from '#director-document/schema/plan'
 import type { DirectorScene } from '#director-document/schema/scene'

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import {
   assemblyEditSchema,
   editAssembly,
@@ -9,7 +10,7 @@ import {
 } from '#director-document/edits/assemblies'
 import { planEditSchema, planManageSchema } from '#director-document/plans/requests'
 import { recordPosePreset } from '#director-document/plans/timeline-operations'
-import { givenFields, sameJson } from '#director-document/records'
+import { givenFields } from '#director-document/records'
 import { inspectionOptionsSchema } from '#director-document/schema/activity'
 import {
   cameraAnchorSchema,

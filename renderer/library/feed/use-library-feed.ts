@@ -1,6 +1,7 @@
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { libraryApi, type FeedPage, type LibraryCatalog } from '#contracts/api/library'
 import { failure } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import { libraryDisplayItem } from '#contracts/library/library-display-item'
 import { userErrorText } from '#renderer/i18n'
 import { untilNextRun } from '#renderer/kit'
@@ -135,9 +136,7 @@ export function useLibraryFeed(media: FeedMedia, source: () => FeedSource) {
       query.value = ''
       Object.assign(filters, NO_FILTERS)
     },
-    hasActiveFilters: computed(
-      () => !gallerySession.value && JSON.stringify(filters) !== JSON.stringify(NO_FILTERS),
-    ),
+    hasActiveFilters: computed(() => !gallerySession.value && !sameJson(filters, NO_FILTERS)),
   })
 }
 

@@ -2,7 +2,7 @@ import { constants, type Stats } from 'node:fs'
 import { chmod, copyFile, link, mkdir, open, readdir, rm, rmdir, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { failure } from '#contracts/errors'
-import { isRecord, recordOf } from '#contracts/json'
+import { isRecord, recordOf, sameJson } from '#contracts/json'
 import { flushFile, flushFolder } from '#runtime-core/atomic-file'
 import { inParallel } from '#workspace-core/in-parallel'
 import { READ_PLAIN_FILE, statusOf } from '#workspace-core/media-root'
@@ -200,14 +200,14 @@ export class TrashBackups {
     const own = isRecord(record) && record.version === 1 && record.id === id && record.kind === kind
     if (!own) throw refused('TRASH_BACKUP_MARKER_INVALID')
     // the data folder was copied, as to another disk: nothing has the identity that was noted
-    const copied = kind === 'directory' && !same(record.directory, nodeOf(folder))
+    const copied = kind === 'directory' && !sameJson(record.directory, nodeOf(folder))
     const names = kind === 'directory' ? await readdir(dirname(path)) : []
     if (names.some(name => name !== 'content' && name !== 'cleanup.json'))
       throw refused('TRASH_BACKUP_UNKNOWN_CONTENT')
     const content = await statusOf(path)
     const file = content && fileIdentity(content, record.link === true)
     if (content && !content.isFile()) throw refused('TRASH_BACKUP_FILE_INVALID')
-    const untouched = copied ? recordOf(record.file).size === content?.size : same(record.file, file!)
+    const untouched = copied ? recordOf(record.file).size === content?.size : sameJson(record.file, file!)
     if (file && !untouched) throw refused('TRASH_BACKUP_CHANGED')
     const state = JSON.stringify([nodeOf(root), nodeOf(folder), marker, file])
     return { state, hasFile: Boolean(file) }
@@ -246,7 +246,7 @@ async function readMarker(path: string) {
   if (!status.isFile() || status.size > MARKER_BYTES) throw refused('TRASH_BACKUP_MARKER_INVALID')
   await using file = await open(path, READ_PLAIN_FILE)
   const identity = identityOf(await file.stat())
-  if (!same(identity, identityOf(status))) throw refused('TRASH_BACKUP_MARKER_CHANGED')
+  if (!sameJson(identity, identityOf(status))) throw refused('TRASH_BACKUP_MARKER_CHANGED')
   return { identity, text: await file.readFile('utf8') }
 }
 
@@ -259,4 +259,3 @@ const identityOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => ({ dev, ino,
 /** A second name shares its times with the first, and removing that one changes them. */
 const fileIdentity = (status: Stats, linked: boolean) =>
   linked ? { ...nodeOf(status), size: status.size } : identityOf(status)
-const same = (stored: unknown, current: object) => JSON.stringify(stored) === JSON.stringify(current)

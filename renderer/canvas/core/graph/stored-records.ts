@@ -1,6 +1,6 @@
 import { computed, toRaw, type ComputedRef } from 'vue'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, type JsonRecord, sameJson } from '#contracts/json'
 import type { GraphEdge, GraphNode } from './canvas-graph.ts'
 
 /** A node or edge as a file holds it. One that hasn't changed is the same object as before. */
@@ -101,14 +101,14 @@ export function restoreRecord(kind: keyof typeof viewState, target: object, stor
   const own = (key: string) => !viewState[kind].has(key) && typeof live[key] !== 'function'
   for (const key of Object.keys(live)) if (own(key) && stored[key] === undefined) delete live[key]
   for (const [key, value] of Object.entries(stored))
-    if (own(key) && JSON.stringify(live[key]) !== JSON.stringify(value)) live[key] = copyData(value)
+    if (own(key) && !sameJson(live[key], value)) live[key] = copyData(value)
 }
 
 /** Makes a node's data read as the stored one does. It stays the same object, which its body may have kept. */
 export function restoreData(live: JsonRecord, stored: JsonRecord) {
   for (const key of Object.keys(live)) if (!(key in stored)) delete live[key]
   for (const [key, value] of Object.entries(stored))
-    if (JSON.stringify(live[key]) !== JSON.stringify(value)) live[key] = copyData(value)
+    if (!sameJson(live[key], value)) live[key] = copyData(value)
   // records are compared by their text, so the order of the fields counts; no body needs to hear of that
   const quiet = toRaw(live)
   for (const key of Object.keys(stored)) {

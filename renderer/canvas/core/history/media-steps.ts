@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
+import { isRecord, type JsonRecord, sameJson } from '#contracts/json'
 import type { CanvasNode } from '#creative-core/canvas-document'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
@@ -32,16 +32,14 @@ function readMedia({ type, data }: CanvasNode) {
 export function sameMedia(one: StoredRecord, other: StoredRecord | undefined) {
   if (!other || one.text === other.text) return true
   const now = mediaOf(other)
-  return Object.entries(mediaOf(one)).every(([port, output]) => !now[port] || same(output, now[port]))
+  return Object.entries(mediaOf(one)).every(([port, output]) => !now[port] || sameJson(output, now[port]))
 }
 
 /** Shows again what was replaced. A node that has been filled since stays as it is. */
 export function restoreMedia({ data }: GraphNode, record: StoredRecord) {
   const outputs: JsonRecord = data.outputs ?? {}
   const replaced = Object.entries(mediaOf(record)).filter(
-    ([port, output]) => outputs[port] && !same(output, outputs[port]),
+    ([port, output]) => outputs[port] && !sameJson(output, outputs[port]),
   )
   if (replaced.length) data.outputs = { ...outputs, ...copyData(Object.fromEntries(replaced)) } as NodeOutputs
 }
-
-const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)

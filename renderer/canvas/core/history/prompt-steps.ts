@@ -1,4 +1,4 @@
-import type { JsonRecord } from '#contracts/json'
+import { type JsonRecord, sameJson } from '#contracts/json'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import type { CanvasHistory } from './use-canvas-history.ts'
 
@@ -19,7 +19,7 @@ export async function rememberPrompts<Result>(
   try {
     return await work()
   } finally {
-    const changed = before.filter(({ id, prompts }) => JSON.stringify(prompts) !== JSON.stringify(read(id)))
+    const changed = before.filter(({ id, prompts }) => !sameJson(prompts, read(id)))
     if (changed.length)
       recordAside(() => {
         for (const each of changed) {

@@ -1,6 +1,6 @@
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import type { JsonRecord } from '#contracts/json'
+import { type JsonRecord, sameJson } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import {
   setGraphEdges,
@@ -411,7 +411,7 @@ function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
   if (!live) delete data.batchStart // a node that comes back orders nothing
   for (const field of undoneFields(node.type)) {
     const value = stored.data?.[field]
-    if (JSON.stringify(undoneValue(field, data[field])) === JSON.stringify(value)) continue
+    if (sameJson(undoneValue(field, data[field]), value)) continue
     if (value === undefined) delete data[field]
     else data[field] = copyData(field === 'storyboard' ? { revision: crypto.randomUUID(), ...value } : value)
   }

@@ -1,3 +1,4 @@
+import { sameJson } from '#contracts/json'
 import type { CanvasDocument, CanvasNode } from '#creative-core/canvas-document'
 import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import {
@@ -20,6 +21,6 @@ export function showCanvas(graph: CanvasGraph, { nodes, edges }: CanvasDocument)
 function showNode(stored: CanvasNode, live?: GraphNode) {
   if (!live) return copyData(stored) as object as GraphNode
   restoreRecord('node', live, stored)
-  if (JSON.stringify(live.data) !== JSON.stringify(stored.data)) restoreData(live.data, stored.data ?? {})
+  if (!sameJson(live.data, stored.data)) restoreData(live.data, stored.data ?? {})
   return live
 }

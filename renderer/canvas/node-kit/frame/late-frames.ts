@@ -1,3 +1,4 @@
+import { sameJson } from '#contracts/json'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
@@ -36,5 +37,5 @@ export function lateFrame({ type, data }: Pick<GraphNode, 'type' | 'data'>, text
   const { ports } = findNodeKind(type) ?? {}
   // a text gets them with its document; any other would get those of its kind from its body
   const handles = data.handles ?? (type === TEXT_TYPE ? ports : undefined)
-  return size && JSON.stringify(handles) === JSON.stringify(ports) ? size : undefined
+  return size && sameJson(handles, ports) ? size : undefined
 }

@@ -1,4 +1,5 @@
 import { onBeforeUnmount, onMounted, shallowRef, toRaw, watch, type Ref } from 'vue'
+import { sameJson } from '#contracts/json'
 import {
   isPromptModel,
   promptModelFromText,
@@ -54,7 +55,7 @@ export function usePromptEditor({
   })
 
   function write(edited: PromptModel) {
-    if (!isSame(edited, underway.at(-1) ?? model.value)) {
+    if (!sameJson(edited, underway.at(-1) ?? model.value)) {
       underway.push(edited)
       model.value = edited
     }
@@ -71,5 +72,3 @@ export function usePromptEditor({
 
   return editor
 }
-
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)

@@ -1,5 +1,5 @@
+import { sameJson } from '#contracts/json'
 import { bindingsOf } from '#director-document/camera/tracking'
-import { sameJson } from '#director-document/records'
 import type { CameraView } from '#director-document/schema/camera'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import { findObject, type DirectorScene, type SceneObject } from '#director-document/schema/scene'

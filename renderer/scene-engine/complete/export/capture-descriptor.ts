@@ -1,4 +1,4 @@
-import { isRecord } from '#contracts/json'
+import { isRecord, sameJson } from '#contracts/json'
 import { toPlainJson } from '#renderer/scene-engine/complete/basics/plain-json'
 import { isFilledList, recordOf, trimmed, without } from '#renderer/scene-engine/basics/values'
 import { idOf } from '#renderer/scene-engine/document/identities'
@@ -88,7 +88,7 @@ function childrenHaveMoved(object: Object3D) {
   object.traverse(child => {
     if (child !== object) now[idOf(attachedRecordOf(child)) || child.uuid] = transformSnapshot(child)
   })
-  const differs = (key: string) => JSON.stringify(baseline[key] ?? null) !== JSON.stringify(now[key] ?? null)
+  const differs = (key: string) => !sameJson(baseline[key] ?? null, now[key] ?? null)
   return Object.keys({ ...baseline, ...now }).some(differs)
 }
 

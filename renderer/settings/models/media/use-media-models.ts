@@ -1,6 +1,7 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { statusOf } from '#contracts/errors'
+import { sameJson } from '#contracts/json'
 import type { MediaModel } from '#contracts/models/media-models'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 import { loadMediaModels } from '#renderer/models'
@@ -26,7 +27,7 @@ export function useMediaModels() {
     if (running !== own) return
     running = undefined
     const kept = all?.filter(({ providerId }) => providerId === OFFICIAL_PROVIDER_ID) ?? []
-    const changed = JSON.stringify(kept) !== JSON.stringify(models.value)
+    const changed = !sameJson(kept, models.value)
     models.value = kept
     signedOut.value = needsSignIn
     failed.value = !all && !needsSignIn

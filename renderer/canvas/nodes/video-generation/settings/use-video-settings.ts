@@ -1,6 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { computed, watch } from 'vue'
 import { msg } from '#contracts/i18n/message'
+import { sameJson } from '#contracts/json'
 import { bindingOf, KEYFRAME_RELATION } from '#creative-core/storyboard/storyboard-bindings'
 import { useCanvasGraph, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
@@ -49,8 +50,7 @@ export function useVideoSettings(
   /** Writes only what differs. */
   function store(settings: VideoSettings) {
     for (const field of settingFields)
-      if (JSON.stringify(data[field]) !== JSON.stringify(settings[field]))
-        Object.assign(data, { [field]: settings[field] })
+      if (!sameJson(data[field], settings[field])) Object.assign(data, { [field]: settings[field] })
   }
   watch(
     [model, () => data.mode, () => JSON.stringify([own(), inputs.value])],
