@@ -19,6 +19,7 @@ import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completio
 import { openAIResponsesApi } from '@earendil-works/pi-ai/api/openai-responses.lazy'
 import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
+import { TEXT_MODEL_FAILURES } from '#contracts/models/text-model-errors'
 import { resolveTextModel, type TextModelEntry } from '#contracts/models/text-model-registry'
 import { OFFICIAL_PROVIDER_ID, type ProviderProtocol } from '#contracts/models/text-models'
 import { resolveTextThinking, textThinkingLevels } from '#contracts/models/text-thinking'
@@ -143,16 +144,22 @@ function modelStreams(entry: TextModelEntry, options: AgentModelOptions): Provid
           return shapePayload(prepared, { entry, thinking: level !== undefined, parallelToolCalls })
         },
       })
-      return settled(events, options.apiKey, thoughts)
+      return settled(events, {
+        key: options.apiKey,
+        thoughts,
+        isOwn: entry.provider === OFFICIAL_PROVIDER_ID,
+      })
     })
   return { stream, streamSimple: stream }
 }
 
+/** What the library says of an answer without its end, such as a web page in its place. */
+const ENDED_EARLY = /\bended (before|without)\b/
+
 /** The answer as the library means it, whatever the service's habits. */
 async function* settled(
   events: AsyncIterable<AssistantMessageEvent>,
-  key: string,
-  thoughts: { areInAnswer: boolean },
+  { key, thoughts, isOwn }: { key: string; thoughts: { areInAnswer: boolean }; isOwn: boolean },
 ) {
   for await (const event of events) {
     if (event.type === 'done' && event.reason === 'stop' && holdsWholeCalls(event.message))
@@ -164,6 +171,9 @@ async function* settled(
     // a stand-in such as "none" is no secret, and would be found in other words
     if (event.type === 'error' && key.length >= 8)
       event.error.errorMessage = event.error.errorMessage?.replaceAll(key, '***')
+    // whoever calls the model would ask for it again, and each answer of the app's own models is paid
+    if (event.type === 'error' && isOwn && ENDED_EARLY.test(event.error.errorMessage ?? ''))
+      event.error.errorMessage = TEXT_MODEL_FAILURES[event.error.content.length ? 'other' : 'unheard']
     yield event
   }
 }

@@ -94,6 +94,21 @@ test.each<[string, boolean, typeof trouble]>([
       return new Response(half, whole)
     },
   ],
+  ['a portal’s page', false, async ask => (await ask(), page(200))],
+  [
+    'an answer without its end',
+    false,
+    async ask => {
+      const whole = await ask()
+      return new Response(
+        (await whole.text())
+          .split(/(?<=\n\n)/)
+          .slice(0, 20)
+          .join(''),
+        whole,
+      )
+    },
+  ],
   ['a service that is busy', true, async () => page(503)],
 ])('after %s, clients may ask for the same answer again: %s', async (_what, mayRepeat, happens) => {
   const { runtime, model } = createAgentModel(await models.settings({ modelId: 'gpt-6.1-sol' }))
