@@ -24,6 +24,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { blockPassage } from './editor-document.ts'
 import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
 import { numbersOf } from './list-numbers.ts'
+import { listParts } from './list-parts.ts'
 import { loadMarkdownImage, type DocumentFiles } from './markdown-links.ts'
 
 /** Where the document lies, and what reads its pictures. */
@@ -37,6 +38,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   TableKit,
   cellBreak,
   listSpelling,
+  listParts,
   blockPassage,
   itemSign,
   enterOver,
@@ -130,12 +132,14 @@ const itemSign = Extension.create({
       },
     }),
     new InputRule({
-      find: /^[-*] ([^-*\s].*)$/u,
-      handler({ state: { selection, tr }, range, match: [typed, words] }) {
+      find: /^([-*]) (\S.*)$/u,
+      handler({ state: { selection, tr }, range, match: [typed, sign, words] }) {
         const { list } = itemAt(selection) ?? {}
+        const mayBeRule = (text: string) => text.split(' ').every(part => !part || part === sign)
         // later, a sign is there to stay; an input method gives several letters at once
-        const isNew = words!.length === 1 || range.to - range.from === typed.length
-        if (!list || list.type.name === 'orderedList' || !isNew) return null
+        const known = range.to - range.from
+        const isNew = known === typed.length || mayBeRule(words!.slice(0, known - 2))
+        if (!list || list.type.name === 'orderedList' || mayBeRule(words!) || !isNew) return null
         tr.insertText(words!, range.from, range.to)
       },
     }),

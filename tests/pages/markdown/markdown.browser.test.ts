@@ -277,11 +277,31 @@ test.each([
   ['他说**走吧**，*slowly*, 5*3*2', '他说**走吧**，*slowly*, 5\\*3\\*2'],
   ['She left.\n* * *\nHe stayed.', 'She left.\n\n---\n\nHe stayed.'],
   ['- One\n- - -\nTwo', '- One\n\n---\n\nTwo'],
+  ['- One\n- **Two** waits\n- -5 m', '- One\n- **Two** waits\n- -5 m'],
   ['14. SEA\n\n2. BAR', '14. SEA\n\n2) BAR'],
 ])('what is typed stays: %j', async (typed, written) => {
   await page.evaluate(() => window.edit('').focus())
   await page.keyboard.type(typed)
   expect(await page.evaluate(() => window.written)).toBe(written)
+})
+
+test.each([
+  ['12. HOUSE\n14. SEA\n15. BAR', '12. HOUSE\n14. SEA\n\nx\n\n15. BAR'],
+  ['12. HOUSE, SEA\n14. BAR\n15. END', '12. HOUSE, SEA\n\nx\n\n14. BAR\n15. END'],
+  ['- SEA\n- BAR', '- SEA\n\nx\n\n- BAR'],
+])('a list may be parted and joined again, and keeps its numbers: %j', async (list, parted) => {
+  await page.evaluate(list => {
+    const { editor } = window.edit(list)
+    editor.view.focus()
+    editor.state.doc.descendants((node, at) => {
+      if (node.text?.endsWith('SEA')) editor.commands.setTextSelection(at + node.nodeSize)
+    })
+  }, list)
+  await page.keyboard.type('\n\nx')
+  expect(await page.evaluate(() => window.written)).toBe(parted)
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Backspace')
+  expect(await page.evaluate(() => window.written)).toBe(list)
 })
 
 test('Enter takes the place of all that is selected, also where a list ends the text', async () => {
