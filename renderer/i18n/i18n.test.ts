@@ -1,8 +1,8 @@
 // @vitest-environment node
 import { beforeAll, expect, test, vi } from 'vitest'
 import { effect } from 'vue'
+import { msg } from '#contracts/i18n/message'
 import { createCatalogs } from './catalogs.ts'
-import { msg } from './index.ts'
 import { loadMessageCatalog, setMessageLanguage, translateFormat, translateUi } from './message-runtime.ts'
 import { loadShellCatalog, t, translateShell } from './shell-texts.ts'
 import { userErrorText } from './user-error-text.ts'

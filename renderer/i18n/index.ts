@@ -1,6 +1,5 @@
 /** Texts in the language of the page. */
 
-export { type Message, msg } from '#contracts/i18n/message'
 export { formatMinutes, formatSeconds, formatSecondsRange, secondsUnit } from './format-seconds.ts'
 export { followLanguage, languageOfAddress, requestLanguage } from './language.ts'
 export { listText } from './list-text.ts'

@@ -8,7 +8,8 @@ import {
   type LocaleConfig,
   type StreamMarkdownProps,
 } from 'vue-stream-markdown'
-import { msg, translateUi } from '#renderer/i18n'
+import { msg } from '#contracts/i18n/message'
+import { translateUi } from '#renderer/i18n'
 import { escapeStackedOverlay } from './escape-stacked-overlay.ts'
 import MarkdownCode from './markdown-code.vue'
 import MarkdownImage from './markdown-image.vue'

@@ -1,7 +1,8 @@
 import type { AgentMention } from '#contracts/agent/chat-message'
+import { msg } from '#contracts/i18n/message'
 import { isNamedById } from '#contracts/workspace/placeholder-label'
 import type { AgentPendingInput } from '#renderer/agent-chat/drafts/conversation-draft'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import type { MentionThumbnail } from './mention-picker.ts'
 
 export const MOST_MENTIONS = 20

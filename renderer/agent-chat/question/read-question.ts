@@ -1,8 +1,9 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { AskUserField, QuestionContent } from '#contracts/agent/question'
+import { msg } from '#contracts/i18n/message'
 import { isRecord, listOf, trimmed, type JsonRecord } from '#contracts/json'
 import { failureWords, readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
-import { listText, msg, translateUi } from '#renderer/i18n'
+import { listText, translateUi } from '#renderer/i18n'
 import type { QuestionDraft } from './question-drafts.ts'
 
 type Entered = Pick<QuestionDraft, 'selected' | 'text' | 'values'>

@@ -2,9 +2,10 @@ import { computed, inject, reactive, shallowRef, watch } from 'vue'
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { QuestionAnswer } from '#contracts/agent/question'
 import { statusOf } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { createAgentClient, isDurableQuestion, reasonOf } from '#renderer/agent-chat/server/agent-client'
 import { readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import {
   agentQuestionDrafts,
   agentQuestionReply,

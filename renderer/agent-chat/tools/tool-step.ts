@@ -1,7 +1,8 @@
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import type { SubAgentSummary } from '#contracts/agent/conversation-view'
+import { msg, type Message } from '#contracts/i18n/message'
 import { isRecord, trimmed } from '#contracts/json'
-import { msg, translateUi, type Message } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import { failureWords, plainWords, readToolCall } from './read-tool-call.ts'
 import { LONGEST_LINE, toolCallTarget } from './tool-call-texts.ts'
 

@@ -1,8 +1,9 @@
 import type { AgentChatMessage, AgentMessagePart, AgentToolCall } from '#contracts/agent/chat-message'
+import { msg } from '#contracts/i18n/message'
 import { readToolCall } from '#renderer/agent-chat/tools/read-tool-call'
 import { toolActivityLabel, toolCallKind, toolCallTarget } from '#renderer/agent-chat/tools/tool-call-texts'
 import { isSubAgentCall } from '#renderer/agent-chat/tools/tool-step'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import { perObject } from './per-object.ts'
 
 /** Reads and searches in a row, which change nothing and are told in one line. */

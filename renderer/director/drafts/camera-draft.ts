@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { sameJson } from '#contracts/json'
 import { focalLengthToFov, fovToFocalLength } from '#director-document/camera/lens'
 import { frameShotPreset, shotPresets, shotSubjectFromScene } from '#director-document/camera/shot-presets'
@@ -25,7 +26,7 @@ import {
   vectorSchema,
 } from '#director-document/schema/values'
 import { shotPresetIdSchema } from '#renderer/director/motion/camera-path'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import type { DetachViews } from './document-draft.ts'
 import { draftTool, noArguments } from './draft-tool.ts'
 

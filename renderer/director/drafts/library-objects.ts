@@ -1,3 +1,4 @@
+import { msg } from '#contracts/i18n/message'
 import { offsetObjects } from '#director-document/edits/assemblies'
 import { newMannequinRecord } from '#director-document/edits/mannequins'
 import { objectColorPalette } from '#director-document/library/looks'
@@ -11,7 +12,7 @@ import {
 import { vector } from '#director-document/math/vectors'
 import { mannequinBodyTypes, type BodyType } from '#director-document/schema/mannequin'
 import { isMannequin, type DirectorScene, type SceneObject } from '#director-document/schema/scene'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 
 export const stageLibrary = {
   props: stagePropCatalog,

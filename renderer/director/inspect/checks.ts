@@ -1,8 +1,8 @@
 import type { z } from 'zod'
-import type { Message } from '#contracts/i18n/message'
+import { type Message, msg } from '#contracts/i18n/message'
 import { roundTo } from '#director-document/math/vectors'
 import { inspectionOptionsSchema, type InspectionRequirements } from '#director-document/schema/activity'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import type { InspectionSample, SampleEntry } from './sample.ts'
 
 export type DirectorRequirements = z.input<typeof inspectionOptionsSchema>

@@ -1,10 +1,10 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { msg, type Message } from '#contracts/i18n/message'
 import { documentErrorText } from '#renderer/documents/document-error'
 import { literalSpans, replaceMatches, spansBeside } from '#renderer/documents/literal-matches'
 import type { DocumentSelection } from '#renderer/documents/resources'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { listFileExtensions, textFileSuffixes } from '#renderer/documents/viewers/extension-list'
-import { msg, type Message } from '#renderer/i18n'
 import { searchFiles, type SearchFileResult } from './search-files.ts'
 
 type TickedFile = SearchFileResult & {

@@ -1,6 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { BridgeRequests } from '#contracts/desktop/bridge'
+import { msg } from '#contracts/i18n/message'
 import {
   canvasPluginClientIds,
   mcpClientApps,
@@ -9,7 +10,7 @@ import {
 } from '#contracts/mcp/agent-apps'
 import { agentDocs } from '#contracts/mcp/agent-docs'
 import { mcpClientConfigSnippet } from '#contracts/mcp/server-entry'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import { copyText, untilNextRun } from '#renderer/kit'
 import { WEBSITE } from '#renderer/page'
 import type { McpAccess } from './use-mcp-access.ts'

@@ -1,4 +1,5 @@
-import { msg, translateMessage } from '#renderer/i18n'
+import { msg } from '#contracts/i18n/message'
+import { translateMessage } from '#renderer/i18n'
 import {
   canvasShortcutCatalog,
   isShortcutAllowed,

@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { cloudAccountApi } from '#contracts/api/account'
-import { msg } from '#renderer/i18n'
+import { msg } from '#contracts/i18n/message'
 import { ask } from '#renderer/requests'
 import { useReading } from '#renderer/studio/page/use-reading'
 import type { Session } from '#renderer/studio/session/use-session'

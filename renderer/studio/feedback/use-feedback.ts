@@ -1,7 +1,7 @@
 import { computed, reactive, ref, shallowRef, toRefs } from 'vue'
 import { feedbackApi, type FeedbackStatus, type FeedbackThread } from '#contracts/api/feedback'
 import { failure } from '#contracts/errors'
-import { msg } from '#renderer/i18n'
+import { msg } from '#contracts/i18n/message'
 import { useKept } from '#renderer/kit'
 import { tellPage } from '#renderer/page'
 import { ask } from '#renderer/requests'

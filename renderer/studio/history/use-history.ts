@@ -1,7 +1,7 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, reactive, ref, watch } from 'vue'
 import { historyApi, type HistoryQuery } from '#contracts/api/history'
-import { msg } from '#renderer/i18n'
+import { msg } from '#contracts/i18n/message'
 import { createProgressTracker, type ProgressTracker } from '#renderer/models'
 import { ask } from '#renderer/requests'
 import { onWorkspaceScopeReset } from '#renderer/scope'

@@ -2,13 +2,14 @@ import { ref, shallowRef, watch } from 'vue'
 import { historyApi } from '#contracts/api/history'
 import type { GenerationJob } from '#contracts/generation/generation-records'
 import { historyPrompt } from '#contracts/generation/reference-history'
+import { msg } from '#contracts/i18n/message'
 import {
   characterImageUrl,
   fetchWorkspaceCharacters,
   onCharacterChange,
   type Character,
 } from '#renderer/characters'
-import { msg, translateMessage } from '#renderer/i18n'
+import { translateMessage } from '#renderer/i18n'
 import { ask } from '#renderer/requests'
 import type { Session } from '#renderer/studio/session/use-session'
 

@@ -1,5 +1,6 @@
 import { ElButton, ElMessage } from 'element-plus'
 import { h, nextTick, watch } from 'vue'
+import { msg } from '#contracts/i18n/message'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { newNodeAssetPath } from '#renderer/canvas/core/node/node-asset-paths'
@@ -9,7 +10,7 @@ import { useNodeRemoval } from '#renderer/canvas/node-kit/frame/use-node-removal
 import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-ready'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useDirector, type DirectorNodeData } from '#renderer/director'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { typeOfExport, useNodesBeside } from './use-nodes-beside.ts'
 

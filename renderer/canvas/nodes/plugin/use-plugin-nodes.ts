@@ -1,11 +1,12 @@
 import { ElMessage } from 'element-plus'
 import { computed, onScopeDispose, watch } from 'vue'
+import { msg } from '#contracts/i18n/message'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { kindBody } from '#renderer/canvas/core/kinds/kind-bodies'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { isPluginType, nodeConfig, pluginKindsSettled } from '#renderer/canvas/core/kinds/plugin-kinds'
 import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas-service'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import { openGraphs, reloadRemoteNode } from './load-plugin-kind.ts'
 
 /** In a canvas's view: its nodes hear of reloads, and the user hears once of the kinds that no plug-in brings. */

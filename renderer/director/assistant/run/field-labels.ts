@@ -1,4 +1,5 @@
-import { msg, translateUi } from '#renderer/i18n'
+import { msg } from '#contracts/i18n/message'
+import { translateUi } from '#renderer/i18n'
 
 export const documentFieldLabels = new Map(
   Object.entries({

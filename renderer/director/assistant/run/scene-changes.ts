@@ -1,9 +1,10 @@
+import { msg } from '#contracts/i18n/message'
 import { sameJson } from '#contracts/json'
 import { bindingsOf } from '#director-document/camera/tracking'
 import type { CameraView } from '#director-document/schema/camera'
 import type { AnimationPlan } from '#director-document/schema/plan'
 import { findObject, type DirectorScene, type SceneObject } from '#director-document/schema/scene'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 
 /** What a deletion has taken along, which a model tends to leave unsaid. Nothing when no object is gone. */
 export function describeSceneChanges(

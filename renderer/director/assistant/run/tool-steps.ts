@@ -1,4 +1,4 @@
-import type { Message } from '#contracts/i18n/message'
+import { type Message, msg } from '#contracts/i18n/message'
 import { isRecord, listOf, recordOf, recordsOf, type JsonRecord } from '#contracts/json'
 import { shotPresets } from '#director-document/camera/shot-presets'
 import { anchorNames } from '#director-document/edits/anchors'
@@ -11,7 +11,7 @@ import { toolCallLabel } from '#renderer/agent-chat'
 import { stageLibrary } from '#renderer/director/drafts/library-objects'
 import type { DirectorToolEvent } from '#renderer/director/assistant/turn/turn-types'
 import { localizeDirectorError } from '#renderer/director/errors'
-import { msg, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import { documentFieldLabels } from './field-labels.ts'
 
 /** A detail that doesn't apply is anything but a text. */

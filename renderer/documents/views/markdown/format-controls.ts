@@ -13,8 +13,9 @@ import {
   PhTextUnderline,
 } from '@phosphor-icons/vue'
 import { ElMessage } from 'element-plus'
+import { msg, type Message } from '#contracts/i18n/message'
 import type { ExtensionContext } from '#renderer/documents/viewers/extension-context'
-import { msg, translateUi, type Message } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 import type { MenuItem } from '#renderer/kit'
 import { editLink, insertImageByAddress } from './ask-address.ts'
 import type { RichEditor } from './use-rich-editor.ts'

@@ -1,10 +1,11 @@
 import { ElMessage } from 'element-plus'
 import { nextTick, ref } from 'vue'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { createQueue } from '#contracts/in-turn'
 import { notIdle } from '#renderer/documents/editing/open-document'
 import type { ExtensionContext } from '#renderer/documents/viewers/extension-context'
-import { msg, translateUi, userErrorText } from '#renderer/i18n'
+import { translateUi, userErrorText } from '#renderer/i18n'
 import { imagesAmong, pastedImages, storeDocumentImage } from '#renderer/markdown'
 
 /** Pictures that are pasted or dropped become files of the project. `insert` says whether the document took one. */
