@@ -25,7 +25,7 @@ const words: Record<Heading, string> = {
   references: '镜头参考',
   number: 'no,nr,shot,shot no,shot number,镜号,序号,编号,镜头,镜头号,分镜,分镜号,镜',
   notes:
-    '备注,注释,注意,注意事项,提示,建议,拍摄建议,拍摄提示,制作建议,总时长,note,remarks,remark,comments,comment,tips,production notes,additional notes,total duration,total length,total runtime',
+    '备注,注释,注意,注意事项,提示,建议,拍摄建议,拍摄提示,制作建议,总时长,合计,总计,total,note,remarks,remark,comments,comment,tips,production notes,additional notes,total duration,total length,total runtime',
   // known by these is also a heading without markdown's line below it, or a line that isn't said by anybody
   other:
     'time,timecode,时间,时间码,说明,人物,地点,道具,服装,灯光,光线,风格,氛围,情绪,色调,字幕,转场,特效,location,props,characters,costume,lighting,style,mood,tone,vfx,text,on screen text,text on screen,text overlay,what happens,ratio,transition',

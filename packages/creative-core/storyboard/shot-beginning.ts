@@ -13,16 +13,16 @@ const NAME = [
 ].join('|')
 const SHOT = new RegExp(`^[\\s【[(（]*(?:${NAME})\\s*[】\\])）]?`, 'iu')
 const NUMBER = /^#?\s*\d{1,4}([.-]\d{1,3})?[a-z]?[.、)）]?$/i
-const AFTER = /^\s*[:：,，、.|–—-]*\s*/
+const AFTER = /^\s*[:：,，、.|｜–—-]*\s*/
 
 /** The bullet or number of a list that markdown doesn't know, or that stands in a line by itself. */
 const SIGN =
-  /^\s*(?:[-*+–•·●▪◦■◆]\s+|[(（]?\d{1,3}(?:[、)）]|\.(?!\d))\s*|[①-⑳]\s*|[一二三四五六七八九十]{1,3}、|\d{1,3}[a-ln-rt-z]\s*[.、):–—-]\s+)/i
+  /^\s*(?:[-*+–•·●▪◦■◆]\s+|[(（]?\d{1,3}(?:[、)）]|\.(?!\d))\s*|[①-⑳]\s*|[一二三四五六七八九十]{1,3}、|\d{1,3}[a-ln-rt-z]?\s*[.、):–—-]\s+(?!\d))/i
 const TICK = /^\[[ x]\]\s+/i
 
 /** "Scene 1: A fox" may be a shot as well, whose scene that is. */
 const SCENE_NAME =
-  /^\s*((?:scene|场景)\s*\d{1,3}[a-z]?|第\s*[\d一二三四五六七八九十]{1,3}\s*幕)\s*(?=[:：.([（【–—-]|$)/i
+  /^\s*((?:scene|场景)\s*\d{1,3}[a-z]?(?=\s*(?:[:：.([（【–—-]|$))|第\s*[\d一二三四五六七八九十]{1,3}\s*幕(?=[\s\p{P}]|$))\s*/iu
 
 /** How a line begins that may begin a shot, and its other words. */
 export type ShotBeginning = { sign: string; isNamed: boolean; scene: string; time: string; words: string }

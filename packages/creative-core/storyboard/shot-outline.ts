@@ -56,15 +56,18 @@ export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
 
 /** Which lines begin shots: what most of the text is made of decides. Nothing for a text without any. */
 export function shotBeginnings(lines: readonly OutlineLine[]): Test {
-  const isItem: Test = ({ sign, label }) => sign !== '' && !label
+  const isNumber: Test = ({ sign }) => /[\d①-⑳一-十]/.test(sign)
+  // where shots have numbers as well, those of headings count scenes
+  const areScenes = lines.some(line => isNumber(line) && !line.label && !line.isHeading)
+  const isItem: Test = ({ sign, label, isHeading }) => sign !== '' && !label && !(isHeading && areScenes)
   const named = lines.filter(({ isNamed }) => isNamed)
   const depths = new Set(named.flatMap(({ sign, depth }) => (sign ? depth : [])))
   const besideNamed = lines.filter(line => isItem(line) && depths.has(line.depth))
   if (named.length && 2 * named.length >= besideNamed.length) return ({ isNamed }) => isNamed
 
   // a time alone names the shot below it, and so does a heading with its number or its time
-  const isTitle: Test = ({ time, words, isHeading, sign }) =>
-    isHeading ? sign + time !== '' : time !== '' && !words.trim()
+  const isTitle: Test = line =>
+    line.isHeading ? isItem(line) || line.time !== '' : line.time !== '' && !line.words.trim()
   if (lines.filter(isTitle).length > 1) return isTitle
 
   const labelled = lines.filter(({ label }) => label)
@@ -80,7 +83,6 @@ export function shotBeginnings(lines: readonly OutlineLine[]): Test {
   const items = lines.filter(isItem)
   if (items.length && items.length >= paragraphs.size) {
     const top = Math.min(...items.map(({ depth }) => depth))
-    const isNumber = ({ sign }: OutlineLine) => /[\d①-⑳一-十]/.test(sign)
     const isNumbered = isNumber(items.find(({ depth }) => depth === top)!)
     return line => isItem(line) && line.depth === top && isNumber(line) === isNumbered
   }

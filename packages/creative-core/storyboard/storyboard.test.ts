@@ -336,6 +336,29 @@ describe('import', () => {
       'auto',
       [{ description: '10秒后，雪' }, { description: '1) 2~3 s & <beat>', durationSeconds: 4 }],
     ],
+    [
+      '## 1. Dawn\n1. A fox\n2. Snow\n## 2. Dusk\n1. It leaves',
+      'auto',
+      [
+        { scene: '1. Dawn', description: 'A fox' },
+        { scene: '1. Dawn', description: 'Snow' },
+        { scene: '2. Dusk', description: 'It leaves' },
+      ],
+    ],
+    [
+      '第一幕 清晨\n1. 狐\n第二幕 傍晚\n1. 雪',
+      'auto',
+      [
+        { scene: '第一幕 清晨', description: '狐' },
+        { scene: '第二幕 傍晚', description: '雪' },
+      ],
+    ],
+    ['1A - Wide\n2 - A fox\n3 - Snow', 'auto', [{}, { description: 'A fox' }, {}]],
+    [
+      'Shot,Who,What,How long\n1,Ann,runs,4 s\nTotal,all at night,4 s',
+      'auto',
+      [{ description: 'Ann · runs', durationSeconds: 4, custom: { 'column:Notes': 'all at night' } }],
+    ],
     ['第4场 港口\n- 浪\n- 船\n- 雨', 'auto', [{ scene: '第4场 港口', description: '浪' }, {}, {}]],
     ['开场：狐\n结尾：雪', 'auto', [{ description: '开场：狐' }, { description: '结尾：雪' }]],
     ['Description\nA fox\nSnow', 'csv', [{ description: 'A fox' }, { description: 'Snow' }]],

@@ -4,7 +4,7 @@ import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, type Heading } from './column-headings.ts'
 import { isShotNumber } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
-import { timeCellReader } from './shot-times.ts'
+import { saysMoreThanTime, timeCellReader } from './shot-times.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
 import { parseCsvRows, type Comma } from './table-rows.ts'
@@ -15,7 +15,7 @@ const withoutField = new Set<Heading | undefined>(['number', 'notes', 'other', u
 /** Above the names of a table's columns there may be its title. */
 const MOST_TITLES = 4
 
-/** The sum of the lengths is no shot. */
+/** The sum of the lengths is no shot, and what else such a row says is a note. */
 const TOTAL = /^\s*(total|合计|总计|总时长)\s*[:：]?\s*$/i
 
 const filled = (cells: readonly string[]) => cells.filter(cell => cell.trim())
@@ -67,8 +67,9 @@ function findHeadings(rows: readonly string[][]) {
     const cells = filled(row)
     const isKnown = (cell: string) => headingOf(cell) !== undefined || exportedColumn(cell) !== undefined
     const known = cells.filter(isKnown).length
+    const isNumbered = cells.length > 1 && headingOf(cells[0]!) === 'number' // no shot has that word for its number
     const isProse = cells.some(cell => /^\s/.test(cell) && !isKnown(cell))
-    if (known && 2 * known >= cells.length && !isProse) return index
+    if (known && (isNumbered || 2 * known >= cells.length) && !isProse) return index
     if (cells.length > 1) return
   }
 }
@@ -85,12 +86,13 @@ export function shotsInTables(blocks: readonly DocumentBlock[], columns: OwnColu
   const around = readSurroundings(columns)
   const groups: ShotRow[][] = []
   for (const block of blocks) {
-    const { titles, names, rows } = tables.get(block) ?? { titles: [], names: [], rows: [] }
+    const { titles, names, rows, sums } = tables.get(block) ?? { titles: [], names: [], rows: [], sums: [] }
     for (const title of titles) around.read(title, true)
     for (const line of block.text.split('\n').filter(Boolean)) around.read(line, block.type === 'heading')
     const shots = namesFields(names) ? readColumns(names, rows, columns) : readCells(rows)
     for (const shot of shots) shot.texts.unshift(...around.take())
     if (shots.length) groups.push(shots)
+    for (const note of sums.filter(saysMoreThanTime)) around.read(note, false)
   }
   groups
     .at(-1)
@@ -103,12 +105,13 @@ function withHeadings({ rows, hasHeading }: DocumentBlock) {
   const isTime = timeCellReader()
   const isShot = (cells: readonly string[]) => isShotNumber(cells[0] ?? '') || cells.some(isTime)
   const at = hasHeading && !isShot(rows[0]!) ? 0 : findHeadings(rows)
+  const below = rows.slice(at === undefined ? 0 : at + 1).filter(cells => filled(cells).length)
+  const isSum = (cells: readonly string[]) => TOTAL.test(filled(cells)[0]!)
   return {
     titles: rows.slice(0, at ?? 0).flatMap(filled),
     names: at === undefined ? [] : rows[at]!,
-    rows: rows
-      .slice(at === undefined ? 0 : at + 1)
-      .filter(cells => filled(cells).length && !TOTAL.test(filled(cells)[0]!)),
+    rows: below.filter(cells => !isSum(cells)),
+    sums: below.filter(isSum).flatMap(cells => filled(cells).slice(1)),
   }
 }
 
