@@ -5,7 +5,7 @@ type PageSave = (page: { stays: boolean }) => unknown
 
 /** For a page in a plain browser; the desktop app keeps its own list, and asks before the window closes. */
 const saves = new Set<PageSave>()
-let staying = 0
+let staying = false
 
 /**
  * Called before the page closes, reloads, or leaves its canvas, project or account. Failing keeps the page where it
@@ -21,7 +21,7 @@ export function onPageSave(save: PageSave): () => void {
 /** The host's world hears only of what can be cloned: a promise with anything else would never settle there. */
 async function settle(save: PageSave) {
   try {
-    await save({ stays: staying > 0 })
+    await save({ stays: staying })
   } catch (error) {
     throw new Error(messageOf(error))
   }
@@ -30,8 +30,10 @@ async function settle(save: PageSave) {
 /** Brings to disk what the page still holds, which goes on showing something else. */
 export async function savePage() {
   if (window.quorDesktop) {
-    staying++
-    return window.quorDesktop.flushSave().finally(() => staying--)
+    staying = true
+    const saved = window.quorDesktop.flushSave()
+    staying = false // all have begun
+    return saved
   }
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur() // commits pending input
   await Promise.all([...saves].map(async save => save({ stays: true })))

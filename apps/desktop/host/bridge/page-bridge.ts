@@ -79,7 +79,9 @@ function installBridge(transport: PageTransport, { channels, platform, systemTit
   }
   transport.publish('quorDesktop', members)
 
-  on('desktop:save-before-close', id => {
+  on('desktop:save-before-close', async id => {
+    // a save that runs may be that of a page which stays, and leaves out what ends only with the window
+    await flushing?.catch(() => {})
     members.flushSave().then(
       () => report(saveComplete, id, true),
       (error: Error) => report(saveComplete, id, false, error.message),
