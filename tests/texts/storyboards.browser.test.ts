@@ -129,7 +129,7 @@ test('a cell is kept while it is being typed in, and shows what is typed; one un
   await typeInto(cell(1, 'Description'), 'A wolf ')
   await expect.poll(descriptions).toContain('A wolf ')
   await desk.page.keyboard.type('howls')
-  await onCanvas()
+  await desk.page.locator(`[data-id="${board}"] .node-title`).click()
   await expect.poll(descriptions).toContain('A wolf howls')
   await undo()
   await expect.poll(descriptions).toContain('A fox wakes')
