@@ -13,12 +13,12 @@ import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createLocalFileLocations } from '#adapters/device/local-file-locations'
+import { publishExportFile } from '#adapters/device/publish-export-file'
 import { LocalStore } from '#adapters/store/local-store'
 import { openDesktopFiles } from '#adapters/workspace/workspace-files'
 import { type AgentToolContext, toolOutput } from '#contracts/agent/tool-definition'
 import { toolWorkspaceFiles } from '#workspace-core/tools/tool-workspace-files'
 import { createLocalComputer } from './local-computer.ts'
-import { publishExportFile } from './transfer/publish-export-file.ts'
 
 const root = mkdtempSync(join(tmpdir(), 'quorvex-computer-'))
 vi.stubEnv('KVT_MEDIA_ROOT', join(root, 'projects'))

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, link, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import { failure } from '#contracts/errors'
@@ -10,6 +10,7 @@ import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { SingleFlight } from '#runtime-core/single-flight'
 import { hashFile } from '#workspace-core/contents/file-hash'
 import { statusOf } from '#workspace-core/media-root'
+import { codeOf, publishExportFile } from './publish-export-file.ts'
 
 /** Where other programs find a copy of a project file, which the app keeps for them. */
 type LocalFile = { path: string; copy: boolean; mime: string; size: number }
@@ -83,14 +84,9 @@ async function writeCopy(target: string, { diskPath, bytes }: Located) {
   try {
     if (diskPath) await copyFile(diskPath, temporary, constants.COPYFILE_FICLONE)
     else await writeFile(temporary, bytes ?? '', { mode: 0o600 })
-    // unlike a rename, a link replaces nothing
-    return await link(temporary, target).then(
+    return await publishExportFile(temporary, target).then(
       () => true,
-      async () => {
-        const isFree = !(await statusOf(target))
-        if (isFree) await rename(temporary, target) // a disk without links
-        return isFree
-      },
+      error => (codeOf(error) === 'EEXIST' ? false : Promise.reject(error)),
     )
   } finally {
     await rm(temporary, { force: true })

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { mkdir, mkdtemp, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { codeOf, publishExportFile } from '#adapters/device/publish-export-file'
 import type { DesktopWorkspaceFiles } from '#adapters/workspace/workspace-files'
 import { failure } from '#contracts/errors'
 import { storedMimeType } from '#contracts/media/file-extensions'
@@ -9,7 +10,6 @@ import { MIME_TYPE } from '#contracts/media/media-formats'
 import { isProtectedWorkspacePath } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import type { WorkspaceFileEntry } from '#workspace-core/file-types'
-import { codeOf, publishExportFile } from './publish-export-file.ts'
 
 export type TransferScope = {
   files: Pick<DesktopWorkspaceFiles, 'writeStream' | 'stat' | 'locate'>

@@ -4,7 +4,8 @@ import { pipeline } from 'node:stream/promises'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 
-const CANNOT_LINK = ['EXDEV', 'ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS']
+/** On Windows, a disk without links answers with the last. */
+const CANNOT_LINK = ['EXDEV', 'ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EISDIR']
 
 /** Puts a finished file at `target`. Where there is something already it fails with EEXIST, as a rename wouldn't. */
 export async function publishExportFile(source: string, target: string, signal?: AbortSignal) {
