@@ -61,6 +61,9 @@ export type RuntimeServices = FrameServices &
     mcpAccess: McpAccess
   }
 
+/** What agents' tools are made from. They reach the project's files through `toolFiles` alone, which guards them. */
+export type ToolServices = Omit<RuntimeServices, 'files'>
+
 /**
  * Opens the stores, in the order in which they need each other. What must be closed goes on the stack `closing`:
  * when the server stops, the areas end first and then these, the last opened first.

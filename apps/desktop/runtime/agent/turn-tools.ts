@@ -12,19 +12,19 @@ import { AUDIO_SILENCE_TOOL, canvasImageToolDefinition } from '#media-core/agent
 import { createVideoReviewTool } from '#media-core/agent-tools/video-review'
 import { createWorkspaceImageTool } from '#media-core/agent-tools/workspace-image'
 import { createWorkspaceCatalogTools } from '#runtime/mcp/catalog-tools'
-import type { RuntimeServices } from '#runtime/services'
+import type { ToolServices } from '#runtime/services'
 import { createWorkspaceFilesCore } from '#workspace-core/tools/workspace-files-core'
 import { libraryTools, quoteTools } from './service-tools.ts'
 
 /** The project's files as a tool may see them. */
-export const mediaSource = ({ toolFiles, media }: RuntimeServices, signal?: AbortSignal) => ({
+export const mediaSource = ({ toolFiles, media }: ToolServices, signal?: AbortSignal) => ({
   workspaceFiles: toolFiles.files,
   signal,
   ensureMediaTools: media.ensureTools,
 })
 
 /** What the agent can do in the main process, in the order in which a model is told. */
-async function toolRows(services: RuntimeServices, options: TurnToolOptions): Promise<AgentToolDefinition[]> {
+async function toolRows(services: ToolServices, options: TurnToolOptions): Promise<AgentToolDefinition[]> {
   const { toolFiles, media, web, computer } = services
   const source = mediaSource(services, options.signal)
   const ffmpeg = { ...source, beforeExecute: media.ensureTools }
@@ -51,7 +51,7 @@ async function toolRows(services: RuntimeServices, options: TurnToolOptions): Pr
   ]
 }
 
-export function createTurnTools(services: RuntimeServices): CreateTools {
+export function createTurnTools(services: ToolServices): CreateTools {
   return async options =>
     (await toolRows(services, options)).map(({ execute, ...tool }) =>
       execute
@@ -62,7 +62,7 @@ export function createTurnTools(services: RuntimeServices): CreateTools {
 
 /** What the agent can do on a canvas. The page carries it out; pictures are read here. */
 export function createCanvasTools(
-  services: RuntimeServices,
+  services: ToolServices,
 ): Pick<DurableAgentOptions, 'canvasTools' | 'runCanvasTool'> {
   return {
     canvasTools: [...CANVAS_TOOLS, canvasImageToolDefinition],

@@ -3,7 +3,7 @@ import { failure } from '#contracts/errors'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import { filterAsync, mapAsync } from '#contracts/sequential'
 import { translate } from '#runtime-core/translation'
-import type { RuntimeServices } from '#runtime/services'
+import type { ToolServices } from '#runtime/services'
 import type { WorkspaceListEntry } from '#workspace-core/file-types'
 import { PROJECT_TOOL_TEXTS as TOOLS } from './tool-texts.ts'
 import { clipNodeData } from './tool-values.ts'
@@ -13,7 +13,7 @@ type StoredCanvas = { name?: string; nodes: unknown[]; edges: unknown[]; viewpor
 const MOST = { projects: 100, canvases: 200, nodes: 160, edges: 400, bytes: 8 * 1024 * 1024 }
 
 /** A look into any project and its canvases, without opening them. */
-export function createWorkspaceCatalogTools({ store, toolFiles }: RuntimeServices): ExecutableAgentTool[] {
+export function createWorkspaceCatalogTools({ store, toolFiles }: ToolServices): ExecutableAgentTool[] {
   const { files } = toolFiles
   const isCanvas = (project: string, path: string) => files.isCanvasFile(path, project).catch(() => false)
 

@@ -6,7 +6,7 @@ import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
 import { mapAsync } from '#contracts/sequential'
 import { projectNow } from '#runtime-core/http/request-project'
-import type { RuntimeServices } from '#runtime/services'
+import type { ToolServices } from '#runtime/services'
 import { assertToolMayRead } from '#workspace-core/tools/tool-workspace-files'
 import { createWorkspaceCatalogTools } from './catalog-tools.ts'
 import { PROJECT_TOOL_TEXTS as TOOLS } from './tool-texts.ts'
@@ -16,8 +16,9 @@ const offers = (models: unknown) =>
   Array.isArray(models) && models.some(model => model?.configured !== false && !model?.paused)
 
 /** What outside agents may ask of the app's stores, without a page. */
-export function createStoreTools(services: RuntimeServices): ExecutableAgentTool[] {
-  const { store, files, tasks, cloud, trash } = services
+export function createStoreTools(services: ToolServices): ExecutableAgentTool[] {
+  const { store, toolFiles, tasks, cloud, trash } = services
+  const { files } = toolFiles
 
   function accountGuard() {
     const isSame = cloud.watchAccount()

@@ -8,12 +8,12 @@ import { createVideoReviewTool } from '#media-core/agent-tools/video-review'
 import { createWorkspaceImageTool } from '#media-core/agent-tools/workspace-image'
 import { libraryTools, quoteTools } from '#runtime/agent/service-tools'
 import { mediaSource } from '#runtime/agent/turn-tools'
-import type { RuntimeServices } from '#runtime/services'
+import type { ToolServices } from '#runtime/services'
 import { createStoreTools } from './store-tools.ts'
 import { createWorkspaceFilesTool } from './workspace-files-tool.ts'
 
 /** What outside agents can do in the main process, in the order in which they are told. */
-export function createToolSource(services: RuntimeServices): McpToolSource {
+export function createToolSource(services: ToolServices): McpToolSource {
   const { toolFiles, media, web, computer } = services
   const sourceFor = (signal?: AbortSignal) => mediaSource(services, signal)
   return {

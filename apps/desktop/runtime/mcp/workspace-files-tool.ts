@@ -3,7 +3,7 @@ import { failure } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { isWithin } from '#contracts/workspace/workspace-path'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
-import type { RuntimeServices } from '#runtime/services'
+import type { ToolServices } from '#runtime/services'
 import { cleanMime } from '#workspace-core/changes/write-files'
 import { assertToolMayRead } from '#workspace-core/tools/tool-workspace-files'
 import { createWorkspaceFilesCore } from '#workspace-core/tools/workspace-files-core'
@@ -14,10 +14,10 @@ import { WORKSPACE_FILES_TOOL } from './tool-texts.ts'
 const MOST_BINARY_BYTES = 20 * 1024 * 1024
 
 /** The current project's files, behind their guard, as one tool. */
-export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeServices): ExecutableAgentTool {
+export function createWorkspaceFilesTool({ toolFiles }: ToolServices): ExecutableAgentTool {
   const { files } = toolFiles
   const core = createWorkspaceFilesCore({ workspaceFiles: files })
-  const entryAt = async (path: string) => (await plain.list()).find(entry => entry.path === path)
+  const entryAt = async (path: string) => (await files.list()).find(entry => entry.path === path)
 
   async function assertFree(path: string) {
     if (await entryAt(path)) throw failure('目标已存在', 409)
@@ -46,7 +46,7 @@ export function createWorkspaceFilesTool({ files: plain, toolFiles }: RuntimeSer
   }
 
   async function mutate(operation: 'copy' | 'rename' | 'remove', path: string, target?: string) {
-    const sourceEntries = (await plain.list())
+    const sourceEntries = (await files.list())
       .filter(entry => isWithin(entry.path, path))
       .map(({ path, revision }) => ({ path, revision }))
     const revision = sourceEntries.find(entry => entry.path === path)?.revision ?? null
