@@ -49,3 +49,16 @@ test('what is sent together is done in its order, beside what others do', async 
   stopped.resolve()
   await server
 })
+
+test('whatever an agent sends behind a server that it has started, the others work on', async () => {
+  const inLane = createLanes()
+  const closed = new AbortController()
+  const begin = (lane: Lane, agent: string, work: () => Promise<unknown>) =>
+    inLane(call(lane, agent), closed.signal, work)
+  const { promise: never } = Promise.withResolvers<void>()
+  const sent = (['work', 'work', 'switch', 'write'] as const).map(lane => begin(lane, 'one', () => never))
+  expect(await begin('write', 'other', async () => 'done')).toBe('done')
+  expect(await begin('switch', 'other', async () => 'done')).toBe('done')
+  closed.abort()
+  await Promise.allSettled(sent.slice(1))
+})

@@ -11,6 +11,8 @@ export type Lane = 'read' | 'look' | 'write' | 'switch' | 'work' | 'film'
 export type LaneCall = {
   lane: Lane
   agent: string
+  /** Its own agent's earlier calls no longer hold it up. */
+  isInLine?: boolean
   hasBegun?: boolean
   /** Its agent has been told that it goes on, and knows that when it makes the next. */
   isToldOf?: boolean
@@ -34,7 +36,10 @@ export function waitsFor(call: LaneCall, earlier: LaneCall): 'end' | 'begin' | u
   return isOwn && earlier.lane !== 'look' && (changes || !earlier.isToldOf) ? 'end' : undefined
 }
 
-/** Gives the calls of all outside agents their turns. */
+/**
+ * Gives the calls of all outside agents their turns. A call joins the line of all once its own agent's earlier ones let
+ * it: nobody else waits for what a server that an agent has started holds up.
+ */
 export function createLanes() {
   const underWay = new Map<LaneCall, Record<'begin' | 'end', PromiseWithResolvers<void>>>()
 
@@ -44,15 +49,20 @@ export function createLanes() {
   }
 
   return async function inLane<Result>(call: LaneCall, signal: AbortSignal, work: () => Promise<Result>) {
+    const earlier = (isMeant: (other: LaneCall) => boolean) =>
+      [...underWay].map(([other, steps]) => {
+        const step = other !== call && isMeant(other) && waitsFor(call, other)
+        return step && steps[step].promise
+      })
     assertRoom(call)
-    const before = [...underWay].map(([earlier, steps]) => {
-      const step = waitsFor(call, earlier)
-      return step && steps[step].promise
-    })
+    const own = earlier(({ agent }) => agent === call.agent)
     const steps = { begin: Promise.withResolvers<void>(), end: Promise.withResolvers<void>() }
     underWay.set(call, steps)
     try {
-      await untilAborted(Promise.all(before), signal)
+      await untilAborted(Promise.all(own), signal)
+      const inLine = earlier(({ agent, isInLine }) => agent !== call.agent && isInLine === true)
+      call.isInLine = true
+      await untilAborted(Promise.all(inLine), signal)
       call.hasBegun = true
       steps.begin.resolve()
       return await work()
