@@ -36,6 +36,8 @@ let release = () => {}
 
 /** What runs now, whichever canvas it was begun on. */
 export const currentFileWork = () => [...running]
+/** How many files it has brought so far, or changed. */
+export const filesDone = () => currentFileWork().reduce((sum, { done }) => sum + Math.floor(done), 0)
 
 /** Nobody leaves the project, reloads or quits without knowing, as long as it runs. */
 export function runFileWork<Result>(title: string, total: number, run: (work: FileWork) => Promise<Result>) {

@@ -118,7 +118,6 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
         const before = work.done
         const show = (percent: number) => (work.done = before + percent / 100)
         await client.write(path, content, true, work.signal, show, { originalName: file.name })
-        reloadSoon()
       })
       tellLeft(left, (names, reason) => msg`未能上传 ${names}：${reason}`)
     } catch (error) {
@@ -141,7 +140,7 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
     !isInternalAssetPath(path) || (mayBeLeft(path) && !graph.findNode(nodeOf(path)))
 
   return {
-    ...{ directory, files, signal, tell, reload, upload, createFolder, mayDelete },
+    ...{ directory, files, signal, tell, reload, reloadSoon, upload, createFolder, mayDelete },
     ...{ root, inventory, unreadable, current, search, uploading, tags, passes },
     saveCopy: ({ path, revision }: AssetFile) => (settings.savedAsset = { path, revision }),
     /** Where uploads, new folders and saved copies go. */

@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { watch, type Ref } from 'vue'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas-service'
+import { currentFileWork, filesDone } from '#renderer/canvas/editing/file-work'
 import { useAssetLibrary } from '#renderer/canvas/workbench/asset-library/use-asset-library'
 import { useCharacterSaving } from '#renderer/canvas/workbench/characters/use-character-saving'
 
@@ -10,8 +11,10 @@ export function useLibraries(canvas: OpenCanvas, active: Readonly<Ref<boolean>>)
   const { settings } = canvas
   const assets = useAssetLibrary(canvas)
   const characters = useCharacterSaving(canvas)
-  // files may have come, gone or changed on other canvases and in documents
-  watch(active, shown => void (shown && settings.sidePanel === 'assets' && assets.reload()))
+  // files may have come, gone or changed on other canvases and in documents; an upload goes on when its canvas has gone
+  const isShown = () => active.value && settings.sidePanel === 'assets'
+  watch([active, () => currentFileWork().length], () => void (isShown() && assets.reload()))
+  watch(filesDone, () => void (isShown() && assets.reloadSoon()))
 
   const openCharacters = () => void (active.value && (settings.showCharacters = true))
   useEventListener(window, 'quor-canvas-open-character-assets', openCharacters)
