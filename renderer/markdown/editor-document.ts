@@ -51,6 +51,10 @@ function readFile(schema: Schema, markdown: string) {
     passages.set(key, passage)
     return blocks
   })
+  const last = file.passages.at(-1)
+  // the parser gives another end to a list that ends the text with blanks
+  if (last?.type === 'list')
+    last.source = last.source.trimEnd() + /\s*$/.exec(markdown)![0].replaceAll('\r', '')
   return { file, blocks }
 }
 

@@ -26,6 +26,7 @@ export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => 
   for (const lineBreak of [...body.querySelectorAll(`${INLINE} > br`)].reverse())
     if (!lineBreak.nextSibling) lineBreak.parentElement!.after(lineBreak)
   body.querySelectorAll('table').forEach(fitTable)
+  body.querySelectorAll('li').forEach(fitBox)
   fitLists(body)
   for (const pre of body.querySelectorAll('pre')) {
     const text = linesIn(pre)
@@ -78,10 +79,28 @@ function fitBlock(element: HTMLElement) {
   block.append(element)
 }
 
+/** Some draw the box of a task, and some put others' boxes deep into what they belong to. */
+function fitBox(item: HTMLElement) {
+  if (item.role === 'checkbox') {
+    const box = Object.assign(item.ownerDocument.createElement('input'), { type: 'checkbox' })
+    box.toggleAttribute('checked', item.ariaChecked === 'true')
+    item.querySelector('img[aria-roledescription=checkbox]')?.remove()
+    return item.prepend(box)
+  }
+  const box = item.querySelector('[type=checkbox]')
+  if (box?.closest('li, td, th') !== item) return
+  const before = item.ownerDocument.createRange()
+  before.setStart(item, 0)
+  before.setEndBefore(box)
+  if (!before.toString().trim()) item.prepend(box)
+}
+
 /** Some write the items of lists as paragraphs, which begin with a sign and tell their level by a style. */
 function fitLists(body: HTMLElement) {
   /** From the outermost to that of the last item. */
   let lists: HTMLElement[] = []
+  /** The last number in each list. */
+  const counted = new Map<HTMLElement, number>()
   for (const paragraph of body.querySelectorAll<HTMLElement>('p')) {
     const [, level = '1'] = /mso-list:[^;]*\blevel(\d)/.exec(paragraph.getAttribute('style') ?? '') ?? []
     const sign =
@@ -106,7 +125,11 @@ function fitLists(body: HTMLElement) {
     dropStart(paragraph, sign)
     const item = body.ownerDocument.createElement('li')
     item.append(...paragraph.childNodes)
-    lists.at(-1)!.append(item)
+    const list = lists.at(-1)!
+    const isNext = !counted.has(list) || Number(number) === counted.get(list)! + 1
+    if (!isNext && Number(number)) item.value = Number(number)
+    counted.set(list, Number(number))
+    list.append(item)
     paragraph.remove()
   }
 }

@@ -62,7 +62,27 @@ test('all words of a pasted page stand in the text, in order, once', async () =>
 })
 
 test.each([
-  ['- a\n- ', '- a\n-'],
+  [
+    ['12.', '14.', '·']
+      .map(sign => `<p style="mso-list:l0 level1"><span style="mso-list:Ignore">${sign} </span>Scene</p>`)
+      .join(''),
+    '12. Scene\n14. Scene\n\n- Scene',
+  ],
+  [
+    '<ul><li role="checkbox" aria-checked="true"><img src="a.png" aria-roledescription="checkbox"><p>Milk</p></li>' +
+      '<li><div><span></span><input type="checkbox"> Lamp</div></li></ul>',
+    '- [x] Milk\n- [ ] Lamp',
+  ],
+])('pasted scenes keep their numbers, and tasks their ticks: %j', async (html, written) => {
+  const became = await page.evaluate(html => {
+    window.edit('').editor.view.pasteHTML(html)
+    return window.written
+  }, html)
+  expect(became).toBe(written)
+})
+
+test.each([
+  ['- a\n- ', '- a\n- '],
   ['1. a\n2.', '1. a\n2.'],
 ])('an item may be empty at the end of a pasted text: %j', async (text, written) => {
   const became = await page.evaluate(text => {
