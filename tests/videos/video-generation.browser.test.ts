@@ -216,11 +216,11 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   await confirm()
   await soon(orders).toMatchObject([{ prompt: 'At night\nA cat' }, { prompt: 'At night\nA dog\n!held' }])
   await desk.crash()
-  await soon(() => desk.focus(id).then(() => true)).toBe(true)
-  await says("you won't pay twice")
+  // nobody has to ask for what is paid, and nobody has to look
+  await soon(() => status(id)).toBe('running')
   await desk.control('letGo')
-  await send()
   await soon(() => status(id)).toBe('succeeded')
+  await desk.focus(id)
   expect([(await orders()).length, await paid()]).toEqual([2, 19.8])
 
   async function result() {

@@ -6,7 +6,7 @@ import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { generationPendingError, type FollowedRequest, type GenerationFailure } from '#renderer/generation'
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { mergeRemakeSegments } from './media/merge-segments.ts'
-import { archived, hasAllOutputs, hasPaidWork, preparedFiles, runFolder } from './remake-run.ts'
+import { archived, hasAllOutputs, hasPaidWork, preparedFiles, runFolder, whatIsReady } from './remake-run.ts'
 import {
   assertAssets,
   assertSource,
@@ -42,8 +42,8 @@ export async function generateParts(work: RemakeWork, start: RemakeStart) {
       start.tell(msg`正在处理片段 ${index + 1}/${run().parts.length}`)
       await generatePart(work, start, index)
     }
-    if (hasAllOutputs(run())) await merge(work, start)
-    else run().phase = 'paused'
+    if (!hasAllOutputs(run())) throw failure(whatIsReady(run()), 409)
+    await merge(work, start)
     await work.persist()
   } catch (error) {
     if (run()?.id === id && run().phase !== 'complete') run().phase = 'paused'

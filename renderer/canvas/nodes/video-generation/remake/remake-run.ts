@@ -1,3 +1,4 @@
+import { msg, type Message } from '#contracts/i18n/message'
 import { isRecord, type JsonRecord } from '#contracts/json'
 import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
@@ -118,6 +119,14 @@ export const hasAllOutputs = (run?: SegmentRemakeRun) =>
 /** Paid work that isn't a video yet: nothing may take its place. */
 export const isUnfinished = (run?: SegmentRemakeRun) =>
   run !== undefined && run.phase !== 'complete' && hasPaidWork(run)
+
+/** What is there of an unfinished run that waits for the user; nothing while a part is still to be fetched. */
+export function whatIsReady(run?: SegmentRemakeRun): Message | string {
+  if (!isUnfinished(run) || partInFlight(run)) return ''
+  const ready = run!.parts.filter(({ output }) => output).length
+  if (ready === run!.parts.length) return '重拍片段已全部就绪，拼回原视频不再扣积分。'
+  return msg`重拍片段已就绪 ${ready}/${run!.parts.length}，生成其余片段后会拼回原视频。`
+}
 
 /** Words still matter: something is to be ordered, and nothing is under way. */
 export const takesWords = (run?: SegmentRemakeRun) =>

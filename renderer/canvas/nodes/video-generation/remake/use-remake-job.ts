@@ -4,7 +4,8 @@ import { useGenerationRun } from '#renderer/canvas/node-kit/generation/job/use-g
 import { useJobRemoval } from '#renderer/canvas/node-kit/generation/job/use-job-removal'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { VideoGenerationNodeData } from '#renderer/canvas/nodes/video-generation/settings/video-settings'
-import { partInFlight } from './remake-run.ts'
+import { translateUi } from '#renderer/i18n'
+import { isUnfinished, partInFlight } from './remake-run.ts'
 
 export type RemakeJobOptions = {
   data: VideoGenerationNodeData
@@ -33,13 +34,18 @@ export function useRemakeJob(context: NodeContext, { data, modelId, status, canc
       return { status: requestId ? 'pending' : ended, phase, requestId, message }
     },
   })
+  const progress = useGenerationProgress({
+    run,
+    kind: 'video',
+    modelId,
+    durationSeconds: () => (data.duration! > 0 ? data.duration : undefined),
+  })
   return {
     run,
-    progress: useGenerationProgress({
-      run,
-      kind: 'video',
-      modelId,
-      durationSeconds: () => (data.duration! > 0 ? data.duration : undefined),
+    /** What was made stays, whatever is still missing. */
+    progress: computed(() => {
+      const isHalfDone = progress.value.phase === 'failed' && isUnfinished(data.segmentRemakeRun)
+      return isHalfDone ? { ...progress.value, label: translateUi('重拍尚未完成') } : progress.value
     }),
     pending,
     /** A remake's jobs are known from the start. */

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { promptModelFromText, promptModelToText, type PromptModel } from '#creative-core/prompt-model'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
@@ -25,6 +25,7 @@ import {
   isUnfinished,
   partInFlight,
   takesWords,
+  whatIsReady,
   type RemakeConfiguration,
 } from './remake-run.ts'
 import { RECONFIRM, type RemakeWork } from './remake-work.ts'
@@ -57,6 +58,7 @@ export function useSegmentRemake({
   const files = useCanvasService('workspaceFiles')
   const save = useCanvasService('persistCanvasTaskBinding')
   const takeStored = useCanvasService('takeStoredCanvas')
+  const arrive = useCanvasService('arriveOnCanvas')
   const run = () => data.segmentRemakeRun
   const admitting = ref(false)
   const status = ref('')
@@ -135,7 +137,7 @@ export function useSegmentRemake({
         throw failure('模型价格刚刚发生变化，请重新询价后再提交', 409)
       signal?.throwIfAborted()
       if (job.deleting.value) throw failure('节点正在删除', 409)
-      start(price?.quotes ?? new Map())
+      start(price?.quotes ?? new Map(), quotes.key)
       return { status: 'generating' }
     } finally {
       admitting.value = false
@@ -148,27 +150,47 @@ export function useSegmentRemake({
     return promise.finally(() => (question.value = undefined))
   }
 
-  function start(agreed: RemakeStart['agreed']) {
+  /** The run whose merge has failed in this body: when to try again is up to the user. */
+  let unmerged: string | undefined
+
+  /** `settings` are what was agreed to, where something is to be ordered. */
+  function start(agreed: RemakeStart['agreed'], settings?: Readonly<Ref<string>>) {
     const { signal } = (stop = new AbortController())
-    const unchanged = () => [quotes.key.value, run() && contentFingerprint(run()!)]
+    const unchanged = () => [settings?.value, run() && contentFingerprint(run()!)]
     const work = beginWork({ signal, unchanged, message: RECONFIRM })
     async function remakeAll() {
-      const { generateParts } = await work.step(import('./generate-parts.ts'))
-      await generateParts(work, {
-        agreed,
-        takeStored,
-        show,
-        // a closed canvas leaves its jobs running; the user's own stop cancels them
-        shouldCancel: () => signal.aborted,
-        onStatus: (phase, _percent, message) => job.run.hear({ type: 'told', phase, message }),
-        tell: text => (status.value = translateUi(text)),
-      })
+      if (!settings) job.run.hear({ type: 'told', phase: 'confirming' })
+      try {
+        const { generateParts } = await work.step(import('./generate-parts.ts'))
+        await generateParts(work, {
+          agreed,
+          takeStored,
+          show: result => arrive(() => show(result)),
+          // a closed canvas leaves its jobs running; the user's own stop cancels them
+          shouldCancel: () => signal.aborted,
+          onStatus: (phase, _percent, message) => job.run.hear({ type: 'told', phase, message }),
+          tell: text => (status.value = translateUi(text)),
+        })
+      } catch (error) {
+        if (hasAllOutputs(run())) unmerged = run()!.id
+        throw error
+      }
     }
     void job.run
       .run(remakeAll)
       .catch(error => job.tell(error, '片段重拍失败'))
       .finally(() => (status.value = ''))
   }
+
+  /** Fetches what is paid for, and merges once all of it is there. That costs nothing, so nobody is asked. */
+  async function goOn() {
+    const isUnmerged = isUnfinished(run()) && !run()!.result && run()!.id !== unmerged
+    if (isUnmerged && !isBusy() && !admitting.value) start(new Map())
+  }
+  const goOnQuietly = () => void goOn().catch(() => {}) // the canvas closes: its next body does it
+  void nextTick(goOnQuietly) // the page that ordered it may have gone
+  // the main process writes what it has fetched into the canvas file, from where it comes at any time
+  watch(() => hasAllOutputs(run()) && !isBusy() && !admitting.value, goOnQuietly)
 
   function setPrompt(prompt: PromptModel) {
     const { ranges, source } = data.segmentRemakeDraft!
@@ -201,17 +223,20 @@ export function useSegmentRemake({
         !quotes.estimating.value &&
         !quotes.isDone.value,
     ),
-    notice: computed(
-      () =>
+    /** What went wrong stands on the node; here, what can be done about it goes first. */
+    notice: computed(() => {
+      const ready = running.value ? '' : translateUi(whatIsReady(run()))
+      return (
         quotes.error.value ||
         status.value ||
+        (hasAllOutputs(run()) && ready) ||
         job.run.problem.value?.text ||
         run()?.parts.find(({ error }) => error)?.error ||
-        // the page has gone meanwhile, and nothing goes on by itself
         (!running.value && partInFlight(run())
           ? translateUi('原任务尚未确认，请继续取回，不会重新生成。')
-          : ''),
-    ),
+          : ready)
+      )
+    }),
     /** With all clips there, the other sound costs nothing. */
     canChooseSound: computed(() => !running.value && (!locked.value || hasAllOutputs(run()))),
     sendLabel: computed(() => {
