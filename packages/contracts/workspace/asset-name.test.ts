@@ -34,6 +34,12 @@ test.each([
   [{ path: `a/${uuid}`, mime: 'model/gltf-binary' }, 'Media'],
   [{ path: 'a/My file?.png', mime: 'image/png' }, 'My file?.png'],
   [{ path: `a/${uuid}.mov`, mime: 'video/quicktime', displayName: '', originalName: 'a:b' }, 'a_b.mov'],
+  [{ path: `a/${uuid}.png`, mime: 'image/png', displayName: `${uuid}.png` }, 'Image.png'],
+  [{ path: 'a/fox.png', mime: 'image/png', displayName: `${uuid}.png` }, 'fox.png'],
+  [
+    { path: 'a/1.png', mime: 'image/png', displayName: `${uuid}.png`, originalName: `${uuid}.png` },
+    `${uuid}.png`,
+  ],
 ])('%j is shown as %s', (entry, expected) => {
   expect(assetDisplayName(entry)).toBe(expected)
 })

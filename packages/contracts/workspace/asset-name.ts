@@ -69,9 +69,14 @@ export function freeName(wanted: string, taken: Set<string>) {
 export const takenPaths = (entries: readonly { path: string }[]) =>
   new Set(entries.map(({ path }) => path.toLowerCase()))
 
+/** The name that a file was given; empty where it only has an id, also one that was stored as its name. */
+export const givenAssetName = ({ displayName, originalName }: Omit<NamedAsset, 'path' | 'mime'>) =>
+  (displayName && !isOpaqueAssetName(displayName) ? displayName : originalName) ?? ''
+
 /** The name to show: a file that has only a machine-made name is called by its kind. */
-export function assetDisplayName({ path, mime, displayName, originalName }: NamedAsset, baseWord = '') {
-  const name = displayName || originalName
+export function assetDisplayName(file: NamedAsset, baseWord = '') {
+  const { path, mime } = file
+  const name = givenAssetName(file)
   if (!name && !isOpaqueAssetName(path)) return lastSegment(path)
   return safeAssetName(name || baseWord || kindWord(mime), mime, path)
 }

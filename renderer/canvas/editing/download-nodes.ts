@@ -1,8 +1,10 @@
 import { ElMessage } from 'element-plus'
+import { knownMimeType } from '#contracts/media/file-extensions'
 import { assetDisplayName, safeAssetName, type NamedAsset } from '#contracts/workspace/asset-name'
 import { workspaceFileReference } from '#contracts/workspace/workspace-reference'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { membersAsRead } from '#renderer/canvas/core/groups/group-frames'
+import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { isTypedValue } from '#renderer/canvas/core/ports/typed-values'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
@@ -34,25 +36,30 @@ export async function downloadNodes(
   )
 }
 
-type Content = { label: string; path: string; mime: string; text?: string }
+type Content = { label: string; type?: string; path: string; mime: string; text?: string }
 
-function nodeContents({ data }: GraphNode): Content[] {
+function nodeContents({ type, data }: GraphNode): Content[] {
   const label = typeof data.label === 'string' && data.label ? data.label : translateUi('未命名节点')
   return Object.values(data.outputs ?? {}).flatMap((output): Content[] => {
     if (!isTypedValue(output)) return []
     const { dataType, value } = output
     if (dataType === 'STRING') return value.trim() ? [{ label, path: 'x.txt', mime: '', text: value }] : []
     if (dataType !== 'IMAGE' && dataType !== 'VIDEO' && dataType !== 'AUDIO') return []
-    return [{ label, path: workspaceFileReference(value.url)?.path ?? value.url, mime: value.mimeType }]
+    const path = workspaceFileReference(value.url)?.path ?? value.url
+    return [{ label, type, path, mime: value.mimeType }]
   })
 }
 
-/** What a node's file is called: a picture has a name of its own, all else that of its node. */
-export function downloadName(
-  { label, path, mime }: Pick<Content, 'label' | 'path' | 'mime'>,
-  stored?: NamedAsset,
-) {
-  if (stored && mime.startsWith('image/')) return assetDisplayName(stored, label)
+/**
+ * What a node's file is called: a picture has a name of its own, all else that of its node. But a film or sound that was
+ * uploaded keeps the name it came with where the node is only called after a file, perhaps an earlier one, or after what
+ * it generates.
+ */
+export function downloadName({ label, type, path, mime }: Omit<Content, 'text'>, stored?: NamedAsset) {
+  const isUploaded = Boolean(stored?.originalName)
+  const isTitled = !knownMimeType(label) && !findNodeKind(type ?? '')?.makes
+  if (stored && (mime.startsWith('image/') || (isUploaded && !isTitled)))
+    return assetDisplayName(stored, label)
   const ending = ` · ${translateUi('剪辑')}` // so ends the name of a storyboard's cut, but not of its film
   return safeAssetName(label.endsWith(ending) ? label.slice(0, -ending.length) : label, mime, path)
 }

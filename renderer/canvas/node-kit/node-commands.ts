@@ -15,7 +15,8 @@ function content({ graph }: OpenCanvas) {
   const outputs = others.length ? [] : Object.values(node?.data.outputs ?? {}).filter(isTypedValue)
   const text = outputs.find(({ dataType, value }) => dataType === 'STRING' && String(value).trim())?.value
   const media = outputs.find(({ value }) => typeof value === 'object')?.value
-  return { text: text as string | undefined, media: media as MediaValue | undefined, name: node?.data.label }
+  const { type, data: { label = '' } = {} } = node ?? {}
+  return { text: text as string | undefined, media: media as MediaValue | undefined, type, label }
 }
 
 function file(canvas: OpenCanvas) {
@@ -34,11 +35,11 @@ export const nodeCommands: readonly CanvasCommand[] = [
     label: '下载',
     applies: canvas => content(canvas).media !== undefined,
     async run(canvas) {
-      const { media, name: label = '' } = content(canvas)
+      const { media, type, label } = content(canvas)
       const { url: path, mimeType: mime } = media!
       const client = isPlainWorkspacePath(path) ? files(canvas) : undefined
       const stored = await client?.stat(path, canvas.signal()).catch(() => undefined)
-      const [href, download] = [client?.url(path) ?? path, downloadName({ label, path, mime }, stored)]
+      const [href, download] = [client?.url(path) ?? path, downloadName({ label, type, path, mime }, stored)]
       Object.assign(document.createElement('a'), { href, download }).click()
     },
   },

@@ -1,5 +1,11 @@
 import type { WorkspaceMutation } from '#contracts/api/files'
-import { assetDisplayName, generatedAssetName, safeAssetName } from '#contracts/workspace/asset-name'
+import {
+  assetDisplayName,
+  generatedAssetName,
+  givenAssetName,
+  isOpaqueAssetName,
+  safeAssetName,
+} from '#contracts/workspace/asset-name'
 import { failure } from '#contracts/errors'
 import { isRecord, trimmed } from '#contracts/json'
 import { isSystemPath, mayBeCanvas, nodeOf, nodeTextFile } from '#contracts/workspace/project-layout'
@@ -164,7 +170,7 @@ export class AssetNames {
 
   async #followMove(scope: FileScope, { path, from = '' }: IndexedFile) {
     const row = await this.#row(scope, path)
-    if (row && isAutoNamed(row, from))
+    if (row && followsPath(row, from, path))
       await this.write(scope, path, { ...row, displayName: lastSegment(path) })
   }
 
@@ -172,7 +178,7 @@ export class AssetNames {
     const source = await this.#row(scope, from)
     if (!source) return
     const chosen = from === mutation?.path ? mutation.displayName : undefined
-    const kept = isAutoNamed(source, from) ? lastSegment(path) : source.displayName
+    const kept = followsPath(source, from, path) ? lastSegment(path) : source.displayName
     const displayName = typeof chosen === 'string' ? safeAssetName(chosen, mime, path) : kept
     await this.write(scope, path, { displayName, originalName: source.originalName, sourceKind: 'copy' })
     await this.#store.run(
@@ -264,9 +270,11 @@ export class AssetNames {
   }
 }
 
-/** Named after its path by nobody's choice, so the name follows the path. */
-function isAutoNamed({ displayName, originalName, sourceKind }: AssetName, path: string) {
-  return !originalName && sourceKind !== 'user' && (!displayName || displayName === lastSegment(path))
+/** Whether it was named after its path by nobody's choice, and so is again. In a node's folder paths are no names. */
+function followsPath(name: AssetName, from: string, path: string) {
+  const given = givenAssetName(name)
+  const isChosen = name.originalName || name.sourceKind === 'user' || (given && given !== lastSegment(from))
+  return !isChosen && !isOpaqueAssetName(path)
 }
 
 function kindWord(mime: string) {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { StreamedWrite } from '#workspace-core/file-types'
 import { LocalStore } from '#adapters/store/local-store'
 import { type DesktopWorkspaceFiles, openDesktopFiles } from './workspace-files.ts'
@@ -93,6 +94,21 @@ test('names follow a move only where nobody chose them; copies keep names and ta
   const tagged = (await files.list()).filter(file => file.tags.length)
   expect(tagged.map(file => file.path)).toEqual(['a/4.png', 'b/4.png'])
   expect(tagged[0]!.tagRevision).not.toBe(tagged[1]!.tagRevision)
+})
+
+test('a copy in the folder of a node keeps its name, also through further copies and out again', async () => {
+  const inNode = () => `assets/node/${crypto.randomUUID()}.png`
+  const [first, second] = [inNode(), inNode()]
+  await write('Fox.png')
+  await change('copy', 'Fox.png', first)
+  await change('copy', first, second)
+  await change('copy', second, 'den/1.png')
+  expect(Object.values(await names()).map(([name]) => name)).toEqual(Array(4).fill('Fox.png'))
+
+  // as copies were named once
+  await store.run('UPDATE workspace_files SET display_name = ? WHERE path = ?', lastSegment(first), first)
+  await change('copy', first, 'den/2.png')
+  expect((await names())['den/2.png']).toEqual(['2.png', 'copy'])
 })
 
 test('a change for an account that has gone is undone', async () => {

@@ -1,7 +1,9 @@
 import { computed, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { assetDisplayName, type NamedAsset } from '#contracts/workspace/asset-name'
+import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { downloadName } from '#renderer/canvas/editing/download-nodes'
 import { isPlainWorkspacePath } from '#renderer/files'
 import { untilNextRun } from '#renderer/kit'
 
@@ -10,6 +12,21 @@ export function useFileName(
   media: MaybeRefOrGetter<MediaValue | undefined>,
   fallback: () => string = () => '',
 ) {
+  const file = useNamedFile(media)
+  return computed(() => (file.value ? assetDisplayName(file.value, fallback()) : ''))
+}
+
+/** Under which name the selected node's file is downloaded. */
+export function useDownloadName(node: GraphNode, media: () => MediaValue | undefined) {
+  const file = useNamedFile(() => (node.selected ? media() : undefined))
+  return computed(() => {
+    const { url: path, mimeType: mime = '' } = media() ?? {}
+    if (!file.value || !path) return ''
+    return downloadName({ label: node.data.label ?? '', type: node.type, path, mime }, file.value)
+  })
+}
+
+function useNamedFile(media: MaybeRefOrGetter<MediaValue | undefined>) {
   const workspaceFiles = useCanvasService('workspaceFiles')
   const file = shallowRef<NamedAsset>()
 
@@ -29,5 +46,5 @@ export function useFileName(
     },
     { immediate: true },
   )
-  return computed(() => (file.value ? assetDisplayName(file.value, fallback()) : ''))
+  return file
 }

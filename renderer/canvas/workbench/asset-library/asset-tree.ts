@@ -1,4 +1,4 @@
-import { assetDisplayName, isOpaqueAssetName } from '#contracts/workspace/asset-name'
+import { assetDisplayName, givenAssetName, isOpaqueAssetName } from '#contracts/workspace/asset-name'
 import { isNamedById } from '#contracts/workspace/placeholder-label'
 import { isAppFile, isSystemPath, nodeOf } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
@@ -62,9 +62,7 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
     const { path, updatedAt = '' } = entry
     const kind = assetPreviewKind(entry)
     // what nobody has named is listed under its file's name
-    const isNamed = Boolean(
-      entry.originalName || (entry.displayName && entry.displayName !== lastSegment(path)),
-    )
+    const isNamed = Boolean(entry.originalName) || !['', lastSegment(path)].includes(givenAssetName(entry))
     const isMade = !isNamed && isInternalAssetPath(path) && madeNames.test(lastSegment(path))
     const nameless = isMade || (!isNamed && isOpaqueAssetName(path))
     const word = nameless ? `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}` : ''
