@@ -1,5 +1,7 @@
+import { failure, statusOf } from '#contracts/errors'
 import { OWN_TEXT_MODELS } from '#contracts/models/own-text-models'
 import { type ServiceTextModels, usableServiceModels } from '#contracts/models/service-text-models'
+import { TEXT_MODEL_FAILURES } from '#contracts/models/text-model-errors'
 import { ownTextModelById, resolveOwnTextModel } from '#contracts/models/text-model-registry'
 import type { TextModelSource } from '#contracts/models/text-model-entry'
 import type { CloudGateway } from './cloud-gateway.ts'
@@ -33,11 +35,18 @@ export function createServiceModels(cloud: CloudGateway) {
 
     /** What a request to the model needs to know; null for one that can't be used. */
     async find(id: string) {
-      const named = async (models: Promise<readonly TextModelSource[]>) => {
-        const model = (await models.catch(() => [])).find(one => one.id === id)
+      const named = (models: readonly TextModelSource[]) => {
+        const model = models.find(one => one.id === id)
         return model ? resolveOwnTextModel(model, process.env) : null
       }
-      return (await named(list())) ?? ownTextModelById(id, process.env) ?? (await named(read()))
+      const known = named(await list().catch(() => [])) ?? ownTextModelById(id, process.env)
+      if (known) return known
+      // without an answer nobody can say that there is no such model
+      return named(
+        await read().catch(cause => {
+          throw statusOf(cause) ? cause : failure(TEXT_MODEL_FAILURES.silent, 502, { cause })
+        }),
+      )
     },
   }
 }

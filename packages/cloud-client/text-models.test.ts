@@ -12,6 +12,7 @@ let cloud: TestCloud
 let vendor: Awaited<ReturnType<typeof startTextVendor>>
 let models: TextModels
 const added: object[] = []
+let isOffline = false
 /** What the line makes of an answer of the app's own models. */
 let trouble = (ask: () => Promise<Response>) => ask()
 beforeAll(async () => {
@@ -31,6 +32,7 @@ beforeAll(async () => {
   }
   /** The service has a model that this app has never heard of. */
   const requestFetch: typeof fetch = async (url, init) => {
+    if (isOffline) throw new TypeError('fetch failed')
     if (String(url).endsWith('/config')) {
       const config = await (await fetch(url, init)).json()
       return Response.json({ ...config, textModels: [...config.textModels, ...added] })
@@ -121,6 +123,9 @@ test.each<[string, boolean, typeof trouble]>([
 
 test('a model that the service offers later answers too, by what the service says of it', async () => {
   const ask = (modelId: string) => models.complete({ modelId }, { prompt: 'hi' }, AbortSignal.timeout(5000))
+  isOffline = true
+  await expect(ask('gpt-9')).rejects.toThrow('模型服务暂时不可用')
+  isOffline = false
   await expect(ask('gpt-9')).rejects.toThrow('不支持的文本模型')
   added.push({ id: 'gpt-9', protocol: 'openai-completions', contextWindow: 9000 })
   expect(await ask('gpt-9')).toMatchObject({ model: 'gpt-9', provider: 'quorvex' })
