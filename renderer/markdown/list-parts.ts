@@ -6,7 +6,7 @@ import { numbersOf } from './list-numbers.ts'
 
 /**
  * Items keep their numbers when a line is put between them, or one of them becomes such a line. Once nothing stands
- * between the parts any more, they are one list again.
+ * between the parts any more, they are one list again; so is what is typed below a list with a later number.
  */
 export const listParts = Extension.create({
   name: 'listParts',
@@ -52,15 +52,13 @@ function countOn(tr: Transaction, before: EditorNode, start: number) {
 }
 
 function joinParts(tr: Transaction, before: EditorNode, start: number) {
-  const isLess = before.content.size - tr.doc.content.size
-  if (isLess <= 0) return
   const $start = tr.doc.resolve(start)
   const places = Array.from({ length: $start.depth }, (_, depth) => $start.after(depth + 1))
   for (const place of [start, ...places]) {
     const { nodeBefore: above, nodeAfter: below } = tr.doc.resolve(place)
-    const was = before.resolve(place + isLess)
-    if (!above || !below || was.nodeAfter !== below || was.nodeBefore?.type === below.type) continue
-    if (above.type !== below.type || !isList(below) || above.attrs.sign !== below.attrs.sign) continue
+    if (!above || above.type !== below?.type || !isList(below) || above.attrs.sign !== below.attrs.sign)
+      continue
+    if (!isTyped(below, before, place) && !isReached(below, before, tr.doc, place)) continue
     const [last, next] = [numbersOf(above).at(-1), numbersOf(below)[0]]
     if (last !== undefined && next !== undefined) {
       if (next <= last) continue // it has a numbering of its own
@@ -68,4 +66,18 @@ function joinParts(tr: Transaction, before: EditorNode, start: number) {
     } else if (last !== next) continue
     return void tr.join(place)
   }
+}
+
+/** A line has become a list by the sign that was typed before its words. */
+function isTyped(list: EditorNode, before: EditorNode, place: number) {
+  const line = before.resolve(place).nodeAfter
+  return line?.isTextblock && list.childCount === 1 && line.textContent.endsWith(list.textContent)
+}
+
+/** What stood between two lists has been deleted. */
+function isReached(list: EditorNode, before: EditorNode, now: EditorNode, place: number) {
+  const isLess = before.content.size - now.content.size
+  if (isLess <= 0) return false
+  const { nodeBefore, nodeAfter } = before.resolve(place + isLess)
+  return nodeAfter === list && nodeBefore?.type !== list.type
 }
