@@ -9,6 +9,7 @@ import {
 import { escapeHtml } from '#contracts/escape-html'
 import { BoundedLexer, boundedSearch } from './bounded-search.ts'
 import { countItems } from './list-numbers.ts'
+import { tabRows } from './tab-rows.ts'
 
 /** How something is shown that is kept as it was written. */
 export type ShowSource = (source: string, place: 'block' | 'inline') => string
@@ -64,7 +65,11 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
     {
       gfm: true,
       breaks: true,
-      extensions: [kept('footnote', 'block', FOOTNOTE), kept('footnoteMark', 'inline', FOOTNOTE_MARK)],
+      extensions: [
+        tabRows,
+        kept('footnote', 'block', FOOTNOTE),
+        kept('footnoteMark', 'inline', FOOTNOTE_MARK),
+      ],
       tokenizer: { html: unlessWord, tag: unlessWord, autolink: unlessPromptTag },
       renderer: {
         list({ ordered, items, loose }) {

@@ -7,6 +7,9 @@ test.each([
   ['    1. one\n        - two\n\n       more\n    MARA\n      Hi', '1. one\n    - two\n\n   more\nMARA\nHi'],
   ['MARA\nNo.\n-----\nJON\n---', 'MARA\nNo.\n\n-----\nJON\n\n---'],
   ['```\n    code\n```\n    words', '```\n    code\n```\nwords'],
+  ['INT. DEN\n\t\tMARA\n\tNo.\n\t\tJON\n\tYes.', 'INT. DEN\nMARA\nNo.\nJON\nYes.'],
+  ['1.\tA fox\n2.\tSnow', '1.\tA fox\n2.\tSnow'],
+  ['\tTime\tSound\r\n1\t\tWind', '\tTime\tSound\n1\t\tWind'],
 ])('reads %j', (text, markdown) => {
   expect(fitPlainText(text)).toBe(markdown)
 })

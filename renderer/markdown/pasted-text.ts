@@ -1,3 +1,5 @@
+import { tabRowsAt } from './tab-rows.ts'
+
 const ITEM = /^([-*+]|\d+[.)])\s/
 /** Deeper below an item, it would be code. */
 const DEEPEST = 6
@@ -7,13 +9,14 @@ const DEEPEST = 6
  * processors are lists. Below an item of a list, what is indented belongs to it.
  */
 export function fitPlainText(text: string) {
+  const lines = text.replace(/\r\n?/g, '\n')
+  if (tabRowsAt(lines)) return lines // a blank may be an empty cell
   let inFence = false
   /** Where the items of the present list begin. */
   let edge: number | undefined
   /** Of the present paragraph. */
   let linesAbove = 0
-  return text
-    .replace(/\r\n?/g, '\n')
+  return lines
     .split('\n')
     .map(line => {
       const words = line.trimStart().replace(/^[·•▪◦‣]\s+/, '- ')

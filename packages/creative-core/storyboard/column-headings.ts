@@ -1,5 +1,6 @@
 // i18n-ignore-file: these are words that files have
 import type { StoryboardField } from './storyboard-document.ts'
+import { exportedColumn } from './storyboard-table.ts'
 
 /** What a column holds, or a line that begins with its name. */
 export type Heading = StoryboardField | 'references' | 'number' | 'notes' | 'other'
@@ -44,3 +45,13 @@ const headings = new Map(
 
 export const headingOf = (text: string) =>
   text.trim() === '#' ? 'number' : text.length < 40 ? headings.get(keyOf(text)) : undefined
+
+/** Whether a row holds no shot, but says what those below it tell. It is known by its words. */
+export function namesColumns(row: readonly string[]) {
+  const cells = row.filter(cell => cell.trim())
+  const isKnown = (cell: string) => headingOf(cell) !== undefined || exportedColumn(cell) !== undefined
+  const known = cells.filter(isKnown).length
+  const isNumbered = cells.length > 1 && headingOf(cells[0]!) === 'number' // no shot has that word for its number
+  const isProse = cells.some(cell => /^\s/.test(cell) && !isKnown(cell))
+  return known > 0 && (isNumbered || 2 * known >= cells.length) && !isProse
+}

@@ -1,7 +1,7 @@
 // i18n-ignore-file: these are words that files have
 import type { StatusError } from '#contracts/errors'
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
-import { headingOf, type Heading } from './column-headings.ts'
+import { headingOf, namesColumns, type Heading } from './column-headings.ts'
 import { isShotNumber } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
 import { saysMoreThanTime, timeCellReader } from './shot-times.ts'
@@ -61,16 +61,11 @@ function unlessBroken<Result>(read: () => Result) {
 
 const hasCells = (cells: readonly string[]) => cells.length > 1
 
-/** The row that names the columns, if there is one. It is known by its words. */
+/** The row that names the columns, if there is one: below a title, say. */
 function findHeadings(rows: readonly string[][]) {
   for (const [index, row] of rows.slice(0, MOST_TITLES + 1).entries()) {
-    const cells = filled(row)
-    const isKnown = (cell: string) => headingOf(cell) !== undefined || exportedColumn(cell) !== undefined
-    const known = cells.filter(isKnown).length
-    const isNumbered = cells.length > 1 && headingOf(cells[0]!) === 'number' // no shot has that word for its number
-    const isProse = cells.some(cell => /^\s/.test(cell) && !isKnown(cell))
-    if (known && (isNumbered || 2 * known >= cells.length) && !isProse) return index
-    if (cells.length > 1) return
+    if (namesColumns(row)) return index
+    if (filled(row).length > 1) return
   }
 }
 

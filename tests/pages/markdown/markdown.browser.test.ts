@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { importStoryboardText } from '#creative-core/storyboard/storyboard-import'
 import { pressKeys } from '#tests/support/press-keys'
 import { seededRandom } from '#tests/support/seeded-random'
 import { openTestPage, type TestPage } from '#tests/support/test-page'
@@ -52,6 +53,19 @@ test.each([
   '* one\n* two\n\n- other\n\n1) list\n\n2) loose',
 ])('comes out of the editor as it went in: %j', async markdown => {
   expect(await rewritten(markdown)).toBe(markdown)
+})
+
+test.each([
+  'Shot\tVisual\tTime\n1\tA "fox" | 2*3\t4s\n2\tSnow\t3s',
+  '#\tTime\tVisual\n1.\t0-3s\tA fox\n2.\t3-9s\t"Snow,\nand ""more"""',
+  '\tVisual\tSound\n1\tA fox\t\n2\t\tWind\n',
+  'Title card: THE FOX\t\nA fox\t3s',
+  'The Fox\n镜号\t画面\t时长\n1\t狐\t3秒\n2\t雪\t4秒',
+])('rows with tabs are the same shots when they have been edited: %j', async rows => {
+  const shots = (text: string) => importStoryboardText(text, 9).shots.map(shot => ({ ...shot, id: '' }))
+  const written = await rewritten(rows)
+  expect(written).toMatch(/^\|/)
+  expect(shots(written)).toEqual(shots(rows))
 })
 
 test.each([
@@ -279,6 +293,7 @@ test.each([
   ['- One\n- - -\nTwo', '- One\n\n---\n\nTwo'],
   ['- One\n- **Two** waits\n- -5 m', '- One\n- **Two** waits\n- -5 m'],
   ['14. SEA\n\n2. BAR', '14. SEA\n\n2) BAR'],
+  ['12. HOUSE\n\n14. SEA\n\n15. BAR', '12. HOUSE\n14. SEA\n15. BAR'],
 ])('what is typed stays: %j', async (typed, written) => {
   await page.evaluate(() => window.edit('').focus())
   await page.keyboard.type(typed)
