@@ -7,6 +7,7 @@ import {
 } from '#renderer/canvas/node-kit/generation/generation-functions'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type { GenerationFailure } from '#renderer/generation'
+import { translateUi } from '#renderer/i18n'
 import { showNodeErrorNotice } from '#renderer/kit'
 import { changeJob, noJob, problemOf, type GenerationOutcome, type Job, type JobNews } from './job.ts'
 
@@ -47,7 +48,11 @@ export function useGenerationRun(
     const { outcome, phase, message, cancelled, failure: cause } = job.value
     const earlier = outcome === 'idle' && idleStatus?.()
     if (earlier) return { ...earlier, ...shown }
-    const open = ['running', 'pending'].includes(outcome) && { phase, message, ...extraStatus?.() }
+    const open = ['running', 'pending'].includes(outcome) && {
+      phase,
+      message: translateUi(message),
+      ...extraStatus?.(),
+    }
     return {
       status: outcome,
       ...shown,
