@@ -168,7 +168,8 @@ test('what a command leaves in the background ends with the access, and after a 
   // its id would belong to somebody else by now
   const stranger = spawn('sleep', ['600'], { detached: true })
   onTestFinished(() => void stranger.kill())
-  const [known] = JSON.parse(readFileSync(record, 'utf8'))
+  // the shell that has started it may be there, too
+  const known = JSON.parse(readFileSync(record, 'utf8')).find(({ pid }: { pid: number }) => pid === third)
   const reused = { pid: stranger.pid, group: stranger.pid, started: known.started - 60_000 }
   writeFileSync(record, JSON.stringify([known, reused]))
   openComputer(directory)
