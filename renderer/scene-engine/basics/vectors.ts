@@ -3,7 +3,7 @@ import { numeric, recordOf } from './values.ts'
 
 export type Vector = { x: number; y: number; z: number }
 
-export const ORIGIN: Vector = Object.freeze({ x: 0, y: 0, z: 0 })
+const ORIGIN: Vector = Object.freeze({ x: 0, y: 0, z: 0 })
 const UNIT: Vector = Object.freeze({ x: 1, y: 1, z: 1 })
 
 export function readPosition(value: unknown, fallback = ORIGIN): Vector {

@@ -38,7 +38,7 @@ const hasPhysicalSlot = ({ slotName }: TextureSlotPlan) =>
   slotName === 'roughnessMap' || slotName === 'metalnessMap'
 
 /** The first one that the file names. */
-export const mtlLibraryOf = (text: string) => /^[ \t]*mtllib\s+(.*\S)/im.exec(text)?.[1]
+const mtlLibraryOf = (text: string) => /^[ \t]*mtllib\s+(.*\S)/im.exec(text)?.[1]
 
 async function parse(text: string, mtlUrl: string): Promise<Group> {
   const { OBJLoader } = await import('three/addons/loaders/OBJLoader.js')

@@ -13,7 +13,7 @@ const TOUCH = 1e-9
 export const outlineOf = (record: ObjectRecord) => (isRecord(record.shape) ? record.shape : record)
 
 /** Empty with fewer than three usable points. */
-export function readContour(contour: unknown) {
+function readContour(contour: unknown) {
   const points = listOf(contour)
     .map(point => (Array.isArray(point) ? point : [recordOf(point).x, recordOf(point).y]))
     .filter(([x, y]) => x != null && y != null)
@@ -46,7 +46,7 @@ export function buildShape(outline: ObjectRecord) {
 }
 
 /** A closed outline whose edges cross, or touch elsewhere than at their common corner. */
-export function crossesItself(points: Vector2[]) {
+function crossesItself(points: Vector2[]) {
   const edges = points.map((from, index) => [from, points[(index + 1) % points.length]!] as const)
   return edges.some(([a, b], first) =>
     edges.some(([c, d], second) => {

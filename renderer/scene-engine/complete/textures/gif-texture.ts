@@ -72,7 +72,7 @@ async function play(
 }
 
 /** In milliseconds. */
-export function frameDuration(delay: number, { gifPlaybackRate, gifMaxFps }: JsonRecord) {
+function frameDuration(delay: number, { gifPlaybackRate, gifMaxFps }: JsonRecord) {
   const rate = finite(gifPlaybackRate) ?? 1
   const fastest = finite(gifMaxFps) ?? 0
   const duration = (delay > 0 ? delay : DEFAULT_FRAME_MS) / (rate > 0 ? rate : 1)
