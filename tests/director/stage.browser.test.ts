@@ -8,6 +8,7 @@ import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument, type DirectorDocument } from '#director-document/schema/document'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openDirectorDesk, type DirectorDesk } from '#tests/support/director-desk'
+import { outOfReach } from '#tests/support/out-of-reach'
 
 // each has a desk of its own, so that a second try begins as the first did
 let app: DirectorDesk
@@ -237,21 +238,11 @@ test('small windows hold the whole header, also with large text and long words',
     blocking!.textContent = 'Постановка сцены'
     previz!.textContent = 'Превизуализация'
   })
-  const unreachable = () =>
-    page.$$eval('.editor-header button', all =>
-      all.flatMap(button => {
-        const { left, right, top, height, width } = button.getBoundingClientRect()
-        const isFree = [left + 2, right - 2].every(x =>
-          button.contains(document.elementFromPoint(x, top + height / 2)),
-        )
-        return !width || isFree ? [] : button.ariaLabel || button.textContent
-      }),
-    )
   for (const fontSize of ['100%', '125%'])
     for (const width of [900, 1024]) {
       await page.setViewport({ width, height: 600 })
       await page.evaluate(size => (document.documentElement.style.fontSize = size), fontSize)
-      expect(await unreachable(), `${width} ${fontSize}`).toEqual([])
+      expect(await outOfReach(page, '.editor-header button'), `${width} ${fontSize}`).toEqual([])
     }
   await page.evaluate(() => (document.documentElement.style.fontSize = ''))
 

@@ -39,10 +39,11 @@ test.each([
   ['beside a panel at the side where reading begins', false, { left: 424, width: 464 }, [424, 464]],
   ['between the rail and the chat', false, { left: 12, width: 500 }, [92, 420]],
   ['the same in a language that is read from the right', true, { left: 388, width: 500 }, [388, 420]],
-  ['over what leaves too little room', false, { left: 600, width: 288 }, [92, 796]],
-])('a wide toolbar stands %s', (_name, rtl, lane, place) => {
+  ['over what leaves too little room', false, { left: 700, width: 188 }, [92, 796]],
+  ['beside the rail also where the chat has taken half of the window', false, undefined, [92, 396], 500],
+])('a wide toolbar stands %s', (_name, rtl, lane, place, across = 900) => {
   const scene = { card: { x: 300, y: 200, width: 350, height: 200 }, zoom: 1, bars: USUAL_BARS, rtl, lane }
-  const view = { width: 900, height: 600 }
+  const view = { width: across, height: 600 }
   const { width } = toolRoom({ ...scene, view })
   const { toolbar } = placeNodeTools({ ...scene, view, toolbar: { width, height: 40 } })
   expect([toolbar.left, width]).toEqual(place)

@@ -29,7 +29,7 @@ const CLOSED: Size & PanelWishes = { width: 0, height: 0 }
 const MARGIN = 12
 const GAP = 16
 /** In less, nothing can be worked with. */
-const LEAST_WIDTH = 320
+const LEAST_WIDTH = 240
 
 /** In so narrow a view the toolbar stands at its top and the panel at its bottom, wherever the node is. */
 export const isNarrow = (view: Size) => view.width <= 700
@@ -46,8 +46,7 @@ export const toolRoom = ({ toolbar = CLOSED, ...scene }: ToolScene): Size => ({
 
 /** From side to side, beside the rail and whatever else floats over the canvas, unless that leaves too little. */
 function toolLane({ view, rtl, lane, bars }: ToolScene): Lane {
-  const rail = isNarrow(view) ? MARGIN : bars.rail
-  const whole = { left: rtl ? MARGIN : rail, width: view.width - rail - MARGIN }
+  const whole = { left: rtl ? MARGIN : bars.rail, width: view.width - bars.rail - MARGIN }
   const left = Math.max(whole.left, lane?.left ?? 0)
   const right = Math.min(whole.left + whole.width, lane ? lane.left + lane.width : Infinity)
   return right - left < LEAST_WIDTH ? whole : { left, width: right - left }
@@ -110,7 +109,7 @@ const titleHeight = (zoom: number) => 36 * Math.max(0.85, Math.min(zoom, 1.5))
 function centred(scene: ToolScene, { width }: Size) {
   const { card, view, rtl } = scene
   const lane = toolLane(scene)
-  const middle = isNarrow(view) ? view.width / 2 : card.x + card.width / 2
+  const middle = isNarrow(view) ? lane.left + lane.width / 2 : card.x + card.width / 2
   const left = Math.max(lane.left, Math.min(middle - width / 2, lane.left + lane.width - width))
   return { left, fromStart: rtl ? view.width - left - width : left }
 }
