@@ -311,16 +311,23 @@ test('beside an agent, whoever writes goes on writing, and no key does anything 
   await agent.call('selectNodes', ...nodes)
   const before = await nodeCount()
   await agent.call('workspaceFiles', { action: 'writeText', path: 'typed.md', content: '' })
-  await agent.call('openDocument', { path: 'typed.md' })
-  await app.page.click('.ext-view[data-active] [contenteditable=true]')
-  await app.page.keyboard.type('On')
-  await agent.call('switchPanel', { panel: 'canvas' })
+  async function loseField() {
+    await agent.call('openDocument', { path: 'typed.md' })
+    await app.page.click('.ext-view[data-active] [contenteditable=true]')
+    await app.page.keyboard.type('On')
+    await agent.call('switchPanel', { panel: 'canvas' })
+  }
+  await loseField()
   for (const key of ['h', 'Enter', 'Backspace', 'Delete'] as const) await app.page.keyboard.press(key)
   await pressKeys(app.page, 'Control', 'x')
   expect(await nodeCount()).toBe(before)
   await control(app.page, 'Move').click()
   await app.page.keyboard.press('Backspace')
   await expect.poll(nodeCount).toBeLessThan(before)
+
+  await loseField()
+  await pressKeys(app.page, 'Control', 'f') // leads on, also while the agent works
+  await app.page.waitForSelector('[aria-label="Search nodes"]:focus')
 })
 
 test('after a reload in the middle of a call, the result awaits confirmation and the next call works', async () => {

@@ -3,7 +3,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import { requireNode } from '#renderer/canvas/app/agent/reading/node-summaries'
-import { assertNobodyWrites } from '#renderer/canvas/core/commands/typing'
+import { closeField } from '#renderer/canvas/core/commands/typing'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { selectOnly, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
@@ -96,7 +96,7 @@ export const nodeOperations: Operations<Name> = {
     run({ graph }, { nodeIds }) {
       const nodes = requireNodes(graph, nodeIds)
       if (nodes.some(({ selectable }) => selectable === false)) throw failure('节点不允许选择', 409)
-      assertNobodyWrites(graph.vueFlowRef.value)
+      closeField(graph.vueFlowRef.value)
       selectOnly(graph, nodes)
       graph.nodesSelectionActive.value = nodes.length > 1
       const selected = graph.getSelectedNodes.value.map(({ id }) => id)
