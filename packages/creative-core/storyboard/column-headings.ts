@@ -46,12 +46,15 @@ const headings = new Map(
 export const headingOf = (text: string) =>
   text.trim() === '#' ? 'number' : text.length < 40 ? headings.get(keyOf(text)) : undefined
 
+/** Other words above a column may as well be those of a shot. */
+export const isColumnName = (cell: string) =>
+  headingOf(cell) !== undefined || exportedColumn(cell) !== undefined
+
 /** Whether a row holds no shot, but says what those below it tell. It is known by its words. */
 export function namesColumns(row: readonly string[]) {
   const cells = row.filter(cell => cell.trim())
-  const isKnown = (cell: string) => headingOf(cell) !== undefined || exportedColumn(cell) !== undefined
-  const known = cells.filter(isKnown).length
+  const known = cells.filter(isColumnName).length
   const isNumbered = cells.length > 1 && headingOf(cells[0]!) === 'number' // no shot has that word for its number
-  const isProse = cells.some(cell => /^\s/.test(cell) && !isKnown(cell))
+  const isProse = cells.some(cell => /^\s/.test(cell) && !isColumnName(cell))
   return known > 0 && (isNumbered || 2 * known >= cells.length) && !isProse
 }

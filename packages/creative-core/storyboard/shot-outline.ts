@@ -20,7 +20,7 @@ export type OutlineLine = ShotBeginning & {
 type Test = (line: OutlineLine) => boolean
 
 const ONLY_SIGNS = /^[-=_*~—–─━\s]{3,}$/
-const LABEL = /^\s*([^:：]{1,30})[:：]\s*/
+const LABEL = /^\s*(?:【([^】]{1,30})】[:：]?|([^:：]{1,30})[:：])\s*/
 
 export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
   const filmRange = rangeReader()
@@ -41,7 +41,7 @@ export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
   return lines.map((line, index) => {
     const size = starts[index]!
     const { time, words } = size ? cutTime(line.words, { start: 0, end: size }) : line
-    const [all = '', name = ''] = LABEL.exec(words) ?? []
+    const [all = '', bracketed, name = bracketed ?? ''] = LABEL.exec(words) ?? []
     const heading = line.isNamed ? undefined : headingOf(all ? name : line.isHeading ? words : '')
     const label = heading && { name: name || words, heading, words: all ? words.slice(all.length) : '' }
     return {

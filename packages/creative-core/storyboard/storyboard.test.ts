@@ -353,6 +353,19 @@ describe('import', () => {
         { scene: '第二幕 傍晚', description: '雪' },
       ],
     ],
+    [
+      '镜头1\n【画面】狐\n【音效】风\n镜头2\n【画面】雪\n【结尾】黑',
+      'auto',
+      [
+        { description: '狐', sound: '风' },
+        { description: '雪\n【结尾】黑', sound: '' },
+      ],
+    ],
+    [
+      '| Den | It sleeps |\n|--|--|\n| Sea | It swims |',
+      'auto',
+      [{ description: 'Sea · It swims', custom: { 'column:Notes': 'Den · It sleeps' } }],
+    ],
     ['1A - Wide\n2 - A fox\n3 - Snow', 'auto', [{}, { description: 'A fox' }, {}]],
     [
       'Shot,Who,What,How long\n1,Ann,runs,4 s\nTotal,all at night,4 s',

@@ -1,7 +1,7 @@
 // i18n-ignore-file: these are words that files have
 import type { StatusError } from '#contracts/errors'
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
-import { headingOf, namesColumns, type Heading } from './column-headings.ts'
+import { headingOf, isColumnName, namesColumns, type Heading } from './column-headings.ts'
 import { isShotNumber } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
 import { saysMoreThanTime, timeCellReader } from './shot-times.ts'
@@ -83,6 +83,7 @@ export function shotsInTables(blocks: readonly DocumentBlock[], columns: OwnColu
   for (const block of blocks) {
     const { titles, names, rows, sums } = tables.get(block) ?? { titles: [], names: [], rows: [], sums: [] }
     for (const title of titles) around.read(title, true)
+    if (names.length && !names.some(isColumnName)) around.read(filled(names).join(' · '), false)
     for (const line of block.text.split('\n').filter(Boolean)) around.read(line, block.type === 'heading')
     const shots = namesFields(names) ? readColumns(names, rows, columns) : readCells(rows)
     for (const shot of shots) shot.texts.unshift(...around.take())
