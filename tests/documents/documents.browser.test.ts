@@ -256,6 +256,31 @@ test('what was edited and closed can be renamed, copied and moved at once, but n
   await app.page.waitForSelector(row('drafts'), { hidden: true })
 })
 
+test('a text that came with a name of its own is shown under its new one, and so are its copies', async () => {
+  await write('uploaded.md', 'Once')
+  const seen = await app.page.evaluate(async url => {
+    const { headers } = await fetch(url, { method: 'HEAD' })
+    return {
+      revision: headers.get('x-workspace-revision'),
+      nameRevision: headers.get('x-quor-name-revision'),
+    }
+  }, address('uploaded.md'))
+  const named = JSON.stringify({ path: 'uploaded.md', displayName: 'story.md', ...seen })
+  const type = 'application/json'
+  await requestAsPage(app.page, 'POST', '/api/imagine/workspace/asset-name', { bytes: named, type })
+  await showPanel('document')
+  await expect.poll(() => texts(row('uploaded.md'))).toEqual(['story.md'])
+  await menuOf(row('uploaded.md'))
+  await choose('重命名')
+  await answer('Part two')
+  await expect.poll(() => texts(row('Part two.md'))).toEqual(['Part two.md'])
+  await menuOf(row('Part two.md'))
+  await choose('复制')
+  await button('粘贴到根目录')
+  const rows = () => texts('[role=treeitem]').then(all => all.filter(name => name.startsWith('Part two')))
+  await expect.poll(async () => new Set(await rows()).size).toBe(2)
+})
+
 test('search jumps to a match, and replaces only what is still as it was found', async () => {
   await showPanel('document')
   await app.page.waitForSelector('.editor-empty')

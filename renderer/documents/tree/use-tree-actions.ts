@@ -103,7 +103,7 @@ export function useTreeActions(
       tree.followMove(item.path, target)
       clipboard.value = undefined
     }
-    await tree.refresh()
+    await showUnderItsName(target)
   }
 
   async function rename(entry: FileTreeEntry) {
@@ -111,9 +111,19 @@ export function useTreeActions(
     const name = await askNewName(entry, translateUi('名称'))
     if (!name) return
     const target = joinPath(folderOf(entry.path), name)
-    await fileAction('move', seen, target)
+    if (target !== entry.path) await fileAction('move', seen, target)
     tree.followMove(entry.path, target)
+    await showUnderItsName(target)
+  }
+
+  /** An uploaded text also has the name that it came with, which stays when its path changes. */
+  async function showUnderItsName(path: string) {
     await tree.refresh()
+    const name = lastSegment(path)
+    const entry = tree.entries.value.find(entry => entry.path === path)
+    if (entry?.type !== 'file' || entry.name === name) return
+    const { revision = '', nameRevision = '' } = entry
+    await scope.files.renameDisplayName(path, name, { revision, nameRevision }, signal)
   }
 
   /** The file keeps its path. The tree hears of the new name as everybody does. */
