@@ -112,7 +112,7 @@ export const isShotTime = (text: string) =>
  * end. What is in the midst of a sentence is none.
  */
 export function findTime(line: string, isNamed: boolean, filmRange: ReturnType<typeof rangeReader>) {
-  const time = placeOfTime(line, isNamed, filmRange)
+  const time = /[\d０-９]/.test(line) ? placeOfTime(line, isNamed, filmRange) : undefined
   return time && isShotTime(line.slice(time.start, time.end)) ? time : undefined
 }
 

@@ -74,6 +74,7 @@ export function shotsInTables(blocks: readonly DocumentBlock[], columns: OwnColu
   const tables = new Map(
     blocks.filter(({ type }) => type === 'table').map(table => [table, withHeadings(table)]),
   )
+  if (!tables.size) return []
   const rowCount = [...tables.values()].flatMap(({ rows }) => rows).length
   const lineCount = blocks.flatMap(({ text }) => text.split('\n').filter(Boolean)).length
   if (![...tables.values()].some(({ names }) => namesFields(names)) && rowCount <= lineCount) return []
