@@ -22,8 +22,6 @@ let leading: Event | undefined
 
 /** Who has written nothing for so long keeps no agent waiting: it may work on through the night. */
 const PAUSE_MS = 30_000
-/** What agents have opened is still loaded and shown before it asks for the focus. */
-const OPENS_MS = 1000
 
 const written = (element: Element | null) => {
   const found = element?.closest<HTMLElement>(TEXT_ENTRY)
@@ -78,7 +76,7 @@ export async function besideTypist<Result>(work: () => Promise<Result>) {
   try {
     return await work()
   } finally {
-    setTimeout(() => others--, OPENS_MS)
+    requestAnimationFrame(() => others--) // what it has opened is shown, and asks for the focus
   }
 }
 
@@ -130,7 +128,7 @@ function onFocus({ target }: FocusEvent) {
   if (!field || taker === field) return
   if (!others || leading) field = undefined
   else if (canWrite(field)) field.focus({ preventScroll: true })
-  else if (written(taker)) taker.blur()
+  else taker.blur() // an editor that is still being loaded asks for the focus only if its place has it
 }
 
 if (globalThis.document) {
