@@ -132,6 +132,9 @@ test('a scene keeps the camera that somebody has chosen, and only that one', () 
     controls: { target: camera.position },
   }
   expect([asChosen(first), moved, zoomed, turnedRound].map(isChosen)).toEqual([true, true, true, true])
+
+  const empty = { ...defaultDirectorScene(), sceneConfig: { ...first, ...moved } }
+  expect(addMannequins(empty, {}, String).scene.sceneConfig).toEqual(empty.sceneConfig)
 })
 
 const saved = (id: string, time?: number) => ({ ...viewAt(0), id, time })

@@ -1,5 +1,5 @@
 import { msg } from '#contracts/i18n/message'
-import { FIRST_ACTOR } from '#director-document/camera/own-view'
+import { FIRST_ACTOR, isChosen } from '#director-document/camera/own-view'
 import { objectColorPalette } from '#director-document/library/looks'
 import { vector } from '#director-document/math/vectors'
 import { firstFreeName, type Translate } from '#director-document/records'
@@ -21,7 +21,7 @@ export const newMannequinRecord = (halvixId: string): SceneObject => ({
   material: { type: 'standard', color: '#c7a77b', roughness: 0.75 },
 })
 
-/** New mannequins stand beside those that are there. The first thing on a stage brings the scene's camera close. */
+/** New mannequins stand beside those that are there. The first on a stage brings a camera close that nobody chose. */
 export function addMannequins(
   scene: DirectorScene,
   { bodyType, crowd }: MannequinRequest,
@@ -48,6 +48,6 @@ export function addMannequins(
   const { sceneConfig: config } = scene
   const { position, target } = FIRST_ACTOR
   const close = { camera: { ...config.camera, position }, controls: { target } }
-  const sceneConfig = scene.objectList.length ? config : { ...config, ...close }
+  const sceneConfig = scene.objectList.length || isChosen(config) ? config : { ...config, ...close }
   return { scene: addObjects({ ...scene, sceneConfig }, added), added }
 }
