@@ -51,6 +51,14 @@ test('what tools make is called like its node, and what they only work with is i
   expect(treeRows(tree, assetFilter('', []))).toHaveLength(5)
 })
 
+test('a file that only has an id is called like its node', () => {
+  const id = '3e5ed973-1b22-4892-8d4b-5e54ba9bbcc9.png'
+  const files = ['assets/hero', 'assets/gone'].map(folder => entry(`${folder}/${id}`, { displayName: id }))
+  const nodeLabel = (id: string) => (id === 'hero' ? 'Fox.png' : undefined)
+  const tree = buildAssetTree(files, { hidden: new Set(), nodeLabel })
+  expect(filesBelow(tree).map(({ name }) => name)).toEqual(['Fox.png', '图片 · 时间未知.png'])
+})
+
 test('files that were uploaded under one name are told apart', () => {
   const uploaded = { originalName: 'a.png', displayName: 'a.png' }
   const files = ['a.png', 'a (2).png'].map(path => entry(path, uploaded))

@@ -65,9 +65,10 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
     const isNamed = Boolean(entry.originalName) || !['', lastSegment(path)].includes(givenAssetName(entry))
     const isMade = !isNamed && isInternalAssetPath(path) && madeNames.test(lastSegment(path))
     const nameless = isMade || (!isNamed && isOpaqueAssetName(path))
-    const word = nameless ? `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}` : ''
+    const unnamed = () => `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}`
+    const word = nameless ? around.nodeLabel(nodeOf(path) ?? '') || unnamed() : ''
     const given = isMade
-      ? downloadName({ label: around.nodeLabel(nodeOf(path)!) || word, path, mime: entry.mime })
+      ? downloadName({ label: word, path, mime: entry.mime })
       : assetDisplayName(entry, word)
     const isRenamed = Boolean(entry.displayName) && entry.displayName !== entry.originalName
     const name = !isRenamed && isNumbered(path, given) ? lastSegment(path) : given
