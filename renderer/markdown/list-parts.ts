@@ -58,7 +58,8 @@ function joinParts(tr: Transaction, before: EditorNode, start: number) {
     const { nodeBefore: above, nodeAfter: below } = tr.doc.resolve(place)
     if (!above || above.type !== below?.type || !isList(below) || above.attrs.sign !== below.attrs.sign)
       continue
-    if (!isTyped(below, before, place) && !isReached(below, before, tr.doc, place)) continue
+    const isTyped = place === start && isOfLine(below, before.resolve(start).nodeAfter)
+    if (!isTyped && !isReached(below, before, tr.doc, place)) continue
     const [last, next] = [numbersOf(above).at(-1), numbersOf(below)[0]]
     if (last !== undefined && next !== undefined) {
       if (next <= last) continue // it has a numbering of its own
@@ -68,11 +69,9 @@ function joinParts(tr: Transaction, before: EditorNode, start: number) {
   }
 }
 
-/** A line has become a list by the sign that was typed before its words. */
-function isTyped(list: EditorNode, before: EditorNode, place: number) {
-  const line = before.resolve(place).nodeAfter
-  return line?.isTextblock && list.childCount === 1 && line.textContent.endsWith(list.textContent)
-}
+/** Whether a line has become this list by the sign that was typed before its words. */
+const isOfLine = (list: EditorNode, line: EditorNode | null) =>
+  line?.isTextblock && list.childCount === 1 && line.textContent.endsWith(list.textContent)
 
 /** What stood between two lists has been deleted. */
 function isReached(list: EditorNode, before: EditorNode, now: EditorNode, place: number) {

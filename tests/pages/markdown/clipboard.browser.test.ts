@@ -81,6 +81,16 @@ test.each([
   expect(became).toBe(written)
 })
 
+test('lists may be pasted behind a word of an item', async () => {
+  const became = await page.evaluate(() => {
+    const { editor } = window.edit('- One')
+    editor.commands.setTextSelection(6)
+    editor.view.pasteHTML('<ul><li>way</li></ul><ul><li>Two</li></ul><ol><li>Three</li></ol>')
+    return window.written
+  })
+  expect(became).toBe('- Oneway\n\n* Two\n\n1. Three')
+})
+
 test.each([
   ['- a\n- ', '- a\n- '],
   ['1. a\n2.', '1. a\n2.'],
