@@ -1,4 +1,4 @@
-import { tabRowsAt } from './tab-rows.ts'
+import { tabRowsAt } from '#creative-core/markdown/tab-rows'
 
 const ITEM = /^([-*+]|\d+[.)])\s/
 /** Deeper below an item, it would be code. */

@@ -1,5 +1,6 @@
 import { cellsIn, hasBlocks, isTableRule, parseBlocks, parseLine } from './document-parser.ts'
 import { MARK_TAG } from './html-as-markdown.ts'
+import { tabRowsAt } from './tab-rows.ts'
 
 /** What a document says, without marks, escapes and entities. */
 export type DocumentBlock = {
@@ -28,8 +29,24 @@ const paragraph: Omit<DocumentBlock, 'text'> = {
   depth: 0,
 }
 
-/** Reads a document block by block, lists item by item. */
+/** Reads a document block by block, lists item by item. Rows with tabs between their cells are a table. */
 export function readDocument(markdown: string): DocumentBlock[] {
+  if (!markdown.includes('\t')) return readBlocks(markdown)
+  const blocks: DocumentBlock[][] = []
+  const others: string[] = []
+  const readOthers = () => blocks.push(readBlocks(others.splice(0).join('\n\n')))
+  for (const part of markdown.split(/\n *\n/)) {
+    const rows = tabRowsAt(part)?.rows
+    if (rows) {
+      readOthers()
+      blocks.push([{ ...paragraph, type: 'table', text: '', rows }])
+    } else others.push(part)
+  }
+  readOthers()
+  return blocks.flat()
+}
+
+function readBlocks(markdown: string): DocumentBlock[] {
   if (!hasBlocks(markdown))
     return markdown
       .split(/\n\s*\n/)

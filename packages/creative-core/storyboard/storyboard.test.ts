@@ -366,6 +366,14 @@ describe('import', () => {
       'auto',
       [{ description: 'Sea · It swims', custom: { 'column:Notes': 'Den · It sleeps' } }],
     ],
+    [
+      'My shots:\n\nShot\tVisual\tLength\n1\tA fox\t4s\n2\tSnow\t3s\n\nAll at night.',
+      'auto',
+      [
+        { description: 'A fox', durationSeconds: 4 },
+        { description: 'Snow', durationSeconds: 3, custom: { 'column:Notes': 'All at night.' } },
+      ],
+    ],
     ['1A - Wide\n2 - A fox\n3 - Snow', 'auto', [{}, { description: 'A fox' }, {}]],
     [
       'Shot,Who,What,How long\n1,Ann,runs,4 s\nTotal,all at night,4 s',
