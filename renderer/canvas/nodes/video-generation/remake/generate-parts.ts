@@ -20,6 +20,8 @@ import {
 export type RemakeStart = Required<Pick<FollowedRequest, 'onStatus' | 'shouldCancel'>> & {
   /** The parts that may be ordered, by id, each with the quote that was agreed to. */
   agreed: ReadonlyMap<string, GenerationQuote | undefined>
+  /** Somebody has pressed for it. What goes on by itself gives up no job of another account, whose owner may be back. */
+  isAsked: boolean
   /** Brings in what the main process has written into the canvas file. */
   takeStored: () => Promise<void>
   tell: (status: Message | string) => void
@@ -114,7 +116,8 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
     if (run()?.id === runId && !part().output) {
       const { generationPending, code } = error as GenerationFailure
       // the result of another account's job stays in its history
-      const isFinal = !task || (hasEnded && !generationPending) || code === OTHER_ACCOUNT
+      const isOthers = start.isAsked && code === OTHER_ACCOUNT
+      const isFinal = !task || (hasEnded && !generationPending) || isOthers
       Object.assign(part(), { state: isFinal ? 'failed' : 'pending', error: userErrorText(error) })
       if (isFinal) delete part().taskRequestId
     }

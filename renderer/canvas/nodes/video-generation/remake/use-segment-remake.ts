@@ -164,6 +164,7 @@ export function useSegmentRemake({
         const { generateParts } = await work.step(import('./generate-parts.ts'))
         await generateParts(work, {
           agreed,
+          isAsked: settings !== undefined,
           takeStored,
           show: result => arrive(() => show(result)),
           // a closed canvas leaves its jobs running; the user's own stop cancels them
