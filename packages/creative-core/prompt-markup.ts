@@ -104,12 +104,11 @@ export function tagMarkup(tag: PromptTag): Markup {
 
 /** A tag as prompts store it. */
 export const writeTag = (tag: PromptTag) =>
-  toHtml(
-    tag.kind === 'reference' ? ['span', { style: 'display: inline-block;' }, tagMarkup(tag)] : tagMarkup(tag),
-  )
+  tag.kind === 'reference'
+    ? `<span style="display: inline-block;">${referenceTagHtml(tag)}</span>`
+    : toHtml(tagMarkup(tag))
 
-export const referenceTagHtml = (tag: Omit<ReferenceTag, 'kind'>) =>
-  toHtml(tagMarkup({ kind: 'reference', ...tag }))
+const referenceTagHtml = (tag: ReferenceTag) => toHtml(tagMarkup(tag))
 
 function toHtml(markup: Markup): string {
   if (typeof markup === 'string') return escape(markup)

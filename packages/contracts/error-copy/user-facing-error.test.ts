@@ -1,9 +1,9 @@
-import { beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { registerOwnMessages } from '#contracts/i18n/own-messages'
 import { mediaErrorDiagnostic } from '#contracts/generation/media-error'
-import { hasTechnicalDetails } from './internal-details.ts'
+import { hasTechnicalDetails, registerChannelVocabulary } from './internal-details.ts'
 import { userFacingError, type ErrorContext } from './user-facing-error.ts'
 
 const OWN = {
@@ -109,3 +109,14 @@ test.each<[string, ErrorContext, string]>([
 test.each([undefined, null, 7, [], { message: {} }])('takes anything: %s', value =>
   expect(userFacingError(value)).toBe('操作失败，请重试'),
 )
+
+test('the names of the channels that a build registers are hidden, and its copy replaces theirs', () => {
+  const [refusal, full] = ['Moonlake 拒绝了这次请求', 'Moonlake 队列已满']
+  expect(userFacingError(refusal)).toBe(refusal)
+  registerChannelVocabulary(/moonlake/i, { [full]: '排队的人较多，请稍后再试' })
+  onTestFinished(() => registerChannelVocabulary(undefined))
+  expect([refusal, full].map(text => userFacingError(text))).toEqual([
+    '操作失败，请重试',
+    '排队的人较多，请稍后再试',
+  ])
+})

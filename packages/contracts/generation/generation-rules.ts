@@ -1,3 +1,4 @@
+// The words and rules of generation records. The cloud keeps these records, and the app needs only some of the rules.
 import { fillPlain, msg } from '#contracts/i18n/message'
 
 export const GENERATION_STATES = {

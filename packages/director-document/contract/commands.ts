@@ -11,8 +11,8 @@ import { momentSchema, revisionSchema, uuidSchema } from './fields.ts'
 /** The code with which a command is refused whose document is no longer the stored one. */
 export const DIRECTOR_REVISION_CONFLICT = 'DIRECTOR_REVISION_CONFLICT'
 
-export const directorActorSchema = z.enum(['user', 'agent', 'system'])
-export const directorCommandKindSchema = z.enum([
+const directorActorSchema = z.enum(['user', 'agent', 'system'])
+const directorCommandKindSchema = z.enum([
   ...(['scene.commit', 'stage.commit', 'plan.commit', 'camera.commit', 'asset.commit'] as const),
   ...(['history.undo', 'history.redo'] as const),
 ])
@@ -52,9 +52,4 @@ export function newDirectorCommand(
   const { idempotencyKey = [fields.sessionId, fields.nodeId, createdAt, crypto.randomUUID()].join(':') } =
     fields
   return directorCommandSchema.parse({ ...fields, id: crypto.randomUUID(), createdAt, idempotencyKey })
-}
-
-export function isDirectorCommandConflict(error: unknown) {
-  const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown }
-  return Number(status) === 409 || /revision|并发|conflict/i.test(String(message ?? ''))
 }

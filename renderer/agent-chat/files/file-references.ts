@@ -22,8 +22,6 @@ export function parseFileReference(text: string): AgentFileReference | undefined
 
 export const mediaKindOfPath = (path: string) => mediaKindOf(knownMimeType(path))
 
-export const isMediaReference = ({ path }: AgentFileReference) => mediaKindOfPath(path) !== undefined
-
 export const hasKnownExtension = (path: string) =>
   mediaKindOfPath(path) !== undefined || OTHER_FILES.test(path)
 

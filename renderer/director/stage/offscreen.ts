@@ -29,14 +29,6 @@ export const withOffscreenStage = <Result>(
     }
   })
 
-/** A view with its bindings resolved on the scene at rest. */
-export const resolveViewForTarget = (
-  scene: DirectorScene,
-  view: CameraView,
-  look: StageLook,
-  signal?: AbortSignal,
-) => withOffscreenStage(scene, look, stage => resolveViewTracking(view, stage.resolveTarget), signal)
-
 /** The view of a scene's own camera, for whoever begins there; the stored one where the stage can't be built. */
 export async function resolveOwnView(scene: DirectorScene, look: StageLook, signal?: AbortSignal) {
   const stored = viewOf(scene.sceneConfig)

@@ -1,3 +1,4 @@
+import { DESKTOP_MEDIA_CAPABILITIES } from '#contracts/generation/media-delivery'
 import type { Accounts } from '#tools/local-cloud/account/accounts'
 import type { Route } from '#tools/local-cloud/frame/route'
 import { imageModels } from './image-models.ts'
@@ -10,7 +11,7 @@ export function modelRoutes(accounts: Accounts): Route[] {
       at: 'GET /api/imagine/config',
       open: true,
       answer: ({ request }) => ({
-        desktop: { mediaProtocols: [1] },
+        desktop: DESKTOP_MEDIA_CAPABILITIES,
         registrationEnabled: true,
         session: accounts.describe(request),
         models: imageModels.map(nameModel),

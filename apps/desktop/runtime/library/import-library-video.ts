@@ -1,5 +1,4 @@
 import { createReadStream } from 'node:fs'
-import { mkdtempDisposable } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ArchiveVideo } from '#cloud-client/archive-video'
@@ -7,7 +6,7 @@ import type { CloudGateway } from '#cloud-client/cloud-gateway'
 import { failure, statusOf } from '#contracts/errors'
 import { probeImportedVideo } from '#media-core/imported-video'
 import { bodyStream, discardBody } from '#runtime-core/http/response-body'
-import { receiveFile } from '#workspace-core/contents/streamed-media'
+import { withStreamedMedia, type StagedFile } from '#workspace-core/contents/streamed-media'
 import { WORKSPACE_FILE_MAX_BYTES, type WorkspaceFiles } from '#workspace-core/file-types'
 
 export type VideoImport = {
@@ -27,18 +26,18 @@ const SHOWCASE_VIDEO = /^\/showcase\/[\w./-]+\.(mp4|mov|webm)$/i
 
 /** Stores a video of the library in a project, named by its content: taken twice, it is one file. */
 export async function importLibraryVideo(work: VideoImport) {
-  const { project, files, signal } = work
+  const { signal } = work
   const check = () => {
     signal.throwIfAborted()
     work.assertCurrent()
   }
-  const sources = readSources(work.sources)
-  await using folder = await mkdtempDisposable(join(tmpdir(), 'quor-library-video-'))
-  const stream = bodyStream(await firstReadable(work, sources, check))
-  const file = await receiveFile(stream, join(folder.path, 'original'), {
-    signal,
-    maxBytes: WORKSPACE_FILE_MAX_BYTES,
-  })
+  const stream = bodyStream(await firstReadable(work, readSources(work.sources), check))
+  const place = { path: join(tmpdir(), 'quor-library-video'), signal, maxBytes: WORKSPACE_FILE_MAX_BYTES }
+  return withStreamedMedia(stream, place, file => storeVideo(work, file, check))
+}
+
+async function storeVideo(work: VideoImport, file: StagedFile, check: () => void) {
+  const { project, files, signal } = work
   check()
   await work.ensureTools()
   check()
