@@ -1,6 +1,6 @@
 // i18n-ignore-file: models read this
 
-export const REPLY_LANGUAGE_RULE = '使用和用户相同的语言进行回复。'
+const REPLY_LANGUAGE_RULE = '使用和用户相同的语言进行回复。'
 
 /** A system prompt that asks the model to answer in the user's language. */
 export function withReplyLanguage(prompt: string) {

@@ -2,6 +2,7 @@ import { setTimeout } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { withReplyLanguage } from './reply-language.ts'
 import {
   canonicalErrorMessage,
   getLocale,
@@ -10,7 +11,6 @@ import {
   runWithLocale,
   t,
   translate,
-  withReplyLanguage,
 } from './translation.ts'
 
 const errorIn = (language: string, error: string, status = 422) =>

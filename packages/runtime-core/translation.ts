@@ -17,9 +17,6 @@ import { readErrorText } from '#contracts/error-copy/read-error-text'
 import { FAILED } from '#contracts/error-copy/user-facing-error'
 import { isRecord, type JsonRecord } from '#contracts/json'
 
-export { canonicalCustomerKey, normalizeLocale }
-export { REPLY_LANGUAGE_RULE, withReplyLanguage } from './reply-language.ts'
-
 const requestLocale = new AsyncLocalStorage<string>()
 let fallbackLocale = () => 'zh-CN'
 

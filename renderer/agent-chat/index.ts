@@ -2,7 +2,6 @@ import { defineAsyncComponent } from 'vue'
 
 // Nothing large is named here: the chat, its rows and its markdown load when they are first shown.
 export { default as MessageMarkdown } from './markdown/lazy-message-markdown.vue'
-export { prefetchMessageMarkdown } from './markdown/load-markdown.ts'
 export const ToolMessage = defineAsyncComponent(() => import('./tools/tool-message.vue'))
 export { toolCallLabel } from './tools/tool-call-texts.ts'
 export type { ToolStepPresentation } from './tools/tool-step.ts'

@@ -13,7 +13,7 @@ export function applyCanvasPerformance(mode: CanvasPerformance) {
 
 let weakMachine: boolean | undefined
 
-export function shouldUseCanvasLite() {
+function shouldUseCanvasLite() {
   const { hardwareConcurrency = 8, deviceMemory = 8 } = navigator as Navigator & { deviceMemory?: number }
   return (weakMachine ??= hardwareConcurrency <= 4 || deviceMemory <= 4 || drawsInSoftware())
 }

@@ -11,7 +11,7 @@ export function followControlTheme() {
 }
 
 /** Colours of the widget kit, corners and font size, as the settings have them. */
-export const controlThemeStyle = computed(() => {
+const controlThemeStyle = computed(() => {
   const { radius, fontScale } = uiSettings.value
   return {
     ...shades('primary', 'var(--color-ink)'),

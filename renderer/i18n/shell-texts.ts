@@ -25,7 +25,7 @@ watch(currentMessageLanguage, catalogs.load, { immediate: true, flush: 'sync' })
 export const loadShellCatalog = catalogs.load
 
 /** A shell text in the interface language, for a key that comes with data. */
-export const translateShellText = (key: string, values?: MessageValues) =>
+const translateShellText = (key: string, values?: MessageValues) =>
   translateShell(currentMessageLanguage(), key, values)
 
 /** A shell text in the interface language. */

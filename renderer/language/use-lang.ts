@@ -11,7 +11,7 @@ const dir = computed(() => (isRtlLanguage(lang.value) ? 'rtl' : 'ltr'))
 export const useLang = () => ({ lang, locale, dir, setLang: setAppLanguage })
 
 /** Makes a language the user's choice, here, in other windows and at the next start. */
-export function setAppLanguage(tag: string) {
+function setAppLanguage(tag: string) {
   const language = normalizeLanguage(tag) ?? 'en'
   updateUiSettings({ language })
   requestLanguage(language)

@@ -42,10 +42,10 @@ export function libraryAssetUrl(path?: string | null) {
 export const libraryImageSources = ({ local, url }: LibraryImage) =>
   distinct([libraryAssetUrl(local), libraryAssetUrl(url)])
 
-export const libraryVideoSources = ({ local, url }: LibraryVideo) =>
+const libraryVideoSources = ({ local, url }: LibraryVideo) =>
   distinct([local, url].filter(path => isVideo.test(path ?? '')).map(libraryAssetUrl))
 
-export function libraryPoster(work: LibraryWork, { poster, url }: LibraryVideo) {
+function libraryPoster(work: LibraryWork, { poster, url }: LibraryVideo) {
   if (poster) {
     // These posters were drawn anew under their old names.
     const redrawn = /^images\/\d+\/video_\d+\.jpg$/.test(poster)

@@ -8,7 +8,7 @@ import { fitPastedHtml } from './pasted-html.ts'
 const PRE_NEWLINE = '&#00010;'
 
 /** What the editor loads. What it can't hold becomes an atom, which keeps its source to the letter. */
-export const markdownToEditorHtml = (markdown: string) =>
+const markdownToEditorHtml = (markdown: string) =>
   editorBlocks(markdown)
     .map(({ dom }) => dom.innerHTML)
     .join('')

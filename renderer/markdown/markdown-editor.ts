@@ -1,6 +1,4 @@
 export { createMarkdownEditor } from './create-markdown-editor.ts'
-export { documentEditorExtensions } from './editor-extensions.ts'
-export { markdownToEditorHtml, pastedToEditorHtml } from './editor-html.ts'
 export { serializeEditorMarkdown } from './editor-markdown.ts'
 export { sourceTransfer } from './follow-origin.ts'
 export * from './markdown-view.ts'

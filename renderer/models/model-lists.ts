@@ -25,7 +25,7 @@ export const loadMediaModels = (force = false, options: Omit<ReadOptions, 'force
 
 export const loadModelConfig = () => modelConfig.load()
 
-export function clearModelCaches() {
+function clearModelCaches() {
   mediaModels.forget()
   modelConfig.forget()
 }

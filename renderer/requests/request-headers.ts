@@ -38,7 +38,7 @@ export function installWorkspaceRequestHeaders() {
 let epoch: Promise<string | undefined> | undefined
 
 /** The id by which the main process knows this page; nothing in a plain browser. */
-export function loadDocumentEpoch() {
+function loadDocumentEpoch() {
   return (epoch ??= readDocumentEpoch())
 }
 

@@ -7,4 +7,3 @@ export type { CanvasRuntime, LoadedScene, LoadOptions } from './load/load-option
 export type { SceneRuntime } from './runtime/scene-runtime.ts'
 export { createGltfLoader } from './models/gltf-loader.ts'
 export { getObjectByHalvixId, registerObject } from './scope/live-objects.ts'
-export { disposeObjectTree } from './scope/object-trees.ts'

@@ -10,7 +10,7 @@ export type TestChat = Awaited<ReturnType<AgentClient['open']>>
 
 export const TEST_MODEL = 'gpt-6.1-sol'
 
-export async function* linesOf<Line>(reply: Response) {
+async function* linesOf<Line>(reply: Response) {
   const input = Readable.fromWeb(reply.body as ReadableStream)
   for await (const line of createInterface({ input })) yield JSON.parse(line) as Line
 }

@@ -115,7 +115,7 @@ export type ToolContentPart =
 export const VIDEO_REVIEW_CONTENT = Symbol('quorvex.videoReviewContent')
 
 /** Under this key a result hands the turn what the tool itself spent on models. */
-export const AGENT_TOOL_USAGE = Symbol('quorvex.agentToolUsage')
+const AGENT_TOOL_USAGE = Symbol('quorvex.agentToolUsage')
 
 export type ToolOutput<Usage = unknown> = {
   content: ToolContentPart[]

@@ -3,7 +3,7 @@ import type { MediaKind } from '#contracts/models/media-models'
 export type FileDataType = 'IMAGE' | 'VIDEO' | 'AUDIO' | 'STRING' | 'FILE'
 
 /** What a file is, told by its name alone. */
-export function mimeTypeForExtension(name: string): { mimeType: string; dataType: FileDataType } {
+function mimeTypeForExtension(name: string): { mimeType: string; dataType: FileDataType } {
   const mimeType = knownMimeType(name)
   if (!mimeType) return { mimeType: 'application/octet-stream', dataType: 'FILE' }
   return { mimeType, dataType: mediaDataType(mimeType) ?? 'STRING' }

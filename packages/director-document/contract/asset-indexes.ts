@@ -10,7 +10,7 @@ export const MOST_EXTERNAL_ASSETS = 200
 const entryFields = { id: idSchema, name: z.string().max(160), kind: textSchema(80) }
 
 /** The things on a stage: props as one, then loose objects. */
-export const directorAssetIndexSchema = z.strictObject({
+const directorAssetIndexSchema = z.strictObject({
   schemaVersion: z.literal(1),
   modelRevision: revisionSchema,
   assets: z

@@ -10,7 +10,7 @@ import {
 import { momentSchema, sha256Schema } from './fields.ts'
 import { journalPath, pendingJournalPath } from './paths.ts'
 
-export const directorJournalEntrySchema = z.strictObject({
+const directorJournalEntrySchema = z.strictObject({
   schemaVersion: z.literal(1),
   command: directorCommandSchema,
   result: directorCommandResultSchema,
@@ -59,7 +59,7 @@ export async function writePendingDirectorCommand(
     .catch(() => {})
 }
 
-export async function hashDirectorDocument(stored: DirectorDocument) {
+async function hashDirectorDocument(stored: DirectorDocument) {
   if (!globalThis.crypto?.subtle) throw failure('当前运行时不支持导演文档哈希')
   return sha256(JSON.stringify(stored))
 }

@@ -8,7 +8,7 @@ import {
   uuidSchema,
 } from './fields.ts'
 
-export const directorSessionStateSchema = freeRecordSchema
+const directorSessionStateSchema = freeRecordSchema
 
 /** An editor that is open in some page. */
 export const directorSessionSchema = z.strictObject({

@@ -71,7 +71,7 @@ export function updateObject(scene: DirectorScene, id: string, edit: ObjectEdit)
   return { ...scene, objectList: scene.objectList.map(object => edited.get(object.halvixId) ?? object) }
 }
 
-export function assemblyUpdateFromTransform(assetId: string, edit: ObjectEdit): AssemblyEdit {
+function assemblyUpdateFromTransform(assetId: string, edit: ObjectEdit): AssemblyEdit {
   const { name, position, rotation, scale, hidden, color, roughness, metalness } = edit
   return {
     assetId,

@@ -36,12 +36,12 @@ export function buildChair(x = 0, z = 0) {
   return offsetObjects(groupIntoAssembly(parts, '椅子'), vector(x, 0, z))
 }
 
-export function buildTable() {
+function buildTable() {
   const top = libraryBox('桌面', [0, 0.76, 0], [1.8, 0.09, 0.85], '#ae9278')
   return groupIntoAssembly([top, ...legs('桌腿', [0.78, 0.36, 0.3], [0.06, 0.72, 0.06], '#505663')], '桌子')
 }
 
-export function buildCoffeeTable() {
+function buildCoffeeTable() {
   const top = libraryBox('茶几面', [0, 0.4, 0], [1.2, 0.06, 0.6], '#ae9278')
   return groupIntoAssembly(
     [top, ...legs('茶几腿', [0.54, 0.185, 0.24], [0.05, 0.37, 0.05], '#505663')],

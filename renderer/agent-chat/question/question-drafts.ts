@@ -45,7 +45,7 @@ export function wasRefused(tool: AgentToolCall) {
   }
 }
 
-export function dropFinishedQuestionDraft(drafts: QuestionDrafts, tool: AgentToolCall) {
+function dropFinishedQuestionDraft(drafts: QuestionDrafts, tool: AgentToolCall) {
   if (tool.name === 'askUser' && tool.status !== 'running' && !wentUnanswered(tool)) drafts.delete(tool.id)
 }
 

@@ -93,7 +93,7 @@ export function useObserveStream({ client, file, wanted, durable, onView }: Obse
 }
 
 /** What no operation touches stays the same object, so that only what has changed is drawn again. */
-export const applyConversationPatch = (view: AgentConversationView | undefined, ops: readonly unknown[]) =>
+const applyConversationPatch = (view: AgentConversationView | undefined, ops: readonly unknown[]) =>
   applyImmutable(view, ops as readonly Op[])
 
 async function* readViews(body: NonNullable<Response['body']>, signal: AbortSignal) {

@@ -16,7 +16,7 @@ import { draftTool, noArguments } from './draft-tool.ts'
 export type StageState = { lighting: StageLighting; settings: StageSettings; aspectRatio: AspectRatio }
 export type StageDraft = ReturnType<typeof createStageDraft>
 
-export const stageEditSchema = z
+const stageEditSchema = z
   .strictObject({
     lightingPreset: z.enum(lightingPresets.map(({ name }) => name)),
     lighting: stageLightingSchema.partial(),

@@ -131,7 +131,7 @@ export function createBvhIntersector() {
 }
 
 /** Only of such a mesh can it be told what lies inside. */
-export function isClosedVolumeMesh({ matrixWorld, geometry }: Mesh) {
+function isClosedVolumeMesh({ matrixWorld, geometry }: Mesh) {
   if (Math.abs(matrixWorld.determinant()) < 1e-12) return false
   if (geometry.userData.directorClosedVolume) return true
   const {

@@ -70,7 +70,7 @@ export function visibleMeshesOf(object: Object3D | undefined) {
   return meshes
 }
 
-export const projectedBoxCoverage = (camera: PerspectiveCamera, box: Box3) =>
+const projectedBoxCoverage = (camera: PerspectiveCamera, box: Box3) =>
   roundTo(shareInFrame(screenBoundsOfBox(box, camera, 0)), 2)
 
 /** From 0 to 1 across the picture, from its top left corner, and not clipped. Null for a box behind the camera. */

@@ -103,7 +103,7 @@ export function animateStageAsset(
   }
 }
 
-export function primitiveBoundingRadius({ objType, geometry, scale }: SceneObject) {
+function primitiveBoundingRadius({ objType, geometry, scale }: SceneObject) {
   const {
     radius = 1,
     outerRadius = 1,

@@ -97,7 +97,7 @@ export function createBackdrop(scene: Scene) {
 }
 
 /** Cells of a metre, which fade out between 12 and 38 metres from the camera. */
-export function createStageGrid() {
+function createStageGrid() {
   const grid = new GridHelper(80, 80, '#3c3c41', '#29292d')
   cutLines(grid.geometry, 40)
   grid.userData.directorGrid = true

@@ -29,7 +29,7 @@ export function renderKeyframePng(
 }
 
 /** A data URL of what the stage's camera sees. */
-export function captureCameraJpeg(stage: DirectorStage) {
+function captureCameraJpeg(stage: DirectorStage) {
   const picture = stage.draw().toDataURL('image/jpeg', 0.85)
   if (!picture.startsWith('data:image/jpeg;base64,')) throw failure('镜头截图失败')
   return picture

@@ -7,7 +7,7 @@ import { currentMessageLanguage } from '#renderer/i18n'
 import { withOwnWords } from './own-words.ts'
 
 /** What the widget kit's own texts are taken from until another language has loaded. */
-export const defaultControlLocale: Language = simplifiedChinese
+const defaultControlLocale: Language = simplifiedChinese
 
 type Load = () => Promise<{ default: Language }>
 /** The widget kit brings it along anyway, and our own words stand before it. */
@@ -37,7 +37,7 @@ const loaders: Record<LanguageCode, Load> = {
   tr: () => import('element-plus/es/locale/lang/tr'),
 }
 
-export const loadControlLocale = async (language: LanguageCode) => (await loaders[language]()).default
+const loadControlLocale = async (language: LanguageCode) => (await loaders[language]()).default
 
 /** The widget kit's texts in the language of the page. */
 export function useControlLocale() {

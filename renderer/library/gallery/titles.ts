@@ -27,7 +27,7 @@ export function promptTitle(text: string, longest = 56) {
 }
 
 /** Its first sentence; of a long one the first clauses. */
-export function shortenTitle(text: string, longest: number) {
+function shortenTitle(text: string, longest: number) {
   const plain = text.replace(/\*\*|__|`/g, '').trim()
   const end = plain.search(/[。！？!?]|\.(\s|$)/)
   const sentence = end >= 6 ? plain.slice(0, end) : plain

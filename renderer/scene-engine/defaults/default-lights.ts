@@ -23,7 +23,7 @@ export function resolveSceneLights(
 /** The library counts light in other units than those in which the set was composed. */
 const BRIGHTNESS = Math.PI
 
-export function buildDefaultLightSet(extent: SceneExtent | null): JsonRecord[] {
+function buildDefaultLightSet(extent: SceneExtent | null): JsonRecord[] {
   const scale = extent ? Math.max(extent.maxDim / 140, 0.54) : 1
   const range = extent ? Math.max(extent.maxDim * 40, 520) : 500
   return [

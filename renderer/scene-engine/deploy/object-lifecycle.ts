@@ -82,7 +82,7 @@ export function resolveLoadObjectLifecycle(options: ObjectLifecycleOptions, payl
   )
 }
 
-export function needsObjectLifecycle(payload: unknown) {
+function needsObjectLifecycle(payload: unknown) {
   if (!isRecord(payload)) return false
   const lists = listFriendlyListSpecs(payload).map(spec => readFriendlyList(payload, spec))
   if (typeof payload.objType === 'string') lists.push([payload])

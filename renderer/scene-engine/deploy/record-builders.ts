@@ -37,7 +37,7 @@ export const buildRecord: RecordBuilder = (record, parent, context) => {
 }
 
 /** For a kind without a row: a domain, one of the seven solids, the default model, or a warning. */
-export function deployMeshWithDomains(parent: Object3D, record: ObjectRecord, context: DeployContext) {
+function deployMeshWithDomains(parent: Object3D, record: ObjectRecord, context: DeployContext) {
   const legacy = resolveLegacyDomainHandler(record)
   if (legacy) {
     const build = getDomainDescriptor(legacy.domain)?.resolveDomainModel

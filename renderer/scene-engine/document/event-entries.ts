@@ -10,7 +10,7 @@ const CORE_EVENT_NAMES = new Set(
 export const isCoreEventName = (name: unknown) => CORE_EVENT_NAMES.has(trimmed(name))
 
 /** Why an entry of a record's `events` can't be used, or null. */
-export function validateEventConfig(entry: unknown) {
+function validateEventConfig(entry: unknown) {
   if (!isRecord(entry)) return 'events entry must be an object'
   const { handler, action, actions } = entry
   if (trimmed(handler)) return 'events handler strings are not supported; use script or domain trigger fields'
@@ -27,7 +27,7 @@ export const writtenEventEntries = (events: unknown) =>
     .filter(([name]) => isCoreEventName(name))
     .map(([name, entry]) => ({ eventName: trimmed(name), entry, problem: validateEventConfig(entry) }))
 
-export const listEventEntries = (events: unknown) =>
+const listEventEntries = (events: unknown) =>
   writtenEventEntries(events)
     .filter(({ problem }) => problem === null)
     .map(({ eventName, entry }) => [eventName, recordOf(entry)] as const)

@@ -82,7 +82,7 @@ export const resolveFriendlyListSpecMap = (document: SceneDocument) =>
 export const customListNames = (document: SceneDocument) =>
   [document.friendlyMap, recordOf(document.worldInfo).friendlyMap].flatMap(safeEntries).map(([name]) => name)
 
-export function resolveFriendlyListSpec(listName: string, entry: unknown, builtIn?: FriendlyListSpec) {
+function resolveFriendlyListSpec(listName: string, entry: unknown, builtIn?: FriendlyListSpec) {
   const spec = { ...customList(listName), ...builtIn }
   if (trimmed(entry)) return { ...spec, objType: trimmed(entry), allowObjTypeOmit: true }
   if (!isRecord(entry)) return spec

@@ -124,7 +124,7 @@ export function applyPrimitiveGeometryDefaults(record: ObjectRecord): ObjectReco
 }
 
 /** One of the seven solids, unless the record's own kind is something else. */
-export function resolvePrimitiveObjType(record: ObjectRecord, fallback = 'box'): string {
+function resolvePrimitiveObjType(record: ObjectRecord, fallback = 'box'): string {
   const geometry = recordOf(record.geometry)
   const named = solidNamedBy(record.objType, record.boxType, geometry.type)
   if (kindOf(record) && (!named || isNativeRecord(record))) return kindOf(record)
@@ -132,7 +132,7 @@ export function resolvePrimitiveObjType(record: ObjectRecord, fallback = 'box'):
 }
 
 /** Folds `map: { url, repeat }` into `textureUrl` and `textureRepeat`. */
-export function liftMaterialMap(material: unknown) {
+function liftMaterialMap(material: unknown) {
   if (!isRecord(material)) return material
   const { url, repeat, ...restOfMap } = recordOf(material.map)
   const lifted = { ...material }

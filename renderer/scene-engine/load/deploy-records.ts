@@ -42,7 +42,7 @@ export async function deployAllRecords(deploy: SceneDeploy) {
 
 export const deployAllRecordsSync = (deploy: SceneDeploy) => runDeployJobsImmediately(jobsOf(deploy))
 
-export function buildRecordDeployContext(deploy: SceneDeploy): DeployContext {
+function buildRecordDeployContext(deploy: SceneDeploy): DeployContext {
   const { target, scene, normalized, options } = deploy
   return {
     sceneJsonRoot: normalized.compatPayload,

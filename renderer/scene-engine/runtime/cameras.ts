@@ -46,7 +46,7 @@ export function fitCameraToViewport(camera: SceneCamera, { width, height }: View
 }
 
 /** Keeps the height, whatever the zoom, so that refitting twice changes nothing. */
-export function fitOrthographicFrustum(camera: SceneCamera, width: number, height: number) {
+function fitOrthographicFrustum(camera: SceneCamera, width: number, height: number) {
   if (!(camera instanceof OrthographicCamera)) return
   camera.top = Math.abs(camera.top - camera.bottom) / 2 || DEFAULT_HALF_HEIGHT
   camera.bottom = -camera.top

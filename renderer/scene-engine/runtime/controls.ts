@@ -38,7 +38,7 @@ export function registerControlsBuilder(type: string, builder: ControlsBuilder) 
   controlsBuilders.set(type.trim(), builder)
 }
 
-export function resolveControlsType(section: JsonRecord) {
+function resolveControlsType(section: JsonRecord) {
   const type = trimmed(section.type)
   return !type || type.toLowerCase() === 'orbit' ? 'orbit' : type
 }

@@ -6,7 +6,7 @@ export type FrameStep = (scene: Scene, deltaSeconds: number) => void
 type DeltaOptions = { maxDeltaSeconds?: unknown }
 
 /** After a pause, a scene goes on where it was instead of leaping. */
-export const DEFAULT_MAX_DELTA_SECONDS = 0.1
+const DEFAULT_MAX_DELTA_SECONDS = 0.1
 
 export const motionSteps = createStepTable<FrameStep>()([
   'recordAnimations',

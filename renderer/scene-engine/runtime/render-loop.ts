@@ -152,7 +152,7 @@ export function createRenderLoop(parts: RenderLoopParts) {
 }
 
 /** Makes the drawing buffer as large as the canvas is shown. True when it wasn't. */
-export function autoResizeRenderer(renderer: WebGLRenderer, camera: SceneCamera, composer?: Composer | null) {
+function autoResizeRenderer(renderer: WebGLRenderer, camera: SceneCamera, composer?: Composer | null) {
   const canvas = renderer.domElement
   const width = Math.round(canvas.clientWidth)
   const height = Math.round(canvas.clientHeight)

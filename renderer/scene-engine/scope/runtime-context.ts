@@ -90,10 +90,10 @@ export function createRuntimeContext() {
   }
 }
 
-export const isRuntimeContext = (value: unknown): value is RuntimeContext =>
+const isRuntimeContext = (value: unknown): value is RuntimeContext =>
   (value as RuntimeContext | null)?.__isHalvixRuntimeContext === true
 
-export const getDefaultRuntimeContext = () => (pageContexts.fallback ??= createRuntimeContext())
+const getDefaultRuntimeContext = () => (pageContexts.fallback ??= createRuntimeContext())
 
 /** Where the scope tells nothing, it is the context of the scene that was bound last. */
 export function getRuntimeContext(scope?: Scope): RuntimeContext {

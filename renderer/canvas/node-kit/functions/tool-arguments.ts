@@ -13,7 +13,7 @@ export type ToolArgumentOptions = {
 const MOST_ISSUES = 12
 
 /** Arguments that a function of the canvas can't take, worded so that an agent can mend its call. */
-export class ToolArgumentError extends Error {
+class ToolArgumentError extends Error {
   override name = 'ToolArgumentError'
   issues: { path: string; code: string; message: string }[]
 

@@ -25,7 +25,7 @@ export async function loadWaveform(src: string, signal: AbortSignal): Promise<Wa
 }
 
 /** The loudest sample of each stretch, where the loudest of all is 1. */
-export function waveformBars(channels: readonly ArrayLike<number>[], count = PEAKS) {
+function waveformBars(channels: readonly ArrayLike<number>[], count = PEAKS) {
   if (!Number.isInteger(count) || count < 1) throw new RangeError('波形条数必须为正整数')
   const bars = loudest(channels, count)
   const most = Math.max(...bars) || 1

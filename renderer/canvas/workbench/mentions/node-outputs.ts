@@ -22,7 +22,7 @@ const kindWords = new Map(
   Object.entries({ IMAGE: '图片', VIDEO: '视频', AUDIO: '音频', STRING: '文本', FILE: '文件' }),
 )
 
-export function readNodeOutput(node: MentionedNode, portId: string): NodeOutput | undefined {
+function readNodeOutput(node: MentionedNode, portId: string): NodeOutput | undefined {
   const { outputs, textSnapshot, ...data } = recordOf(node.data)
   const output = recordOf(outputs)[portId]
   if (isTypedValue(output)) {

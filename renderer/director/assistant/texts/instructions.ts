@@ -2,7 +2,7 @@
 import type { DirectorMode } from '#director-document/schema/activity'
 import { mannequinJoints } from '#director-document/schema/mannequin'
 
-export const directorAssistantRules =
+const directorAssistantRules =
   '遇到不熟悉的建模、组合、运镜或纠错任务，先按主题调用 getDirectorGuide 获取方法和真实参数。汽车、吧台、高脚椅优先用 buildStageAsset，自建几何零件用 createStageAssembly 组合。是否完成以工具结果和最后一次回看为准。'
 
 const editorContext = [

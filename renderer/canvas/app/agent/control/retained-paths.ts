@@ -8,7 +8,7 @@ import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 type FileUser = { id: string; data?: unknown }
 
 /** The project's paths that nodes use: their own folders, and all files that they name. */
-export function collectNodeAssetPaths(nodes: readonly FileUser[], scope?: ReferenceScope) {
+function collectNodeAssetPaths(nodes: readonly FileUser[], scope?: ReferenceScope) {
   const paths = nodes.flatMap(node => [
     nodeFolder(node.id),
     ...canvasFileReferences([node], scope).map(({ path }) => path),

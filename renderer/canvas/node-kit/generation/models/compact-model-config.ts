@@ -6,7 +6,7 @@ export type ModelConfigAnswer = { models: readonly Listed[]; modeGuide?: readonl
 /** More than that would crowd out the rest of an agent's context. */
 const MOST_BYTES = 64 * 1024
 
-export const jsonByteLength = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length
+const jsonByteLength = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length
 
 /** The answer with only the model that was asked for; a long one with only the present model in full. */
 export function compactModelConfig<Answer extends ModelConfigAnswer>(

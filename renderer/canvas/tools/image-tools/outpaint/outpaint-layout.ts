@@ -25,7 +25,7 @@ export const MOST_EXTENSION = 400
 /** What one request can carry. */
 const MOST_UPLOAD = 200 * 1024 * 1024
 
-export const outpaintLimitError = () => failure('扩展画布不符合当前模型限制，请调整扩展范围或更换模型')
+const outpaintLimitError = () => failure('扩展画布不符合当前模型限制，请调整扩展范围或更换模型')
 
 /** Its sides are multiples of the number. */
 export function computeOutpaintLayout(
@@ -77,14 +77,7 @@ function growToRatio(source: Size, settings: OutpaintSettings, multiple: number)
   }
 }
 
-export function assertOutpaintLayout({
-  width,
-  height,
-  left,
-  top,
-  sourceWidth,
-  sourceHeight,
-}: OutpaintLayout) {
+function assertOutpaintLayout({ width, height, left, top, sourceWidth, sourceHeight }: OutpaintLayout) {
   assertLocalImageSize(width, height)
   assertLocalImageSize(sourceWidth, sourceHeight)
   const inside =
@@ -94,7 +87,7 @@ export function assertOutpaintLayout({
   if (!inside || width * height <= sourceWidth * sourceHeight) throw outpaintLimitError()
 }
 
-export function supportsMaskOutpaint(model: ImageModel) {
+function supportsMaskOutpaint(model: ImageModel) {
   const { supportsEdit, regionEdit, maxReferences = 0, formats, imageSizes = [] } = model
   const { mimes, maxBytes = 0 } = model.referenceInputs?.image ?? {}
   const edits = supportsEdit && regionEdit === 'mask' && maxReferences >= 1 && formats?.includes('png')
