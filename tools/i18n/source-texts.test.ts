@@ -18,6 +18,7 @@ test('texts are found wherever code keeps them, under the key that is looked up'
   expect(keysIn(source)).toEqual([
     ...['小', '大', '应用已断开', '收起', '展开', '、', "保存{0}失败：'{'{1}'}'", '共 {0} 个'],
   ])
+  expect(keysIn('msg`${list}、${word}`')).toEqual(['{0}、{1}'])
 })
 
 test.each([

@@ -14,7 +14,7 @@ const IGNORED = /^(?:\/\/|<!--) i18n-ignore-file/
 /** Finds every Chinese text in a source file, and every one that can't be translated where it stands. */
 export function findTexts(file: string, source: string): Findings {
   const found: Findings = { texts: [], faults: [] }
-  if (!CHINESE.test(source) || IGNORED.test(source)) return found
+  if (!/[^\0-\x7f]/.test(source) || IGNORED.test(source)) return found
   if (file.endsWith('.vue')) readComponent(source, found)
   else readScript(source, 1, found)
   return found
