@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { Message } from '@earendil-works/pi-ai'
 import type { EntryDraft } from '@earendil-works/pi-durable'
-import { type AgentMetadata, KEPT_TEXT_LENGTH } from '#agent-core/durable/documents'
+import { type AgentMetadata, IMPORTED_SUB_AGENTS, KEPT_TEXT_LENGTH } from '#agent-core/durable/documents'
 import { isSpoken } from '#agent-core/durable/reading'
 import { textOf } from '#agent-core/message-text'
 import type { IndexEntry } from '#agent-core/scopes/conversation-index'
@@ -37,7 +37,7 @@ export async function importedConversation(
 
   const kept = checkpointMetadata(checkpoint?.metadata)
   const activity =
-    checkpoint?.activity ?? parent?.metadata.legacySubAgents?.find(child => child.file === file)
+    checkpoint?.activity ?? parent?.metadata[IMPORTED_SUB_AGENTS]?.find(child => child.file === file)
   const metadata: Partial<AgentMetadata> = {
     ...kept,
     ...endOf(stored, said, activity),
@@ -58,7 +58,7 @@ export async function importedConversation(
     agentSessionFile: stored.agentSessionFile,
     sourceSessionFile: stored.agentSessionFile,
     sourceUiHash: agentArchiveHash(stored.messages ?? []),
-    legacySubAgents: listIn(stored.subAgents),
+    [IMPORTED_SUB_AGENTS]: listIn(stored.subAgents),
   }
   return { history, metadata }
 }

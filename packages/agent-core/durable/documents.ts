@@ -72,11 +72,14 @@ type ChildMetadata = {
   admittedJobId?: number
 }
 
+/** The sub-agents that the imported project file listed. The key is that of documents already stored. */
+export const IMPORTED_SUB_AGENTS = 'legacySubAgents'
+
 /** Left by an import or by an edit of the history. */
 type HistoryMetadata = {
   sourceSessionFile?: string
   sourceUiHash?: string
-  legacySubAgents?: SubAgentSummary[]
+  [IMPORTED_SUB_AGENTS]?: SubAgentSummary[]
   importedFailure?: AgentFailure | null
   /** How the tasks up to this one ended no longer counts. */
   historyTaskId?: number

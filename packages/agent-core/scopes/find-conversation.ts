@@ -1,5 +1,6 @@
 import type { ConversationId } from '@earendil-works/pi-durable'
 import { importedConversation } from '#agent-core/archive/imported-conversation'
+import { IMPORTED_SUB_AGENTS } from '#agent-core/durable/documents'
 import type { StoredConversation } from '#agent-core/single-file/stored-conversation'
 import { MOST_LISTED_CHILDREN } from '#agent-core/sub-agents/sub-agent-tools'
 import { agentConversationPath } from '#contracts/agent/conversation-ids'
@@ -83,7 +84,7 @@ export function resolveChildConversations(
     if (!parent || parent.metadata.deleted) throw failure('父对话已删除', 404)
     const known = [
       ...index.childrenOf(parentId).map(({ metadata }) => metadata),
-      ...(parent.metadata.legacySubAgents ?? []),
+      ...(parent.metadata[IMPORTED_SUB_AGENTS] ?? []),
     ]
     const children: IndexEntry[] = []
     for (const file of files ?? new Set(known.map(child => child.file))) {

@@ -47,7 +47,7 @@ function replyWithResults(message: AgentChatMessage, { providerId, modelId }: Sh
     ...tools.map((tool): Message => ({
       role: 'toolResult',
       toolCallId: tool.id,
-      toolName: 'legacy',
+      toolName: tool.name,
       content: [{ type: 'text', text: resultOf(tool) }],
       isError: false,
       timestamp,

@@ -1,5 +1,6 @@
 import type { ConversationId } from '@earendil-works/pi-durable'
 import { currentActivity, readAgentActivity } from '#agent-core/durable/activity'
+import { IMPORTED_SUB_AGENTS } from '#agent-core/durable/documents'
 import type { DurableAgentRuntime } from '#agent-core/durable/durable-runtime'
 import { background, readEntries } from '#agent-core/durable/reading'
 import type { ConversationIndex } from '#agent-core/scopes/conversation-index'
@@ -40,8 +41,8 @@ export async function conversationView(
 
 /** Sub-agents that an imported file listed keep their places, also once they have been imported themselves. */
 export async function listSubAgents({ host, index }: ConversationStore, id: ConversationId) {
-  const { file: parentFile, legacySubAgents = [] } = await host.metadata(id)
-  const listed = new Map<string, SubAgentSummary>(legacySubAgents.map(child => [child.file, child]))
+  const { file: parentFile, [IMPORTED_SUB_AGENTS]: imported = [] } = await host.metadata(id)
+  const listed = new Map<string, SubAgentSummary>(imported.map(child => [child.file, child]))
   for (const { id: childId, metadata } of index.childrenOf(id)) {
     const { file, name, task = '', providerId = '', modelId = '', thinkingLevel = 'off', deleted } = metadata
     if (deleted) listed.delete(file)
