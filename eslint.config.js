@@ -27,7 +27,10 @@ const rooms = {
   renderer: { name: 'renderer', may: ['contracts', 'creative-core', 'director-document'] },
 }
 
-/** What pure rooms may use beside the language itself: Node and the page have it alike. */
+/**
+ * What pure rooms may use beside the language itself: Node and the page have it alike. `globalThis`, which would lead
+ * to everything else, is refused.
+ */
 const sharedGlobals = Object.fromEntries(
   [
     ...['AbortSignal', 'URL', 'URLSearchParams', 'TextDecoder', 'TextEncoder'],
@@ -103,6 +106,15 @@ function roomRefusals({ name, pure, may }, folder) {
     patterns.push({ regex: '^node:', message: 'This room also runs in the page.' })
   return patterns
 }
+
+/** Tools reach the project's files through their guard alone. */
+const fileStore = [
+  { regex: '^#runtime/services$', allowImportNames: ['ToolServices'] },
+  { regex: '^#(runtime/open-workspace|adapters/workspace/workspace-files)$' },
+].map(refusal => ({
+  ...refusal,
+  message: 'Tools are made from ToolServices, which lacks the store of files.',
+}))
 
 /**
  * Areas of the page meet through their index, which the imports map names without a path. Each imports only from
@@ -233,6 +245,12 @@ export default tseslint.config(
     files: ['apps/desktop/host/electron-main.ts'],
     rules: refusing(roomRefusals(rooms['apps/desktop/host']), { mayStartElectron: true }),
   },
+  {
+    files: ['apps/desktop/runtime/{agent,mcp}/**/*.ts'],
+    // they open the agent's service and answer the page
+    ignores: ['apps/desktop/runtime/agent/{agent-api,mention-source,personalization}.ts'],
+    rules: refusing([...roomRefusals(rooms['apps/desktop/runtime']), ...fileStore]),
+  },
   ...pageAreas.map(area => ({ files: [`renderer/${area}/**/*.{ts,vue}`], rules: areaRules(area) })),
   {
     files: ['renderer/scene-engine/complete/**/*.ts'],
@@ -254,7 +272,7 @@ export default tseslint.config(
   {
     files: ['packages/{contracts,creative-core,director-document}/**/*.ts'],
     ignores: ['**/*.test.ts'],
-    languageOptions: { globals: sharedGlobals, parserOptions: { lib: ['esnext'] } },
+    languageOptions: { globals: { ...sharedGlobals, globalThis: 'off' }, parserOptions: { lib: ['esnext'] } },
     rules: { 'no-undef': 'error' },
   },
   {

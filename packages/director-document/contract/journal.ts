@@ -60,6 +60,6 @@ export async function writePendingDirectorCommand(
 }
 
 async function hashDirectorDocument(stored: DirectorDocument) {
-  if (!globalThis.crypto?.subtle) throw failure('当前运行时不支持导演文档哈希')
+  if (!crypto.subtle) throw failure('当前运行时不支持导演文档哈希')
   return sha256(JSON.stringify(stored))
 }

@@ -2,12 +2,12 @@ import type { ModelChoice, ResolvedModel } from '#agent-core/agent-services'
 import { failure } from '#contracts/errors'
 import { OFFICIAL_PROVIDER_ID, THINKING_LEVELS } from '#contracts/models/text-models'
 import { resolveTextThinking } from '#contracts/models/text-thinking'
-import type { RuntimeServices } from '#runtime/services'
+import type { ToolServices } from '#runtime/services'
 
 export type AgentModels = ReturnType<typeof createAgentModels>
 
 /** From what a request names to a model that can be called. */
-export function createAgentModels({ cloud, textModels, textProviders }: RuntimeServices) {
+export function createAgentModels({ cloud, textModels, textProviders }: ToolServices) {
   const isOurs = ({ providerId }: ModelChoice) => !providerId || providerId === OFFICIAL_PROVIDER_ID
   const signedIn = () => Boolean(cloud.account) && !cloud.authenticationExpired
 

@@ -6,7 +6,7 @@ import { durablePrompt } from '#agent-core/prompts/system-prompts'
 import type { DurableAgentOptions } from '#agent-core/scopes/durable-options'
 import { withPictures } from '#media-core/agent-tools/stored-pictures'
 import { includeUserImages } from '#media-core/agent-tools/user-images'
-import type { RuntimeServices } from '#runtime/services'
+import type { ToolServices } from '#runtime/services'
 import { workspaceOwner } from '#runtime/workspace-owner'
 import type { AgentModels } from './agent-models.ts'
 import type { Personalization } from './personalization.ts'
@@ -19,7 +19,7 @@ type AgentParts = Pick<DurableAgentOptions, 'conversationFiles' | 'canvasControl
 
 /** Ties durable conversations to this desktop: its account, projects, models, tools and device. */
 export function durableOptions(
-  services: RuntimeServices,
+  services: ToolServices,
   { models, personalization, ...parts }: AgentParts,
 ): DurableAgentOptions {
   const {
