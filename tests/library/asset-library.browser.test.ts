@@ -245,8 +245,10 @@ test('the files of a slow upload come one by one, and the page doesn’t go befo
   await page.waitForSelector(entry('notes.txt'))
   expect(await save()).toContain('2')
   expect(await stored()).not.toContain('b.png')
+  await ask('PUT', '&exclusive=1&path=b.png', { another: 'writer' })
   await line.evaluate(goOn => goOn())
-  await page.waitForSelector(entry('b.png'))
+  await page.waitForSelector(entry('b (2).png'))
+  expect(await ask('GET', '&path=b.png')).toEqual({ another: 'writer' })
   expect(await save()).toBe('saved')
 })
 

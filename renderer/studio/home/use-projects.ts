@@ -2,6 +2,7 @@ import { reactive, ref, shallowRef, watch } from 'vue'
 import { filesApi, type PathRevision } from '#contracts/api/files'
 import { projectsApi, type ListedProject } from '#contracts/api/projects'
 import { msg } from '#contracts/i18n/message'
+import { underFreeName } from '#contracts/workspace/under-free-name'
 import { WORKSPACE_FILE_ROUTE } from '#contracts/workspace/workspace-reference'
 import { announceCharacterChange } from '#renderer/characters'
 import { t } from '#renderer/i18n'
@@ -66,8 +67,14 @@ export function useProjects({ session, navigation, notices }: Studio) {
     create(play?: PlayKey) {
       return change(async () => {
         const base = t(play ? `shell.play.${play}.title` : 'studio.home.untitled')
-        const taken = list.value.map(({ name }) => name)
-        const { project } = await ask(projectsApi.create, { name: freeProjectName(base, taken) }, told)
+        async function findFree(refused?: string) {
+          if (refused) await load()
+          return freeProjectName(
+            base,
+            list.value.map(({ name }) => name),
+          )
+        }
+        const { project } = await underFreeName(findFree, name => ask(projectsApi.create, { name }, told))
         void navigation.openProject(project.id, play)
       })
     },

@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { Readable } from 'node:stream'
 import { failure, messageOf, statusOf } from '#contracts/errors'
+import { underFreeName } from '#contracts/workspace/under-free-name'
 import { FOLDER_MIME } from '#contracts/workspace/workspace-tree'
 import { LOCAL_USER } from '#runtime-core/local-user'
 import type { StreamedWrite } from '#workspace-core/file-types'
@@ -90,9 +91,8 @@ export class DesktopTrash {
     const release = backup ? await this.#backups.retain(id, backup) : undefined
     try {
       const { id: project } = await this.#store.ensureTrashProject(row.project_id, row.account)
-      const path = await this.#freePath(project, row.path)
       const metadata: TrashAssetMetadata = JSON.parse(row.asset_metadata)
-      const write: StreamedWrite = {
+      const writeAt = (path: string): StreamedWrite => ({
         path,
         project,
         mime: row.mime,
@@ -102,10 +102,13 @@ export class DesktopTrash {
           await this.#files.restoreAssetMetadata(project, file, metadata)
           await this.#store.run('DELETE FROM desktop_trash WHERE id = ?', id)
         },
-      }
-      // also a plug-in comes back; its script runs if it ever did
-      await this.#files.withPluginAccess(() => this.#files.writeStream(write))
-      return { project, path }
+      })
+      const findFree = () => this.#freePath(project, row.path)
+      return await underFreeName(findFree, async path => {
+        // also a plug-in comes back; its script runs if it ever did
+        await this.#files.withPluginAccess(() => this.#files.writeStream(writeAt(path)))
+        return { project, path }
+      })
     } finally {
       release?.()
       if (backup) await this.#sweep([backup])

@@ -1,10 +1,10 @@
 import { ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-name'
+import { safeAssetName } from '#contracts/workspace/asset-name'
 import { folderOf, isWithin, joinPath, lastSegment, rebasePath } from '#contracts/workspace/workspace-path'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { tellLeft, workOnFiles, type FileWork, type LeftFiles } from '#renderer/canvas/editing/file-work'
+import { tellLeft, workOnFiles, type LeftFiles } from '#renderer/canvas/editing/file-work'
 import { saveArchive } from '#renderer/canvas/editing/save-archive'
 import { requireConfirmedRevisions, unlessExists, type PathRevision } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
@@ -12,6 +12,7 @@ import { askName, askToDelete } from '#renderer/kit'
 import { trashName } from '#renderer/local-files'
 import type { AssetFile, AssetItem } from './asset-tree.ts'
 import { assertAssetFolder } from './create-asset-folder.ts'
+import { freePlaces } from './free-places.ts'
 import { hasSlash, type AssetLibrary } from './use-asset-library.ts'
 
 export type AssetActions = ReturnType<typeof useAssetActions>
@@ -51,12 +52,6 @@ export function useAssetActions(library: AssetLibrary) {
     ...file,
     sourceEntries: [{ path: file.path, revision: file.revision }],
   })
-
-  /** Gives each file a name in the folder that nothing has yet. */
-  function placesIn(folder: string) {
-    const taken = takenPaths(inventory.value)
-    return (file: AssetFile) => freeName(joinPath(folder, fileName(file)), taken)
-  }
 
   const refuse = (name: string) => (hasSlash(name) ? translateUi('名称不能包含斜杠') : undefined)
   const confirmDeletion = (message: string, detail?: string) =>
@@ -119,16 +114,24 @@ export function useAssetActions(library: AssetLibrary) {
     },
 
     copyAll(chosen: readonly AssetFile[], folder: string) {
-      const place = placesIn(folder)
-      const copy = (file: AssetFile, { signal }: FileWork) =>
-        files().copyBatch([{ path: file.path, revision: file.revision, target: place(file) }], signal)
-      return runAll(() => workOnFiles('正在复制', chosen, copy))
+      return runAll(async () => {
+        const place = await freePlaces(files())
+        return workOnFiles('正在复制', chosen, (file, { signal }) =>
+          place(joinPath(folder, fileName(file)), target =>
+            files().copyBatch([{ path: file.path, revision: file.revision, target }], signal),
+          ),
+        )
+      })
     },
 
     moveAll(chosen: readonly AssetFile[], folder: string) {
-      const place = placesIn(folder)
       const others = chosen.filter(({ path }) => folderOf(path) !== folder)
-      return runAll(() => workOnFiles('正在移动', others, file => relocate(seen(file), place(file))))
+      return runAll(async () => {
+        const place = await freePlaces(files())
+        return workOnFiles('正在移动', others, file =>
+          place(joinPath(folder, fileName(file)), target => relocate(seen(file), target)),
+        )
+      })
     },
 
     async removeAll(chosen: readonly AssetFile[]) {
@@ -161,4 +164,6 @@ export function useAssetActions(library: AssetLibrary) {
   }
 }
 
-const fileName = ({ name, mime, path }: AssetFile) => safeAssetName(name, mime, path)
+/** On a disk. One that nobody has named is called by its time, and no colon may stand there. */
+const fileName = ({ name, mime, path }: AssetFile) =>
+  safeAssetName(name.replace(/(\d):(?=\d)/g, '$1.'), mime, path)

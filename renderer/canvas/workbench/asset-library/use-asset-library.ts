@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { freeName, safeAssetName, takenPaths } from '#contracts/workspace/asset-name'
+import { safeAssetName } from '#contracts/workspace/asset-name'
 import { mayBeCanvas, mayBeLeft, nodeOf } from '#contracts/workspace/project-layout'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
@@ -28,6 +28,7 @@ import {
   type AssetFolder,
 } from './asset-tree.ts'
 import { createAssetFolder } from './create-asset-folder.ts'
+import { freePlaces } from './free-places.ts'
 import { useAssetTags } from './use-asset-tags.ts'
 
 export type AssetLibrary = ReturnType<typeof useAssetLibrary>
@@ -107,17 +108,18 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
     const folder = target.value
     const client = createWorkspaceFileClient(directory(), currentScopeProject()) // it goes on elsewhere
     try {
-      const taken = takenPaths((await client.list('', signal)).entries)
+      const place = await freePlaces(client)
       const left = await workOnFiles('正在上传', picked, async (given, work) => {
         await refuseCanvasFile(given)
         const file = await withTrueType(given)
         const { kind, mimeType } = classifyMediaFile(file)
         if (!kind) throw failure('不支持的文件类型')
-        const path = freeName(joinPath(folder, safeAssetName(file.name, file.type)), taken)
         const content = file.slice(0, file.size, mimeType)
         const before = work.done
         const show = (percent: number) => (work.done = before + percent / 100)
-        await client.write(path, content, true, work.signal, show, { originalName: file.name })
+        await place(joinPath(folder, safeAssetName(file.name, file.type)), path =>
+          client.write(path, content, true, work.signal, show, { originalName: file.name }),
+        )
       })
       tellLeft(left, (names, reason) => msg`未能上传 ${names}：${reason}`)
     } catch (error) {

@@ -54,8 +54,8 @@ export async function createCanvasFile(
   files: WorkspaceFileClient,
   { folder = '', name, first = false }: NewCanvas = {},
 ): Promise<CanvasListEntry> {
-  const { entries } = await files.list()
-  const taken = takenPaths(entries)
+  const listed = async () => takenPaths((await files.list()).entries)
+  const taken = await listed()
   const empty = {
     quorvexCanvas: true,
     schemaVersion: 1,
@@ -69,8 +69,9 @@ export async function createCanvasFile(
       await files.writeJson(path, empty, true)
       return true
     } catch (error) {
-      if (statusOf(error) === 409) return false
-      throw error
+      // what was refused for another reason would be so under every name
+      if (statusOf(error) !== 409 || !(await listed()).has(path.toLowerCase())) throw error
+      return false
     }
   }
   if (name !== undefined) {

@@ -1,4 +1,5 @@
 import { takenPaths } from '#contracts/workspace/asset-name'
+import { underFreeName } from '#contracts/workspace/under-free-name'
 import { folderOf } from '#contracts/workspace/workspace-path'
 import type { CanvasListEntry } from '#renderer/canvas/core/services/canvas-services'
 import type { WorkspaceFileClient } from '#renderer/files'
@@ -13,15 +14,19 @@ export async function copyCanvasFile(
   { id, name }: CanvasListEntry,
   wanted?: string,
 ) {
-  const { entries } = await files.list()
-  const taken = takenPaths(entries)
   const numbered = (number: number) => {
     const copyName = [name, translateUi('副本'), ...(number > 1 ? [number] : [])].join(' ')
     return canvasPath(folderOf(id), checkCanvasName(copyName))
   }
-  let number = 1
-  while (wanted === undefined && taken.has(numbered(number).toLowerCase())) number++
-  const target = wanted ?? numbered(number)
-  await copyWorkspaceFiles(files, open, { path: id, target })
-  return target
+  async function findFree() {
+    const taken = takenPaths((await files.list()).entries)
+    let number = 1
+    while (taken.has(numbered(number).toLowerCase())) number++
+    return numbered(number)
+  }
+  async function copyTo(target: string) {
+    await copyWorkspaceFiles(files, open, { path: id, target })
+    return target
+  }
+  return wanted === undefined ? underFreeName(findFree, copyTo) : copyTo(wanted)
 }
