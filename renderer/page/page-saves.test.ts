@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { failure } from '#contracts/errors'
 import { onPageSave, savePage } from './page-saves.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -34,4 +35,14 @@ test('what a save answers or fails with gets to the host’s world', async () =>
     const { reason } = end as PromiseRejectedResult
     expect(structuredClone(reason)).toEqual(new Error(message))
   }
+})
+
+test('who saves hears what the failure knows', async () => {
+  const handlers: Array<() => unknown> = []
+  const throughHost = (error: unknown) => Promise.reject(structuredClone(error))
+  const flushSave = () => Promise.all(handlers.map(save => save())).catch(throughHost)
+  const registerSaveHandler = (handler: () => unknown) => handlers.push(handler)
+  vi.stubGlobal('window', { quorDesktop: { registerSaveHandler, flushSave } })
+  onPageSave(() => Promise.reject(failure('还在上传', 409, { isUnfinished: true })))
+  await expect(savePage()).rejects.toMatchObject({ isUnfinished: true })
 })

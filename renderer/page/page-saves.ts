@@ -7,9 +7,12 @@ type PageSave = (page: { stays: boolean }) => unknown
 const saves = new Set<PageSave>()
 let staying = false
 
+/** By their messages, which are all that comes back of them from the host's world. */
+const failures = new Map<string, unknown>()
+
 /**
  * Called before the page closes, reloads, or leaves its canvas, project or account. Failing keeps the page where it
- * is. Ends by calling the answer.
+ * is; with `isUnfinished`, nothing went wrong, and the user has been told what still runs. Ends by calling the answer.
  */
 export function onPageSave(save: PageSave): () => void {
   const { quorDesktop } = window
@@ -23,6 +26,7 @@ async function settle(save: PageSave) {
   try {
     await save({ stays: staying })
   } catch (error) {
+    failures.set(messageOf(error), error)
     throw new Error(messageOf(error))
   }
 }
@@ -33,7 +37,9 @@ export async function savePage() {
     staying = true
     const saved = window.quorDesktop.flushSave()
     staying = false // all have begun
-    return saved
+    return saved.catch(error => {
+      throw failures.get(messageOf(error)) ?? error
+    })
   }
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur() // commits pending input
   await Promise.all([...saves].map(async save => save({ stays: true })))

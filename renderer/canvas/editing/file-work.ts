@@ -103,7 +103,7 @@ export async function fileWorkDone() {
   async function giveUp() {
     await pause(PATIENCE_MS)
     const left = currentFileWork().reduce((sum, { total, done }) => sum + total - Math.floor(done), 0)
-    if (left) throw failure(msg`还有 ${left} 个文件没有传完`, 409)
+    if (left) throw failure(msg`还有 ${left} 个文件没有传完`, 409, { isUnfinished: true })
   }
   try {
     await Promise.race([Promise.allSettled(currentFileWork().map(({ end }) => end)), giveUp()])

@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { reactive, ref } from 'vue'
 import { projectsApi } from '#contracts/api/projects'
+import { recordOf } from '#contracts/json'
 import { savePage } from '#renderer/page'
 import { ask } from '#renderer/requests'
 import type { CanvasOpening } from '#renderer/studio/canvas-opening/use-canvas-opening'
@@ -48,8 +49,9 @@ export function useNavigation({ session, notices, inserts, opening }: Services) 
     if (surface.value !== 'look') return true
     try {
       await savePage()
-    } catch {
-      if (move === moves) notices.showError('草稿保存失败，仍留在工作台，请重试')
+    } catch (error) {
+      const isTold = recordOf(error).isUnfinished // what still runs, where no draft is in danger
+      if (!isTold && move === moves) notices.showError('草稿保存失败，仍留在工作台，请重试')
       return false
     }
     return move === moves

@@ -2,6 +2,7 @@ import { nextTick, onScopeDispose, ref } from 'vue'
 import { failure, messageOf, statusOf } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { createQueue } from '#contracts/in-turn'
+import { recordOf } from '#contracts/json'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { formerNodes } from '#creative-core/former-nodes'
@@ -243,7 +244,8 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
         await nodeEventsOf(graph, node.id).emit('save', reason)
       } catch (cause) {
         const reason = userErrorText(cause)
-        throw failure(msg`节点“${nodeDisplayLabel(node)}”还不能保存：${reason}`, 409, { cause })
+        const { isUnfinished } = recordOf(cause)
+        throw failure(msg`节点“${nodeDisplayLabel(node)}”还不能保存：${reason}`, 409, { cause, isUnfinished })
       }
     }
     await nextTick()

@@ -134,7 +134,7 @@ export function useMediaNode(
     }),
   )
   nodeEvent.on('save', () => {
-    if (busy.value) throw failure(rules.stay, 409)
+    if (busy.value) throw failure(rules.stay, 409, { isUnfinished: true })
   })
 
   return {

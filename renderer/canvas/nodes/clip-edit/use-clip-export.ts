@@ -91,7 +91,8 @@ export function useClipExport({ node, outputs, nodeEvent, ffmpeg }: NodeContext,
   nodeEvent.on('delete', () => stop() && ended)
   nodeEvent.on('save', reason => {
     if (reason === 'reload' && running.value) throw failure('视频正在导出，请完成后再刷新节点', 409)
-    if (reason === 'close' && running.value) throw failure('节点正在处理任务，请等它完成或先取消。', 409)
+    if (reason === 'close' && running.value)
+      throw failure('节点正在处理任务，请等它完成或先取消。', 409, { isUnfinished: true })
   })
 
   return {

@@ -75,7 +75,8 @@ export function useMediaRun({ node, nodeEvent }: NodeContext, words: MediaRunWor
   const cancelling = shallowRef(false)
   nodeEvent.on('leave', () => (current.value ? 'free' : undefined))
   nodeEvent.on('save', reason => {
-    if (reason === 'close' && current.value) throw failure('节点正在处理任务，请等它完成或先取消。', 409)
+    if (reason === 'close' && current.value)
+      throw failure('节点正在处理任务，请等它完成或先取消。', 409, { isUnfinished: true })
   })
 
   async function run<Made extends { nodes: MadeNode[] }>(plan: MediaRunPlan<Made>, signal: AbortSignal) {

@@ -39,7 +39,7 @@ export async function ordersSent() {
   const timer = setTimeout(say, UNNOTICED_MS)
   async function giveUp() {
     await pause(PAGE_SAVE_MS)
-    throw failure('生成服务没有回应，部分已确认的生成尚未提交，也未扣费')
+    throw failure('生成服务没有回应，部分已确认的生成尚未提交，也未扣费', 422, { isUnfinished: true })
   }
   try {
     while (orders.size) await Promise.race([...orders, giveUp()])
