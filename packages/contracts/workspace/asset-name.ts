@@ -38,15 +38,21 @@ export function assetExtension(mime = '', name = '') {
 /** A name that every file system takes. */
 export function safeAssetName(name: string, mime = '', path = '') {
   const extension = assetExtension(mime, path || name)
-  const stem = name
-    .normalize('NFC')
-    .replace(/[\0-\x1f\x7f<>:"/\\|?*]/g, '_')
-    .trim()
-    .replace(/(?!^)\.[a-z\d]{1,10}$/i, end => (isFileEnding(end, extension) ? '' : end)) // "Take 2.1" has none
+  const stem = withoutEnding(name.normalize('NFC').replace(/[\0-\x1f\x7f<>:"/\\|?*]/g, '_'), extension)
     .replace(trailingDots, '')
     .replace(/^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i, '_$1')
   return (cutToBytes(stem, MOST_BYTES) || 'Media') + (extension && `.${extension}`)
 }
+
+/** What a file is called after a title where people read it, also with signs that no file name can have. */
+export function titledAssetName(title: string, mime: string, path: string) {
+  const extension = assetExtension(mime, path)
+  return withoutEnding(title, extension) + (extension && `.${extension}`)
+}
+
+/** "Take 2.1" has none. */
+const withoutEnding = (name: string, extension: string) =>
+  name.trim().replace(/(?!^)\.[a-z\d]{1,10}$/i, end => (isFileEnding(end, extension) ? '' : end))
 
 const isFileEnding = (end: string, extension: string) =>
   end.slice(1).toLowerCase() === extension ||

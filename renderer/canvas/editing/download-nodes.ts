@@ -60,6 +60,11 @@ export function downloadName({ label, type, path, mime }: Omit<Content, 'text'>,
   const isTitled = !knownMimeType(label) && !findNodeKind(type ?? '')?.makes
   if (stored && (mime.startsWith('image/') || (isUploaded && !isTitled)))
     return assetDisplayName(stored, label)
-  const ending = ` · ${translateUi('剪辑')}` // so ends the name of a storyboard's cut, but not of its film
-  return safeAssetName(label.endsWith(ending) ? label.slice(0, -ending.length) : label, mime, path)
+  return safeAssetName(filmTitle(label), mime, path)
+}
+
+/** The name of a storyboard's cut says that it is one. Its film isn't. */
+export function filmTitle(label: string) {
+  const ending = ` · ${translateUi('剪辑')}`
+  return label.endsWith(ending) ? label.slice(0, -ending.length) : label
 }

@@ -51,12 +51,13 @@ test('what tools make is called like its node, and what they only work with is i
   expect(treeRows(tree, assetFilter('', []))).toHaveLength(5)
 })
 
-test('a file that only has an id is called like its node', () => {
+test('a file that only has an id is called like its node, or by its kind and time, as people write them', () => {
   const id = '3e5ed973-1b22-4892-8d4b-5e54ba9bbcc9.png'
-  const files = ['assets/hero', 'assets/gone'].map(folder => entry(`${folder}/${id}`, { displayName: id }))
-  const nodeLabel = (id: string) => (id === 'hero' ? 'Fox.png' : undefined)
+  const updatedAt = '2026-01-02T03:04:05'
+  const files = ['hero', 'gone'].map(node => entry(`assets/${node}/${id}`, { displayName: id, updatedAt }))
+  const nodeLabel = (id: string) => (id === 'hero' ? 'Fox: who?.png' : undefined)
   const tree = buildAssetTree(files, { hidden: new Set(), nodeLabel })
-  expect(filesBelow(tree).map(({ name }) => name)).toEqual(['Fox.png', '图片 · 时间未知.png'])
+  expect(filesBelow(tree).map(({ name }) => name)).toEqual(['Fox: who?.png', '图片 · 03:04.png'])
 })
 
 test('files that were uploaded under one name are told apart', () => {

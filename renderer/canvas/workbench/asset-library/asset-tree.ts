@@ -1,8 +1,13 @@
-import { assetDisplayName, givenAssetName, isOpaqueAssetName } from '#contracts/workspace/asset-name'
+import {
+  assetDisplayName,
+  givenAssetName,
+  isOpaqueAssetName,
+  titledAssetName,
+} from '#contracts/workspace/asset-name'
 import { isNamedById } from '#contracts/workspace/placeholder-label'
 import { isAppFile, isSystemPath, nodeOf } from '#contracts/workspace/project-layout'
 import { folderOf, isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
-import { downloadName } from '#renderer/canvas/editing/download-nodes'
+import { filmTitle } from '#renderer/canvas/editing/download-nodes'
 import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
 import type { WorkspaceFileEntry } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
@@ -64,12 +69,12 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
     // what nobody has named is listed under its file's name
     const isNamed = Boolean(entry.originalName) || !['', lastSegment(path)].includes(givenAssetName(entry))
     const isMade = !isNamed && isInternalAssetPath(path) && madeNames.test(lastSegment(path))
-    const nameless = isMade || (!isNamed && isOpaqueAssetName(path))
     const unnamed = () => `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}`
-    const word = nameless ? around.nodeLabel(nodeOf(path) ?? '') || unnamed() : ''
-    const given = isMade
-      ? downloadName({ label: word, path, mime: entry.mime })
-      : assetDisplayName(entry, word)
+    const title = () => filmTitle(around.nodeLabel(nodeOf(path) ?? '')?.trim() || unnamed())
+    const given =
+      isMade || (!isNamed && isOpaqueAssetName(path))
+        ? titledAssetName(title(), entry.mime, path)
+        : assetDisplayName(entry)
     const isRenamed = Boolean(entry.displayName) && entry.displayName !== entry.originalName
     const name = !isRenamed && isNumbered(path, given) ? lastSegment(path) : given
     folderAt(folderOf(path)).children.push({
