@@ -7,6 +7,7 @@ import {
   type Tokens,
 } from 'marked'
 import { escapeHtml } from '#contracts/escape-html'
+import { PROMPT_TAG } from '#creative-core/markdown/prompt-tags'
 import { BoundedLexer, boundedSearch } from './bounded-search.ts'
 import { countItems } from './list-numbers.ts'
 import { tabRows } from './tab-rows.ts'
@@ -28,16 +29,12 @@ const isElement = (name: string) =>
   !(document.createElement(name) instanceof HTMLUnknownElement) ||
   document.createElementNS(SVG, name).constructor !== SVGElement
 
-/**
- * Writers put words such as <beat> or <SFX: rain> into angle brackets, and prompts have tags of their own, such as
- * <lora:film:0.8>. As HTML, or as links that lead nowhere, they would vanish.
- */
+/** Writers put words such as <beat> or <SFX: rain> into angle brackets. As HTML, they would vanish. */
 const unlessWord = (source: string) => {
   const [, name, colon] = /^<\/?([a-z][\w-]*)(:?)/i.exec(source) ?? []
   return name && (colon || !isElement(name)) ? undefined : (false as const)
 }
-const unlessPromptTag = (source: string) =>
-  /^<(?!(https?|ftp|mailto|tel|sms):)[\w+.-]+:/i.test(source) ? undefined : (false as const)
+const unlessPromptTag = (source: string) => (PROMPT_TAG.test(source) ? undefined : (false as const))
 
 /** The parser's own way makes a longer list for each token. */
 function visitAll(token: Token, visit: (token: Token) => void) {

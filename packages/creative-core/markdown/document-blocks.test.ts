@@ -10,12 +10,12 @@ test.each<[string, object[]]>([
     [{ text: '场景：雪夜，2~3 s\nb c <beat>' }, { type: 'rule' }, { text: 'd e\\_f' }],
   ],
   [
-    '12. a\n\n    b\n    - [c](d.md)\n14. <https://e.f>',
+    '12. a\n\n    b\n    - [c](d.md)\n14. <https://e.f> <lora:a_b*c*:0.8>',
     [
       { text: 'a', sign: '12.', depth: 1 },
       { text: 'b', depth: 1 },
       { text: 'c (d.md)', sign: '-', depth: 2 },
-      { text: 'https://e.f', sign: '14.', depth: 1 },
+      { text: 'https://e.f <lora:a_b*c*:0.8>', sign: '14.', depth: 1 },
     ],
   ],
   [

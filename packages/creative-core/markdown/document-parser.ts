@@ -1,5 +1,6 @@
 import MarkdownIt, { type Token } from 'markdown-it'
 import { HTML_BLOCK, htmlAsMarkdown } from './html-as-markdown.ts'
+import { PROMPT_TAG } from './prompt-tags.ts'
 
 /** What is nested deeper than this counts as text, so that no stranger's text takes more time than its length needs. */
 const parser = new MarkdownIt('commonmark', { maxNesting: 100 })
@@ -66,6 +67,13 @@ parser.inline.State = class extends parser.inline.State {
     return { ...found, can_open: after.trim() !== '', can_close: before.trim() !== '' }
   }
 }
+
+parser.inline.ruler.before('autolink', 'promptTag', (state, silent) => {
+  const [tag] = (state.src[state.pos] === '<' && PROMPT_TAG.exec(state.src.slice(state.pos))) || ['']
+  if (!silent) state.pending += tag
+  state.pos += tag.length
+  return tag !== ''
+})
 
 /** The blocks of a document. What was HTML is markdown, too. */
 export const parseBlocks = (markdown: string) => blocksOf(withoutHtml(markdown))
