@@ -2,8 +2,6 @@ import {
   Extension,
   getNodeType,
   InputRule,
-  markInputRule,
-  markPasteRule,
   Node,
   type AnyExtension,
   type Editor,
@@ -26,13 +24,17 @@ import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
 import { numbersOf } from './list-numbers.ts'
 import { listParts } from './list-parts.ts'
 import { loadMarkdownImage, type DocumentFiles } from './markdown-links.ts'
+import { typedWith, underscoresInNames } from './typed-marks.ts'
 
 /** Where the document lies, and what reads its pictures. */
 export type EditorDocumentContext = { files?: DocumentFiles; resource: { path: string } }
 
+/** As markdown knows it: "take2.mov" and "notes.md" are files, though there may be such places on the web. */
+const ADDRESS = /^(?:[a-z][a-z\d+.-]*:|www\.)|@/i
+
 /** All that an editor of markdown documents is made of. */
 export const documentEditorExtensions = (context: EditorDocumentContext): AnyExtension[] => [
-  DocumentKit.configure({ link: { openOnClick: false } }),
+  DocumentKit.configure({ link: { openOnClick: false, shouldAutoLink: text => ADDRESS.test(text) } }),
   numberedTasks,
   wholeItem(TaskItem).configure({ nested: true }),
   TableKit,
@@ -45,6 +47,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   plainWrap,
   projectImage(context),
   typedWith('==')(Highlight),
+  underscoresInNames,
   Superscript,
   Subscript,
   TextAlign.configure({ types: ['heading', 'paragraph'] }),
@@ -205,29 +208,6 @@ const plainWrap = Extension.create({
   }),
 })
 
-/**
- * Signs make a mark of the words that they touch. Those between blanks are signs, as in "3 * 4 * 2", and so are single
- * ones behind a letter or number, as in "5*3*2".
- */
-const typedWith =
-  (...signs: string[]) =>
-  (mark: AnyExtension) => {
-    const patterns = signs.map(signs => {
-      const [sign] = signs
-      const before = signs.length < 2 && sign !== '`' ? `${sign}\\\\\\p{L}\\p{N}` : `${sign}\\\\`
-      const both = `[${sign}]{${signs.length}}`
-      return `(?<![${before}])${both}(?=\\S)([^${sign}]+)(?<=\\S)${both}`
-    })
-    return (mark as Mark).extend({
-      addInputRules() {
-        return patterns.map(find => markInputRule({ find: new RegExp(`${find}$`, 'u'), type: this.type }))
-      },
-      addPasteRules() {
-        return patterns.map(find => markPasteRule({ find: new RegExp(find, 'gu'), type: this.type }))
-      },
-    })
-  }
-
 const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
   listItem: wholeItem,
   bold: typedWith('**', '__'),
@@ -235,6 +215,8 @@ const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
   strike: typedWith('~~'),
   // code may be bold, or a link
   code: code => typedWith('`')((code as Mark).extend({ excludes: '' })),
+  // what is typed behind a link isn't of it
+  link: link => (link as Mark).extend({ inclusive: false }),
   hardBreak: lineBreak =>
     (lineBreak as Node).extend({
       addAttributes: () => ({

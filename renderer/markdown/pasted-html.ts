@@ -95,18 +95,24 @@ function fitBox(item: HTMLElement) {
   if (!before.toString().trim()) item.prepend(box)
 }
 
+const BULLET = /^\s*[·•▪◦‣§]\s+/
+const startsItem = (line: ChildNode | null) => BULLET.test(line?.textContent ?? '')
+
 /** Some write the items of lists as paragraphs, which begin with a sign and tell their level by a style. */
 function fitLists(body: HTMLElement) {
   /** From the outermost to that of the last item. */
   let lists: HTMLElement[] = []
   /** The last number in each list. */
   const counted = new Map<HTMLElement, number>()
+  // whoever wrote in an editor with lists, or several bullets into one paragraph, meant signs
+  const hasLists = body.querySelector('[data-pm-slice]') !== null
+  const bulletOf = (paragraph: HTMLElement) => {
+    const isItem = ![...paragraph.querySelectorAll('br')].some(({ nextSibling }) => startsItem(nextSibling))
+    return (!hasLists && isItem && BULLET.exec(paragraph.textContent)?.[0]) || ''
+  }
   for (const paragraph of body.querySelectorAll<HTMLElement>('p')) {
     const [, level = '1'] = /mso-list:[^;]*\blevel(\d)/.exec(paragraph.getAttribute('style') ?? '') ?? []
-    const sign =
-      paragraph.querySelector('[style*="mso-list:Ignore" i]')?.textContent ??
-      /^\s*[·•▪◦‣§]\s+/.exec(paragraph.textContent)?.[0] ??
-      ''
+    const sign = paragraph.querySelector('[style*="mso-list:Ignore" i]')?.textContent ?? bulletOf(paragraph)
     const [, number] = /^\s*\(?(\w{1,4})[.)、]\s*$/.exec(sign) ?? []
     // markdown has no numbers such as 1.2, which stay in the text
     if (!number && !/^\s*[^\s\p{N}]\s*$/u.test(sign)) continue

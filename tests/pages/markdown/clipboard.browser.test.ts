@@ -73,6 +73,8 @@ test.each([
       '<li><div><span></span><input type="checkbox"> Lamp</div></li></ul>',
     '- [x] Milk\n- [ ] Lamp',
   ],
+  ['<p>• Milk<br>cold</p><p>• Lamp</p><p>• Fox<br>• Owl</p>', '- Milk\n  cold\n- Lamp\n\n• Fox\n• Owl'],
+  ['<p data-pm-slice="0 0 []">• Milk</p>', '• Milk'],
 ])('pasted scenes keep their numbers, and tasks their ticks: %j', async (html, written) => {
   const became = await page.evaluate(html => {
     window.edit('').editor.view.pasteHTML(html)

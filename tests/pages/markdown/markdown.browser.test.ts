@@ -289,6 +289,11 @@ test.each([
 test.each([
   ['3 * 4 * 2 m, 1 _ 2 _ 3, 0~3 s and 3~8 s', '3 * 4 * 2 m, 1 _ 2 _ 3, 0~3 s and 3~8 s'],
   ['他说**走吧**，*slowly*, 5*3*2', '他说**走吧**，*slowly*, 5\\*3\\*2'],
+  [
+    '_MG_2041.JPG, a__b__1, take2.mov on www.example.com _so_',
+    '_MG_2041.JPG, a__b__1, take2.mov on www.example.com *so*',
+  ],
+  ['用**`代码`**标记*15%*；**利润 * 3**', '用**`代码`**标记\\*15%\\*；**利润 * 3**'],
   ['She left.\n* * *\nHe stayed.', 'She left.\n\n---\n\nHe stayed.'],
   ['- One\n- - -\nTwo', '- One\n\n---\n\nTwo'],
   ['- One\n- **Two** waits\n- -5 m', '- One\n- **Two** waits\n- -5 m'],
@@ -317,6 +322,12 @@ test.each([
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Backspace')
   expect(await page.evaluate(() => window.written)).toBe(list)
+})
+
+test('what is typed behind a link stands beside it', async () => {
+  await page.evaluate(() => window.edit('See [plan](b.md)').focus())
+  await page.keyboard.type(' and go')
+  expect(await page.evaluate(() => window.written)).toBe('See [plan](b.md) and go')
 })
 
 test('Enter takes the place of all that is selected, also where a list ends the text', async () => {
