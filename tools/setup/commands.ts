@@ -13,7 +13,8 @@ const joinTexts: Step = ['node', 'tools/i18n/run.ts', 'join']
 const checks: Command[] = [
   ['node', 'tools/i18n/run.ts', 'check'],
   ['eslint', '.'],
-  ['eslint', '--config', 'tools/setup/promises.config.js', '.'],
+  ['eslint', '--config', 'tools/setup/promises.config.js', '**/*.ts'],
+  ['eslint', '--config', 'tools/setup/promises.config.js', '**/*.vue'],
   ['prettier', '--check', '--log-level=warn', '.'],
   ['vue-tsc', '--noEmit'],
 ]
