@@ -23,9 +23,21 @@ const LABELLED = new RegExp(
   `(?<=\\S)[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
   'i',
 )
-/** "A fox | 3s | rain", "A fox — 3s", "(wide, 3s)", and "狐狸，3秒", as nobody would end a sentence in English. */
+/** "3s | 4s" and "2, 3s" are no time of a shot. */
+const NO_LIST = '(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)'
+/** "Mara, 30s" tells how old she is. */
+const NO_AGE = '(?![2-9]0s)'
+/**
+ * "A fox | 3s | rain", "A fox — 3s", "(wide, 3s)", "Wide, 3s: A fox", "A fox, 3s" and "狐狸，3秒". English prose may well
+ * end with "3 seconds".
+ */
 const BETWEEN_MARKS = new RegExp(
-  `(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))|\\s*[,;]\\s*${LENGTH}(?=\\s*[)\\]】])|(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.]?$`,
+  [
+    `${NO_LIST}(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))`,
+    `\\s*[,;]\\s*${NO_AGE}${LENGTH}(?=\\s*[)\\]】:])`,
+    `${NO_LIST}\\s*[,;]\\s*${NO_AGE}${NUMBER}\\s*s(?:ec)?\\.?$`,
+    `(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.]?$`,
+  ].join('|'),
   'iu',
 )
 /** "5-6 men", if nothing else tells the time, may go on where the last shot ended. */

@@ -383,6 +383,15 @@ describe('import', () => {
     ['第4场 港口\n- 浪\n- 船\n- 雨', 'auto', [{ scene: '第4场 港口', description: '浪' }, {}, {}]],
     ['开场：狐\n结尾：雪', 'auto', [{ description: '开场：狐' }, { description: '结尾：雪' }]],
     ['Description\nA fox\nSnow', 'csv', [{ description: 'A fox' }, { description: 'Snow' }]],
+    [
+      '1. Wide, 4 s: Mara (woman, 30s) runs\n2. Snow, 3s.\n3. A man, 40s',
+      'auto',
+      [
+        { description: 'Wide: Mara (woman, 30s) runs', durationSeconds: 4 },
+        { description: 'Snow', durationSeconds: 3 },
+        { description: 'A man, 40s', durationSeconds: 9 },
+      ],
+    ],
     ['1. Talk (20 min)\n2. Sea (10s)', 'auto', [{ description: 'Talk (20 min)' }, { durationSeconds: 10 }]],
     [
       'Sure, it rains.\n\nI hope so.',
