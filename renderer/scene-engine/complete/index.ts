@@ -267,7 +267,7 @@ export { patchObject, patchObjectAsync, setObjectPath } from './editing/patch-ob
 export { registerObjTypeEventCapabilities } from './events/event-capabilities.ts'
 export { createPointerEventDispatcher } from './events/pointer-host.ts'
 export { bindSceneEventRuntime } from './events/scene-events.ts'
-export { findExportBlockers } from './export/capture-descriptor.ts'
+export { DESCRIPTOR_BINDING_STATES, findExportBlockers } from './export/capture-descriptor.ts'
 export { sceneToStandardJson, sceneToStandardJsonSimple } from './export/standard-json.ts'
 
 // what a host can add

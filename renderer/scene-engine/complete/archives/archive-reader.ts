@@ -72,7 +72,7 @@ export async function isHvzLike(input: ArchiveInput) {
   }
 }
 
-export function normalizeHvzManifest(written: unknown) {
+function normalizeHvzManifest(written: unknown) {
   const { format, version, entry, missingAssetPolicy, entryKind, ...rest } = recordOf(written)
   const note = (key: string) => (typeof rest[key] === 'string' ? rest[key] : undefined)
   return withoutUndefined({
@@ -85,7 +85,7 @@ export function normalizeHvzManifest(written: unknown) {
   })
 }
 
-export function createObjectUrlPool() {
+function createObjectUrlPool() {
   const urls = new Set<string>()
   return {
     add(bytes: Uint8Array<ArrayBuffer>) {

@@ -3,7 +3,7 @@ import type { SceneDeploy } from '#renderer/scene-engine/load/deploy-scene'
 import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
 import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 
-export const LIB_SCHEME = 'lib://'
+const LIB_SCHEME = 'lib://'
 
 /** What follows "lib://"; nothing for any other text. */
 export function libTokenOf(reference: unknown) {
@@ -20,7 +20,7 @@ export function getRecordTextureUrl(material: unknown, scope?: Scope) {
 export const hasRecordTexture = (material: unknown, scope?: Scope) =>
   getRecordTextureUrl(material, scope) !== null
 
-export function clearAssetRegistry(scope?: Scope) {
+function clearAssetRegistry(scope?: Scope) {
   const { assetRegistry, textureUrlCache } = completeContext(scope)
   assetRegistry.clear()
   textureUrlCache.clear()

@@ -6,7 +6,7 @@ type LoadingNews = { url?: string; loaded?: number; total?: number }
 const STATUS_ELEMENT_ID = 'progressBar'
 
 /** Of all the page's scenes together. */
-export const loadingStatus = { fraction: 0, text: '' }
+const loadingStatus = { fraction: 0, text: '' }
 
 /** Counts whatever the engine fetches, and tells of it in the page's status element, where there is one. */
 export const sharedLoadingManager = new LoadingManager(
@@ -18,7 +18,7 @@ sharedLoadingManager.onStart = (url, loaded, total) => report('start', { url, lo
 
 export const sharedTextureLoader = trackDisposable(new TextureLoader(sharedLoadingManager))
 
-export function formatLoadingStatus(
+function formatLoadingStatus(
   event: 'start' | 'progress' | 'load' | 'error',
   { url, loaded = 0, total = 0 }: LoadingNews = {},
   previousFraction = 0,

@@ -30,7 +30,7 @@ export const resolveSceneExtensions = (sceneConfig: unknown, worldInfo: unknown)
   mergeExtensionBlocks(recordOf(worldInfo).extensions, recordOf(sceneConfig).extensions)
 
 /** Later blocks win; two records under one key are merged, one level deep. */
-export function mergeExtensionBlocks(...blocks: unknown[]) {
+function mergeExtensionBlocks(...blocks: unknown[]) {
   const merged: JsonRecord = {}
   for (const [key, value] of blocks.flatMap(safeEntries))
     merged[key] = isRecord(value) && isRecord(merged[key]) ? overlay(merged[key], value) : value

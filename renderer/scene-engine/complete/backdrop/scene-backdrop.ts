@@ -57,7 +57,7 @@ export async function applySceneBackdrop(
   }
 }
 
-export async function resolveSceneBackground(spec: unknown, settings: LoaderSettings = {}) {
+async function resolveSceneBackground(spec: unknown, settings: LoaderSettings = {}) {
   if (!isRecord(spec)) return trimmed(spec) ? backgroundColorOf(spec) : null
   const type = backdropTypeOf(spec)
   if (type === 'color') return backgroundColorOf(spec)
@@ -68,7 +68,7 @@ export async function resolveSceneBackground(spec: unknown, settings: LoaderSett
 }
 
 /** `isGone` is asked once the image is there: a disposed renderer must not be put to work again. */
-export async function resolveSceneEnvironment(
+async function resolveSceneEnvironment(
   spec: unknown,
   renderer: WebGLRenderer | null,
   settings: LoaderSettings = {},

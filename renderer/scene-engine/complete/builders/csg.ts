@@ -33,7 +33,7 @@ export const combineSolid: SolidStep = (mesh, record, context) => {
 }
 
 /** The result stands where the first mesh stands, and has only its materials. Any other name means union. */
-export function applyCsgOperation(first: Mesh, second: Mesh, operation: string) {
+function applyCsgOperation(first: Mesh, second: Mesh, operation: string) {
   const brushes = [brushOf(first, first.material), brushOf(second, first.material)] as const
   // joining groups of one material fails on a solid that has several, until the evaluator has seen larger ones
   evaluator ??= Object.assign(new Evaluator(), { consolidateGroups: false })
@@ -47,7 +47,7 @@ export function applyCsgOperation(first: Mesh, second: Mesh, operation: string) 
 }
 
 /** Makes sure that every group of the geometry finds a material. */
-export function ensureMeshMaterials(mesh: Mesh, fallbacks?: Material | Material[]) {
+function ensureMeshMaterials(mesh: Mesh, fallbacks?: Material | Material[]) {
   if (mesh.material instanceof Material) return mesh
   const isMaterial = (value: unknown) => value instanceof Material
   const fallback = [fallbacks].flat().find(isMaterial) ?? new MeshStandardMaterial({ color: 0xcccccc })

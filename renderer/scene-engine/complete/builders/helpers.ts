@@ -24,7 +24,7 @@ export function applySceneHelpers(scene: Scene, config: HelpersConfig | null) {
   }
 }
 
-export function buildSceneHelper(settings: unknown, objType: 'gridHelper' | 'axesHelper') {
+function buildSceneHelper(settings: unknown, objType: 'gridHelper' | 'axesHelper') {
   if (!isRecord(settings) || settings.visible === false) return null
   const { size, divisions, colorCenterLine, colorGrid, position, rotation } = settings
   const helper =

@@ -74,7 +74,7 @@ export function buildInstancedBox(record: ObjectRecord, scope: Scope) {
 }
 
 /** Where the faces differ, each solid needs materials of its own. */
-export function buildInstancedBoxGroup(record: ObjectRecord, scope: Scope) {
+function buildInstancedBoxGroup(record: ObjectRecord, scope: Scope) {
   const members = listOf(record.transforms).map(transform => {
     const { position, rotation, scale } = recordOf(transform)
     return buildBoxOrPrimitive({ ...without(record, ...OF_THE_WHOLE), position, rotation, scale }, scope)
@@ -104,7 +104,7 @@ export function buildMergedBox(record: ObjectRecord, scope: Scope) {
   return finish(mesh, record, looks)
 }
 
-export function transformMatrixFromRecord(transform: unknown) {
+function transformMatrixFromRecord(transform: unknown) {
   const { position, rotation, scale } = recordOf(transform)
   if (!isFilledRecord(position) && !isFilledRecord(rotation) && !isFilledRecord(scale)) {
     sceneLogger.error('Failed to compute transform matrix: invalid data!')

@@ -20,9 +20,9 @@ export function parseCommandLine(input: unknown): SceneCommand {
   return parseLine(lines[0]!)
 }
 
-export const isMicroDslLine = (line: string) => OP_WITH_DOTS.test(line.trim())
+const isMicroDslLine = (line: string) => OP_WITH_DOTS.test(line.trim())
 
-export function parseMicroDslLine(line: string): SceneCommand {
+function parseMicroDslLine(line: string): SceneCommand {
   const text = line.trim()
   if (!text) throw new Error('empty micro DSL line.')
   const [op = ''] = text.split(' ', 1)
@@ -30,7 +30,7 @@ export function parseMicroDslLine(line: string): SceneCommand {
   return { v: COMMAND_ENVELOPE_VERSION, op, args: parseMicroDslArgs(text.slice(op.length).trim()) }
 }
 
-export function parseMicroDslArgs(text: string) {
+function parseMicroDslArgs(text: string) {
   const args: JsonRecord = {}
   let offset = skipSpaces(text, 0)
   while (offset < text.length) {
@@ -45,7 +45,7 @@ export function parseMicroDslArgs(text: string) {
   return args
 }
 
-export function parseMicroDslValue(text: string, offset: number): { value: unknown; end: number } {
+function parseMicroDslValue(text: string, offset: number): { value: unknown; end: number } {
   const start = skipSpaces(text, offset)
   if (start >= text.length) throw new Error('missing argument value in micro DSL.')
   const match = (pattern: RegExp) => {

@@ -35,7 +35,7 @@ export type CommandContext = {
 
 export const RUNTIME_COMMAND_OPS = `scene.load scene.export scene.list object.add object.remove object.patch
   object.get object.reconcile material.patch camera.fit`.split(/\s+/)
-export const DOCUMENT_COMMAND_OPS = ['scene.validate', 'scene.applyPatch']
+const DOCUMENT_COMMAND_OPS = ['scene.validate', 'scene.applyPatch']
 
 export const commandExecuteMode = (op: unknown): CommandMode =>
   DOCUMENT_COMMAND_OPS.includes(trimmed(op)) ? 'document' : 'runtime'

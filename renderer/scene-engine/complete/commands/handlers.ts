@@ -187,7 +187,7 @@ export const SCENE_COMMAND_HANDLERS: Record<string, CommandHandler> = {
 }
 
 /** Changes a copy; the context's document is replaced only when every operation has succeeded. */
-export function applyScenePatchCommand(context: CommandContext, args: JsonRecord): CommandResult {
+function applyScenePatchCommand(context: CommandContext, args: JsonRecord): CommandResult {
   const result = (fields: Partial<CommandResult>) => commandResult('scene.applyPatch', fields)
   const { patch } = args
   if (!Array.isArray(patch) || patch.length === 0)

@@ -8,7 +8,7 @@ export const DEFAULT_LOOK_SENSITIVITY = 0.001
 /** The library turns by 0.002 radians for each pixel at speed 1. */
 const SPEED_PER_SENSITIVITY = 500
 
-export function resolvePolarLimits(section: JsonRecord) {
+function resolvePolarLimits(section: JsonRecord) {
   const pitchLimit = finite(section.lookPitchLimit) ?? 1.396
   const [min, max] = [finite(section.minPolarAngle), finite(section.maxPolarAngle)]
   if (min === undefined && max === undefined)

@@ -29,7 +29,7 @@ const POLICIES: PointerPolicy[] = ['orbit', 'panel', 'auto']
 const EXTENSION = 'css3d'
 
 /** An element above the canvas in which the scene's panels are drawn. */
-export function createCss3dLayer({
+function createCss3dLayer({
   renderer,
   canvas = renderer?.domElement,
 }: {
@@ -69,7 +69,7 @@ export function createCss3dLayer({
   }
 }
 
-export function applyCss3dPointerPolicy(policy: PointerPolicy, panels: HTMLElement[], layer: HTMLElement) {
+function applyCss3dPointerPolicy(policy: PointerPolicy, panels: HTMLElement[], layer: HTMLElement) {
   let controls: SwitchableControls | null = null
   let wasEnabled: boolean | undefined
   function addPanel({ style }: HTMLElement) {
@@ -107,7 +107,7 @@ export function applyCss3dPointerPolicy(policy: PointerPolicy, panels: HTMLEleme
 }
 
 /** Null for a scene without panels, or one that switches them off. */
-export function createCss3dState({
+function createCss3dState({
   scene,
   camera,
   renderer,

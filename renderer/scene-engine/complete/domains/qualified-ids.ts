@@ -2,7 +2,7 @@
 import { trimmed } from '#renderer/scene-engine/basics/values'
 import { isQualifiedDomainId } from '#renderer/scene-engine/domains/domain-registry'
 
-export function requireQualifiedDomainId(value: unknown) {
+function requireQualifiedDomainId(value: unknown) {
   if (!isQualifiedDomainId(value)) throw new Error(`[domain] invalid qualified id: ${value}`)
   return trimmed(value)
 }

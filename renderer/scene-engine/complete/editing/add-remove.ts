@@ -49,11 +49,11 @@ export type RemoveResult = MutationResult & {
 }
 
 /** Their objects may arrive later. */
-export const ASYNC_ADD_TYPES = new Set(['externalmodel', 'domain', 'skinned', 'audio', 'infopanel'])
+const ASYNC_ADD_TYPES = new Set(['externalmodel', 'domain', 'skinned', 'audio', 'infopanel'])
 
 /** What the run time itself stands on. */
-export const PROTECTED_OBJECT_TYPES = new Set('scene camera renderer controls renderloop pass'.split(' '))
-export const PROTECTED_BUCKETS = new Set(['native-scene', 'environment', 'assist'])
+const PROTECTED_OBJECT_TYPES = new Set('scene camera renderer controls renderloop pass'.split(' '))
+const PROTECTED_BUCKETS = new Set(['native-scene', 'environment', 'assist'])
 
 const NOT_A_SCENE = 'the scene argument must be a scene.'
 

@@ -25,10 +25,10 @@ export function pathToJsonPointer(path: unknown) {
     .join('')
 }
 
-export const readJsonPointer = (value: unknown, pointer: unknown) =>
+const readJsonPointer = (value: unknown, pointer: unknown) =>
   parseJsonPointer(pointer).reduce<unknown>(memberOf, value)
 
-export function writeJsonPointer(
+function writeJsonPointer(
   value: unknown,
   pointer: string,
   newValue: unknown,

@@ -71,7 +71,7 @@ export function assertSceneExportable(scene: Scene, options?: ExportTest) {
   if (!ok) throw new SceneExportBlockedError(blocking)
 }
 
-export class SceneExportBlockedError extends Error {
+class SceneExportBlockedError extends Error {
   override name = 'SceneExportBlockedError'
   blocking: ExportBlocker[]
   constructor(blocking: ExportBlocker[]) {

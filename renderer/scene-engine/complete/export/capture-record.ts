@@ -87,7 +87,7 @@ function withChildren(record: ObjectRecord, children: ObjectRecord[]): ObjectRec
   }
 }
 
-export const collectChildRecords = (object: Object3D, options: CaptureOptions = {}): ObjectRecord[] =>
+const collectChildRecords = (object: Object3D, options: CaptureOptions = {}): ObjectRecord[] =>
   object.children
     .filter(child => !(options.shouldSkipObject ?? isExportSkippedObject)(child))
     .map(child => captureTree(child, options))
@@ -107,7 +107,7 @@ function heldRecordOf(pivot: Object3D) {
   return record ? normalizeRecordMaterials(recordOf(toPlainJson(record, DEEPEST))) : null
 }
 
-export function captureObjectRecord(object: Object3D): ObjectRecord | null {
+function captureObjectRecord(object: Object3D): ObjectRecord | null {
   const described = captureObjectDescriptor(object)
   if (described) return normalizeRecordMaterials(described)
   const record = attachedRecordOf(object)
@@ -117,7 +117,7 @@ export function captureObjectRecord(object: Object3D): ObjectRecord | null {
   return domain?.capturePersistDescriptor?.(object, record) ?? withLiveState(object, record)
 }
 
-export function normalizeCapturedRecord(object: Object3D, record: ObjectRecord | null) {
+function normalizeCapturedRecord(object: Object3D, record: ObjectRecord | null) {
   if (!record) return null
   if (isCleanDomainObject(object)) return normalizeRecordMaterials(record)
   return normalizeObjectRecord(record, { forceObjType: storedKindOf(object, record) })

@@ -108,7 +108,7 @@ export function sceneToStandardJsonSimple(scene: unknown, options: ExportOptions
   return sceneToStandardJson(scene, recordOf(options.basePayload), options)
 }
 
-export function pickDocumentHeaderFields(base: JsonRecord): JsonRecord {
+function pickDocumentHeaderFields(base: JsonRecord): JsonRecord {
   const { assetLibrary, descriptorBinding } = recordOf(base.worldInfo)
   const fields = { assetLibrary, descriptorBinding, ...base }
   return withoutUndefined({
@@ -118,7 +118,7 @@ export function pickDocumentHeaderFields(base: JsonRecord): JsonRecord {
   })
 }
 
-export const mergeExportObjectList = (base: unknown, incoming: unknown) =>
+const mergeExportObjectList = (base: unknown, incoming: unknown) =>
   isFilledList(incoming)
     ? mergeListsByKey(base, incoming, (old, arrived) =>
         [old, arrived].every(record => kindOf(record) === 'domain')
@@ -127,7 +127,7 @@ export const mergeExportObjectList = (base: unknown, incoming: unknown) =>
       )
     : recordsOf(toPlainJson(base, DEEPEST))
 
-export function mergeDomainRecords(base: ObjectRecord, incoming: ObjectRecord): ObjectRecord {
+function mergeDomainRecords(base: ObjectRecord, incoming: ObjectRecord): ObjectRecord {
   const key = trimmed(incoming.domain) || trimmed(base.domain)
   const domain = getDomainDescriptor(key)
   const merge = domain?.mergePersistDescriptor

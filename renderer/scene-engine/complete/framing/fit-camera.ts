@@ -77,7 +77,7 @@ export function fitCameraToBox(
 }
 
 /** Stands the camera inside the box. */
-export function fitFirstPersonCameraToBox(camera: SceneCamera, box: Box3, { eyeHeight }: FitOptions = {}) {
+function fitFirstPersonCameraToBox(camera: SceneCamera, box: Box3, { eyeHeight }: FitOptions = {}) {
   if (box.isEmpty()) return false
   const { center, radius, largestSide } = measure(box)
   camera.position.set(

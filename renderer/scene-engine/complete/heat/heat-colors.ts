@@ -26,7 +26,7 @@ export function buildColorLut(given: ColorStops, size = 256) {
 }
 
 /** White for whatever isn't three or six hexadecimal digits. */
-export function parseHexColor(text: unknown) {
+function parseHexColor(text: unknown) {
   const written = trimmed(text).replace('#', '').trim()
   const digits = written.length === 3 ? written.replace(/./g, '$&$&') : written
   return [0, 2, 4].map(at => (/^[\da-f]{6}$/i.test(digits) ? parseInt(digits.slice(at, at + 2), 16) : 255))

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildColorLut } from './heat-colors.ts'
-import { buildHeatField } from './heat-field.ts'
+import { buildHeatField, buildHeatField2D } from './heat-field.ts'
 import { planeHeatTextureSize, volumeHeatTextureSize } from './heat-sizes.ts'
 
 test('textures follow the size, within their budget', () => {
@@ -38,6 +38,7 @@ test('each point lays a Gaussian spot of its value', () => {
     expect.closeTo(0.5 * Math.exp(-0.5)),
     0,
   ])
+  expect(buildHeatField2D(field).intensity).toHaveLength(18)
   expect([...rgba.slice(center * 4, center * 4 + 4), ...rgba.slice(0, 4)]).toEqual([
     255, 0, 0, 255, 0, 0, 0, 255,
   ])

@@ -63,7 +63,7 @@ export function buildHeatField(options: HeatFieldOptions & FieldSize) {
 export const buildHeatField2D = (options: HeatFieldOptions & FieldSize) =>
   buildHeatField({ ...options, texDepth: 1 })
 
-export function heatValueRange(points: unknown, valueKey?: string) {
+function heatValueRange(points: unknown, valueKey?: string) {
   const values = recordsOf(points).flatMap(point => valueOf(point, valueKey) ?? [])
   if (values.length === 0) return { min: 0, max: 1 }
   const min = values.reduce((least, value) => Math.min(least, value))

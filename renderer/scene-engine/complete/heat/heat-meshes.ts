@@ -74,7 +74,7 @@ export function createHeatVolumeMesh(options: HeatMapOptions) {
   return finish(mesh, options)
 }
 
-export function createHeatMapTexture(options: HeatMapOptions) {
+function createHeatMapTexture(options: HeatMapOptions) {
   const size = sizeOf(options)
   const { rgba, width, height } = fieldOf(options, {
     ...planeHeatTextureSize(size.width, size.height),
@@ -84,7 +84,7 @@ export function createHeatMapTexture(options: HeatMapOptions) {
   return smooth(Object.assign(new DataTexture(rgba, width, height), { colorSpace: SRGBColorSpace }))
 }
 
-export function createHeatVolumeTexture(options: HeatMapOptions) {
+function createHeatVolumeTexture(options: HeatMapOptions) {
   const size = sizeOf(options)
   const texels = { ...volumeHeatTextureSize(size.width, size.height, size.depth), ...options.textureSize }
   const { rgba, width, height, depth } = fieldOf(options, texels)

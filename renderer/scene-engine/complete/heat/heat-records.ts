@@ -19,7 +19,7 @@ export function createHeatMapObject(record: ObjectRecord, parent: Object3D) {
   return add(createHeatVolumeMesh({ ...optionsOf(record, textureSize), volume }), record, parent)
 }
 
-export function createHeatMapPlane(record: ObjectRecord, parent: Object3D) {
+function createHeatMapPlane(record: ObjectRecord, parent: Object3D) {
   if (!record.heatMap) return undefined
   const plane = sizeOf(record)
   const textureSize = planeHeatTextureSize(plane.width, plane.height)

@@ -18,7 +18,7 @@ export const planeHeatTextureSize = (width: number, height: number) => ({
 export const volumeHeatTextureSize = (width: number, height: number, depth: number) =>
   capVolumeTextureSize({ ...planeHeatTextureSize(width, height), depth: texels(depth, 8, 160) })
 
-export function capVolumeTextureSize(wanted: HeatSize, budget = VOLUME_BUDGET): HeatSize {
+function capVolumeTextureSize(wanted: HeatSize, budget = VOLUME_BUDGET): HeatSize {
   let width = clamp(Math.floor(wanted.width), 2, 2048)
   let height = clamp(Math.floor(wanted.height), 2, 2048)
   let depth = clamp(Math.floor(wanted.depth), 2, 160)

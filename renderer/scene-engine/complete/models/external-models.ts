@@ -30,7 +30,7 @@ export async function deployExternalModel(record: ObjectRecord, parent: Object3D
   return loadArchiveModel(record, parent, context)
 }
 
-export async function loadExternalModelAsync(record: ObjectRecord, parent: Object3D, context: DeployContext) {
+async function loadExternalModelAsync(record: ObjectRecord, parent: Object3D, context: DeployContext) {
   if (!trimmed(record.modelPath)) return undefined
   const type = resolveModelFileType(record)
   if (!type)
@@ -56,7 +56,7 @@ export async function loadSkinnedModel(record: ObjectRecord, parent: Object3D, c
   return loadExternalModelAsync(record, parent, context)
 }
 
-export async function loadGltfAsync(record: ObjectRecord, parent: Object3D, context: DeployContext) {
+async function loadGltfAsync(record: ObjectRecord, parent: Object3D, context: DeployContext) {
   const url = resolveAssetUrl('', record.modelPath)
   if (!url) throw new Error(`[loadGltf] cannot resolve modelPath: ${String(record.modelPath)}`)
   const loader = await createGltfLoader(sharedLoadingManager)
@@ -70,11 +70,7 @@ export async function loadGltfAsync(record: ObjectRecord, parent: Object3D, cont
   return model
 }
 
-export async function loadBufferExternalModelAsync(
-  record: ObjectRecord,
-  parent: Object3D,
-  context: DeployContext,
-) {
+async function loadBufferExternalModelAsync(record: ObjectRecord, parent: Object3D, context: DeployContext) {
   const url = resolveAssetUrl('', record.modelPath)
   if (!url) throw new Error(`[loadBufferExternalModel] cannot resolve modelPath: ${String(record.modelPath)}`)
   const parsed = await parseMeshBytes(resolveModelFileType(record), await readMeshBytes(url), {
@@ -87,7 +83,7 @@ export async function loadBufferExternalModelAsync(
   return model
 }
 
-export const unsupportedModelError = (type: string) =>
+const unsupportedModelError = (type: string) =>
   Object.assign(new Error(`E_EXTERNAL_MODEL_UNSUPPORTED: unsupported external model type "${type}"`), {
     code: 'E_EXTERNAL_MODEL_UNSUPPORTED',
   })

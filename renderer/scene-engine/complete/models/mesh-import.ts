@@ -48,14 +48,14 @@ const PARSERS = {
 } satisfies Record<string, Parse>
 
 export type MeshFormat = keyof typeof PARSERS
-export const MESH_IMPORT_FORMATS = Object.keys(PARSERS) as MeshFormat[]
+const MESH_IMPORT_FORMATS = Object.keys(PARSERS) as MeshFormat[]
 
 const BUFFER_FORMATS = new Set(['stl', 'ply', 'fbx', 'usdz', 'usd'])
 
 /** Formats that only this import reads. */
 export const isBufferMeshFormat = (format: unknown) => BUFFER_FORMATS.has(kindKey(format))
 
-export function normalizeMeshFormat(format: unknown): MeshFormat {
+function normalizeMeshFormat(format: unknown): MeshFormat {
   const name = kindKey(format) === 'usd' ? 'usdz' : kindKey(format)
   const known = MESH_IMPORT_FORMATS.find(candidate => candidate === name)
   if (!known) throw importError('E_MESH_IMPORT_FORMAT_INVALID', `unsupported format "${String(format)}"`)
@@ -83,7 +83,7 @@ export async function parseMeshBytes(format: unknown, data: ArrayBuffer, options
 }
 
 /** Some formats hold only a geometry. */
-export function toMeshObject(result: unknown): Object3D {
+function toMeshObject(result: unknown): Object3D {
   if (!result) throw importError('E_MESH_IMPORT_PARSE_FAILED', 'loader returned empty result')
   if (isObject3D(result)) return result
   if (result instanceof BufferGeometry)

@@ -43,7 +43,7 @@ const SLOT_STEMS = {
   specularMap: ['specularMap', 'specular'],
 }
 export type TextureSlotName = keyof typeof SLOT_STEMS
-export const textureSlotNames = Object.keys(SLOT_STEMS) as TextureSlotName[]
+const textureSlotNames = Object.keys(SLOT_STEMS) as TextureSlotName[]
 
 const EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp']
 const COLOR_SLOTS = new Set<TextureSlotName>(['map', 'emissiveMap'])
@@ -98,7 +98,7 @@ export async function loadTextureSlot(
   )
 }
 
-export function applyTextureOptions(texture: Texture, slotName: TextureSlotName, options: JsonRecord) {
+function applyTextureOptions(texture: Texture, slotName: TextureSlotName, options: JsonRecord) {
   const place = (vector: unknown, fallback: number) => {
     const { x, y } = recordOf(vector)
     return [numeric(x) ?? fallback, numeric(y) ?? fallback] as const

@@ -38,7 +38,7 @@ export function attachViewModel(
 }
 
 /** The pivot is placed before the camera; the content in it has the model's size. */
-export function mountViewModel(camera: Camera, model: Object3D, scene: Scene, record: ObjectRecord) {
+function mountViewModel(camera: Camera, model: Object3D, scene: Scene, record: ObjectRecord) {
   const pivot = new Group()
   const content = new Group()
   const name = String(record.refName || record.name || 'viewmodel')
@@ -76,7 +76,7 @@ export function placeModel(model: Object3D, record: ObjectRecord) {
 }
 
 /** Scales the content to its wanted size, and centres it unless it has a skeleton, whose origin its maker chose. */
-export function fitViewModelContent(content: Object3D, { viewModelMaxSize }: ObjectRecord) {
+function fitViewModelContent(content: Object3D, { viewModelMaxSize }: ObjectRecord) {
   content.updateWorldMatrix(true, true)
   const box = new Box3().setFromObject(content)
   if (box.isEmpty()) return

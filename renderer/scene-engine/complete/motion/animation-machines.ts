@@ -121,7 +121,7 @@ function hasEnded(action: AnimationAction) {
   return action.loop === LoopOnce && duration > 0 && action.time >= duration - END_TOLERANCE_SECONDS
 }
 
-export function enterAnimationState(machine: AnimationMachine, name: string, fadeSeconds = 0) {
+function enterAnimationState(machine: AnimationMachine, name: string, fadeSeconds = 0) {
   const state = ownField(machine.graph.states, name)
   if (!state) return sceneLogger.warn('[animationGraph] unknown state:', name)
   const before = machine.actions

@@ -46,7 +46,7 @@ export function createPlaneScrollManager() {
   }
 }
 
-export function isScrollUvRecord(record: ObjectRecord) {
+function isScrollUvRecord(record: ObjectRecord) {
   return kindOf(record) === 'wind' || SCROLL_WORDS.has(kindKey(record.motion))
 }
 

@@ -38,7 +38,7 @@ export function deployNativeRecord(parent: Object3D, record: ObjectRecord, conte
 }
 
 /** Gives the object that it added; where it gives nothing, a warning has said why. */
-export function buildNativeObject(
+function buildNativeObject(
   parent: Object3D,
   record: ObjectRecord,
   options: { viewportSize?: Viewport } = {},

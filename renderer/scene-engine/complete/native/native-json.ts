@@ -3,7 +3,6 @@ import { isRecord, type JsonRecord } from '#contracts/json'
 import { normalizeAssetUrl } from '#renderer/scene-engine/assets/asset-urls'
 import { trackDisposable } from '#renderer/scene-engine/assets/disposables'
 import { setUpLoader } from '#renderer/scene-engine/complete/assets/loader-settings'
-import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { toPlainJson } from '#renderer/scene-engine/complete/basics/plain-json'
 import { finite, kindKey, recordOf, trimmed, withoutUndefined } from '#renderer/scene-engine/basics/values'
 import { applyRecordTransform } from '#renderer/scene-engine/builders/placement'
@@ -38,7 +37,7 @@ export const wrapNativeSceneJson = (payload: unknown, { label, halvixId }: JsonR
   isNativeJsonObject(payload) ? nativeJsonToSceneDocument(payload, { label, halvixId }) : payload
 
 /** It is shown once the host has registered a domain "nativeThree" that parses the record's `json`. */
-export function nativeJsonToSceneDocument(json: JsonRecord, options: JsonRecord = {}): SceneDocument {
+function nativeJsonToSceneDocument(json: JsonRecord, options: JsonRecord = {}): SceneDocument {
   const { position, rotation, scale, visible, resourcePath, path, crossOrigin } = options
   const placement = withoutUndefined({ position, rotation, scale, visible, resourcePath, path, crossOrigin })
   const label = trimmed(options.label)
@@ -50,15 +49,6 @@ export function nativeJsonToSceneDocument(json: JsonRecord, options: JsonRecord 
     halvixId: trimmed(options.halvixId) || undefined,
     label: label.replace(/\.json$/i, '') || label || undefined,
   })
-}
-
-/** Settles when the model has arrived, or its failure is logged. */
-export async function loadNativeObjectModel(record: ObjectRecord, parent: Object3D, options?: LoaderOptions) {
-  try {
-    await loadNativeObjectModelAsync(record, parent, options)
-  } catch (error) {
-    sceneLogger.error('[nativeJson] model load failed:', record.modelPath, error)
-  }
 }
 
 export async function loadNativeObjectModelAsync(

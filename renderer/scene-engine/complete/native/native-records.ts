@@ -24,7 +24,7 @@ const GEOMETRY_OBJECT_TYPES = new Map([
 
 const SHADER_KEYS = { vertexShader: ['vertex', 'vert', 'vs'], fragmentShader: ['fragment', 'frag', 'fs'] }
 
-export function resolveSharePolicy({ sharePolicy }: ObjectRecord) {
+function resolveSharePolicy({ sharePolicy }: ObjectRecord) {
   const policyOf = (part: string) => (recordOf(sharePolicy)[part] === 'shared' ? 'shared' : 'clone')
   return { geometry: policyOf('geometry'), material: policyOf('material') }
 }

@@ -12,13 +12,13 @@ import { LineMaterial } from 'three/addons/lines/LineMaterial.js'
 
 type Loaders = Map<string, () => object | Promise<object>>
 
-export const NATIVE_GEOMETRY_LOADERS: Loaders = new Map<string, () => object | Promise<object>>([
+const NATIVE_GEOMETRY_LOADERS: Loaders = new Map<string, () => object | Promise<object>>([
   ['RoundedBoxGeometry', () => ({ RoundedBoxGeometry })],
   ['LineGeometry', () => ({ LineGeometry })],
   ['TextGeometry', () => import('three/addons/geometries/TextGeometry.js')],
 ])
 
-export const NATIVE_MATERIAL_LOADERS: Loaders = new Map([['LineMaterial', () => ({ LineMaterial })]])
+const NATIVE_MATERIAL_LOADERS: Loaders = new Map([['LineMaterial', () => ({ LineMaterial })]])
 
 // the library's types don't know this method yet
 const { registerGeometry } = ObjectLoader as unknown as {
@@ -32,7 +32,7 @@ export async function prepareNativeTypes({ normalized, waiting }: SceneDeploy) {
   await registerNativeMaterials(collectSceneNativeMaterials(normalized))
 }
 
-export async function registerNativeGeometries(names: unknown[]) {
+async function registerNativeGeometries(names: unknown[]) {
   const { types, failed } = await loadTypes(names, NATIVE_GEOMETRY_LOADERS, {
     unknown: '[nativeGeometryRegistry] Unknown jsm geometry type, skipped register:',
     broken: '[nativeGeometryRegistry] Register failed, skipped:',
@@ -41,7 +41,7 @@ export async function registerNativeGeometries(names: unknown[]) {
   return { registered: [...types.keys()], failed }
 }
 
-export async function registerNativeMaterials(names: unknown[]) {
+async function registerNativeMaterials(names: unknown[]) {
   const { types, failed } = await loadTypes(names, NATIVE_MATERIAL_LOADERS, {
     unknown: '[nativeMaterialRegistry] Unknown jsm material type, skipped:',
     broken: '[nativeMaterialRegistry] Load failed, skipped:',
@@ -49,13 +49,13 @@ export async function registerNativeMaterials(names: unknown[]) {
   return { loaded: [...types.keys()], failed }
 }
 
-export const collectSceneNativeGeometries = (scene: NormalizedScene) =>
+const collectSceneNativeGeometries = (scene: NormalizedScene) =>
   collect(scene, 'nativeGeometries', 'geometryPreset', NATIVE_GEOMETRY_LOADERS, record => [
     recordOf(applyPrimitiveGeometryDefaults(record).geometry).type,
     record.fallback,
   ])
 
-export const collectSceneNativeMaterials = (scene: NormalizedScene) =>
+const collectSceneNativeMaterials = (scene: NormalizedScene) =>
   collect(scene, 'nativeMaterials', 'materialPreset', NATIVE_MATERIAL_LOADERS, ({ material, threeType }) => [
     recordOf(material).type,
     ['Line2', 'LineSegments2'].includes(trimmed(threeType)) && 'LineMaterial',

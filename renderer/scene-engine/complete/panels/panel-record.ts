@@ -30,7 +30,7 @@ export type PanelRecord = ObjectRecord & {
   panel: JsonRecord & { geometry: JsonRecord; material: JsonRecord }
 }
 
-export const INFO_PANEL_DEFAULTS = {
+const INFO_PANEL_DEFAULTS = {
   text: 'TEST',
   type: 'text',
   panelBoxType: 'box',

@@ -32,7 +32,7 @@ export function registerParticleEmitterProvider(name: string, provider: Particle
 export const deployEmitterRecord = (record: ObjectRecord, parent: Object3D, context: DeployContext) =>
   deployByRegisteredDeployer(record, parent, context) || deployParticleEmitter(record, parent, context)
 
-export function deployParticleEmitter(record: ObjectRecord, parent: Object3D, context: DeployContext) {
+function deployParticleEmitter(record: ObjectRecord, parent: Object3D, context: DeployContext) {
   if (!isRecord(record) || !parent) return null
   const name = kindKey(record.provider ?? record.particleProvider)
   if (!['', 'core', 'default'].includes(name)) {
@@ -43,10 +43,10 @@ export function deployParticleEmitter(record: ObjectRecord, parent: Object3D, co
   return deployCoreParticleEmitter(record, parent, context)
 }
 
-export const requestedParticleSimulation = ({ simulation }: ObjectRecord) =>
+const requestedParticleSimulation = ({ simulation }: ObjectRecord) =>
   kindKey(simulation) === 'gpucompute' ? 'gpuCompute' : 'cpu'
 
-export function deployCoreParticleEmitter(
+function deployCoreParticleEmitter(
   record: ObjectRecord,
   parent: Object3D,
   { renderer }: Partial<DeployContext>,
@@ -62,7 +62,7 @@ export function deployCoreParticleEmitter(
   return createPointsObject(buildCpuEmitterRecord(record), parent) ?? null
 }
 
-export function buildCpuEmitterRecord(record: ObjectRecord): ObjectRecord {
+function buildCpuEmitterRecord(record: ObjectRecord): ObjectRecord {
   const { width, height, depth } = recordOf(record.geometry)
   const requestedSimulation = requestedParticleSimulation(record)
   return {

@@ -55,7 +55,7 @@ export function createPointsObject(record: ObjectRecord, parent: Object3D) {
   return points
 }
 
-export function createPointsMaterial({ material }: ObjectRecord, vertexColors: boolean) {
+function createPointsMaterial({ material }: ObjectRecord, vertexColors: boolean) {
   const { size, sizeAttenuation, transparent, opacity, depthWrite, blending, color } = recordOf(material)
   return new PointsMaterial(
     withoutUndefined({

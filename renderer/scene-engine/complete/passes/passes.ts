@@ -93,7 +93,7 @@ export function deployPostProcessing({ target, scene, normalized, options, runti
   }
 }
 
-export function normalizePassRecord(record: ObjectRecord): ObjectRecord {
+function normalizePassRecord(record: ObjectRecord): ObjectRecord {
   if (trimmed(record.highlightChannel))
     sceneLogger.warn(
       '[pass] highlightChannel was not expanded; deploy with builtins/register (sceneHighlight domain)',

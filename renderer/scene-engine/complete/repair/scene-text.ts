@@ -34,7 +34,7 @@ export function sanitizeSceneJsonText(written: unknown) {
   return replaceOutsideStrings(text, TRAILING_COMMA, () => '')
 }
 
-export function describeSanitizeFailure(text: string, failure: unknown) {
+function describeSanitizeFailure(text: string, failure: unknown) {
   const message = failure instanceof Error ? failure.message : String(failure)
   const position = /at position (\d+)/.exec(message)?.[1]
   const offset = position === undefined ? undefined : Number(position)

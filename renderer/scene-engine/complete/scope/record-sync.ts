@@ -39,7 +39,7 @@ export function transformSnapshot({ position, rotation, scale }: Object3D) {
   return { position: plain(position, 0), rotation: plain(rotation, 0), scale: plain(scale, 1) }
 }
 
-export function syncRecordTransformFromObject(object: Object3D) {
+function syncRecordTransformFromObject(object: Object3D) {
   const record = attachedRecordOf(object)
   if (record) Object.assign(record, transformSnapshot(object))
   return record !== undefined

@@ -86,7 +86,7 @@ export function createObjectHandle(
 }
 
 /** The objects that a text (an id, else a refName, else a name) or a record with one of these means. */
-export function resolveScriptTargets(reference: unknown, scope?: Scope): Object3D[] {
+function resolveScriptTargets(reference: unknown, scope?: Scope): Object3D[] {
   const byId = (id: unknown) => getObjectByHalvixId(id, scope)
   const byRefName = (refName: unknown) => getObjectByRefName(refName, scope)
   const listed = (object: Object3D | null) => (object ? [object] : undefined)

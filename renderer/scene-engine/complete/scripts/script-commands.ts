@@ -8,11 +8,11 @@ import type { EventContext } from '#renderer/scene-engine/complete/events/event-
 import { eventScriptAllowedCommands } from './script-settings.ts'
 
 /** No scene can allow these to its scripts. */
-export const EVENT_SCRIPT_FORBIDDEN_OPS = new Set(
+const EVENT_SCRIPT_FORBIDDEN_OPS = new Set(
   'scene.validate scene.applyPatch scene.load scene.export scene.list material.patch camera.fit'.split(' '),
 )
 
-export const isEventScriptCommandAllowed = (op: unknown, sceneConfig: unknown) =>
+const isEventScriptCommandAllowed = (op: unknown, sceneConfig: unknown) =>
   !EVENT_SCRIPT_FORBIDDEN_OPS.has(trimmed(op)) &&
   eventScriptAllowedCommands(sceneConfig).includes(trimmed(op))
 

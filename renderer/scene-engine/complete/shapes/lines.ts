@@ -24,7 +24,7 @@ const TOPOLOGIES = new Map<string, typeof Line>([
 export const createLineObject = (record: ObjectRecord, parent: Object3D) =>
   (recordOf(record.material).linewidth ? createLine2 : createLine)(record, parent)
 
-export function createLine(record: ObjectRecord, parent: Object3D) {
+function createLine(record: ObjectRecord, parent: Object3D) {
   const positions = positionsOf(record)
   if (positions.length === 0) return undefined
   const { color, transparent, opacity, linecap, linejoin, fog } = recordOf(record.material)
@@ -45,7 +45,7 @@ export function createLine(record: ObjectRecord, parent: Object3D) {
 }
 
 /** Of adjustable width. */
-export function createLine2(record: ObjectRecord, parent: Object3D) {
+function createLine2(record: ObjectRecord, parent: Object3D) {
   const positions = positionsOf(record)
   if (positions.length === 0) return undefined
   if (TOPOLOGIES.has(topologyOf(record))) {

@@ -33,7 +33,7 @@ export function createTube(record: ObjectRecord, parent: Object3D) {
 }
 
 /** Nothing with fewer than two usable points. */
-export function buildRecordCurve({ type, points, closed, tension }: ObjectRecord) {
+function buildRecordCurve({ type, points, closed, tension }: ObjectRecord) {
   const places = listOf(points)
     .map(readPoint)
     .filter(place => place.length > 0)

@@ -22,7 +22,7 @@ export const deployText: RecordBuilder = (record, parent, context) =>
   context.awaitTextDeploy ? createTextAsync(parent, record, context) : createText(parent, record)
 
 /** Where nothing can be waited for, every label is drawn on a texture. */
-export function createText(parent: Object3D | null, record: ObjectRecord | null) {
+function createText(parent: Object3D | null, record: ObjectRecord | null) {
   if (!parent || !record) return null
   const { mode } = normalizeTextLabelOptions(record)
   if (mode !== 'texture')
@@ -32,7 +32,7 @@ export function createText(parent: Object3D | null, record: ObjectRecord | null)
   return createTextureLabel(parent, record)
 }
 
-export async function createTextAsync(
+async function createTextAsync(
   parent: Object3D | null,
   record: ObjectRecord | null,
   context?: Partial<DeployContext>,

@@ -113,7 +113,7 @@ export function applySceneTextureDefaults(document: { sceneConfig?: unknown }, s
   })
 }
 
-export function getTextureSamplingSnapshot(scope?: Scope) {
+function getTextureSamplingSnapshot(scope?: Scope) {
   const { textureDefaults, sceneTextureQuality } = completeContext(scope).textureSampling
   return { textureDefaults, sceneTextureQuality }
 }
@@ -149,7 +149,7 @@ export const applyUiTextureSampling = <T>(texture: T, record?: unknown, options?
   applyTextureSampling(texture, 'ui', record, options)
 
 /** The record's own fields win over its quality tier, that over the scene's defaults, those over the profile. */
-export function resolveTextureSampling(
+function resolveTextureSampling(
   profile?: string,
   record?: unknown,
   { runtimeScope, halvixId, materialPointer, renderer, ...given }: SamplingOptions = {},
@@ -168,7 +168,7 @@ export function resolveTextureSampling(
   return { disabled, profileName, settings, explicitOnly }
 
   function sceneLayers() {
-    const state = { ...completeContext(runtimeScope).textureSampling, ...withoutUndefined(given) }
+    const state = { ...getTextureSamplingSnapshot(runtimeScope), ...withoutUndefined(given) }
     const tier =
       fields.textureQuality == null ? state.sceneTextureQuality : parseTextureQuality(fields.textureQuality)
     return [

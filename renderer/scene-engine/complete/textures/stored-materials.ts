@@ -17,7 +17,7 @@ export function normalizeRecordMaterials<T>(record: T): T {
   return (hasSixEqualFaceMaterials(stored) ? without(stored, 'materials') : stored) as T
 }
 
-export function normalizeMaterialRecord<T>(material: T): T | JsonRecord {
+function normalizeMaterialRecord<T>(material: T): T | JsonRecord {
   if (!isRecord(material)) return material
   const stored = { ...material }
   if ('map' in stored && !isUrlLike(stored.map)) delete stored.map
@@ -25,7 +25,7 @@ export function normalizeMaterialRecord<T>(material: T): T | JsonRecord {
   return normalizeMaterialSampling(stored)
 }
 
-export function hasSixEqualFaceMaterials({ material, materials }: ObjectRecord) {
+function hasSixEqualFaceMaterials({ material, materials }: ObjectRecord) {
   if (!isRecord(material) || !Array.isArray(materials) || materials.length !== FACES) return false
   const key = materialCacheKey(material)
   return materials.every(face => face === material || (key !== '' && materialCacheKey(face) === key))

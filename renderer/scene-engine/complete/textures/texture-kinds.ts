@@ -9,7 +9,7 @@ export type RepeatOptions = {
   defaultRepeatY?: number
 }
 
-export const DEFAULT_TEXTURE_REPEAT = Object.freeze({ x: 1, y: 1 })
+const DEFAULT_TEXTURE_REPEAT = Object.freeze({ x: 1, y: 1 })
 
 export function textureKindOf({ textureKind, mapSourceKind }: JsonRecord) {
   const kind = kindKey(textureKind ?? mapSourceKind)
@@ -23,7 +23,7 @@ export function applyTextureRepeat(texture: Texture | null, material: unknown, o
   const repeats = options.wrapRepeat !== false
   texture.wrapS = texture.wrapT = repeats ? RepeatWrapping : ClampToEdgeWrapping
   texture.repeat.set(
-    repeats ? (numeric(x) ?? options.defaultRepeatX ?? 1) : 1,
-    repeats ? (numeric(y) ?? options.defaultRepeatY ?? 1) : 1,
+    repeats ? (numeric(x) ?? options.defaultRepeatX ?? DEFAULT_TEXTURE_REPEAT.x) : 1,
+    repeats ? (numeric(y) ?? options.defaultRepeatY ?? DEFAULT_TEXTURE_REPEAT.y) : 1,
   )
 }
