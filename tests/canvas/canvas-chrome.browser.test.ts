@@ -195,6 +195,14 @@ test('a click on one of several selected nodes chooses it; with Shift, it leaves
   await expect.poll(selected).toEqual(['b', 'c'])
   await click('c')
   await expect.poll(selected).toEqual(['c'])
+
+  // what lies over other nodes is no node
+  const panel = (await (await page.waitForSelector('.node-panel'))!.boundingBox())!
+  await page.keyboard.down('Control')
+  await page.mouse.click(panel.x + 6, panel.y + 6)
+  await click('a')
+  await page.keyboard.up('Control')
+  await expect.poll(selected).toEqual(['a', 'c'])
 })
 
 test('an arrangement can be taken back alone, after other changes', async () => {
