@@ -11,6 +11,7 @@ import { carryOrigin, followedText, followOrigin } from './follow-origin.ts'
 import { readEditorBlocks, readEditorDocument } from './editor-document.ts'
 import { pastedToEditorHtml } from './editor-html.ts'
 import { copiedText, serializeEditorMarkdown, wordsOfEditor } from './editor-markdown.ts'
+import { ENTER, fieldWriters, type TypedAhead } from './keys-ahead.ts'
 import { fitPlainText } from './pasted-text.ts'
 
 export type BlockStyle = 'paragraph' | 'h1' | 'h2' | 'h3' | 'ordered' | 'bullet'
@@ -73,6 +74,7 @@ export function createMarkdownEditor({
     .command(({ tr }) => !!tr.setSelection(Selection.atStart(tr.doc)).setMeta('addToHistory', false))
     .run()
   startInText(editor)
+  fieldWriters.set(editor.view.dom, typed => typeOn(editor, typed))
   carryOrigin(editor.view.dom, context.resource.path)
   for (const text of [...replaced, markdown]) show(text)
 
@@ -110,19 +112,7 @@ export function createMarkdownEditor({
       editor.commands.focus('end')
       editor.view.focus() // at once: the command waits for a frame, and keys may come before it
     },
-    /** Letters, blank lines and longer texts that came before the editor, as if they were typed and pasted now. */
-    typeOn(typed: readonly string[]) {
-      const { view } = editor
-      const enter = new KeyboardEvent('keydown', { key: 'Enter' })
-      for (const text of typed) {
-        const { from, to } = view.state.selection
-        const insert = () => view.state.tr.insertText(text)
-        if (text === '\n\n') view.someProp('handleKeyDown', handle => handle(view, enter))
-        else if (text.length > 1) insertMarkdown(editor, text)
-        else if (!view.someProp('handleTextInput', handle => handle(view, from, to, text, insert)))
-          view.dispatch(insert())
-      }
-    },
+    typeOn: (typed: TypedAhead) => typeOn(editor, typed),
     /** Whoever is writing keeps the focus: the keys that follow aren't for what lies around the editor. */
     setEditable(on: boolean) {
       const { dom } = editor.view
@@ -143,6 +133,20 @@ function startInText({ state, view }: Editor) {
   const start = closeHistory(state.tr).setMeta('addToHistory', false)
   const text = state.selection instanceof NodeSelection && Selection.findFrom(state.doc.resolve(0), 1, true)
   view.dispatch(text ? start.setSelection(text) : start)
+}
+
+/** What came before the editor did, as if it were typed and pasted now. */
+function typeOn(editor: Editor, typed: TypedAhead) {
+  const { view } = editor
+  const enter = new KeyboardEvent('keydown', { key: 'Enter' })
+  for (const text of typed) {
+    const { from, to } = view.state.selection
+    const insert = () => view.state.tr.insertText(text)
+    if (text === ENTER) view.someProp('handleKeyDown', handle => handle(view, enter))
+    else if (text.length > 1) insertMarkdown(editor, fitPlainText(text))
+    else if (!view.someProp('handleTextInput', handle => handle(view, from, to, text, insert)))
+      view.dispatch(insert())
+  }
 }
 
 type Command = (chain: ChainedCommands, editor: Editor) => ChainedCommands

@@ -3,5 +3,15 @@
 export type { BlockStyle, FormatCommand, MarkdownEditor } from './create-markdown-editor.ts'
 export { imagesAmong, pastedImages, storeDocumentImage } from './document-images.ts'
 export { readOrigin } from './document-origin.ts'
+export {
+  asMarkdown,
+  type HeldKeys,
+  holdKeys,
+  pasteAhead,
+  plainly,
+  typeAhead,
+  type TypedAhead,
+  typeInto,
+} from './keys-ahead.ts'
 export { loadMarkdownEditor, loadMarkdownView } from './load-markdown.ts'
 export { fitPlainText } from './pasted-text.ts'

@@ -5,6 +5,7 @@ import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openCanvasDesk } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
 import { failEditor } from '#tests/support/failing-editor'
+import { holdWrites } from '#tests/support/hold-writes'
 import { requestAsPage } from '#tests/support/page-requests'
 
 let app: Awaited<ReturnType<typeof openCanvasDesk>>
@@ -148,6 +149,48 @@ test('a new file saves itself, and overwrites nobody', async () => {
   await expect.poll(() => stored('mark.log')).toBe('\ufeffa,b,c')
   await open('gbk.log')
   await app.page.waitForSelector(`${VIEW} textarea[readonly]`)
+})
+
+test('what is typed from the naming of a new file on is its text, unless the user goes elsewhere', async () => {
+  async function create(name: string) {
+    await button('新建', '.file-tree')
+    await choose('新建文件')
+    await app.page.waitForSelector('.rename-dialog input:focus')
+    await app.press('Control', 'KeyA')
+    await answer(name)
+  }
+  await showPanel('document')
+  for (const [name, text] of Object.entries({
+    'new.md': '- one\n- two three',
+    'new.txt': '- one\ntwo three',
+  })) {
+    const begin = await holdWrites(app.page)
+    await create(name)
+    await app.page.keyboard.type('- one\rtwx')
+    await app.press('Backspace')
+    await app.page.keyboard.type('o ')
+    await begin.evaluate(end => end())
+    await app.page.waitForSelector(`${VIEW} :is(.textNodeMarkdown, textarea):focus`)
+    await app.page.keyboard.type('three')
+    await expect.poll(() => stored(name)).toBe(text)
+  }
+
+  const begin = await holdWrites(app.page)
+  await create('other.md')
+  await app.page.keyboard.type('early')
+  await append(' four', 'textarea')
+  await begin.evaluate(end => end())
+  await expect.poll(() => stored('other.md')).toBe('early')
+  await app.page.keyboard.type(' five')
+  await expect.poll(() => stored('new.txt')).toMatch(/three four five$/)
+
+  await create('new.md') // there is one
+  await app.page.waitForSelector('.el-message--error')
+  await app.page.keyboard.type(' stray')
+  await app.page.locator(`${VIEW} textarea`).click()
+  await app.page.keyboard.type('.')
+  await expect.poll(() => stored('new.txt')).toContain('.')
+  expect((await stored('new.txt')) + (await stored('new.md'))).not.toContain('stray')
 })
 
 test('what the editor can’t write as markdown isn’t called saved, and its tab stays until it can', async () => {

@@ -8,7 +8,7 @@ import { nodePorts } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { translateUi } from '#renderer/i18n'
-import { holdKeys } from './keys-ahead.ts'
+import { holdKeysFor } from './held-keys.ts'
 
 type Wire = NonNullable<CanvasMenu['wire']>
 /** What a new node is to be joined to. */
@@ -37,7 +37,7 @@ export const addNodeCommand = (
       }
       if (wire && !joinWire(graph, wire, node, kind)) warn('节点已创建，但没有兼容的端口可连接')
       selectOnly(graph, [node])
-      if (kind.writes) holdKeys(graph, node)
+      if (kind.writes) holdKeysFor(graph, node)
       return node
     })
     if (added) await showNodes(graph, [added.id], { gently: true })

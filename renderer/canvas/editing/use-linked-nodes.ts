@@ -8,7 +8,7 @@ import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/c
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { translateUi } from '#renderer/i18n'
 import { canJoin, nextNumberedLabel } from './add-node.ts'
-import { holdKeys } from './keys-ahead.ts'
+import { holdKeysFor } from './held-keys.ts'
 import { freePlace } from './placing/free-place.ts'
 import { placeBeside } from './placing/place-beside.ts'
 import { showNodes } from './placing/show-nodes.ts'
@@ -54,7 +54,7 @@ export function useLinkedNodes() {
         const node = add(source, type, position, crypto.randomUUID(), { label, ...data })
         join(source, node)
         selectOnly(graph, [node])
-        if (findNodeKind(type)?.writes) holdKeys(graph, node)
+        if (findNodeKind(type)?.writes) holdKeysFor(graph, node)
         return node
       })
       void showNodes(graph, [made.id], { gently: true })

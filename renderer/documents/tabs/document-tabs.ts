@@ -42,6 +42,8 @@ export type OpenOptions = Omit<ViewerWish, 'ask'> & {
   id?: string
   /** For an agent, who can't wait for the user to choose a viewer. */
   byAgent?: boolean
+  /** A new tab leaves the one in front there. */
+  behind?: boolean
 }
 export type DocumentTabs = ReturnType<typeof createDocumentTabs>
 
@@ -81,6 +83,9 @@ export function createDocumentTabs(
       return isItsFile || identityOf(context.resource) === identityOf(resource)
     })
   const panelOf = ({ id }: DocumentTab) => dock.value?.getPanel(id)
+  /** In which its text is written, once its viewer is there. */
+  const fieldOf = (tab: DocumentTab) =>
+    panelOf(tab)?.view.content.element.querySelector<HTMLElement>('[contenteditable=true], textarea')
   const inActiveGroup = (tab: DocumentTab) => panelOf(tab)?.group === dock.value?.activeGroup
 
   function takeDock(api: DockviewApi) {
@@ -118,7 +123,7 @@ export function createDocumentTabs(
     hasSuccessor: () => boolean,
   ) {
     const { step } = beginWork(scope, options.signal)
-    const { id, preview = false, byAgent } = options
+    const { id, preview = false, byAgent, behind } = options
     // one that is brought back under its id takes nobody's place, and gives way to nobody
     const replaces = preview && id === undefined
     const isOvertaken = () => replaces && hasSuccessor()
@@ -151,7 +156,7 @@ export function createDocumentTabs(
       onGone()
     })
     try {
-      addTab({ id: id ?? identityOf(resource), document, preview })
+      addTab({ id: id ?? identityOf(resource), document, preview }, { inactive: behind })
     } catch (error) {
       document.cancelSave()
       throw error
@@ -165,13 +170,13 @@ export function createDocumentTabs(
     return document
   }
 
-  function addTab(tab: DocumentTab, position?: AddPanelOptions['position']) {
+  function addTab(tab: DocumentTab, place: Pick<AddPanelOptions, 'position' | 'inactive'> = {}) {
     const { id, document } = tab
     if (tabs.has(id) || panelOf(tab)) throw failure('标签已打开，请重新选择', 409)
     tabs.set(id, shallowReactive(tab))
     const title = document.context.resource.label
     try {
-      dock.value!.addPanel({ id, title, component: 'extView', tabComponent: 'editorTab', position })
+      dock.value!.addPanel({ id, title, component: 'extView', tabComponent: 'editorTab', ...place })
     } catch (error) {
       tabs.delete(id)
       throw error
@@ -246,7 +251,7 @@ export function createDocumentTabs(
   })
 
   return {
-    ...{ dock, active, all, documents, showing, panelOf, takeDock, waitForDock },
+    ...{ dock, active, all, documents, showing, panelOf, fieldOf, takeDock, waitForDock },
     ...{ openSelection, addTab, closeTab, drop, reopen, flushSave, cancelSave },
     get: (id: string) => tabs.get(id),
     /** Once all opens that have begun are over. */

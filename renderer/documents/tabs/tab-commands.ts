@@ -22,7 +22,7 @@ export function tabMenu(tabs: DocumentTabs, tab: DocumentTab): MenuItem[] {
     if (document.context.resource.kind === 'file')
       tabs.addTab(
         { id: `${id}:${crypto.randomUUID()}`, document, preview: false },
-        { referencePanel: id, direction },
+        { position: { referencePanel: id, direction } },
       )
     else if (inGroup.length < 2)
       ElMessage.info(translateUi('画布节点只有一个视图，请先打开另一标签再移动到分屏'))

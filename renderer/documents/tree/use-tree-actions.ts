@@ -4,6 +4,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { folderOf, isWithin, joinPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { showDocumentError } from '#renderer/documents/document-error'
+import { holdEarlyKeys, type EarlyKeys } from '#renderer/documents/early-keys'
 import { fileSelection, type DocumentSelection } from '#renderer/documents/resources'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
@@ -20,9 +21,9 @@ export type TreeActions = ReturnType<typeof useTreeActions>
 /** What the user does to files in the tree. One thing at a time; what fails is told. */
 export function useTreeActions(
   tree: FileTree,
-  open: (selection: DocumentSelection, preview: boolean, isNew: boolean) => void,
+  openNew: (selection: DocumentSelection, keys: EarlyKeys) => void,
 ) {
-  const { scope, fileAction } = useDocumentWorkspace()
+  const { scope, fileAction, isActive } = useDocumentWorkspace()
   const { signal } = scope
   const busy = ref(false)
   const clipboard = shallowRef<{ item: FileTreeEntry & { sourceEntries?: PathRevision[] }; cut: boolean }>()
@@ -84,10 +85,17 @@ export function useTreeActions(
     )
     if (!name) return
     const path = joinPath(folder, name)
-    await fileAction(isFile ? 'create' : 'mkdir', { type, path, name })
-    await tree.refresh()
-    tree.reveal(path)
-    if (isFile && matchingFileExtensions({ kind: 'file', path }).length) open(fileSelection(path), true, true)
+    const opens = isFile && matchingFileExtensions({ kind: 'file', path }).length > 0
+    const keys = opens ? holdEarlyKeys(isActive, scope) : undefined
+    try {
+      await fileAction(isFile ? 'create' : 'mkdir', { type, path, name })
+      await tree.refresh()
+      if (keys?.isWaiting() !== false) tree.reveal(path) // whoever searches in the tree by now goes on with that
+      if (keys) openNew(fileSelection(path), keys)
+    } catch (error) {
+      keys?.stop()
+      throw error
+    }
   }
 
   async function paste(folder: string) {

@@ -1,0 +1,80 @@
+import { commandKey } from '#renderer/shortcuts'
+import { fitPlainText } from './pasted-text.ts'
+
+/**
+ * What is typed or pasted where there's no field to take it yet, as it came: letters, a line feed for each Enter, and
+ * pasted texts. The field takes these over as if they came then. Until it does, they are saved as they are.
+ */
+export type TypedAhead = readonly string[]
+
+export const ENTER = '\n'
+
+export type HeldKeys = ReturnType<typeof holdKeys>
+
+/** The user is about to write in a field that is still to come: keys and pastes that are meant for it wait for it here. */
+export function holdKeys(isMeant: (event: Event) => boolean) {
+  const listening = new AbortController()
+  let typed: TypedAhead = []
+  const take =
+    <Given extends Event>(change: (typed: TypedAhead, event: Given) => TypedAhead) =>
+    (event: Given) => {
+      if (isMeant(event)) typed = change(typed, event)
+    }
+  const options = { capture: true, signal: listening.signal }
+  addEventListener('keydown', take(typeAhead), options)
+  document.addEventListener('paste', take(pasteAhead), options) // copied nodes have been taken by then
+  const stop = () => listening.abort()
+  return {
+    isEmpty: () => !typed.length,
+    /** The user has turned to something else. */
+    stop,
+    /** For the field, which takes the keys itself from now on. */
+    take() {
+      stop()
+      return typed
+    },
+  }
+}
+
+/** Fields that make more of a key than its letter, such as a list of a dash. */
+export const fieldWriters = new WeakMap<HTMLElement, (typed: TypedAhead) => void>()
+
+/** Into the field that has the focus, as if it came now. */
+export function typeInto(field: HTMLElement, typed: TypedAhead) {
+  const write = fieldWriters.get(field)
+  if (write) write(typed)
+  else if (typed.length) document.execCommand('insertText', false, plainly(typed))
+}
+
+/** In a markdown text, Enter begins a paragraph. */
+export const asMarkdown = (typed: TypedAhead) =>
+  typed.map(text => (text === ENTER ? '\n\n' : fitPlainText(text))).join('')
+
+/** In a field where it only begins a line. */
+export const plainly = (typed: TypedAhead) => typed.join('')
+
+/** A key that writes, or takes that back, is used up. */
+export function typeAhead(typed: TypedAhead, event: KeyboardEvent): TypedAhead {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event
+  const isCommand = ctrlKey || metaKey
+  const undoes = isCommand && !shiftKey && commandKey(event) === 'z' && typed.length > 0
+  const writes = key.length === 1 || key === 'Enter' || key === 'Backspace'
+  if (altKey || !(isCommand ? undoes : writes)) return typed
+  useUp(event)
+  if (undoes) return []
+  if (key !== 'Backspace') return [...typed, key === 'Enter' ? ENTER : key]
+  const rest = typed.at(-1)?.replace(/.$/su, '') // an emoji goes whole
+  return [...typed.slice(0, -1), ...(rest ? [rest] : [])]
+}
+
+/** A paste that comes before the field does. */
+export function pasteAhead(typed: TypedAhead, event: ClipboardEvent): TypedAhead {
+  useUp(event)
+  const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n')
+  return text ? [...typed, text] : typed
+}
+
+function useUp(event: Event) {
+  event.preventDefault()
+  event.stopPropagation()
+}
