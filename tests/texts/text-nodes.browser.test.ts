@@ -4,6 +4,7 @@ import { expectAccessible } from '#tests/support/accessibility'
 import * as sample from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
 import { failEditor } from '#tests/support/failing-editor'
+import { holdWrites } from '#tests/support/hold-writes'
 import { drawPicture, openPictureDesk, pictureNode } from '#tests/support/picture-desk'
 
 const desk = await openPictureDesk()
@@ -203,17 +204,6 @@ test('what the editor can’t write as markdown isn’t called saved, and stays 
   await expect.poll(() => desk.page.$(`${body('m')} [role=alert]`)).toBeNull()
 })
 
-/** No file is written until the function that it gives is called. */
-const holdWrites = () =>
-  desk.page.evaluateHandle(() => {
-    const send = window.fetch
-    const begun = Promise.withResolvers<void>()
-    window.fetch = async (address, init) => {
-      if (init?.method && init.method !== 'GET') await begun.promise
-      return send(address, init)
-    }
-    return () => (begun.resolve(), void (window.fetch = send))
-  })
 const written = () => desk.page.$$eval('.text-body', all => (all.at(-1) as HTMLElement).innerText.trim())
 
 test('what is typed while a new text opens becomes what it would later', async () => {
@@ -225,7 +215,7 @@ test('what is typed while a new text opens becomes what it would later', async (
   ] as const
   for (const [early, late, text] of cases) {
     await desk.show([picture])
-    const begin = await holdWrites()
+    const begin = await holdWrites(desk.page)
     await press('Add node')
     await desk.page.locator('[role=menu] ::-p-text(Text)').click()
     await desk.page.waitForSelector('.text-body:focus')
@@ -260,7 +250,7 @@ test('undo takes back a stretch of typing before it takes anything else', async 
   expect(await nodes()).toHaveLength(2)
 
   // so it is with what was written before the new text had a file
-  const begin = await holdWrites()
+  const begin = await holdWrites(desk.page)
   await press('Add node')
   await desk.page.locator('[role=menu] ::-p-text(Text)').click()
   await desk.page.waitForSelector('.text-body:focus')
@@ -379,6 +369,7 @@ test('a model writes from references, and what it has written stays when it stop
   await expect.poll(() => status('maker')).toBe('succeeded')
   await desk.page.keyboard.type(' dusk')
   await expect.poll(() => fileOf('idea')).toBe('a fox at dusk')
+  await keys('Escape') // else undo would begin with these words
 
   const write = async (prompt: string) => {
     await call('e', 'setConfig', { prompt })

@@ -94,6 +94,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     if (restoring.value || isStretch)
       return void asides.push(() => recordAside(aside, { arrives: keepsRedo, ...state }))
     add(withAside(steps.value[present.value]!, { aside, ...state }), keepsRedo ? later() : [])
+    if (keepsRedo && !state.isGrowing) raiseGrowing()
     const isLast = () => present.value > 0 && steps.value[present.value]!.aside === aside
     return {
       isLast,
@@ -110,16 +111,19 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   }
   const hasNode = (step: HistoryStep, { nodeId }: HistoryStep) => step.nodes.some(({ id }) => id === nodeId)
 
-  /** A picture that arrives while the user writes comes below that: undo takes back what the user did last. */
+  /** What comes from elsewhere while the user writes is a step below that: undo takes back their own words first. */
   function raiseGrowing() {
     const [growing, arrived] = [steps.value[present.value - 1], steps.value[present.value]!]
     if (growing?.isGrowing?.() && hasNode(arrived, growing)) moveAside(present.value - 1, present.value)
   }
 
-  /** What can't be undone now lets the step before it go first. */
+  /** What can't be undone now lets the step before it go first. For others, that is also what the user writes in. */
   function lowerLocked() {
     const made = steps.value.slice(0, present.value + 1)
-    const free = made.findLastIndex(step => !step.isLocked?.())
+    const written = others ? made.findLast(step => step.isGrowing?.())?.nodeId : undefined
+    const isFree = ({ nodeId, isLocked }: HistoryStep) =>
+      !isLocked?.() && (nodeId === undefined || nodeId !== written)
+    const free = made.findLastIndex(isFree)
     if (free < 1 || !made.slice(free + 1).every(locked => hasNode(made[free - 1]!, locked))) return
     for (let at = free; at < present.value; at++) moveAside(at + 1, at)
     commit()
@@ -172,7 +176,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       steps.value = [...steps.value.slice(0, present.value), next, ...redone]
     else {
       add(withAside(next), redone)
-      if (!others) raiseGrowing()
+      raiseGrowing()
     }
   }
 

@@ -17,6 +17,8 @@ export type TextWriter = 'user' | 'documents' | 'agent' | 'model' | 'file'
 const BINDING = ['textPath', 'textSnapshot', 'textSnapshotPath', 'textSnapshotPaths']
 /** An editor that opens reads them all. */
 const MOST_REPLACED = 10
+/** Who has written nothing for so long is no longer at it, though the caret may still be there. */
+const PAUSE_MS = 5 * 60_000
 const CHANGED = '文档内容已变化，请重新读取后编辑'
 
 /**
@@ -60,18 +62,21 @@ export function createTextDocument(
   /** What the writer has found: undo brings it back. */
   let former = { text: '' }
   let step: ReturnType<typeof remember>
+  let wroteAt = 0
 
   /** The one way to change a text that has been read. */
   function put(value: string, by: TextWriter) {
     if (writer.value === 'model' && by === 'documents') return addLate(value)
     if (value === text.value) return
-    // what others have done meanwhile ends a stretch of typing
+    wroteAt = Date.now()
+    // a step that has come on top ends the stretch
     if (by !== writer.value || step?.isLast() === false) {
       rest()
       writer.value = by
       const found = (former = { text: text.value })
       // a model's text is a step once it is there: the earlier ones can be undone meanwhile
-      if (by !== 'model') step = remember(found, by, () => former === found && writer.value === by)
+      const isAtIt = () => former === found && writer.value === by && Date.now() - wroteAt < PAUSE_MS
+      if (by !== 'model') step = remember(found, by, isAtIt)
     }
     show(value)
   }

@@ -77,8 +77,8 @@ async function openDesk(words = '') {
 }
 type Text = ReturnType<typeof textDocumentOf>
 
-test('undo takes back what the user wrote, whatever has arrived meanwhile', async () => {
-  const { canvas, history, a, b, arrive, look } = await openDesk()
+test('undo takes back what the user wrote, and then, one by one, what has come from elsewhere meanwhile', async () => {
+  const { canvas, history, a, b, arrive, move, look } = await openDesk()
   using _ = canvas
   b.edit('old')
   b.rest('user')
@@ -87,19 +87,35 @@ test('undo takes back what the user wrote, whatever has arrived meanwhile', asyn
   b.put('new', 'model')
   b.rest('model')
   a.edit('one two')
+  await history.byOthers(move)
+  await history.byOthers(move)
+  await history.byOthers(history.undo)
+  a.edit('one two three')
   a.rest('user')
   const seen = [look()]
   while (history.canUndo.value) seen.push((await history.undo(), look()))
   expect(seen).toEqual([
-    ['one two', 'new', 800, '1.png'],
-    ['one', 'new', 800, '1.png'],
-    ['one', 'old', 800, '1.png'],
+    ['one two three', 'new', 2, '1.png'],
+    ['', 'new', 2, '1.png'],
+    ['', 'new', 800, '1.png'],
     ['', 'old', 800, '1.png'],
     ['', 'old', 800, '0.png'],
     ['', '', 800, '0.png'],
   ])
-  while (history.canRedo.value) await history.redo()
-  expect(look()).toEqual(seen[0])
+  for (const state of seen.reverse().slice(1)) {
+    await history.redo()
+    expect(look()).toEqual(state)
+  }
+})
+
+test('what comes long after the last letter is undone first, though the caret is still in the text', async () => {
+  const { canvas, history, a, move, look } = await openDesk()
+  using _ = canvas
+  a.edit('last night')
+  using _clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 3_600_000)
+  await history.byOthers(move)
+  await history.undo()
+  expect(look()).toEqual(['last night', '', 800, '0.png'])
 })
 
 test('while a model writes over a text, all but that text can be undone', async () => {
@@ -124,7 +140,7 @@ test('while a model writes over a text, all but that text can be undone', async 
   expect(look()).toEqual(['The fox', 'b', 1, '0.png'])
 })
 
-test('whoever writes, and in whatever order, no text is lost between undo and redo', async () => {
+test('whoever writes, and in whatever order, undo begins with what is being typed, and loses no text', async () => {
   const random = seededRandom(11)
   for (let walk = 0; walk < 40; walk++) {
     const { canvas, history, a, b, arrive, move, look } = await openDesk('first')
@@ -132,7 +148,19 @@ test('whoever writes, and in whatever order, no text is lost between undo and re
     const steps: string[] = []
     let made = 0
     const one = () => [a, b][random(2)]!
-    const type = (text: Text) => text.arriving.value || text.edit(`${text.text.value}${++made} `)
+    /** In which the user writes now. */
+    let typed: Text | undefined
+    function type(text: Text) {
+      if (text.arriving.value) return
+      text.edit(`${text.text.value}${++made} `)
+      typed = text
+    }
+    async function undo() {
+      const before = look()
+      await history.undo().catch(() => {})
+      const changed = look().flatMap((now, place) => (now === before[place] ? [] : [place]))
+      if (typed) expect(changed, steps.join()).toEqual([[a, b].indexOf(typed)])
+    }
     const moves = {
       type: () => type(one()),
       model: () => one().put(`model ${++made}`, 'model'),
@@ -141,7 +169,9 @@ test('whoever writes, and in whatever order, no text is lost between undo and re
       end: () => one().rest('model'),
       arrive,
       move,
-      undo: () => history.undo().catch(() => {}),
+      agentMoves: () => history.byOthers(move),
+      agentUndoes: () => history.byOthers(history.undo).catch(() => {}),
+      undo,
       redo: () => history.redo().catch(() => {}),
     }
     function write(text: Text, by: 'agent') {
@@ -150,9 +180,12 @@ test('whoever writes, and in whatever order, no text is lost between undo and re
       text.rest(by)
     }
     for (let count = 0; count < 25; count++) {
-      const name = Object.keys(moves)[random(9)] as keyof typeof moves
+      const name = Object.keys(moves)[random(Object.keys(moves).length)] as keyof typeof moves
       steps.push(name)
+      const before = typed?.text.value
       await moves[name]()
+      const goesOn = name === 'type' || typed?.text.value === before
+      if (!goesOn || /^(rest|move|undo|redo)$/.test(name)) typed = undefined
       await nextTick()
     }
     for (const text of [a, b]) text.rest()
