@@ -54,6 +54,7 @@ export async function buildPage() {
 export const builtPage = () => process.env.QUOR_BUILT_PAGE ?? resolve(PAGE)
 
 function build(folder: string) {
+  console.log('Building the page (once for each change of its sources) …')
   const fresh = `${folder}-${process.pid}`
   runProgram(['vite', 'build', '--outDir', fresh, '--emptyOutDir', '--bypass-lock', '--logLevel', 'error'])
   // another run may have built the same sources meanwhile
