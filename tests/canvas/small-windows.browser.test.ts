@@ -50,3 +50,20 @@ test('in small windows a node’s panel stays beside the bar and the chat, and a
       }
   }
 })
+
+test('the tools at the edge of a low window can all be pressed, also in a language with long names', async () => {
+  const { page } = desk
+  await page.evaluate(() => (document.documentElement.style.fontSize = '125%'))
+  for (const name of ['', 'Приложения Agent', 'குறுக்குவழி விசைகள்']) {
+    if (name)
+      await page.$$eval(
+        '.canvas-rail span',
+        (all, name) => all.forEach(one => (one.textContent = name)),
+        name,
+      )
+    for (const height of [600, 700, 800]) {
+      await page.setViewport({ width: 900, height })
+      expect(await outOfReach(page, '.canvas-rail button'), `${name} ${height}`).toEqual([])
+    }
+  }
+})

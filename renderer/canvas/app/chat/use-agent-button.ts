@@ -1,8 +1,9 @@
 import { StorageSerializers, useEventListener, useLocalStorage, useResizeObserver } from '@vueuse/core'
-import { computed, onMounted, shallowRef } from 'vue'
+import { computed, onMounted, shallowRef, watch } from 'vue'
 import type { ChatHost } from '#renderer/agent-chat'
 import { LAYOUT_EVENT } from '#renderer/canvas/core/graph/free-lanes'
 import { usePointerDrag } from '#renderer/kit'
+import { useLang } from '#renderer/language'
 import { clampButton, dockedButton, type ButtonPlace, type ButtonRoom } from './agent-button-place.ts'
 
 const LEAST_MOVE = 4
@@ -34,6 +35,7 @@ export function useAgentButton({ directory, page, controls }: ChatHost, onClick:
   onMounted(layOut)
   useResizeObserver([page, bar], layOut)
   useEventListener(window, LAYOUT_EVENT, layOut)
+  watch(useLang().dir, layOut, { flush: 'post' }) // all changes sides, and no size
 
   const place = computed(() => {
     if (!room.value) return undefined
