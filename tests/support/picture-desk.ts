@@ -80,7 +80,10 @@ export async function openPictureDesk(options: StartOptions = {}) {
   const graph = () =>
     app.page.evaluateHandle(() => {
       function find({ component, children }: VNode): unknown {
-        const inside = (instance: ComponentInternalInstance) => instance.props.graph ?? find(instance.subTree)
+        const isInFront = ({ subTree }: ComponentInternalInstance) =>
+          (subTree.el as Element | null)?.parentElement?.closest('.canvas:not([inert])')
+        const inside = (instance: ComponentInternalInstance) =>
+          (isInFront(instance) && instance.props.graph) || find(instance.subTree)
         if (component) return inside(component)
         return Array.isArray(children)
           ? children.map(child => child && find(child as VNode)).find(Boolean)
@@ -106,6 +109,11 @@ export async function openPictureDesk(options: StartOptions = {}) {
     },
     [Symbol.asyncDispose]: () => desk[Symbol.asyncDispose](),
     reload,
+    /** Shows the last canvas of that account. */
+    async signIn(email?: string) {
+      await app.signIn(email)
+      await ready()
+    },
     async crash() {
       app.kill('main')
       await app.exited

@@ -271,6 +271,35 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   await soon(price).toBe('0')
 })
 
+test('the paid part of a remake waits for its owner, whatever somebody else tries meanwhile', async () => {
+  await open([film], 'film')
+  const { orders, paid } = await tab()
+  await desk.press('Remake segments')
+  await desk.drag('.remake-timeline .lane', [0.1, 0.5], [0.1, 0.5])
+  const { id } = (await desk.nodes()).at(-1)
+  await desk.call(id, 'setPrompt', { prompt: 'A cat\n!held' })
+  await desk.call(id, 'generateVideo')
+  await soon(orders).toHaveLength(1)
+  const parts = async () => (await node(id))?.segmentRemakeRun.parts
+  const [{ taskRequestId }] = await parts()
+
+  await desk.signIn('bob@example.test')
+  await desk.control('letGo')
+  await control(desk.page, 'pictures-1', 'tab').click()
+  await says('Ordered by ann@example.test')
+  await desk.focus(id)
+  await soon(price).toBe('10')
+  await desk.control('next', { text: '!poor' })
+  await desk.call(id, 'generateVideo')
+  await soon(parts).toMatchObject([
+    { state: 'pending', taskRequestId, error: expect.stringContaining('credits') },
+  ])
+
+  await desk.signIn()
+  await soon(() => status(id)).toBe('succeeded')
+  expect([(await orders()).length, await paid()]).toEqual([1, 10])
+})
+
 test('a paid remake never locks: a clip of another length is fitted or handed out, and the film may be gone', async () => {
   await open([film], 'film')
   const { orders, paid } = await tab()

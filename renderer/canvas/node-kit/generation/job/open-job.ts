@@ -8,10 +8,11 @@ const othersJobs = shallowReactive(new Set<string>())
  * The id of the job that a node waits for. Nobody waits for another account's: its node can be used again or removed,
  * and the result stays in that account's history.
  */
-export function openJobOf({ data }: Pick<GraphNode, 'data'>) {
-  const id = data.taskRequestId as string | undefined
-  return id && !othersJobs.has(id) ? id : undefined
-}
+export const openJobOf = ({ data }: Pick<GraphNode, 'data'>) =>
+  openJob(data.taskRequestId as string | undefined)
+
+/** The same for a job that is noted elsewhere. */
+export const openJob = (id?: string) => (id && !othersJobs.has(id) ? id : undefined)
 
 export const noteOthersJob = (id: string) => void othersJobs.add(id)
 

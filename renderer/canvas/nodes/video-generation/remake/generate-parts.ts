@@ -1,8 +1,9 @@
 import { failure } from '#contracts/errors'
 import type { GenerationQuote, GenerationStatus } from '#contracts/generation/generation-records'
-import { OTHER_ACCOUNT } from '#contracts/generation/generation-rules'
 import { msg, type Message } from '#contracts/i18n/message'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { isOthersJob } from '#renderer/canvas/node-kit/generation/job/job'
+import { noteOthersJob } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { generationPendingError, type FollowedRequest, type GenerationFailure } from '#renderer/generation'
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { mergeRemakeSegments } from './media/merge-segments.ts'
@@ -20,8 +21,6 @@ import {
 export type RemakeStart = Required<Pick<FollowedRequest, 'onStatus' | 'shouldCancel'>> & {
   /** The parts that may be ordered, by id, each with the quote that was agreed to. */
   agreed: ReadonlyMap<string, GenerationQuote | undefined>
-  /** Somebody has pressed for it. What goes on by itself gives up no job of another account, whose owner may be back. */
-  isAsked: boolean
   /** Brings in what the main process has written into the canvas file. */
   takeStored: () => Promise<void>
   tell: (status: Message | string) => void
@@ -64,7 +63,9 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
   const part = () => run().parts[index]!
   const runId = run().id
   const outputDirectory = partFolder(work, run(), part().id)
-  let task = part().taskRequestId
+  /** Another account's job. A new order takes its place, and gives it back where nothing comes of it. */
+  const others = start.agreed.has(part().id) ? part().taskRequestId : undefined
+  let task = others ? undefined : part().taskRequestId
   let hasEnded = false
 
   const followed: FollowedRequest = {
@@ -114,12 +115,11 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
     delete part().error
   } catch (error) {
     if (run()?.id === runId && !part().output) {
-      const { generationPending, code } = error as GenerationFailure
-      // the result of another account's job stays in its history
-      const isOthers = start.isAsked && code === OTHER_ACCOUNT
-      const isFinal = !task || (hasEnded && !generationPending) || isOthers
-      Object.assign(part(), { state: isFinal ? 'failed' : 'pending', error: userErrorText(error) })
-      if (isFinal) delete part().taskRequestId
+      const { generationPending } = error as GenerationFailure
+      if (task && isOthersJob(error as GenerationFailure)) noteOthersJob(task)
+      if (!task || (hasEnded && !generationPending)) part().taskRequestId = others
+      const state = part().taskRequestId ? 'pending' : 'failed'
+      Object.assign(part(), { state, error: userErrorText(error) })
     }
     throw error
   }

@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '#contracts/json'
 import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
+import { openJob } from '#renderer/canvas/node-kit/generation/job/open-job'
 import type { RemakeRange, SegmentRemakeDraft } from '#renderer/canvas/tools/video/rules/remake-draft'
 
 /** Whose sound the remade stretches have. */
@@ -105,14 +106,17 @@ export function contentFingerprint(run: SegmentRemakeRun) {
 export const runKey = (run: SegmentRemakeRun) =>
   keyOf([contentFingerprint(run), unsentParts(run).map(({ id }) => id)])
 
+/** Also those that another account has ordered: whoever is signed in can wait for it, or order them anew. */
 export const unsentParts = ({ parts }: SegmentRemakeRun) =>
-  parts.filter(part => !part.output && !part.taskRequestId)
+  parts.filter(part => !part.output && !openJob(part.taskRequestId))
 
 /** The part whose result is still to be fetched. */
 export const partInFlight = (run?: SegmentRemakeRun) =>
-  run?.parts.find(part => part.taskRequestId && !part.output)
+  run?.parts.find(part => openJob(part.taskRequestId) && !part.output)
 
-export const hasPaidWork = (run: SegmentRemakeRun) => unsentParts(run).length < run.parts.length
+/** Whoever has paid for it. */
+export const hasPaidWork = ({ parts }: SegmentRemakeRun) =>
+  parts.some(({ output, taskRequestId }) => output || taskRequestId)
 export const hasAllOutputs = (run?: SegmentRemakeRun) =>
   Boolean(run?.parts.length && run.parts.every(({ output }) => output))
 

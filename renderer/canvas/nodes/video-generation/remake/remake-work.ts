@@ -63,7 +63,7 @@ export const partFolder = ({ nodeId }: RemakeWork, run: SegmentRemakeRun, partId
 /** What is ordered for one stretch, and asked the price of. Fails for a part that has been ordered before. */
 export function partOrder(work: RemakeWork, run: SegmentRemakeRun, part: RemakePart): VideoRequest {
   const { model } = work
-  if (part.state === 'pending' || part.completedRequestId)
+  if ((part.state === 'pending' && !part.taskRequestId) || part.completedRequestId)
     throw failure('原任务尚未确认，请继续取回，不会重新生成。', 409, {
       generationPending: true,
       requestId: part.completedRequestId,

@@ -8,6 +8,7 @@ import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWorkOptions } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { forgetOthersJob } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 import type { NodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -60,6 +61,7 @@ export function useSegmentRemake({
   const takeStored = useCanvasService('takeStoredCanvas')
   const arrive = useCanvasService('arriveOnCanvas')
   const run = () => data.segmentRemakeRun
+  for (const { taskRequestId } of run()?.parts ?? []) forgetOthersJob(taskRequestId)
   const admitting = ref(false)
   const status = ref('')
   const job = useRemakeJob(context, {
@@ -164,7 +166,6 @@ export function useSegmentRemake({
         const { generateParts } = await work.step(import('./generate-parts.ts'))
         await generateParts(work, {
           agreed,
-          isAsked: settings !== undefined,
           takeStored,
           show: result => arrive(() => show(result)),
           // a closed canvas leaves its jobs running; the user's own stop cancels them
