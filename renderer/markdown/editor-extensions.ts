@@ -15,9 +15,19 @@ import { Subscript } from '@tiptap/extension-subscript'
 import { Superscript } from '@tiptap/extension-superscript'
 import { TableKit } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
+import { selectNodeBackward, selectNodeForward } from '@tiptap/pm/commands'
 import { Fragment, type Node as EditorNode } from '@tiptap/pm/model'
 import { wrapInList } from '@tiptap/pm/schema-list'
-import { AllSelection, type Selection, TextSelection } from '@tiptap/pm/state'
+import {
+  AllSelection,
+  Plugin,
+  TextSelection,
+  type Command,
+  type NodeSelection,
+  type Selection,
+  type Transaction,
+} from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { StarterKit } from '@tiptap/starter-kit'
 import { blockPassage } from './editor-document.ts'
 import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
@@ -39,6 +49,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   wholeItem(TaskItem).configure({ nested: true }),
   TableKit,
   cellBreak,
+  cutCells,
   listSpelling,
   listParts,
   blockPassage,
@@ -54,6 +65,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   FindAndReplace,
   sourceAtom('sourceBlock', 'div'),
   sourceAtom('sourceInline', 'span'),
+  sourceBeside,
 ]
 
 /** Items may begin with a heading or code, say, and below an empty line with anything. */
@@ -242,6 +254,22 @@ const cellBreak = Extension.create({
   },
 })
 
+/** Cells that were cut stay selected, so that a paste puts them back, and not over their neighbours. */
+const cutCells = Extension.create({
+  name: 'cutCells',
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      appendTransaction(transactions, { selection }, { tr }) {
+        const isCut = transactions.some(change => change.getMeta('uiEvent') === 'cut')
+        if (!isCut || !(selection instanceof CellSelection)) return null
+        return tr.setSelection(
+          transactions.reduce<Selection>((cells, { doc, mapping }) => cells.map(doc, mapping), selection),
+        )
+      },
+    }),
+  ],
+})
+
 const DocumentKit = StarterKit.extend({
   addExtensions() {
     return this.parent!().map(extension => changed[extension.name]?.(extension) ?? extension)
@@ -268,6 +296,23 @@ const projectImage = ({ files, resource }: EditorDocumentContext) =>
         return { dom, update, destroy: () => release() }
       },
   }).configure({ inline: true, allowBase64: true })
+
+/** A footnote, say, isn't gone by one press in the line beside it: that only selects it. */
+const sourceBeside = Extension.create({
+  name: 'sourceBeside',
+  priority: 1000,
+  addKeyboardShortcuts() {
+    const selectSource = (select: Command) => () => {
+      const { state, view } = this.editor
+      let change: Transaction | undefined
+      select(state, selecting => void (change = selecting), view)
+      if ((change?.selection as NodeSelection | undefined)?.node.type.name !== 'sourceBlock') return false
+      view.dispatch(change!)
+      return true
+    }
+    return { Backspace: selectSource(selectNodeBackward), Delete: selectSource(selectNodeForward) }
+  },
+})
 
 /** Shows its source as text, and writes it back as it came. */
 const sourceAtom = (name: string, tag: 'div' | 'span') =>

@@ -132,6 +132,21 @@ test.each([
   expect(copied).toBe(words)
 })
 
+test('cells that are cut and pasted at once are where they were', async () => {
+  const table = '| Shot | Who | Where |\n| --- | --- | --- |\n| 1 | Anna | Sea |'
+  const became = await page.evaluate(table => {
+    const { editor } = window.edit(table)
+    const cells: number[] = []
+    editor.state.doc.descendants((node, at) => void (node.type.name === 'tableCell' && cells.push(at)))
+    editor.commands.setCellSelection({ anchorCell: cells[0]!, headCell: cells[1]! })
+    const clipboardData = new DataTransfer()
+    for (const type of ['cut', 'paste'])
+      editor.view.dom.dispatchEvent(new ClipboardEvent(type, { clipboardData, cancelable: true }))
+    return window.written
+  }, table)
+  expect(became).toBe(table)
+})
+
 test('what is copied into another folder still leads to its files', async () => {
   const texts = await page.evaluate(() => {
     const text = '[plan](b.md#part) ![still](../img/x.png) [web](https://example.com)\n\n[ref]: ../c.md'

@@ -330,6 +330,18 @@ test('what is typed behind a link stands beside it', async () => {
   expect(await page.evaluate(() => window.written)).toBe('See [plan](b.md) and go')
 })
 
+test('a footnote goes only by a second press in the line below it', async () => {
+  await page.evaluate(() => {
+    const { editor } = window.edit('Rain\n\n[^1]: Cold\n\nSnow')
+    editor.view.focus()
+    editor.commands.setTextSelection(editor.state.doc.content.size - 5)
+  })
+  await page.keyboard.press('Backspace')
+  expect(await page.evaluate(() => window.written)).toBeUndefined()
+  await page.keyboard.press('Backspace')
+  expect(await page.evaluate(() => window.written)).toBe('Rain\n\nSnow')
+})
+
 test('Enter takes the place of all that is selected, also where a list ends the text', async () => {
   await page.evaluate(() => window.edit('Text\n\n- One\n- Two').focus())
   await pressKeys(page, 'Control', 'KeyA')
