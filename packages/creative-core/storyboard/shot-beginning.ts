@@ -49,7 +49,7 @@ export function cutTime(text: string, { start, end } = { start: 0, end: 0 }) {
   const [before, after] = [text.slice(0, start), text.slice(end)]
   const joint = /^\s*([:：,，。]|$)/.test(after) ? '' : ' '
   const words = before.trim() ? before + joint + after.trim() : withoutMarks(after)
-  return { time: text.slice(start, end).replace(/^[^\d([【]+(?=\d)/, ''), words: end ? words : text }
+  return { time: text.slice(start, end).replace(/^\D+(?=\d)|[)\]】\s]+$/g, ''), words: end ? words : text }
 }
 
 const withoutMarks = (text: string) => text.slice(AFTER.exec(text)![0].length)

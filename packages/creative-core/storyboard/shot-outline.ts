@@ -24,7 +24,7 @@ const LABEL = /^\s*(?:【([^】]{1,30})】[:：]?|([^:：]{1,30})[:：])\s*/
 
 export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
   const filmRange = rangeReader()
-  const lines = blocks.flatMap(({ type, text, rows, sign, depth }) =>
+  const all = blocks.flatMap(({ type, text, rows, sign, depth }) =>
     [text, ...rows.map(cells => cells.filter(Boolean).join(' · '))]
       .join('\n')
       .split('\n')
@@ -37,6 +37,10 @@ export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
         depth,
       })),
   )
+  // subtitles have each one's number above its time
+  const isNumberOfNext = ({ text }: (typeof all)[number], index: number) =>
+    /^\d{1,4}$/.test(text) && all[index + 1]?.time && !all[index + 1]!.words.trim()
+  const lines = all.filter((line, index) => !isNumberOfNext(line, index))
   const starts = startSizes(lines.map(({ time, words }) => (time ? '' : words)))
   return lines.map((line, index) => {
     const size = starts[index]!

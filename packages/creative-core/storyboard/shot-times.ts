@@ -148,7 +148,7 @@ function placeOfTime(line: string, isNamed: boolean, filmRange: ReturnType<typeo
 /** How many signs of each text tell when its shot begins, if they do so from 0:00 on. */
 export function startSizes(texts: readonly string[]) {
   const clocks = texts.map(text =>
-    /^\s*[([【]?(\d{1,2}(?::\d\d){1,2})[)\]】]?(?=\s|[:,|–—-]|$)/.exec(narrow(text)),
+    /^\s*[([【]?(\d{1,2}(?::\d\d){1,2})(?:[)\]】]|(?=\s|[:,|–—-]|$))/.exec(narrow(text)),
   )
   const starts = clocks.flatMap(clock => (clock ? secondsOf(clock[1]!) : []))
   const isFilm =

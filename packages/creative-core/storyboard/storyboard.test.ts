@@ -277,6 +277,19 @@ describe('import', () => {
         { durationSeconds: 9, description: 'Snow' },
       ],
     ],
+    [
+      '[0:00] A fox\n【0:05】Snow\n(0:08) Rain',
+      'auto',
+      [{ durationSeconds: 5 }, { durationSeconds: 3, description: 'Snow' }, { durationSeconds: 9 }],
+    ],
+    [
+      '1\n00:00:00,000 --> 00:00:03,500\nA fox?\n\n2\n00:00:03,500 --> 00:00:05,000\nSnow.',
+      'auto',
+      [
+        { durationSeconds: 3.5, description: 'A fox?' },
+        { durationSeconds: 1.5, description: 'Snow.' },
+      ],
+    ],
     ['| Visual | Length (s) |\n|--|--|\n| A fox | 1:30 |', 'auto', [{ durationSeconds: 90 }]],
     ['• A fox\n• Snow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
