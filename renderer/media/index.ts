@@ -1,6 +1,6 @@
 /** Pictures and films at their addresses. */
 
-export { loadImage, unloadImage, withImage } from './load-image.ts'
+export { decodeImage, loadImage, unloadImage, withImage } from './load-image.ts'
 export { previewUrl, videoPlaybackUrl } from './media-urls.ts'
 export { unloadMedia } from './unload-media.ts'
 export { attachVideoSource, vVideoSource } from './video-source.ts'

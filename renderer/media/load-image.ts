@@ -40,6 +40,15 @@ export async function withImage<Result>(
   }
 }
 
+/** Waits until an image can be drawn at once. Of one that was let go meanwhile, Chromium itself would never tell. */
+export async function decodeImage(image: HTMLImageElement, signal: AbortSignal) {
+  try {
+    await untilAborted(image.decode(), signal)
+  } finally {
+    if (signal.aborted) unloadImage(image)
+  }
+}
+
 /**
  * Ends its request and frees its pixels. Without the attribute, Chromium would watch the window's size for the image,
  * and keep it for as long as the page.

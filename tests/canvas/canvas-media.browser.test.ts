@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { CDPSession, KeyInput, Page } from 'puppeteer-core'
+import type { CDPSession, HTTPRequest, KeyInput, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
@@ -257,6 +257,23 @@ test('a file that waits for another one shows that it is coming, and can be stop
   await pollNodes().toHaveProperty(['shore.png'], expect.stringContaining('Upload an image'))
   await uploadAt(-1)
   await pollNodes().toHaveProperty(['plan.png'], '3.0 stored')
+})
+
+test('films that go before their posters have come leave later ones theirs', async () => {
+  await clear()
+  for (const name of ['a.mp4', 'b.mp4', 'c.mp4']) makeMedia(at(name), 'testsrc2=s=64x36:d=1')
+  const held: HTTPRequest[] = []
+  const hold = (request: HTTPRequest) =>
+    /mp4.*preview=1/.test(request.url()) ? held.push(request) : request.continue()
+  await page.setRequestInterception(true)
+  page.on('request', hold)
+  await drop(200, 300, ['a.mp4', 'b.mp4'])
+  await expect.poll(() => held.length).toBe(2)
+  await clear()
+  page.off('request', hold)
+  await page.setRequestInterception(false)
+  await drop(200, 300, ['c.mp4'])
+  await page.waitForSelector('.video-player img')
 })
 
 test('an input for pictures takes the wire of a picture, and none of a text', async () => {

@@ -1,6 +1,6 @@
 import type { LibraryWork } from '#contracts/api/library'
 import { libraryCardMedia } from '#renderer/library/library-media'
-import { unloadImage } from '#renderer/media'
+import { decodeImage } from '#renderer/media'
 
 /** `ratio` is width over height. */
 export type Cover = { address: string; ratio: number }
@@ -29,15 +29,10 @@ async function measure(address: string, own: AbortSignal) {
   if (own.aborted) return undefined
   const image = Object.assign(new Image(), { referrerPolicy: 'no-referrer', src: address })
   const signal = AbortSignal.any([own, AbortSignal.timeout(LONGEST_PROBE_MS)])
-  // the page has six connections, and a canvas that saves needs one of them
-  const letGo = () => unloadImage(image)
-  signal.addEventListener('abort', letGo)
   try {
-    await image.decode()
+    await decodeImage(image, signal) // the page has six connections, and a canvas that saves needs one of them
     return image.naturalWidth / image.naturalHeight
   } catch {
     return undefined
-  } finally {
-    signal.removeEventListener('abort', letGo)
   }
 }

@@ -1,6 +1,6 @@
 import { LRUCache } from 'lru-cache'
 import pLimit from 'p-limit'
-import { previewUrl, unloadImage } from '#renderer/media'
+import { decodeImage, previewUrl } from '#renderer/media'
 
 /** The posters that have loaded, by their video's address. */
 export const posterCache = new LRUCache<string, string>({ max: 256 })
@@ -13,17 +13,12 @@ export function loadPoster(src: string, signal: AbortSignal) {
   const url = previewUrl(src)
   return slots(async () => {
     if (url === src || signal.aborted) return
-    const image = Object.assign(new Image(), { src: url })
-    const stop = () => unloadImage(image)
-    signal.addEventListener('abort', stop)
     try {
-      await image.decode()
+      await decodeImage(Object.assign(new Image(), { src: url }), signal)
       posterCache.set(src, url)
       return url
     } catch {
       return // the player shows the video's own first frame then
-    } finally {
-      signal.removeEventListener('abort', stop)
     }
   })
 }
