@@ -127,6 +127,29 @@ test('what is no video of the library leaves nothing in the project', async () =
   expect(await storedPaths()).toEqual([])
 })
 
+test('a video whose import is cancelled halfway is neither downloaded further nor stored', async () => {
+  const begun = Promise.withResolvers<void>()
+  const ended = Promise.withResolvers<void>()
+  const half = new ReadableStream({
+    start: reply => reply.enqueue(new Uint8Array(1000)),
+    pull: () => begun.resolve(),
+    cancel: () => ended.resolve(),
+  })
+  passing = () => new Response(half)
+  const leaving = new AbortController()
+  const importing = runtime.request('/api/library/import-video?project=default', {
+    method: 'POST',
+    headers: { origin: runtime.address, 'x-quorvex-workspace': '1' },
+    body: JSON.stringify({ sources: ['/showcase/half.mp4'] }),
+    signal: leaving.signal,
+  })
+  await begun.promise
+  leaving.abort()
+  await expect(importing).rejects.toThrow('aborted')
+  await ended.promise
+  expect(await storedPaths()).toEqual([])
+})
+
 test('a video is stored once, from the first source that has it, with its size as it is shown', async () => {
   const [first, second] = await Promise.all([
     importVideo('/showcase/films/none.mp4', CLIP),

@@ -3,6 +3,7 @@ import { libraryApi, libraryImportApi } from '#contracts/api/library'
 import { failure } from '#contracts/errors'
 import { incomingRequestSignal } from '#runtime-core/http/http-incoming-requests'
 import { projectNow } from '#runtime-core/http/request-project'
+import { withRequestSignal } from '#runtime-core/http/request-signal'
 import type { Area } from '#runtime-core/http/routes'
 import { apiRoutes, passedOn } from '#runtime/api-routes'
 import { readFeed } from '#runtime/library/feed'
@@ -36,19 +37,20 @@ export function createLibraryArea(services: RuntimeServices): Area {
     'GET /api/catalog': call => library.archive.rawCatalog(call.url.searchParams, signalOf(call)),
 
     ...apiRoutes(libraryImportApi, {
-      async video({ sources }, call) {
+      video({ sources }, call) {
         const { account } = cloud
-        return importLibraryVideo({
-          sources,
-          project: projectNow(),
-          files,
-          cloud: { publicFile: (path, request) => cloud.publicFile(path, request), archiveVideo },
-          ensureTools: media.ensureTools,
-          signal: signalOf(call),
-          assertCurrent() {
-            if (cloud.account !== account) throw failure('工作区账号已切换，请刷新页面', 409)
-          },
-        })
+        const project = projectNow()
+        // whoever cancels wants no video in the project
+        return withRequestSignal(call.request, call.response, signalOf(call), signal =>
+          importLibraryVideo({
+            ...{ sources, project, files, signal },
+            cloud: { publicFile: (path, request) => cloud.publicFile(path, request), archiveVideo },
+            ensureTools: media.ensureTools,
+            assertCurrent() {
+              if (cloud.account !== account) throw failure('工作区账号已切换，请刷新页面', 409)
+            },
+          }),
+        )
       },
     }),
   })
