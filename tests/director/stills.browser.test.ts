@@ -152,3 +152,30 @@ test('the picture of a scene whose camera nobody has chosen shows what there is'
   const kept = await taken(() => app.call('chosen', 'exportDirectorImage'))
   expect(Math.max(...kept)).toBeLessThan(100)
 })
+
+test('agents read where the camera of the picture stands, and it stays there when they change its lens', async () => {
+  const document = emptyDirectorDocument()
+  const actor = (id: string, x: number) => ({ ...newMannequinRecord(id), position: vector(x) })
+  document.scene.objectList = [actor('ann', 0), actor('ben', 6)]
+  await app.beginStage('lens', document, 'lens')
+  const agent = (name: string, args: JsonRecord = {}) => app.call('lens', name, args)
+  async function pictured() {
+    const { camera } = (await agent('inspectScene', { timestamps: [0] })).summary.samples[0]
+    const { shownView } = await agent('readDirector')
+    for (const axis of ['x', 'y', 'z'])
+      expect(shownView.camera.position[axis]).toBeCloseTo(camera.position[axis], 5)
+    return camera
+  }
+  const edit = (op: 'add' | 'replace', path: string, value: unknown) =>
+    agent('editDirector', {
+      operations: [{ section: 'scene', op, path: ['sceneConfig', 'camera', path], value }],
+    })
+
+  const before = await pictured()
+  expect(await edit('replace', 'fov', 60)).toMatchObject({ saved: true })
+  expect(await pictured()).toEqual({ ...before, fov: 60 })
+
+  const follow = { objectId: 'ben', point: 'root', offset: vector(0, 1, 5) }
+  expect(await edit('add', 'tracking', { follow })).toMatchObject({ saved: true })
+  expect((await pictured()).position).toEqual({ x: 6, y: 1, z: 5 })
+})

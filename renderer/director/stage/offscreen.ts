@@ -1,6 +1,6 @@
 import pLimit from 'p-limit'
 import { isChosen } from '#director-document/camera/own-view'
-import { resolveViewTracking, type SnapshotRequest } from '#director-document/camera/tracking'
+import { bindingsOf, resolveViewTracking, type SnapshotRequest } from '#director-document/camera/tracking'
 import { viewOf, type CameraView } from '#director-document/schema/camera'
 import type { DirectorScene } from '#director-document/schema/scene'
 import { createDirectorStage } from './director-stage.ts'
@@ -29,12 +29,16 @@ export const withOffscreenStage = <Result>(
     }
   })
 
-/** The view of a scene's own camera, for whoever begins there; the stored one where the stage can't be built. */
+/**
+ * What a scene's own camera shows, for whoever begins there; the stored view where the stage can't be built. One that is
+ * bound to objects stands where they are.
+ */
 export async function resolveOwnView(scene: DirectorScene, look: StageLook, signal?: AbortSignal) {
   const stored = viewOf(scene.sceneConfig)
-  if (isChosen(stored)) return stored
+  if (isChosen(stored) && !bindingsOf(stored).length) return stored
   try {
-    return await withOffscreenStage(scene, look, stage => ownViewOf(stage), signal)
+    const shown = (stage: DirectorStage) => resolveViewTracking(ownViewOf(stage), stage.resolveTarget)
+    return await withOffscreenStage(scene, look, shown, signal)
   } catch {
     signal?.throwIfAborted()
     return stored

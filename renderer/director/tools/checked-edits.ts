@@ -1,5 +1,7 @@
 import { failure } from '#contracts/errors'
 import { sameJson } from '#contracts/json'
+import { isChosen } from '#director-document/camera/own-view'
+import { viewOf, type CameraView } from '#director-document/schema/camera'
 import type { DirectorDocument } from '#director-document/schema/document'
 import { animationOf, type AnimationPlan, type StoredPlan } from '#director-document/schema/plan'
 import type { DirectorScene } from '#director-document/schema/scene'
@@ -16,6 +18,7 @@ import { compareStaged, subjectsOfEdit } from '#renderer/director/inspect/edit-r
 import { renderInspectionKeyframes } from '#renderer/director/inspect/keyframes'
 import { inspectTrajectory } from '#renderer/director/inspect/trajectory'
 import type { Director } from '#renderer/director/model/use-director'
+import { resolveOwnView } from '#renderer/director/stage/offscreen'
 
 type Built = { plan: AnimationPlan; requirements: DirectorRequirements; receipt: object }
 
@@ -70,7 +73,8 @@ export async function commitPatches(
   if (!valid && operations.some(({ section }) => section === 'plan'))
     return { applied, valid, issues, saved: false }
 
-  const [{ scene }, plan] = [draft.state, draft.playable()]
+  const scene = await withShownPlace(director, draft.state.scene, signal)
+  const plan = draft.playable()
   const planId = plan && (selected?.id ?? crypto.randomUUID())
   const plans = plan ? withPlan(base.plans, planId!, plan) : base.plans
   let checks: Verdict | undefined
@@ -106,6 +110,20 @@ export async function commitPatches(
     objects: scene.objectList.length,
     plans: plans.length,
   }
+}
+
+/**
+ * Whoever changes only the lens of a camera that nobody has chosen yet means the picture that they see: it is taken from
+ * where the camera shows all things, and not from the stored place.
+ */
+async function withShownPlace({ store, look }: Director, scene: DirectorScene, signal: AbortSignal) {
+  const [before, after] = [viewOf(store.scene.value.sceneConfig), viewOf(scene.sceneConfig)]
+  const placeOf = ({ camera, controls }: CameraView) => ({ position: camera.position, controls })
+  if (isChosen(before) || !isChosen(after) || !sameJson(placeOf(before), placeOf(after))) return scene
+  const unchosen = { ...scene, sceneConfig: { ...scene.sceneConfig, ...before } }
+  const { camera, controls } = await resolveOwnView(unchosen, look.value, signal)
+  const moved = { camera: { ...after.camera, position: camera.position }, controls }
+  return { ...scene, sceneConfig: { ...scene.sceneConfig, ...moved } }
 }
 
 export const withPlan = (plans: StoredPlan[], id: string, plan: AnimationPlan & Partial<StoredPlan>) =>

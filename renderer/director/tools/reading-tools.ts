@@ -85,8 +85,9 @@ export function readingTools(director: Director) {
       waits.available(director)
       const written = { prompt: data.prompt ?? '', anchors: anchors.value }
       if (section === 'prompt') return written
-      if (section === 'summary') return { ...written, ...summaryOf(director) }
-      if (section === 'scene') return { scene: scene.value }
+      if (section === 'summary')
+        return { ...written, ...summaryOf(director), shownView: await director.ownView(signal) }
+      if (section === 'scene') return { scene: scene.value, shownView: await director.ownView(signal) }
       const plan = planId ? plans.value.find(({ id }) => id === planId) : selectedPlan.value
       if (planId && !plan) throw failure(refusals.noSuchPlan(planId))
       return plan ? { plan } : { plan: null, message: refusals.noPlanYet }
