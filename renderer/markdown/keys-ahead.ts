@@ -2,12 +2,12 @@ import { commandKey } from '#renderer/shortcuts'
 import { fitPlainText } from './pasted-text.ts'
 
 /**
- * What is typed or pasted where there's no field to take it yet, as it came: letters, a line feed for each Enter, and
+ * What is typed or pasted where there's no field to take it yet, as it came: letters, a blank line for each Enter, and
  * pasted texts. The field takes these over as if they came then. Until it does, they are saved as they are.
  */
 export type TypedAhead = readonly string[]
 
-export const ENTER = '\n'
+export const ENTER = '\n\n'
 
 export type HeldKeys = ReturnType<typeof holdKeys>
 
@@ -46,12 +46,10 @@ export function typeInto(field: HTMLElement, typed: TypedAhead) {
   else if (typed.length) document.execCommand('insertText', false, plainly(typed))
 }
 
-/** In a markdown text, Enter begins a paragraph. */
-export const asMarkdown = (typed: TypedAhead) =>
-  typed.map(text => (text === ENTER ? '\n\n' : fitPlainText(text))).join('')
+export const asMarkdown = (typed: TypedAhead) => typed.map(fitPlainText).join('')
 
-/** In a field where it only begins a line. */
-export const plainly = (typed: TypedAhead) => typed.join('')
+/** In a field where Enter only begins a line. */
+export const plainly = (typed: TypedAhead) => typed.map(text => (text === ENTER ? '\n' : text)).join('')
 
 /** A key that writes, or takes that back, is used up. */
 export function typeAhead(typed: TypedAhead, event: KeyboardEvent): TypedAhead {
@@ -63,7 +61,8 @@ export function typeAhead(typed: TypedAhead, event: KeyboardEvent): TypedAhead {
   useUp(event)
   if (undoes) return []
   if (key !== 'Backspace') return [...typed, key === 'Enter' ? ENTER : key]
-  const rest = typed.at(-1)?.replace(/.$/su, '') // an emoji goes whole
+  const last = typed.at(-1) ?? ''
+  const rest = last === ENTER ? '' : last.replace(/.$/su, '') // an emoji goes whole
   return [...typed.slice(0, -1), ...(rest ? [rest] : [])]
 }
 

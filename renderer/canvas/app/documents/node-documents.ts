@@ -144,7 +144,12 @@ export function createNodeDocuments(
       }
       return {
         release: watch(state, listener, { immediate: true }),
-        flushSave: () => (find() ? view.flushSave() : Promise.reject(deleted())),
+        async flushSave() {
+          const node = find()
+          if (!node) throw deleted()
+          if (node.type === TEXT_TYPE) textDocumentOf(graph, node).rest('documents') // the user may be leaving
+          await view.flushSave()
+        },
       }
     },
 

@@ -240,7 +240,6 @@ export function createTextDocument(
   async function flush() {
     while (loading.value) await latestLoad
     if (!loaded.value) return
-    if (writer.value !== 'model') rest()
     await saving.flush()
     if (dirty.value && toStore() === text.value) await save()
   }

@@ -170,6 +170,7 @@ test('whoever writes, and in whatever order, undo begins with what is being type
       arrive,
       move,
       agentMoves: () => history.byOthers(move),
+      save: () => Promise.all([a.flush(), b.flush()]),
       agentUndoes: () => history.byOthers(history.undo).catch(() => {}),
       undo,
       redo: () => history.redo().catch(() => {}),
