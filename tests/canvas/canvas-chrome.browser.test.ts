@@ -486,6 +486,14 @@ test.each(['文本', '图片', '视频'])(
   },
 )
 
+test('a text that is edited from afar comes near enough to be read', async () => {
+  await show('afar.json', { nodes: [text('a', 0, 0)], viewport: { x: 600, y: 300, zoom: 0.15 } })
+  await page.locator('[data-id=a] .text-body').click({ count: 2 })
+  await page.waitForSelector('.textNodeMarkdown:focus')
+  const width = () => page.$eval('[data-id=a]', node => node.getBoundingClientRect().width)
+  await expect.poll(width).toBeGreaterThan(250)
+})
+
 test('a double click where a node shows its tools once it is selected presses none of them', async () => {
   const { length } = three.nodes
   await show('twice.json', three)

@@ -4,6 +4,7 @@ import { loseField } from '#renderer/canvas/core/commands/typing'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { bringIntoView } from '#renderer/canvas/editing/placing/show-nodes'
 import {
   useCreateStoryboard,
   type StoryboardOptions,
@@ -16,6 +17,9 @@ import type { WorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
 import { textNodeBackgrounds } from './text-styles.ts'
 import { useTextWriting } from './use-text-writing.ts'
+
+/** The zoom from which on somebody can read what they write. */
+const SMALLEST_TEXT = 0.5
 
 export type TextNode = ReturnType<typeof useTextNode>
 
@@ -101,6 +105,8 @@ export function useTextNode(context: NodeContext) {
       if (hasLeft) return
       if (writing.generating.value) return loseField()
       if (!document.loaded.value || document.conflict.value) return void expand() // where it can be read and copied
+      // at once: meanwhile, letters would press shortcuts
+      if (graph.viewport.value.zoom < SMALLEST_TEXT) await bringIntoView(graph, [node.id], { duration: 0 })
       view.editing = true
     },
   }
