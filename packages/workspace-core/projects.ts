@@ -1,6 +1,9 @@
+import { randomBytes } from 'node:crypto'
 import { failure } from '#contracts/errors'
 
 const PROJECT_NAME_MAX = 40
+
+export const newProjectId = () => randomBytes(12).toString('hex')
 
 /** Ids become folder names; neither "_" nor "." can begin one, so they never meet the app's own folders. */
 export function projectId(value: unknown) {

@@ -53,3 +53,8 @@ export function newDirectorCommand(
     fields
   return directorCommandSchema.parse({ ...fields, id: crypto.randomUUID(), createdAt, idempotencyKey })
 }
+
+export function isDirectorCommandConflict(error: unknown) {
+  const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown }
+  return Number(status) === 409 || /revision|并发|conflict/i.test(String(message ?? ''))
+}

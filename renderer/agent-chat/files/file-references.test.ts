@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentToolCall } from '#contracts/agent/chat-message'
 import { workspacePathOf } from '#renderer/agent-chat/markdown/workspace-address'
-import { parseFileReference } from './file-references.ts'
+import { isMediaReference, parseFileReference } from './file-references.ts'
 import { collectTurnFileReferences } from './tool-call-files.ts'
 
 const named = (file?: { scope: string; path: string }) => file && `${file.scope} ${file.path}`
@@ -26,6 +26,13 @@ test.each([
 ])('the address %s leads to the project file %s', (address, path) =>
   expect(workspacePathOf(address!)).toBe(path),
 )
+
+test('pictures, films and sounds are media, whatever the case of their extension', () => {
+  const files = ['./a.PNG', './a.mov', '/tmp/a.mp3', './a.md', './png.txt'].map(path =>
+    parseFileReference(path)!,
+  )
+  expect(files.map(isMediaReference)).toEqual([true, true, true, false, false])
+})
 
 const done = (name: string, args: object, result: object = {}, status = 'success') =>
   ({ id: name, name, args, result: JSON.stringify(result), status }) as AgentToolCall

@@ -22,6 +22,8 @@ export function parseFileReference(text: string): AgentFileReference | undefined
 
 export const mediaKindOfPath = (path: string) => mediaKindOf(knownMimeType(path))
 
+export const isMediaReference = ({ path }: AgentFileReference) => mediaKindOfPath(path) !== undefined
+
 export const hasKnownExtension = (path: string) =>
   mediaKindOfPath(path) !== undefined || OTHER_FILES.test(path)
 

@@ -4,7 +4,7 @@ import { directorApi } from '#director-document/contract/api'
 import type { PendingDirectorCommand } from '#director-document/contract/commands'
 import type { DirectorJobPatch, DirectorJobRequest } from '#director-document/contract/jobs'
 import type { DirectorSession } from '#director-document/contract/sessions'
-import { SHARE_HOURS } from '#director-document/contract/shares'
+import { SHARE_HOURS, type ShareVisibility } from '#director-document/contract/shares'
 import { clamp } from '#director-document/math/vectors'
 import { ask } from '#renderer/requests'
 import { currentScopeProject, DEFAULT_PROJECT } from '#renderer/scope'
@@ -46,6 +46,8 @@ export const removeDirectorExternalAsset = (nodeId: string, path: string) =>
 
 export const createDirectorShare = (nodeId: string) =>
   tryToAsk(directorApi.createShare, { nodeId, expiresInHours: SHARE_HOURS })
+export const updateDirectorShareVisibility = (token: string, visibility: ShareVisibility) =>
+  tryToAsk(directorApi.setShareVisibility, { id: token, visibility })
 
 export async function openDirectorSession(
   rendererSessionId: string,

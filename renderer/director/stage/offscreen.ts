@@ -29,16 +29,24 @@ export const withOffscreenStage = <Result>(
     }
   })
 
+/** A view of the scene at rest: one that is bound to objects stands where they are. */
+const resolveViewForTarget = (
+  scene: DirectorScene,
+  view: CameraView,
+  look: StageLook,
+  signal?: AbortSignal,
+) => withOffscreenStage(scene, look, stage => resolveViewTracking(view, stage.resolveTarget), signal)
+
 /**
- * What a scene's own camera shows, for whoever begins there; the stored view where the stage can't be built. One that is
- * bound to objects stands where they are.
+ * What a scene's own camera shows, for whoever begins there; the stored view where the stage can't be built.
  */
 export async function resolveOwnView(scene: DirectorScene, look: StageLook, signal?: AbortSignal) {
   const stored = viewOf(scene.sceneConfig)
-  if (isChosen(stored) && !bindingsOf(stored).length) return stored
+  const chosen = isChosen(stored)
+  if (chosen && !bindingsOf(stored).length) return stored
   try {
-    const shown = (stage: DirectorStage) => resolveViewTracking(ownViewOf(stage), stage.resolveTarget)
-    return await withOffscreenStage(scene, look, shown, signal)
+    if (chosen) return await resolveViewForTarget(scene, stored, look, signal)
+    return await withOffscreenStage(scene, look, stage => ownViewOf(stage), signal)
   } catch {
     signal?.throwIfAborted()
     return stored

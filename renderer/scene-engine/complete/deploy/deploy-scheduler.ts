@@ -1,4 +1,6 @@
 import { cancelFrame, requestFrame } from '#renderer/scene-engine/basics/platform'
+import { completeContext } from '#renderer/scene-engine/complete/scope/complete-context'
+import type { Scope } from '#renderer/scene-engine/scope/runtime-context'
 import {
   DEPLOY_PHASES,
   sortJobs,
@@ -33,6 +35,16 @@ export function createDeployScheduler() {
   }
   return { runDeployJobsScheduled, cancelActiveDeployScheduler, dispose: cancelActiveDeployScheduler }
 }
+
+export const runDeployJobsScheduled = (
+  jobs: DeployJob[],
+  config: DeploySchedulerConfig,
+  options?: ProgressOptions,
+  scope?: Scope,
+) => completeContext(scope).deployScheduler.runDeployJobsScheduled(jobs, config, options)
+
+export const cancelActiveDeployScheduler = (scope?: Scope) =>
+  completeContext(scope).deployScheduler.cancelActiveDeployScheduler()
 
 async function runPhases(jobs: DeployJob[], config: DeploySchedulerConfig, run: Run) {
   const spread = config.policy === 'timeslot' ? inTimeSlots : withinFrameBudget

@@ -1,7 +1,8 @@
 import { isRecord } from '#contracts/json'
 import { sceneLogger } from '#renderer/scene-engine/basics/logger'
-import { ownField } from '#renderer/scene-engine/basics/values'
+import { listOf, ownField } from '#renderer/scene-engine/basics/values'
 import type { DeployContext, RecordBuilder } from '#renderer/scene-engine/deploy/deploy-context'
+import type { ObjectRecord } from '#renderer/scene-engine/document/scene-document'
 import type { Object3D } from 'three'
 import { getDomainDescriptor, isDomainDispatchable } from '#renderer/scene-engine/domains/domain-registry'
 
@@ -9,6 +10,18 @@ import { getDomainDescriptor, isDomainDispatchable } from '#renderer/scene-engin
 export function invokeDomainModel(parent: Object3D, record: unknown, context: DeployContext) {
   if (!isRecord(record)) return refuse('[invokeDomainModel] missing record')
   if (!record.domain) return refuse('[invokeDomainModel] record.domain is required')
+  return handToDomain(parent, record, context)
+}
+
+export function applyDomainModelList(parent: Object3D, records: unknown, context: DeployContext) {
+  for (const [index, record] of listOf(records).entries()) {
+    if (!isRecord(record)) continue
+    if (record.domain) handToDomain(parent, record, context)
+    else refuse('[applyDomainModelList] missing domain at index', index, record)
+  }
+}
+
+function handToDomain(parent: Object3D, record: ObjectRecord, context: DeployContext) {
   const key = String(record.domain)
   const domain = getDomainDescriptor(key)
   if (!domain) return refuse('[applyDomainModelList] unknown domain:', key)

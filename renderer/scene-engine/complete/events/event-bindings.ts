@@ -125,10 +125,13 @@ export function createEventBindingStore() {
 const storeOf = (scope?: Scope) => completeContext(scope).eventBindingRegistry
 
 export const addBinding = (input: BindingInput, scope?: Scope) => storeOf(scope).addBinding(input)
+export const removeBinding = (id: unknown, scope?: Scope) => storeOf(scope).removeBinding(id)
 export const getBindings = (halvixId: unknown, eventName?: unknown, scope?: Scope) =>
   storeOf(scope).getBindings(halvixId, eventName)
 export const getHalvixIdsWithBindingsForEvent = (eventName: unknown, scope?: Scope) =>
   storeOf(scope).getHalvixIdsWithBindingsForEvent(eventName)
+export const clearBindingsForScene = (sceneToken: unknown, scope?: Scope) =>
+  storeOf(scope).clearBindingsForScene(sceneToken)
 
 /** An object as a target of events; null for one without an id. */
 export function describeEventTarget(object: Object3D | null, given?: unknown) {

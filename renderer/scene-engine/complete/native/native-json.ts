@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '#contracts/json'
 import { normalizeAssetUrl } from '#renderer/scene-engine/assets/asset-urls'
 import { trackDisposable } from '#renderer/scene-engine/assets/disposables'
 import { setUpLoader } from '#renderer/scene-engine/complete/assets/loader-settings'
+import { sceneLogger } from '#renderer/scene-engine/basics/logger'
 import { toPlainJson } from '#renderer/scene-engine/complete/basics/plain-json'
 import { finite, kindKey, recordOf, trimmed, withoutUndefined } from '#renderer/scene-engine/basics/values'
 import { applyRecordTransform } from '#renderer/scene-engine/builders/placement'
@@ -49,6 +50,15 @@ function nativeJsonToSceneDocument(json: JsonRecord, options: JsonRecord = {}): 
     halvixId: trimmed(options.halvixId) || undefined,
     label: label.replace(/\.json$/i, '') || label || undefined,
   })
+}
+
+/** Settles when the model has arrived, or its failure is logged. */
+export async function loadNativeObjectModel(record: ObjectRecord, parent: Object3D, options?: LoaderOptions) {
+  try {
+    await loadNativeObjectModelAsync(record, parent, options)
+  } catch (error) {
+    sceneLogger.error('[nativeJson] model load failed:', record.modelPath, error)
+  }
 }
 
 export async function loadNativeObjectModelAsync(
