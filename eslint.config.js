@@ -110,7 +110,7 @@ function roomRefusals({ name, pure, may }, folder) {
 /** Tools reach the project's files through their guard alone. */
 const fileStore = [
   { regex: '^#runtime/services$', allowImportNames: ['ToolServices'] },
-  { regex: '^#(runtime/open-workspace|adapters/workspace/workspace-files)$' },
+  { regex: '^#(runtime/open-workspace|(adapters/workspace|workspace-core)/workspace-files)$' },
 ].map(refusal => ({
   ...refusal,
   message: 'Tools are made from ToolServices, which lacks the store of files.',

@@ -50,7 +50,10 @@ function placeInComponent(path, { line, character }) {
   const component = language.scripts.get(file.fileName)
   const { root, languagePlugin } = component.generated
   const { code } = languagePlugin.typescript.getServiceScript(root)
-  const offset = file.getPositionOfLineAndCharacter(line, character) - component.snapshot.getLength()
-  const [[place] = [0]] = language.maps.get(code, component).toSourceLocation(offset)
-  return file.getLineAndCharacterOfPosition(place)
+  const map = language.maps.get(code, component)
+  const begin = file.getPositionOfLineAndCharacter(line, character) - component.snapshot.getLength()
+  // an expression of the template may begin with a bracket that isn't the component's
+  for (let offset = begin; offset < code.snapshot.getLength(); offset++)
+    for (const [place] of map.toSourceLocation(offset)) return file.getLineAndCharacterOfPosition(place)
+  return { line: 0, character: 0 }
 }
