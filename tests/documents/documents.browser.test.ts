@@ -277,8 +277,10 @@ test('what was edited and closed can be renamed, copied and moved at once, but n
   await edit('notes/Mr.Fox.md', ' three')
   await menuOf(row('notes/Mr.Fox.md'))
   await choose('复制')
+  await write('Mr.Fox.md', 'theirs') // the tree doesn't know of it
   await button('粘贴到根目录')
-  await expect.poll(() => stored('Mr.Fox.md')).toMatch(/one two three$/)
+  await expect.poll(() => stored('Mr.Fox 副本.md')).toMatch(/one two three$/)
+  expect(await stored('Mr.Fox.md')).toBe('theirs')
   await edit('notes/Mr.Fox.md', ' four')
   await menuOf(row('notes'))
   await choose('重命名')

@@ -2,6 +2,7 @@ import { ElMessage } from 'element-plus'
 import { ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { underFreeName } from '#contracts/workspace/under-free-name'
 import { folderOf, isWithin, joinPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { showDocumentError } from '#renderer/documents/document-error'
 import { holdEarlyKeys, type EarlyKeys } from '#renderer/documents/early-keys'
@@ -102,16 +103,26 @@ export function useTreeActions(
     const { item, cut } = clipboard.value!
     if (item.type === 'directory' && isWithin(folder, item.path))
       throw failure('不能将文件夹粘贴到自身或其子目录')
-    const there = tree.entries.value.filter(({ path }) => folderOf(path) === folder)
-    const taken = new Set(there.flatMap(({ name, path }) => [name, lastSegment(path)]))
-    const target = joinPath(folder, cut ? item.name : freeName(item, taken))
+    if (!cut) return showUnderItsName(await copyInto(folder, item))
+    const target = joinPath(folder, item.name)
     if (target === item.path) return
-    await fileAction(cut ? 'move' : 'copy', item, target)
-    if (cut) {
-      tree.followMove(item.path, target)
-      clipboard.value = undefined
-    }
+    await fileAction('move', item, target)
+    tree.followMove(item.path, target)
+    clipboard.value = undefined
     await showUnderItsName(target)
+  }
+
+  function copyInto(folder: string, item: FileTreeEntry) {
+    async function findFree(refused?: string) {
+      if (refused) await tree.refresh()
+      const there = tree.entries.value.filter(({ path }) => folderOf(path) === folder)
+      const taken = new Set(there.flatMap(({ name, path }) => [name, lastSegment(path)]))
+      return joinPath(folder, freeName(item, taken))
+    }
+    return underFreeName(findFree, async target => {
+      await fileAction('copy', item, target)
+      return target
+    })
   }
 
   async function rename(entry: FileTreeEntry) {
