@@ -20,6 +20,8 @@ let passing: (request: Request) => unknown
 let sent: string[]
 /** What the main process's questions about jobs wait for. */
 let questionGate: Promise<void> | undefined
+/** What happens before the cloud's reply to an order arrives. */
+let overtake: (() => Promise<unknown>) | undefined
 
 beforeAll(async () => {
   vi.stubEnv('QUOR_ALLOW_INSECURE_CLOUD_ORIGIN', '1')
@@ -27,7 +29,9 @@ beforeAll(async () => {
   const send = fetch
   const requestFetch: typeof fetch = async (url, init) => {
     if (String(url).includes('/api/imagine/generation/')) await questionGate
-    return send(url, init)
+    const reply = await send(url, init)
+    if (String(url).endsWith('/desktop/generate')) await overtake?.()
+    return reply
   }
   runtime = await startTestRuntime({ origin: cloud.origin, requestFetch })
   openPageOn(runtime, request => {
@@ -43,15 +47,16 @@ afterAll(async () => {
 })
 beforeEach(async () => {
   passing = () => {}
-  questionGate = undefined
+  questionGate = overtake = undefined
   sent = []
-  const email = `${crypto.randomUUID()}@example.com`
-  await fetch('/api/imagine/email/verify-code', {
-    method: 'POST',
-    body: JSON.stringify({ email, code: '123456' }),
-  })
+  email = `${crypto.randomUUID()}@example.com`
+  await signIn(email)
   setWorkspaceSession(email, '', 'default')
 })
+
+let email: string
+const signIn = (email: string) =>
+  fetch('/api/imagine/email/verify-code', { method: 'POST', body: JSON.stringify({ email, code: '123456' }) })
 
 const files = () => createWorkspaceFileClient(() => workspaceStorageKey(getWorkspaceScope().owner))
 const open = () => createGenerationClient(files)
@@ -126,6 +131,15 @@ test('an order whose reply is lost is still the same order', async () => {
     answered.resolve()
     expect(await pictures).toHaveLength(1)
   }
+})
+
+test('an order that a change of account overtakes isn’t refused: its owner finds the result', async () => {
+  const { request, ids, statuses } = node()
+  overtake = () => signIn('bob@example.com')
+  await expect(open().generateImage(request)).rejects.toThrow('账号已切换')
+  expect(statuses).not.toContain('failed')
+  await signIn(email)
+  expect(await open().resumeImage(ids[0]![0], request)).toHaveLength(1)
 })
 
 test('a stop by the user cancels the job and says what it cost', async () => {

@@ -305,7 +305,10 @@ test('an account that leaves in the middle of its order finds the job when it re
   await expect.poll(() => requests.some(sent => sent.endsWith('/desktop/generate'))).toBe(true)
   await signIn('bob@example.com')
   resolve()
-  expect(await submitted).toEqual({ status: 409, body: { error: '账号已切换，原任务仍保留在原账号' } })
+  expect(await submitted).toEqual({
+    status: 409,
+    body: { error: '账号已切换，原任务仍保留在原账号', activeRequestId: request.requestId },
+  })
   expect(await ask(request.requestId)).toMatchObject({
     status: 401,
     body: { error: '请登录提交此任务的账号：ann@example.com', code: 'OTHER_ACCOUNT' },

@@ -97,7 +97,9 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
         inDoubt.delete(order.request_id)
         throw notOrdered(error as CloudFailure)
       }
-      if (!work.isCurrent()) throw failure('账号已切换，原任务仍保留在原账号', 409)
+      // no refusal: with its id, whoever asked knows that there is a job
+      if (!work.isCurrent())
+        throw failure('账号已切换，原任务仍保留在原账号', 409, { activeRequestId: order.request_id })
       return task
     }
   }
