@@ -2,6 +2,7 @@ import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { type JsonRecord, sameJson } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
+import { inUsersHands } from '#renderer/canvas/core/commands/typing'
 import {
   setGraphEdges,
   setGraphNodes,
@@ -117,13 +118,16 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     if (growing?.isGrowing?.() && hasNode(arrived, growing)) moveAside(present.value - 1, present.value)
   }
 
-  /** What can't be undone now lets the step before it go first. For others, that is also what the user writes in. */
+  /** Others undo nothing in the text that the user is writing. */
+  function isKept({ nodeId }: HistoryStep) {
+    const written = others ? steps.value.findLast(step => step.isGrowing?.())?.nodeId : undefined
+    return nodeId !== undefined && nodeId === written
+  }
+
+  /** What can't be undone now lets the step before it go first. */
   function lowerLocked() {
     const made = steps.value.slice(0, present.value + 1)
-    const written = others ? made.findLast(step => step.isGrowing?.())?.nodeId : undefined
-    const isFree = ({ nodeId, isLocked }: HistoryStep) =>
-      !isLocked?.() && (nodeId === undefined || nodeId !== written)
-    const free = made.findLastIndex(isFree)
+    const free = made.findLastIndex(step => !step.isLocked?.() && !isKept(step))
     if (free < 1 || !made.slice(free + 1).every(locked => hasNode(made[free - 1]!, locked))) return
     for (let at = free; at < present.value; at++) moveAside(at + 1, at)
     commit()
@@ -190,6 +194,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     commit()
     if (!canUndo.value) return
     lowerLocked()
+    if (isKept(steps.value[present.value]!)) throw inUsersHands()
     await restore(present.value - 1)
   }
 
@@ -388,7 +393,9 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     lastStep,
     async redo() {
       commit()
-      if (canRedo.value) await restore(present.value + 1)
+      if (!canRedo.value) return
+      await restore(present.value + 1)
+      if (others) raiseGrowing()
     },
     batch,
     moveForMedia,

@@ -172,6 +172,7 @@ test('whoever writes, and in whatever order, undo begins with what is being type
       agentMoves: () => history.byOthers(move),
       save: () => Promise.all([a.flush(), b.flush()]),
       agentUndoes: () => history.byOthers(history.undo).catch(() => {}),
+      agentRedoes: () => history.byOthers(history.redo).catch(() => {}),
       undo,
       redo: () => history.redo().catch(() => {}),
     }
@@ -186,6 +187,7 @@ test('whoever writes, and in whatever order, undo begins with what is being type
       const before = typed?.text.value
       await moves[name]()
       const goesOn = name === 'type' || typed?.text.value === before
+      expect(goesOn || !/^agent.*does$/.test(name), steps.join()).toBe(true)
       if (!goesOn || /^(rest|move|undo|redo)$/.test(name)) typed = undefined
       await nextTick()
     }
