@@ -192,6 +192,18 @@ test('the focus goes into panels and back, to a new shot and to the one after th
   expect(await descriptions()).toEqual([])
 })
 
+test('whoever goes from a shot’s panel to its node has chosen that', async () => {
+  await openBoard()
+  const chosen = () =>
+    desk.page.$$eval('.vue-flow__node.selected .node-title', titles => titles.map(title => title.textContent))
+  for (const shot of [1, 2, 3]) {
+    await desk.focus(board)
+    await desk.page.locator(`.shot-row:nth-child(${shot} of .shot-row) .frame button`).click()
+    await desk.page.locator('.sheet-panel footer ::-p-text(Image)').click()
+    await expect.poll(chosen).toEqual([`Shot ${shot} · Image`])
+  }
+})
+
 test('its nodes follow the shots, unless their prompt was edited, and go back with undo', async () => {
   await openBoard(fromFox)
   await desk.choose('Create nodes', 'Image node')
