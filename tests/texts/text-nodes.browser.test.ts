@@ -231,7 +231,11 @@ test('what is typed while a new text opens becomes what it would later', async (
     await begin.evaluate(end => end())
     await desk.page.waitForSelector('.text-body .ProseMirror-focused')
     await desk.page.keyboard.type(late)
-    await expect.poll(async () => fileOf((await nodes()).at(-1).id)).toBe(text)
+    const stored = async () => fileOf((await nodes()).at(-1).id)
+    await expect.poll(stored).toBe(text)
+    await keys('Escape')
+    await press('Undo') // one step, as all that is typed in a row
+    await expect.poll(stored).toBe('')
   }
 })
 
