@@ -2,8 +2,12 @@ import { type Hooks, Lexer, type MarkedExtension, type MarkedOptions, Tokenizer 
 import { beginsMarks, SENTENCE_SIGN, signsAsLetters } from './east-asian-marks.ts'
 
 type Search = 'emStrong' | 'del' | 'link'
-/** What may have no end, and is then looked for through all that follows it. */
-const beginnings: Record<Search, RegExp> = { emStrong: /^[*_]/, del: /^~~/, link: /^!?\[[^\]]{0,100}\]\(/ }
+/** What may have no end, and is then looked for through all that follows it. A link's name may have brackets, too. */
+const beginnings: Record<Search, RegExp> = {
+  emStrong: /^[*_]/,
+  del: /^~~/,
+  link: /^!?\[(?:\\.|\[(?:\\.|[^[\]\\]){0,500}\]|[^[\]\\]){0,500}\]\(/s,
+}
 /** Characters that may be searched in vain for one document. Written by people, even a book stays far below. */
 const MOST_SEARCHED = 10_000_000
 

@@ -90,6 +90,12 @@ test.each([
     '[colspan="2"]',
     'both',
   ],
+  [
+    'brackets in the name of a link',
+    `[the \\[1\\] [2] ${'long '.repeat(40)}name](b.md)`,
+    'a',
+    `the [1] [2] ${'long '.repeat(40)}name`,
+  ],
   ['tasks among other items', '1. plain\n2. [x] task\n3. third', 'ol[start="3"]', 'third'],
 ])('keeps its meaning: %s', async (_, markdown, selector, text) => {
   const once = await rewritten(markdown)
