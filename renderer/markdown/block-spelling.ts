@@ -190,7 +190,8 @@ function writeMarked(
   const { type, attrs } = mark
   const words = run.map(({ text }) => text).join('')
   if (isAddress(mark, words)) {
-    const isAngled = (way.isExplicit || next.trim()) && !/^www/.test(words)
+    const isApart = !next.trim() || next === '>' // as in "Ana <ana@example.com>"
+    const isAngled = (way.isExplicit || !isApart) && !/^www/.test(words)
     return isAngled ? `<${words}>` : words
   }
   const text = writeRun(run, way, [...around, mark], next)

@@ -28,11 +28,12 @@ export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => 
   body.querySelectorAll('table').forEach(fitTable)
   body.querySelectorAll('li').forEach(fitBox)
   fitLists(body)
+  if (!isOfEditor(body)) body.querySelectorAll<HTMLElement>('ol, ul').forEach(joinAbove)
   for (const pre of body.querySelectorAll('pre')) {
     const text = linesIn(pre)
     // browsers show text files that way, and pages their screenplays: nothing says that it is code
     if (!pre.querySelector('code, [class]')) pre.outerHTML = readMarkdown(fitPlainText(text))
-    else (pre.querySelector('code:only-child') ?? pre).textContent = text
+    else fitCode(pre, text)
   }
   return body.innerHTML
 }
@@ -45,6 +46,27 @@ function linesIn(pre: Element) {
     if (below && !(below instanceof Element) && !below.textContent!.startsWith('\n')) line.after('\n')
   }
   return pre.textContent
+}
+
+/** Chats show the name of the language above it, and buttons. */
+function fitCode(pre: Element, text: string) {
+  const [code, ...others] = pre.querySelectorAll('code')
+  if (!code || others.length) return void (pre.textContent = text)
+  const words = code.textContent
+  const [, language] = /\blanguage-(\S+)/.exec(code.className) ?? []
+  const linesOf = (around: string) =>
+    around
+      .split('\n')
+      .filter(line => line.trim() && line.trim() !== language)
+      .map(textContent => Object.assign(pre.ownerDocument.createElement('div'), { textContent }))
+  const before = pre.ownerDocument.createRange()
+  before.setStart(pre, 0)
+  before.setEndBefore(code)
+  const start = before.toString().length
+  pre.before(...linesOf(text.slice(0, start)))
+  pre.after(...linesOf(text.slice(start + words.length)))
+  code.textContent = words
+  pre.replaceChildren(code)
 }
 
 const INLINE = ':is(bdi, bdo, big, dfn, font, ins, mark, rp, rt, ruby, small, strike, tt)'
@@ -95,6 +117,19 @@ function fitBox(item: HTMLElement) {
   if (!before.toString().trim()) item.prepend(box)
 }
 
+/** Such as ours, which has lists and keeps them apart. */
+const isOfEditor = (body: HTMLElement) => body.querySelector('[data-pm-slice]') !== null
+
+/** Some give each item a list of its own, which goes on with the numbers of the one above. */
+function joinAbove(list: HTMLElement) {
+  const { previousElementSibling: above, previousSibling: between } = list
+  if (above?.localName !== list.localName || (between !== above && between!.textContent!.trim())) return
+  const startOf = (numbered: Element) => (numbered as HTMLOListElement).start
+  if (list.matches('ol') && startOf(list) !== startOf(above) + above.childElementCount) return
+  above.append(...list.childNodes)
+  list.remove()
+}
+
 const BULLET = /^\s*[·•▪◦‣§]\s+/
 const startsItem = (line: ChildNode | null) => BULLET.test(line?.textContent ?? '')
 
@@ -105,7 +140,7 @@ function fitLists(body: HTMLElement) {
   /** The last number in each list. */
   const counted = new Map<HTMLElement, number>()
   // whoever wrote in an editor with lists, or several bullets into one paragraph, meant signs
-  const hasLists = body.querySelector('[data-pm-slice]') !== null
+  const hasLists = isOfEditor(body)
   const bulletOf = (paragraph: HTMLElement) => {
     const isItem = ![...paragraph.querySelectorAll('br')].some(({ nextSibling }) => startsItem(nextSibling))
     return (!hasLists && isItem && BULLET.exec(paragraph.textContent)?.[0]) || ''

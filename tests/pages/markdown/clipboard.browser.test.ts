@@ -25,6 +25,7 @@ const OUTSIDE = `
   <nav>$</nav><main>$<section>$</section>$</main><dl><dt>$</dt><dt>$</dt><dd>$</dd></dl><form>$<fieldset><legend>$</legend>$</fieldset></form>
   <details open><summary>$</summary>$</details><span style="display: block">$</span><a href="https://example.com" style="display: flex">$</a>$
   <pre class="code"><code><span class="line">$<br></span><span style="display:flex">$</span></code></pre><pre>$<div>$</div></pre>
+  <pre class="code"><div>$</div><div><code class="language-sh">$</code></div><div>$</div></pre>
   <figure><svg><title>no</title><text>$</text><text y="9">$</text></svg><figcaption>$</figcaption></figure><p>$ <math><mi>$</mi></math> $</p>`
   .trim()
   .split(/\n\s*/)
@@ -75,6 +76,14 @@ test.each([
   ],
   ['<p>• Milk<br>cold</p><p>• Lamp</p><p>• Fox<br>• Owl</p>', '- Milk\n  cold\n- Lamp\n\n• Fox\n• Owl'],
   ['<p data-pm-slice="0 0 []">• Milk</p>', '• Milk'],
+  [
+    '<ol><li>Fox</li></ol>\n<ol start="2"><li>Owl</li></ol><ol><li>Sea</li></ol><ul><li>a</li></ul><ul><li>b</li></ul>',
+    '1. Fox\n2. Owl\n\n1) Sea\n\n- a\n- b',
+  ],
+  [
+    '<pre class="x"><div><span>sh</span><button>Copy</button></div><div><code class="language-sh">ls\ncd</code></div></pre>',
+    'shCopy\n\n```sh\nls\ncd\n```',
+  ],
 ])('pasted scenes keep their numbers, and tasks their ticks: %j', async (html, written) => {
   const became = await page.evaluate(html => {
     window.edit('').editor.view.pasteHTML(html)
@@ -87,10 +96,10 @@ test('lists may be pasted behind a word of an item', async () => {
   const became = await page.evaluate(() => {
     const { editor } = window.edit('- One')
     editor.commands.setTextSelection(6)
-    editor.view.pasteHTML('<ul><li>way</li></ul><ul><li>Two</li></ul><ol><li>Three</li></ol>')
+    editor.view.pasteHTML('<ul><li>way</li></ul><ol><li>Two</li></ol><ul><li>Three</li></ul>')
     return window.written
   })
-  expect(became).toBe('- Oneway\n\n* Two\n\n1. Three')
+  expect(became).toBe('- Oneway\n\n1. Two\n\n- Three')
 })
 
 test.each([
