@@ -31,11 +31,12 @@ export function importStoryboardText(
   if (format === 'screenplay') return screenplay()
 
   // exports begin with a quote; the signs of other cells may have been escaped by the app's editor
-  const isVerbatim = text.startsWith('"')
+  const rows = withoutBlankEnds(text)
+  const isVerbatim = rows.startsWith('"')
   const sheet =
     format === 'csv'
-      ? (readSheet(text) ?? readOneColumn(text))
-      : format === 'auto' && mayBeSheet(text) && readSheet(isVerbatim ? text : documentText(text))
+      ? (readSheet(rows) ?? readOneColumn(rows))
+      : format === 'auto' && mayBeSheet(rows) && readSheet(isVerbatim ? rows : documentText(rows))
   const blocks = sheet ? [sheet] : readDocument(text)
   const groups = shotsInTables(blocks, columns)
   if (!groups.length) {
@@ -52,4 +53,11 @@ export function importStoryboardText(
   const shots = groups.flatMap(rows => shotsOfRows(rows, durationSeconds))
   validateStoryboardShots(shots, columns.all())
   return { screenplay: '', shots, columns: columns.all() }
+}
+
+/** Blank lines around a few rows would be most of a sheet. Its own first and last cell may be empty. */
+function withoutBlankEnds(text: string) {
+  const [start, end] = [text.length - text.trimStart().length, text.trimEnd().length]
+  const lineEnd = text.indexOf('\n', end)
+  return text.slice(text.lastIndexOf('\n', start) + 1, lineEnd < 0 ? undefined : lineEnd)
 }

@@ -160,7 +160,7 @@ test('assets are found by name or tag, where only one fits', () => {
 
 describe('import', () => {
   test.each(['csv', 'markdown'] as const)('reads back an export as %s', format => {
-    const description = ' a | b \\| "c",\n<br> &#38; **e** d\\'
+    const description = '　 a | b \\| "c",\n<br> &#38; **e** d\\'
     const shots = [
       shot({
         description,
@@ -395,6 +395,7 @@ describe('import', () => {
     ],
     ['第4场 港口\n- 浪\n- 船\n- 雨', 'auto', [{ scene: '第4场 港口', description: '浪' }, {}, {}]],
     ['开场：狐\n结尾：雪', 'auto', [{ description: '开场：狐' }, { description: '结尾：雪' }]],
+    ['\n\n2,A fox,5\n \n\n', 'auto', [{ description: 'A fox', durationSeconds: 5 }]],
     ['Description\nA fox\nSnow', 'csv', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
       '1. Wide, 4 s: Mara (woman, 30s) runs\n2. Snow, 3s.\n3. A man, 40s',

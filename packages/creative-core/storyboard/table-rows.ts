@@ -36,9 +36,10 @@ export const writeCsvRows = (rows: readonly string[][]) =>
 export function writeMarkdownTable([header = [], ...rows]: readonly string[][]) {
   const escape = (cell: string) =>
     cell
-      .replace(/[&\\<> *_~`[\]]/g, sign => `&#${sign.charCodeAt(0)};`)
+      .replace(/\r\n?|\n/g, '\n')
+      .replace(/[&\\<>*_~`[\]]|[^\S\n]/g, sign => `&#${sign.charCodeAt(0)};`) // a reader drops blanks at the ends
       .replaceAll('|', '\\|')
-      .replace(/\r\n?|\n/g, '<br>')
+      .replaceAll('\n', '<br>')
   return [header, header.map(() => '---'), ...rows]
     .map(cells => `| ${cells.map(escape).join(' | ')} |`)
     .join('\n')
