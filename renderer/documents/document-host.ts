@@ -52,7 +52,11 @@ export type NodeState = {
   /** Why it can't be changed now. */
   readOnly?: string
 }
-export type NodeObserver = { release(): void; flushSave(): Promise<void> }
+export type NodeObserver = {
+  release(): void
+  /** `toRead`: somebody else wants to read it, and the user goes on writing. */
+  flushSave(toRead?: boolean): Promise<void>
+}
 
 export type FileMutation = {
   path: string

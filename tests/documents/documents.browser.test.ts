@@ -413,6 +413,8 @@ test('the text of a node is edited in both panels, and its tab goes with it', as
   await showPanel('document')
   await expect.poll(() => texts(`${VIEW} .textNodeMarkdown`)).toEqual(['Twice'])
   await append('!')
+  await call('getDocument') // whoever writes hasn't left because of that
+  await expect(call('undoCanvas')).rejects.toThrow('手动操作')
   await call('deleteNodes', { nodeIds: ['story'] })
   await expect.poll(() => texts('.editor-tab')).toEqual([])
   await showPanel('canvas')

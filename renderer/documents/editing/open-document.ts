@@ -187,7 +187,7 @@ export function openDocumentEditContext(
   }
 
   /** Resolves once all edits made before or during the call are written. A replacement doesn't wait for itself. */
-  async function save({ inReplacement = false } = {}) {
+  async function save({ inReplacement = false, toRead = false } = {}) {
     async function mayGoOn() {
       while (replacing && !inReplacement) await replacing.catch(() => {})
       if (!cancelled && node.deleted && saving.isUnsaved()) throw nodeDeleted()
@@ -198,7 +198,7 @@ export function openDocumentEditContext(
       await saving.flush()
       if (!(await mayGoOn())) return
       const edits = saving.edits()
-      if (!saving.isUnsaved()) await observer?.flushSave()
+      if (!saving.isUnsaved()) await observer?.flushSave(toRead)
       if (!saving.isUnsaved() && edits === saving.edits()) return
     }
   }
@@ -293,7 +293,7 @@ export function openDocumentEditContext(
   async function syncNode() {
     if (!address) return
     assertIdle()
-    await save()
+    await save({ toRead: true })
     assertIdle()
     const noted = { edits: saving.edits(), handleId: context.handleId }
     const found = await host.readNode(address)

@@ -144,10 +144,11 @@ export function createNodeDocuments(
       }
       return {
         release: watch(state, listener, { immediate: true }),
-        async flushSave() {
+        async flushSave(toRead) {
           const node = find()
           if (!node) throw deleted()
-          if (node.type === TEXT_TYPE) textDocumentOf(graph, node).rest('documents') // the user may be leaving
+          const mayLeave = node.type === TEXT_TYPE && !toRead
+          if (mayLeave) textDocumentOf(graph, node).rest('documents')
           await view.flushSave()
         },
       }
