@@ -1,6 +1,7 @@
+import { sameJson } from '#contracts/json'
 import { cross, isNear, lengthOf, normalize, subtract, vector } from '#director-document/math/vectors'
-import type { CameraView } from '#director-document/schema/camera'
-import { defaultDirectorScene } from '#director-document/schema/scene'
+import { viewOf, type CameraView } from '#director-document/schema/camera'
+import { defaultDirectorScene, type DirectorScene } from '#director-document/schema/scene'
 import { frameBoxInViewport, type Box } from './frame-box.ts'
 
 /** From the front and a little above: sets are open there. */
@@ -42,4 +43,24 @@ export const asChosen = ({ camera, controls }: CameraView): CameraView => ({
 export function ownView({ camera }: CameraView, box: Box, aspect: number): CameraView {
   const { position, target } = frameBoxInViewport({ ...camera, aspect }, box, DIRECTION, WHOLE_PICTURE)
   return { camera: { ...camera, position }, controls: { target } }
+}
+
+/**
+ * An edited scene. Who changes a camera that nobody had chosen yet without moving it means the picture that they see: it
+ * stays where it shows all things, which `resolve` tells, and doesn't go to the stored place.
+ */
+export async function withShownPlace(
+  before: DirectorScene,
+  after: DirectorScene,
+  resolve: (scene: DirectorScene) => Promise<CameraView>,
+): Promise<DirectorScene> {
+  const [stored, edited] = [viewOf(before.sceneConfig), viewOf(after.sceneConfig)]
+  const isMoved = !sameJson(stored.camera.position, edited.camera.position)
+  if (isChosen(stored) || !isChosen(edited) || isMoved) return after
+  const shown = await resolve({ ...after, sceneConfig: { ...after.sceneConfig, ...stored } })
+  const view = {
+    camera: { ...edited.camera, position: shown.camera.position },
+    controls: sameJson(stored.controls, edited.controls) ? shown.controls : edited.controls,
+  }
+  return { ...after, sceneConfig: { ...after.sceneConfig, ...view } }
 }

@@ -1,7 +1,6 @@
 import { failure } from '#contracts/errors'
 import { sameJson } from '#contracts/json'
-import { isChosen } from '#director-document/camera/own-view'
-import { viewOf, type CameraView } from '#director-document/schema/camera'
+import { withShownPlace } from '#director-document/camera/own-view'
 import type { DirectorDocument } from '#director-document/schema/document'
 import { animationOf, type AnimationPlan, type StoredPlan } from '#director-document/schema/plan'
 import type { DirectorScene } from '#director-document/schema/scene'
@@ -66,14 +65,16 @@ export async function commitPatches(
   requirements: DirectorRequirements | undefined,
   signal: AbortSignal,
 ) {
-  const { store } = director
+  const { store, look } = director
   const [base, selected] = [store.modelDocument.value, store.selectedPlan.value]
   const draft = createDocumentDraft({ scene: base.scene, plan: selected })
   const { applied, valid, issues } = draft.edit(operations)
   if (!valid && operations.some(({ section }) => section === 'plan'))
     return { applied, valid, issues, saved: false }
 
-  const scene = await withShownPlace(director, draft.state.scene, signal)
+  const scene = await withShownPlace(base.scene, draft.state.scene, unchosen =>
+    resolveOwnView(unchosen, look.value, signal),
+  )
   const plan = draft.playable()
   const planId = plan && (selected?.id ?? crypto.randomUUID())
   const plans = plan ? withPlan(base.plans, planId!, plan) : base.plans
@@ -110,20 +111,6 @@ export async function commitPatches(
     objects: scene.objectList.length,
     plans: plans.length,
   }
-}
-
-/**
- * Whoever changes only the lens of a camera that nobody has chosen yet means the picture that they see: it is taken from
- * where the camera shows all things, and not from the stored place.
- */
-async function withShownPlace({ store, look }: Director, scene: DirectorScene, signal: AbortSignal) {
-  const [before, after] = [viewOf(store.scene.value.sceneConfig), viewOf(scene.sceneConfig)]
-  const placeOf = ({ camera, controls }: CameraView) => ({ position: camera.position, controls })
-  if (isChosen(before) || !isChosen(after) || !sameJson(placeOf(before), placeOf(after))) return scene
-  const unchosen = { ...scene, sceneConfig: { ...scene.sceneConfig, ...before } }
-  const { camera, controls } = await resolveOwnView(unchosen, look.value, signal)
-  const moved = { camera: { ...after.camera, position: camera.position }, controls }
-  return { ...scene, sceneConfig: { ...scene.sceneConfig, ...moved } }
 }
 
 export const withPlan = (plans: StoredPlan[], id: string, plan: AnimationPlan & Partial<StoredPlan>) =>

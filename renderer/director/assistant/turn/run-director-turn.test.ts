@@ -5,6 +5,7 @@ import { newMannequinRecord } from '#director-document/edits/mannequins'
 import { vector } from '#director-document/math/vectors'
 import { newCameraPlan } from '#director-document/plans/plan-list'
 import type { DirectorMode } from '#director-document/schema/activity'
+import { viewOf } from '#director-document/schema/camera'
 import { defaultDirectorScene } from '#director-document/schema/scene'
 import { stageLightingFromScene } from '#director-document/schema/stage'
 import { directorGuideFor } from '#renderer/director/drafts/guide'
@@ -14,6 +15,11 @@ import type { StageServices } from './turn-types.ts'
 type Call = [name: string, args?: JsonRecord]
 
 const scene = { ...defaultDirectorScene(), objectList: [newMannequinRecord('a')] }
+/** What the camera shows that nobody has chosen. */
+const shown = {
+  camera: { ...scene.sceneConfig.camera, position: vector(1, 2, 9) },
+  controls: { target: vector(0, 1) },
+}
 const report = { checks: { passed: true, issues: [] }, summary: { samples: [{ time: 0 }] }, frames: [] }
 
 /** A turn whose model makes these calls, on a stage where every picture passes. */
@@ -24,7 +30,7 @@ function play(mode: DirectorMode, ...calls: Call[]) {
   const services = {
     inspect: async () => report,
     inspectTrajectory: async () => report,
-    resolveOwnView: async () => scene.sceneConfig,
+    resolveOwnView: async () => shown,
     resolveViews: async (_: unknown, requests: { view: unknown }[]) => requests.map(({ view }) => view),
   } as unknown as StageServices
   const turn = runDirectorTurn({
@@ -85,11 +91,23 @@ test.for<[JsonRecord, string]>([
 test('a camera outlives the object that it followed', async () => {
   const { turn, answers } = play('scene', addCamera, patch({ objectId: 'a', op: 'remove', path: [] }), look())
   const { anchors, changed } = await turn
-  expect([changed, anchors[0]!.camera]).toEqual([true, scene.sceneConfig.camera])
+  expect([changed, anchors[0]!.camera]).toEqual([true, shown.camera])
   expect(answers[1]).toMatchObject({
     detachedAnchorIds: [anchors[0]!.id],
     pendingCameraChecks: [anchors[0]!.id],
   })
+})
+
+test('a camera that nobody has chosen stays where it shows the scene when only its lens or target is changed', async () => {
+  const edit = (path: string[], value: unknown) =>
+    patch({ op: 'replace', path: ['sceneConfig', ...path], value })
+  const viewAfter = async (...edits: Call[]) =>
+    viewOf((await play('scene', ...edits, look()).turn).scene.sceneConfig)
+  const lens = (fov: number) => edit(['camera', 'fov'], fov)
+  const zoomed = { ...shown, camera: { ...shown.camera, fov: 70 } }
+  expect(await viewAfter(lens(60), patch(moveTo(1)), lens(70))).toEqual(zoomed)
+  const turned = { target: vector(5) }
+  expect(await viewAfter(edit(['controls'], turned))).toEqual({ ...shown, controls: turned })
 })
 
 test('giving up takes all back, and ends the editing', async () => {

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { failure } from '#contracts/errors'
 import { createQueue } from '#contracts/in-turn'
 import type { JsonRecord } from '#contracts/json'
+import { withShownPlace } from '#director-document/camera/own-view'
 import { resolveCameraSnapshots } from '#director-document/camera/tracking'
 import { reasonSchema } from '#director-document/schema/activity'
 import type { AnimationPlan } from '#director-document/schema/plan'
@@ -96,6 +97,14 @@ export async function runDirectorTurn(request: DirectorTurnRequest) {
     )
   }
 
+  async function keepPlace(before: DirectorScene, signal: AbortSignal) {
+    const { scene } = document.state
+    const shown = await withShownPlace(before, scene, unchosen =>
+      services.resolveOwnView(unchosen, look(), signal),
+    )
+    if (shown !== scene) document.commit({ scene: shown })
+  }
+
   async function call({ name, execute }: DraftTool, args: JsonRecord, signal: AbortSignal) {
     const [undo, scene, plan] = [checkpoint(), document.state.scene, document.playable()]
     const [id, startedAt] = [crypto.randomUUID(), Date.now()]
@@ -118,6 +127,7 @@ export async function runDirectorTurn(request: DirectorTurnRequest) {
           'This turn was abandoned and the original scene is preserved. Start a new request to make further changes.',
         )
       const own = await execute(args, signal)
+      if (!limitation) await keepPlace(scene, signal)
       const effects = !limitation && (await keepFramings(scene, plan, signal))
       signal.throwIfAborted()
       review.follow(name, own)
