@@ -24,7 +24,10 @@ function markedBy(signs: string) {
       const [isBehindWord, isBeforeWord] = [WORD.test(before), WORD.test(after)]
       const end = index + run.length
       if (!before.trim() && !after.trim()) continue
-      if (run !== signs) start = undefined
+      const isBoth = signs === '**' && run === '***' && after.trim() !== '' && !isBehindWord
+      if (isBoth)
+        start = { index: index + 1, isSign: false } // the first one makes it italic later
+      else if (run !== signs) start = undefined
       else if (start && before.trim() && !(sign === '_' && isBeforeWord)) {
         const marked = text.slice(start.index, end)
         if (!start.isSign)
