@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorkspaceFileEntry } from '#renderer/files'
 import { assetFilter, gridRows, treeRows } from './asset-rows.ts'
-import { buildAssetTree, filesBelow, ownFolders } from './asset-tree.ts'
+import { buildAssetTree, fileName, filesBelow, ownFolders } from './asset-tree.ts'
 
 const entry = (path: string, more = {}) =>
   ({
@@ -55,9 +55,10 @@ test('a file that only has an id is called like its node, or by its kind and tim
   const id = '3e5ed973-1b22-4892-8d4b-5e54ba9bbcc9.png'
   const updatedAt = '2026-01-02T03:04:05'
   const files = ['hero', 'gone'].map(node => entry(`assets/${node}/${id}`, { displayName: id, updatedAt }))
-  const nodeLabel = (id: string) => (id === 'hero' ? 'Fox: who?.png' : undefined)
+  const nodeLabel = (id: string) => (id === 'hero' ? 'Fox 1/2: who?.png' : undefined)
   const tree = buildAssetTree(files, { hidden: new Set(), nodeLabel })
-  expect(filesBelow(tree).map(({ name }) => name)).toEqual(['Fox: who?.png', '图片 · 03:04.png'])
+  expect(filesBelow(tree).map(({ name }) => name)).toEqual(['Fox 1/2: who?.png', '图片 · 03:04.png'])
+  expect(filesBelow(tree).map(fileName)).toEqual(['Fox 1_2_ who_.png', '图片 · 03.04.png'])
 })
 
 test('files that were uploaded under one name are told apart', () => {

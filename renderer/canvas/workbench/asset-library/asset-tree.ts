@@ -2,6 +2,7 @@ import {
   assetDisplayName,
   givenAssetName,
   isOpaqueAssetName,
+  safeAssetName,
   titledAssetName,
 } from '#contracts/workspace/asset-name'
 import { isNamedById } from '#contracts/workspace/placeholder-label'
@@ -101,6 +102,10 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
 
 export const filesBelow = (item: AssetItem): AssetFile[] =>
   item.type === 'file' ? [item] : item.children.flatMap(filesBelow)
+
+/** The name as a disk takes it: a node's title or a time can have signs that stand in no file's name. */
+export const fileName = ({ name, mime, path }: AssetFile) =>
+  safeAssetName(name.replace(/(\d):(?=\d)/g, '$1.'), mime, path)
 
 /** Where the user may put files: the root, and all folders but the nodes' own, each before those in it. */
 export function ownFolders(folder: AssetFolder, depth = 0): { path: string; name: string; depth: number }[] {

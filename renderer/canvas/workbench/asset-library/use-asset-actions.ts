@@ -1,7 +1,6 @@
 import { ref } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
-import { safeAssetName } from '#contracts/workspace/asset-name'
 import { folderOf, isWithin, joinPath, lastSegment, rebasePath } from '#contracts/workspace/workspace-path'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { tellLeft, workOnFiles, type LeftFiles } from '#renderer/canvas/editing/file-work'
@@ -10,7 +9,7 @@ import { requireConfirmedRevisions, unlessExists, type PathRevision } from '#ren
 import { translateUi } from '#renderer/i18n'
 import { askName, askToDelete } from '#renderer/kit'
 import { trashName } from '#renderer/local-files'
-import type { AssetFile, AssetItem } from './asset-tree.ts'
+import { fileName, type AssetFile, type AssetItem } from './asset-tree.ts'
 import { assertAssetFolder } from './create-asset-folder.ts'
 import { freePlaces } from './free-places.ts'
 import { hasSlash, type AssetLibrary } from './use-asset-library.ts'
@@ -94,8 +93,9 @@ export function useAssetActions(library: AssetLibrary) {
     /** A file keeps its path, so that nothing loses it. */
     async rename(item: SeenAsset) {
       const texts = { title: translateUi('重命名'), label: translateUi('名称') }
-      const name = await askName({ ...texts, name: item.name, refuse, signal })
-      if (!name || name === item.name) return
+      const former = item.type === 'file' ? fileName(item) : item.name
+      const name = await askName({ ...texts, name: former, refuse, signal })
+      if (!name || name === former) return
       await run(() => {
         if (item.type === 'file') {
           const { path, revision, nameRevision = '' } = item
@@ -163,7 +163,3 @@ export function useAssetActions(library: AssetLibrary) {
     },
   }
 }
-
-/** On a disk. One that nobody has named is called by its time, and no colon may stand there. */
-const fileName = ({ name, mime, path }: AssetFile) =>
-  safeAssetName(name.replace(/(\d):(?=\d)/g, '$1.'), mime, path)
