@@ -1,5 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
+import { recordOf } from '#contracts/json'
 import { fileWorkDone, stopFileWork } from '#renderer/canvas/editing/file-work'
 import { giveUpOrders, ordersSent } from '#renderer/canvas/node-kit/generation/job/hold-page'
 import type { OpenCanvases } from '#renderer/canvas/workbench/canvas-list/open-canvases'
@@ -32,7 +33,7 @@ export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
     try {
       await saveAll()
     } catch (error) {
-      if (!notice()) showErrorToast(error, '项目保存失败')
+      if (!notice() || recordOf(error).isUnfinished) showErrorToast(error, '项目保存失败')
       throw error
     }
   })
