@@ -101,6 +101,8 @@ export type WorkspaceHooks = {
   ): Promise<void | (() => unknown)>
   /** Follows every new, moved and copied row in the same transaction: names and tags. */
   indexed?(project: string, files: IndexedFile[], change: IndexChange): unknown
+  /** Somebody has written a new file, which can be read by now. */
+  arrived?(project: string): unknown
   /** Whose addresses count as this project's own. */
   referenceScope?(project: string): ReferenceScope | undefined
   referenceOwner?(): string | undefined

@@ -192,6 +192,15 @@ test('imports come all or not at all', async () => {
   expect([await text('a.mp4'), await text('b.mp4')]).toEqual(['result', 'result'])
 })
 
+test('who waits for new files hears of each when it can be read, and of no other change', async () => {
+  const heard: string[][] = []
+  project.files.hooks.arrived = async () => heard.push(await paths())
+  await put('a.txt', 'one')
+  await put('a.txt', 'two')
+  await put('b.txt')
+  expect(heard).toEqual([['a.txt'], ['a.txt', 'b.txt']])
+})
+
 test('a removal keeps a copy first, and takes it back when it fails', async () => {
   await put('a/b.txt')
   const undo = vi.fn()

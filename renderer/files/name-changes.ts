@@ -3,7 +3,7 @@ import { tellPage } from '#renderer/page'
 
 const EVENT = 'quor-workspace-names-changed'
 
-/** A file of the directory is called something else by now, or an agent has made it. */
+/** A file of the directory is called something else by now, or has been made by an agent or by ffmpeg. */
 export type NameChange = { directory: string; path: string }
 
 let others: BroadcastChannel | undefined

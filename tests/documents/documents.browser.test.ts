@@ -326,6 +326,24 @@ test('a text that came with a name of its own is shown under its new one, and so
   await expect.poll(async () => new Set(await rows()).size).toBe(2)
 })
 
+test('new files show at once, and what the user is looking at stays', async () => {
+  for (let at = 10; at < 50; at++) await write(`doc ${at}.md`, '')
+  await showPanel('document')
+  await app.page.waitForSelector(row('doc 10.md'))
+  const scrolled = () => app.page.$eval('.tree-list', list => list.scrollTop)
+  await app.page.$eval('.tree-list', list => (list.scrollTop = 600))
+  await menuOf(row('doc 35.md'))
+  const place = () => app.page.$eval(row('doc 35.md'), item => item.getBoundingClientRect().top)
+  const before = await place()
+  await write('another.md', '')
+  channel.tellOfFiles(project)
+  await expect.poll(scrolled).toBe(630)
+  expect(await place()).toBe(before)
+  await choose('重命名')
+  await answer('again')
+  await expect.poll(() => stored('again.md')).toBe('')
+})
+
 test('search jumps to a match, and replaces only what is still as it was found', async () => {
   await showPanel('document')
   await app.page.waitForSelector('.editor-empty')

@@ -44,6 +44,7 @@ export async function takeCanvasChannel(page: Page) {
 
   return {
     control,
+    tellOfFiles: line.tellOfFiles,
     /** What the guard of the files would be told. */
     views: () => line.fileViews(scope.project, scope.owner),
     /** Makes calls as one conversation does: it follows the canvas on which each has ended. */

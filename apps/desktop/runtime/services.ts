@@ -140,6 +140,7 @@ export async function openServices(
   const pageLine = createPageLine({ opened: project => store.openProject(project).catch(() => {}) })
   workspace.toolFiles.addViews(project => pageLine.fileViews(project, workspaceOwner(cloud)))
   workspace.toolFiles.onChanged(pageLine.tellOfFiles)
+  files.hooks.arrived = pageLine.tellOfFiles
 
   return {
     ...frame,

@@ -38,7 +38,7 @@ export function createPageLine({ opened }: { opened?: (project: string) => unkno
       return connection
     },
 
-    /** Agents have changed files there. Only the app's own pages hear of it. */
+    /** Files have come there, or agents have changed some. Only the app's own pages hear of it. */
     tellOfFiles(project: string) {
       for (const connection of connections)
         if (connection.page.key && connection.page.project === project) connection.send({ type: 'files' })

@@ -9,7 +9,7 @@ export type CanvasControlMessage =
   | McpCallMessage
   | { type: 'cancel'; callId: string }
   | { type: 'heartbeat' }
-  /** Agents have changed files of the project. */
+  /** The project has new files, or agents have changed some. */
   | { type: 'files' }
 
 /** A call of the chat's agent. */

@@ -123,7 +123,7 @@ async function assertWriteTarget(
 }
 
 async function putFile(
-  { index, contents, hooks }: FileStore,
+  { database, index, contents, hooks }: FileStore,
   scope: FileScope,
   { path, mime, naming }: IncomingFile,
   content: StagedFile | undefined,
@@ -138,5 +138,6 @@ async function putFile(
   if (row && content && row.blob !== blob) await contents.release(scope, [row], 'replaced')
   const file = { path, mime, created: !row, naming }
   await hooks.indexed?.(scope.project, [file], { kind: 'write' })
+  if (!row) database.afterCommit(() => hooks.arrived?.(scope.project))
   return { path, revision, size, sha256: content?.sha256 ?? '' }
 }

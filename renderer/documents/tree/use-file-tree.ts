@@ -1,6 +1,8 @@
+import { until } from '@vueuse/core'
 import { computed, onScopeDispose, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { intlLocale } from '#contracts/i18n/languages'
 import { msg } from '#contracts/i18n/message'
+import { pause } from '#contracts/pause'
 import { isAppFile } from '#contracts/workspace/project-layout'
 import { isInternalAssetPath, rebasePath } from '#contracts/workspace/workspace-path'
 import { settingsBackedStorage } from '#renderer/app-settings'
@@ -14,6 +16,8 @@ import { sectionOf, treeRows, type NodeList, type SectionId } from './tree-rows.
 export type FileTree = ReturnType<typeof useFileTree>
 
 const GRID_KEY = 'quorvex:documentTreeGrid'
+/** Files come in handfuls. */
+const NEWS_MS = 200
 
 /** The project's files, and how much of them the user has unfolded. */
 export function useFileTree() {
@@ -67,6 +71,17 @@ export function useFileTree() {
     loading.value = false
   }
 
+  let isDue = false
+  /** For changes that others make: one reading shows all that come together, and ends none that somebody waits for. */
+  async function refreshSoon() {
+    if (isDue) return
+    isDue = true
+    await pause(NEWS_MS)
+    await until(loading).toBe(false)
+    isDue = false
+    await refresh()
+  }
+
   async function loadNodes(path: string) {
     const { signal } = load
     if (!Array.isArray(view.nodeLists.get(path))) view.nodeLists.set(path, 'loading')
@@ -110,7 +125,7 @@ export function useFileTree() {
 
   const rows = computed(() => treeRows(entries.value, view))
   watch(isActive, refresh, { immediate: true })
-  onNameChange(({ directory }) => directory === scope.directory && void refresh())
+  onNameChange(({ directory }) => directory === scope.directory && void refreshSoon())
   onScopeDispose(() => load.abort())
 
   return {
@@ -122,6 +137,7 @@ export function useFileTree() {
     notice,
     failedThumbnails,
     refresh,
+    refreshSoon,
     loadNodes,
     expand,
     reveal,

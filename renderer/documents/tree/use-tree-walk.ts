@@ -1,15 +1,16 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/vue-virtual'
 import { refAutoReset } from '@vueuse/core'
-import { computed, nextTick, ref, type Ref, type ShallowRef } from 'vue'
+import { computed, nextTick, ref, watch, type Ref, type ShallowRef } from 'vue'
 import { stopsOf, type FileTreeRow } from './tree-rows.ts'
 
-const HEIGHTS = { row: 30, grid: 92 }
+const heightOf = ({ kind }: FileTreeRow) => (kind === 'grid' ? 92 : 30)
 const FLASH_MS = 1200
 
 /** Draws only the rows in sight, and the one that has the focus; and moves the focus among all. */
 export function useTreeWalk(
   rows: Readonly<Ref<FileTreeRow[]>>,
   list: Readonly<ShallowRef<HTMLElement | null>>,
+  listing: Readonly<Ref<unknown>>,
 ) {
   const focused = ref('')
   const flashing = refAutoReset('', FLASH_MS)
@@ -28,7 +29,7 @@ export function useTreeWalk(
         overscan: 8,
         getScrollElement: () => list.value,
         getItemKey: (at: number) => all[at]!.key,
-        estimateSize: (at: number) => (all[at]!.kind === 'grid' ? HEIGHTS.grid : HEIGHTS.row),
+        estimateSize: (at: number) => heightOf(all[at]!),
         rangeExtractor: (range: Parameters<typeof defaultRangeExtractor>[0]) =>
           [...new Set([...defaultRangeExtractor(range), kept])].sort((one, other) => one - other),
       }
@@ -40,6 +41,18 @@ export function useTreeWalk(
       return row ? { row, style: { top: `${start}px`, height: `${size}px`, '--depth': row.depth } } : []
     }),
   )
+
+  // whoever has scrolled down stays there when files come or go above
+  watch([listing, rows], async ([read, now], [readBefore, before]) => {
+    const { scrollTop = 0 } = list.value ?? {}
+    if (read === readBefore || !scrollTop) return
+    const tops = topsOf(now)
+    const kept = topsOf(before)
+      .entries()
+      .find(([key, top]) => top >= scrollTop && tops.has(key))
+    await nextTick()
+    if (kept) list.value?.scrollBy(0, tops.get(kept[0])! - kept[1])
+  })
 
   async function focus(key: string | undefined, block: ScrollLogicalPosition = 'nearest') {
     if (key === undefined || !rowOfStop.value.has(key)) return
@@ -63,4 +76,9 @@ export function useTreeWalk(
     },
     flash: (key: string) => focus((flashing.value = key), 'center'),
   }
+}
+
+function topsOf(rows: readonly FileTreeRow[]) {
+  let bottom = 0
+  return new Map(rows.map(row => [row.key, (bottom += heightOf(row)) - heightOf(row)]))
 }

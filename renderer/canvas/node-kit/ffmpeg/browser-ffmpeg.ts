@@ -7,6 +7,7 @@ import {
   type ffmpegBuilderMethods,
   type FfmpegCallRecord,
 } from '#contracts/media/ffmpeg'
+import { announceNameChange } from '#renderer/files'
 import { recordFfmpegCall, serializableCopy } from './call-record.ts'
 import { executeFfmpeg, ffmpegError, prepareFfmpeg } from './execute-request.ts'
 
@@ -67,7 +68,10 @@ function createCommand(workspace: Workspace, options: JsonRecord, calls: FfmpegC
     const signal = AbortSignal.any([running.signal, ...(workspace.signal ? [workspace.signal] : [])])
     const fail = callback ?? ((...told: unknown[]) => listeners.emit('error', told))
     // what a listener of the last event throws is the page's own unhandled error
-    void executeFfmpeg(request, signal, ({ event, args }) => listeners.emit(event, args))
+    void executeFfmpeg(request, signal, ({ event, args }) => {
+      if (event === 'filenames') for (const path of args[0]) announceNameChange({ directory, path })
+      listeners.emit(event, args)
+    })
       .finally(() => (running = undefined))
       .then(({ event, args: [first, ...rest] }) => {
         if (event === 'error')
