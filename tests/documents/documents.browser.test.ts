@@ -260,6 +260,33 @@ test('tabs keep their splits through a rename and a reload', async () => {
   await expectAccessible(app.page, '.document-workspace')
 })
 
+test('whoever writes while the tabs of last time come back goes on there', async () => {
+  await showPanel('document')
+  await click(row('notes'))
+  for (const path of ['notes/a.md', 'notes/b.txt', 'mark.log']) {
+    await open(path)
+    await app.page.waitForSelector(tab(path))
+  }
+  const settings = () => app.page.evaluate(async () => (await fetch('/api/imagine/app-settings')).text())
+  await expect.poll(settings).toContain('mark.log')
+  await app.open(project)
+  const read = await app.page.evaluateHandle(() => {
+    const send = window.fetch
+    const wanted = Promise.withResolvers<void>()
+    window.fetch = async (address, init) => {
+      if (String(address).includes('b.txt')) await wanted.promise
+      return send(address, init)
+    }
+    return () => (wanted.resolve(), void (window.fetch = send))
+  })
+  await showPanel('document')
+  await append(' and')
+  await read.evaluate(goOn => goOn())
+  await expect.poll(groups).toEqual([['notes/a.md', 'notes/b.txt', 'mark.log']])
+  await app.page.keyboard.type(' two')
+  await expect.poll(() => stored('notes/a.md')).toMatch(/fox one and two$/)
+})
+
 test('what was edited and closed can be renamed, copied and moved at once, but not over another’s words', async () => {
   await showPanel('document')
   await click(row('notes'))

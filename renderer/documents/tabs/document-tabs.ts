@@ -42,7 +42,7 @@ export type OpenOptions = Omit<ViewerWish, 'ask'> & {
   id?: string
   /** For an agent, who can't wait for the user to choose a viewer. */
   byAgent?: boolean
-  /** A new tab leaves the one in front there. */
+  /** The tab in front stays there, if there is one. */
   behind?: boolean
 }
 export type DocumentTabs = ReturnType<typeof createDocumentTabs>
@@ -135,8 +135,9 @@ export function createDocumentTabs(
     if (shown) {
       const { document } = shown
       if (isOvertaken()) return undefined
-      if (id !== undefined && !tabs.has(id) && resource.kind === 'file') addTab({ id, document, preview })
-      else panelOf(shown)?.api.setActive()
+      if (id !== undefined && !tabs.has(id) && resource.kind === 'file')
+        addTab({ id, document, preview }, { inactive: behind })
+      else if (!behind) panelOf(shown)?.api.setActive()
       if (!preview && id === undefined) shown.preview = false
       await step(
         document.ready.catch(error => (document.context.dirty ? Promise.reject(error) : document.load())),
@@ -156,7 +157,8 @@ export function createDocumentTabs(
       onGone()
     })
     try {
-      addTab({ id: id ?? identityOf(resource), document, preview }, { inactive: behind })
+      const inactive = behind && active.value !== undefined
+      addTab({ id: id ?? identityOf(resource), document, preview }, { inactive })
     } catch (error) {
       document.cancelSave()
       throw error

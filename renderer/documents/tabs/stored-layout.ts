@@ -25,14 +25,16 @@ export function useStoredLayout({ directory, signal }: DocumentScope, tabs: Docu
   async function restore() {
     await tabs.waitForDock()
     const stored = read(key)
-    for (const { selection, ...how } of Array.isArray(stored.tabs) ? stored.tabs : [])
-      await tabs.openSelection(selection, how).catch(() => {
+    const earlier = Array.isArray(stored.tabs) ? stored.tabs : []
+    for (const { selection, ...how } of earlier)
+      await tabs.openSelection(selection, { ...how, behind: true }).catch(() => {
         // its file has gone since
         const document = tabs.get(how.id)?.document
         if (document?.context.error && !document.context.dirty) tabs.drop(document)
       })
     try {
-      if (stored.layout && !signal.aborted) applyLayout(tabs, stored.layout)
+      if (stored.layout && !signal.aborted)
+        stayInFront(tabs, earlier[0]?.id, () => applyLayout(tabs, stored.layout!))
     } finally {
       isRestored = true
       tabs.dock.value!.onDidLayoutChange(useDebounceFn(save, SAVE_AFTER_MS))
@@ -43,6 +45,16 @@ export function useStoredLayout({ directory, signal }: DocumentScope, tabs: Docu
   watch(() => JSON.stringify(records()), save)
   onScopeDispose(() => (isRestored = false))
   return { restored: restore().catch(showDocumentError), save }
+}
+
+/** Whoever has opened a document while the tabs came back, or writes in the first of them, goes on there. */
+function stayInFront(tabs: DocumentTabs, first: string | undefined, change: () => void) {
+  const front = tabs.active.value
+  const { activeElement } = document
+  const isWriting = activeElement instanceof HTMLElement && activeElement.closest('.ext-view') !== null
+  change()
+  if (front && (isWriting || front.id !== first)) tabs.panelOf(front)?.api.setActive()
+  if (isWriting) activeElement.focus()
 }
 
 /** Only a layout of exactly the open tabs. Their views stay as they are. */
