@@ -12,7 +12,8 @@ const NAME = [
   `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?=\\s|[^\\p{L}\\p{N}]|$)`,
 ].join('|')
 const SHOT = new RegExp(`^[\\s【[(（]*(?:${NAME})\\s*[】\\])）]?`, 'iu')
-const NUMBER = /^#?\s*\d{1,4}([.-]\d{1,3})?[a-z]?[.、)）]?$/i
+/** "5s" is a time. */
+const NUMBER = /^#?\s*\d{1,4}([.-]\d{1,3})?[a-ln-rt-z]?[.、)）]?$/i
 const AFTER = /^\s*[:：,，、.|｜–—-]*\s*/
 
 /** The bullet or number of a list that markdown doesn't know, or that stands in a line by itself. */

@@ -34,7 +34,7 @@ const NO_AGE = '(?![2-9]0s)'
 const BETWEEN_MARKS = new RegExp(
   [
     `${NO_LIST}(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))`,
-    `\\s*[,;]\\s*${NO_AGE}${LENGTH}(?=\\s*[)\\]】:])`,
+    `(?<!\\d(?=,\\d))\\s*[,;]\\s*${NO_AGE}${LENGTH}(?=\\s*[)\\]】:])`,
     `${NO_LIST}\\s*[,;]\\s*${NO_AGE}${NUMBER}\\s*s(?:ec)?\\.?$`,
     `(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.]?$`,
   ].join('|'),

@@ -396,6 +396,17 @@ describe('import', () => {
     ['第4场 港口\n- 浪\n- 船\n- 雨', 'auto', [{ scene: '第4场 港口', description: '浪' }, {}, {}]],
     ['开场：狐\n结尾：雪', 'auto', [{ description: '开场：狐' }, { description: '结尾：雪' }]],
     ['\n\n2,A fox,5\n \n\n', 'auto', [{ description: 'A fox', durationSeconds: 5 }]],
+    [
+      'Anna, 30\n12,50\nChapter 3, 1984',
+      'auto',
+      [{ description: 'Anna, 30' }, { description: '12,50' }, { description: 'Chapter 3, 1984' }],
+    ],
+    ['5s,A fox\n0-3s,Snow', 'auto', [{ description: 'A fox', durationSeconds: 5 }, { durationSeconds: 3 }]],
+    [
+      '1. A fox, 4s\n2. Wide 3,5s: snow',
+      'auto',
+      [{ description: 'A fox' }, { description: 'Wide 3,5s: snow' }],
+    ],
     ['Description\nA fox\nSnow', 'csv', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
       '1. Wide, 4 s: Mara (woman, 30s) runs\n2. Snow, 3s.\n3. A man, 40s',

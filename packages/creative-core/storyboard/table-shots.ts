@@ -46,9 +46,14 @@ function isSheet(rows: readonly string[][], comma: Comma) {
   if (!isMost(hasCells)) return false
   if (unlessBroken(() => findHeadings(rows)) !== undefined) return true
   const isTime = timeCellReader()
+  const tellsTime = (cell: string) => (comma === ';' || HAS_UNIT.test(cell)) && isTime(cell)
+  const isRow = (cells: readonly string[]) =>
+    isShotNumber(cells[0]!)
+      ? cells.slice(1).some(saysMoreThanTime) // "12,50" is one number
+      : !ITEM.test(cells[0]!) && cells.some(tellsTime)
   return comma === '\t'
     ? rows.every(cells => hasCells(cells) || !filled(cells).length)
-    : isMost(cells => hasCells(cells) && (isShotNumber(cells[0]!) || cells.some(isTime)))
+    : isMost(cells => hasCells(cells) && isRow(cells))
 }
 
 function unlessBroken<Result>(read: () => Result) {
@@ -58,6 +63,11 @@ function unlessBroken<Result>(read: () => Result) {
     if ((error as StatusError).code !== 'storyboard:import') throw error
   }
 }
+
+/** "1. A fox, 4s" */
+const ITEM = /^\s*([-*+•]|\d+[.、)）])\s*\S/
+/** "Anna, 30" tells no time. */
+const HAS_UNIT = /[^\d.,\s]/
 
 const hasCells = (cells: readonly string[]) => cells.length > 1
 
@@ -176,5 +186,5 @@ function readColumns(names: readonly string[], rows: readonly string[][], own: O
 /** Bare numbers are something else. */
 function areTimes(cells: readonly string[]) {
   const isTime = timeCellReader()
-  return cells.every(cell => /[^\d.,\s]/.test(cell) && isTime(cell))
+  return cells.every(cell => HAS_UNIT.test(cell) && isTime(cell))
 }
