@@ -155,8 +155,6 @@ test('what is typed from the naming of a new file on is its text, unless the use
   async function create(name: string) {
     await button('新建', '.file-tree')
     await choose('新建文件')
-    await app.page.waitForSelector('.rename-dialog input:focus')
-    await app.press('Control', 'KeyA')
     await answer(name)
   }
   await showPanel('document')

@@ -58,19 +58,18 @@ export function useTreeActions(
   }
 
   /** With an ending, if it is a file's. Nothing where the user leaves it as it is. */
-  async function askEntryName(texts: { title: string; label: string }, former: Named) {
-    const { name } = former
+  async function askEntryName(texts: { title: string; label: string; selected?: number }, former: Named) {
     const typed = await askName({
       ...texts,
-      name,
-      selected: name.length - endingOf(former).length,
+      name: former.name,
       refuse: typed => validateEntryName(typed) ?? validateEntryName(withEnding(typed, former), former),
       signal,
     })
     return typed && withEnding(typed, former)
   }
   async function askNewName(entry: FileTreeEntry, label: string) {
-    const name = await askEntryName({ title: translateUi('重命名'), label }, entry)
+    const selected = entry.name.length - endingOf(entry).length
+    const name = await askEntryName({ title: translateUi('重命名'), label, selected }, entry)
     return name === entry.name ? undefined : name
   }
 
