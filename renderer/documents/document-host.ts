@@ -11,6 +11,12 @@ export type DocumentHost = {
     signal: AbortSignal,
     revision?: string,
   ): Promise<{ nodeId: string; label: string; file?: string }[]>
+  /** What the films of a canvas's nodes are called, by node. */
+  listFilmTitles(
+    canvasPath: string,
+    signal: AbortSignal,
+    revision?: string,
+  ): Promise<ReadonlyMap<string, string>>
   readNode(node: NodeAddress): Promise<NodeDocument>
   /** From its file. Refuses when the node holds unsaved text that is none of the `known` ones. */
   reloadNode(

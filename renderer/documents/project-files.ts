@@ -1,3 +1,4 @@
+import { isUnnamedAsset, safeAssetName } from '#contracts/workspace/asset-name'
 import { isAppFile, mayBeCanvas, nodeOf } from '#contracts/workspace/project-layout'
 import { isMarkdownFile } from '#contracts/workspace/workspace-path'
 import { readFileHeader, type WorkspaceFileEntry } from '#renderer/files'
@@ -50,9 +51,31 @@ export function createProjectFiles({ files, host }: Pick<DocumentScope, 'files' 
     return nodes
   }
 
+  /** What nobody has named is called after its node. */
+  async function nameByNodes(
+    entries: readonly WorkspaceFileEntry[],
+    signal: AbortSignal,
+    canvases: ReadonlySet<string>,
+  ) {
+    const isUnnamed = (entry: WorkspaceFileEntry) => entry.type === 'file' && isUnnamedAsset(entry)
+    if (!entries.some(isUnnamed)) return entries
+    const titles = new Map<string, string>()
+    const files = entries.filter(({ path }) => canvases.has(path))
+    await fewAtATime(files, async ({ path, revision }) => {
+      const found = await host.listFilmTitles(path, signal, revision).catch(() => [])
+      for (const [node, title] of found) titles.set(node, title)
+    })
+    return entries.map(entry => {
+      const { path, mime } = entry
+      const title = isUnnamed(entry) && titles.get(nodeOf(path) ?? '')
+      return title ? { ...entry, name: safeAssetName(title, mime, path) } : entry
+    })
+  }
+
   return {
     findCanvases,
     findNodeTexts,
+    nameByNodes,
     /** The text of a node has one editor, however it is asked for. */
     async ownerOf(selection: DocumentSelection, signal: AbortSignal) {
       if (!('filePath' in selection) || !mayBeNodeText(selection.filePath)) return selection

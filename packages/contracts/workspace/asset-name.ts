@@ -1,6 +1,6 @@
 import { knownMimeType, mediaKindOf } from '#contracts/media/file-extensions'
 import { bareType, MEDIA_FORMAT_TOKENS } from '#contracts/media/media-formats'
-import { lastSegment } from '#contracts/workspace/workspace-path'
+import { isInternalAssetPath, lastSegment } from '#contracts/workspace/workspace-path'
 
 /** What the file store knows of a file's name. */
 export type NamedAsset = { path: string; mime: string; displayName?: string; originalName?: string }
@@ -78,6 +78,14 @@ export const takenPaths = (entries: readonly { path: string }[]) =>
 /** The name that a file was given; empty where it only has an id, also one that was stored as its name. */
 export const givenAssetName = ({ displayName, originalName }: Omit<NamedAsset, 'path' | 'mime'>) =>
   (displayName && !isOpaqueAssetName(displayName) ? displayName : originalName) ?? ''
+
+/** Whether it has an id in place of a name, or the one that a tool gives to all it makes. It is shown by its node's. */
+export function isUnnamedAsset(file: NamedAsset) {
+  const name = lastSegment(file.path)
+  if (file.originalName || !['', name].includes(givenAssetName(file))) return false
+  return isOpaqueAssetName(name) || (isInternalAssetPath(file.path) && madeNames.test(name))
+}
+const madeNames = /^(edit-\d+|result-[\da-f-]{36}|video|audio|frame)\.[a-z\d]+$/i
 
 /** The name to show: a file that has only a machine-made name is called by its kind. */
 export function assetDisplayName(file: NamedAsset, baseWord = '') {

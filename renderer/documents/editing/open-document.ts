@@ -1,5 +1,6 @@
 import { nextTick, shallowReactive, type Component } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
+import { isUnnamedAsset } from '#contracts/workspace/asset-name'
 import { documentErrorText } from '#renderer/documents/document-error'
 import type { NodeDocument, NodeObserver, NodeState } from '#renderer/documents/document-host'
 import type { DocumentScope } from '#renderer/documents/document-scope'
@@ -312,11 +313,15 @@ export function openDocumentEditContext(
     return true
   }
 
-  const stopNameWatch = address ? undefined : files.watchName(path, () => setLabel(files.fileName(path)))
-  // without an answer the tab keeps the name that it was opened with
+  /** Without an answer, or a name, the tab keeps the one that it was opened with. */
+  function followName(mime = '') {
+    const displayName = files.fileName(path, mime)
+    if (!isUnnamedAsset({ path, mime, displayName })) setLabel(displayName)
+  }
+  const stopNameWatch = address ? undefined : files.watchName(path, () => followName())
   if (!address)
     files.stat(path).then(
-      found => setLabel(files.fileName(found.path, found.mime)),
+      ({ mime }) => followName(mime),
       () => {},
     )
   void load()

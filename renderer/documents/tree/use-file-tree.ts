@@ -53,9 +53,10 @@ export function useFileTree() {
       const listed = (await files.list('', signal)).entries
       const canvases = await project.findCanvases(listed, signal)
       const nodeTexts = await project.findNodeTexts(listed, signal, canvases)
+      const named = await project.nameByNodes(listed, signal, canvases)
       signal.throwIfAborted()
       // a node's text is listed under its canvas
-      const shown = listed.filter(entry => !isAppFile(entry) && !nodeTexts.has(entry.path))
+      const shown = named.filter(entry => !isAppFile(entry) && !nodeTexts.has(entry.path))
       listing.value = { listed, entries: treeEntries(shown, canvases, intlLocale(currentMessageLanguage())) }
       failedThumbnails.clear()
       for (const path of new Set([...canvases, ...view.nodeLists.keys()]))

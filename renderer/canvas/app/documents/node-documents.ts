@@ -15,7 +15,7 @@ import type { DocumentHost, NodeAddress } from '#renderer/documents'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { currentMessageLanguage, translateUi } from '#renderer/i18n'
 import { workInScope } from '#renderer/scope'
-import { canvasTextNodes, nodeTextOutputs } from './node-texts.ts'
+import { canvasFilmTitles, canvasTextNodes, nodeTextOutputs } from './node-texts.ts'
 
 type NodeOperations = Omit<DocumentHost, 'mutateFiles' | 'copyFiles' | 'loadNodeHost' | 'holdFiles'>
 
@@ -36,7 +36,20 @@ export function createNodeDocuments(
   const viewOf = (path: string) => canvases.views().find(({ canvas }) => canvas.id() === path)
 
   /** What closed canvases had, by their path. */
-  const listed = new Map<string, { state: string; texts: ReturnType<typeof canvasTextNodes> }>()
+  const listed = new Map<string, ReturnType<typeof list> & { state: string }>()
+  const list = (canvas: unknown) => ({ texts: canvasTextNodes(canvas), titles: canvasFilmTitles(canvas) })
+
+  /** With the file's revision, it isn't read again for as long as that stays. */
+  async function look(path: string, signal: AbortSignal, revision = '') {
+    const nodes = viewOf(path)?.canvas.graph.nodes.value
+    if (nodes) return list({ quorvexCanvas: true, nodes })
+    const state = revision && `${revision} ${currentMessageLanguage()}` // nodes without a name have a translated one
+    const known = listed.get(path)
+    if (state && known?.state === state) return known
+    const found = { state, ...list(await files().readJson(path, signal)) }
+    listed.set(path, found)
+    return found
+  }
 
   async function reach({ canvasPath, nodeId }: NodeAddress) {
     if (!viewOf(canvasPath)) await step(canvases.openBehind(canvasPath))
@@ -78,16 +91,8 @@ export function createNodeDocuments(
   return {
     readNode,
 
-    async listTextNodes(path, signal, revision = '') {
-      const nodes = viewOf(path)?.canvas.graph.nodes.value
-      if (nodes) return canvasTextNodes({ quorvexCanvas: true, nodes })
-      const state = revision && `${revision} ${currentMessageLanguage()}` // nodes without a name have a translated one
-      const known = listed.get(path)
-      if (state && known?.state === state) return known.texts
-      const texts = canvasTextNodes(await files().readJson(path, signal))
-      listed.set(path, { state, texts })
-      return texts
-    },
+    listTextNodes: async (...canvas) => (await look(...canvas)).texts,
+    listFilmTitles: async (...canvas) => (await look(...canvas)).titles,
 
     async reloadNode(address, handleId, known, signal) {
       const { node, text, settled } = await reach(address)

@@ -1,7 +1,6 @@
 import {
   assetDisplayName,
-  givenAssetName,
-  isOpaqueAssetName,
+  isUnnamedAsset,
   safeAssetName,
   titledAssetName,
 } from '#contracts/workspace/asset-name'
@@ -67,15 +66,9 @@ export function buildAssetTree(entries: readonly WorkspaceFileEntry[], around: T
   for (const entry of shown.filter(({ type }) => type === 'file')) {
     const { path, updatedAt = '' } = entry
     const kind = assetPreviewKind(entry)
-    // what nobody has named is listed under its file's name
-    const isNamed = Boolean(entry.originalName) || !['', lastSegment(path)].includes(givenAssetName(entry))
-    const isMade = !isNamed && isInternalAssetPath(path) && madeNames.test(lastSegment(path))
     const unnamed = () => `${translateUi(kind ? kindNames[kind] : '文件')} · ${timeText(updatedAt)}`
     const title = () => filmTitle(around.nodeLabel(nodeOf(path) ?? '')?.trim() || unnamed())
-    const given =
-      isMade || (!isNamed && isOpaqueAssetName(path))
-        ? titledAssetName(title(), entry.mime, path)
-        : assetDisplayName(entry)
+    const given = isUnnamedAsset(entry) ? titledAssetName(title(), entry.mime, path) : assetDisplayName(entry)
     const isRenamed = Boolean(entry.displayName) && entry.displayName !== entry.originalName
     const name = !isRenamed && isNumbered(path, given) ? lastSegment(path) : given
     folderAt(folderOf(path)).children.push({
@@ -115,9 +108,6 @@ export function ownFolders(folder: AssetFolder, depth = 0): { path: string; name
     ...inner.filter(({ path }) => !isInternalAssetPath(path)).flatMap(child => ownFolders(child, depth + 1)),
   ]
 }
-
-/** Of what tools make: the file is called like the node that shows it. */
-const madeNames = /^(edit-\d+|result-[\da-f-]{36}|video|audio|frame)\.[a-z\d]+$/i
 
 const kindNames = { image: '图片', video: '视频', audio: '音频' }
 const endings = {
