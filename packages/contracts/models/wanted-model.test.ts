@@ -20,3 +20,7 @@ test.each([
   if (index === undefined) expect(() => wantedModel(models, wish)).toThrow('可用模型：fox, owl')
   else expect(wantedModel(models, wish)).toBe(models[index])
 })
+
+test('where no model can do it, none is called unknown', () => {
+  expect(() => wantedModel([], { modelId: 'fox' })).toThrow('暂无可用模型')
+})

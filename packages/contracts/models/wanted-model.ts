@@ -16,6 +16,7 @@ export function wantedModel<Model extends Listed>(
     model => model.modelId === modelId && (!provider || model.providerId === provider),
   )
   if (found) return found
+  if (!models.length) throw failure('暂无可用模型', 404)
   const offered = [...new Set(models.map(({ modelId }) => modelId))].join(', ')
   throw failure(msg`未知模型 ${modelId || String(given)}，可用模型：${offered}`, 404)
 }
