@@ -29,6 +29,7 @@ import {
 } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { StarterKit } from '@tiptap/starter-kit'
+import { SENTENCE_SIGN } from './east-asian-marks.ts'
 import { blockPassage } from './editor-document.ts'
 import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
 import { numbersOf } from './list-numbers.ts'
@@ -41,15 +42,17 @@ export type EditorDocumentContext = { files?: DocumentFiles; resource: { path: s
 
 /** As markdown knows it: "take2.mov" and "notes.md" are files, though there may be such places on the web. */
 const ADDRESS = /^(?:[a-z][a-z\d+.-]*:|www\.)|@/i
+/** Where a sentence goes on right behind it, markdown knows the address by itself. */
+const isAddress = (text: string) => ADDRESS.test(text) && !SENTENCE_SIGN.test(text)
 
 /** All that an editor of markdown documents is made of. */
 export const documentEditorExtensions = (context: EditorDocumentContext): AnyExtension[] => [
-  DocumentKit.configure({ link: { openOnClick: false, shouldAutoLink: text => ADDRESS.test(text) } }),
+  DocumentKit.configure({ link: { openOnClick: false, shouldAutoLink: isAddress } }),
   numberedTasks,
   wholeItem(TaskItem).configure({ nested: true }),
   TableKit,
   cellBreak,
-  cutCells,
+  cutBlocks,
   listSpelling,
   listParts,
   blockPassage,
@@ -254,17 +257,23 @@ const cellBreak = Extension.create({
   },
 })
 
-/** Cells that were cut stay selected, so that a paste puts them back, and not over their neighbours. */
-const cutCells = Extension.create({
-  name: 'cutCells',
+/** What was cut goes back to where it was by a paste at once. */
+const cutBlocks = Extension.create({
+  name: 'cutBlocks',
   addProseMirrorPlugins: () => [
     new Plugin({
-      appendTransaction(transactions, { selection }, { tr }) {
-        const isCut = transactions.some(change => change.getMeta('uiEvent') === 'cut')
-        if (!isCut || !(selection instanceof CellSelection)) return null
-        return tr.setSelection(
-          transactions.reduce<Selection>((cells, { doc, mapping }) => cells.map(doc, mapping), selection),
-        )
+      appendTransaction(transactions, { selection }, { tr, schema, selection: { $from } }) {
+        if (!transactions.some(change => change.getMeta('uiEvent') === 'cut')) return null
+        // or else a paste would go over the neighbours of these cells
+        if (selection instanceof CellSelection)
+          return tr.setSelection(
+            transactions.reduce<Selection>((cells, { doc, mapping }) => cells.map(doc, mapping), selection),
+          )
+        // code that was cut together with what follows it leaves an empty block, which would take all as code
+        const { parent, pos } = $from
+        const isEmptied =
+          parent.type.spec.code && !parent.childCount && !selection.$from.sameParent(selection.$to)
+        return isEmptied ? tr.setBlockType(pos, pos, schema.nodes.paragraph!) : null
       },
     }),
   ],

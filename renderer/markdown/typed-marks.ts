@@ -5,10 +5,14 @@ import {
   type AnyExtension,
   type InputRule,
   type Mark,
+  type Range,
 } from '@tiptap/core'
 import { Plugin, type EditorState } from '@tiptap/pm/state'
 
 const WORD = /^[\p{L}\p{N}]/u
+/** Signs in "`__init__`" are code, also before its end is typed. */
+const CODE = /(?<![\p{L}\p{N}`])`(?=\S)[^`]*`?/gu
+const withoutCode = (text: string) => text.replace(CODE, code => code.replace(/[*_~=]/g, 'x'))
 
 /**
  * Finds what stands between such signs, which belong together as they do in markdown. Those between blanks are signs, as
@@ -20,10 +24,11 @@ function markedBy(signs: string) {
   return (text: string) => {
     const found: { index: number; text: string; replaceWith: string }[] = []
     let start: { index: number; isSign: boolean } | undefined
-    for (const { 0: run, 1: before = '', 2: after = '', index } of text.matchAll(runs)) {
+    const searched = sign === '`' ? text : withoutCode(text)
+    for (const { 0: run, 1: before = '', 2: after = '', index } of searched.matchAll(runs)) {
       const [isBehindWord, isBeforeWord] = [WORD.test(before), WORD.test(after)]
       const end = index + run.length
-      if (!before.trim() && !after.trim()) continue
+      if ((!before.trim() && !after.trim()) || run.length < signs.length) continue
       const isBoth = signs === '**' && run === '***' && after.trim() !== '' && !isBehindWord
       if (isBoth)
         start = { index: index + 1, isSign: false } // the first one makes it italic later
@@ -64,15 +69,33 @@ export const typedWith =
         )
       },
       addPasteRules() {
-        return finders.map(find => markPasteRule({ find, type: this.type }))
+        return finders.map(find => {
+          const rule = markPasteRule({ find, type: this.type })
+          const { handler } = rule
+          rule.handler = props => (isOfCode(props) ? undefined : handler(props)) // null would refuse them all
+          return rule
+        })
       },
     })
   }
+
+/** Whether one of the signs around a range is code already. */
+const isOfCode = ({ state: { doc, schema }, range }: { state: EditorState; range: Range }) =>
+  [range.from, range.to - 1].some(at => doc.rangeHasMark(at, at + 1, schema.marks.code!))
+
+/** An input method may put in the signs together with their words: those get their mark once they stand there. */
+function isWritten({ state: { doc }, range: { from, to }, match }: Parameters<InputRule['handler']>[0]) {
+  const [all, marked = ''] = match
+  const words = all.slice(0, (all.length + marked.length) / 2)
+  const end = from + words.length
+  return end <= to && doc.textBetween(from, end) === words
+}
 
 /** What is typed next has the marks of the closing sign, and not those of the words before it. */
 function thenAsBefore(rule: InputRule) {
   const { handler } = rule
   rule.handler = props => {
+    if (!isWritten(props) || isOfCode(props)) return null
     const { storedMarks, selection, tr } = props.state
     const marks = storedMarks ?? selection.$from.marks()
     const result = handler(props)
