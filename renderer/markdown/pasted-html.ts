@@ -42,8 +42,10 @@ export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => 
 function linesIn(pre: Element) {
   for (const line of pre.querySelectorAll('br, div, p, li, tr')) {
     const { previousSibling: above, nextSibling: below } = line
-    if (line.localName === 'br' || (above && !above.textContent!.endsWith('\n'))) line.before('\n')
-    if (below && !(below instanceof Element) && !below.textContent!.startsWith('\n')) line.after('\n')
+    const isBreak = line.localName === 'br'
+    if (isBreak || (above && !above.textContent!.endsWith('\n'))) line.before('\n')
+    if (!isBreak && below && !(below instanceof Element) && !below.textContent!.startsWith('\n'))
+      line.after('\n')
   }
   return pre.textContent
 }
@@ -52,20 +54,23 @@ function linesIn(pre: Element) {
 function fitCode(pre: Element, text: string) {
   const [code, ...others] = pre.querySelectorAll('code')
   if (!code || others.length) return void (pre.textContent = text)
-  const words = code.textContent
+  const before = pre.ownerDocument.createRange()
+  before.setStart(pre, 0)
+  before.setEndBefore(code)
+  const start = before.toString().length
+  const [above, below] = [text.slice(0, start), text.slice(start + code.textContent.length)]
+  const besideIt = `${above.split('\n').at(-1)}${below.split('\n')[0]}`
+  if (besideIt.trim() && !code.className) return void (pre.textContent = text) // as in "$ <code>ls</code>"
+
   const [, language] = /\blanguage-(\S+)/.exec(code.className) ?? []
   const linesOf = (around: string) =>
     around
       .split('\n')
       .filter(line => line.trim() && line.trim() !== language)
       .map(textContent => Object.assign(pre.ownerDocument.createElement('div'), { textContent }))
-  const before = pre.ownerDocument.createRange()
-  before.setStart(pre, 0)
-  before.setEndBefore(code)
-  const start = before.toString().length
-  pre.before(...linesOf(text.slice(0, start)))
-  pre.after(...linesOf(text.slice(start + words.length)))
-  code.textContent = words
+  pre.before(...linesOf(above))
+  pre.after(...linesOf(below))
+  code.textContent = code.textContent.replace(/\n$/, '')
   pre.replaceChildren(code)
 }
 
@@ -122,10 +127,16 @@ const isOfEditor = (body: HTMLElement) => body.querySelector('[data-pm-slice]') 
 
 /** Some give each item a list of its own, which goes on with the numbers of the one above. */
 function joinAbove(list: HTMLElement) {
-  const { previousElementSibling: above, previousSibling: between } = list
-  if (above?.localName !== list.localName || (between !== above && between!.textContent!.trim())) return
+  const above = list.previousElementSibling
+  if (above?.localName !== list.localName) return
+  const between = list.ownerDocument.createRange()
+  between.setStartAfter(above)
+  between.setEndBefore(list)
   const startOf = (numbered: Element) => (numbered as HTMLOListElement).start
-  if (list.matches('ol') && startOf(list) !== startOf(above) + above.childElementCount) return
+  const goesOn = list.matches('ol')
+    ? startOf(list) === startOf(above) + above.childElementCount
+    : list.childElementCount === 1
+  if (!goesOn || between.toString().trim()) return
   above.append(...list.childNodes)
   list.remove()
 }

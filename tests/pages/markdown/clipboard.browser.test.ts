@@ -84,6 +84,15 @@ test.each([
     '<pre class="x"><div><span>sh</span><button>Copy</button></div><div><code class="language-sh">ls\ncd</code></div></pre>',
     'shCopy\n\n```sh\nls\ncd\n```',
   ],
+  ['<pre>$ <code>ls</code></pre><pre><code>a<br>b\n</code></pre>', '```\n$ ls\n```\n\n```\na\nb\n```'],
+  [
+    '<ul><li>a</li><li>b</li></ul><ul><li>c</li><li>d</li></ul>Later<!----><ul><li>e</li></ul>',
+    '- a\n- b\n\n* c\n* d\n\nLater\n\n- e',
+  ],
+  [
+    '<p>Use <code>__init__</code>, <code>*a</code> or <code>b*</code> *now*, see https://example.com/a，然后</p>',
+    'Use `__init__`, `*a` or `b*` *now*, see https://example.com/a，然后',
+  ],
 ])('pasted scenes keep their numbers, and tasks their ticks: %j', async (html, written) => {
   const became = await page.evaluate(html => {
     window.edit('').editor.view.pasteHTML(html)
@@ -154,6 +163,19 @@ test('cells that are cut and pasted at once are where they were', async () => {
     return window.written
   }, table)
   expect(became).toBe(table)
+})
+
+test('code that is cut together with the text below it and pasted at once is where it was', async () => {
+  const text = '```js\nrun()\n```\n\nRain\n\nSnow'
+  const became = await page.evaluate(text => {
+    const { editor } = window.edit(text)
+    editor.commands.setTextSelection({ from: 1, to: 12 })
+    const clipboardData = new DataTransfer()
+    for (const type of ['cut', 'paste'])
+      editor.view.dom.dispatchEvent(new ClipboardEvent(type, { clipboardData, cancelable: true }))
+    return window.written
+  }, text)
+  expect(became).toBe(text)
 })
 
 test('what is copied into another folder still leads to its files', async () => {
