@@ -1,7 +1,7 @@
 import { Editor, findParentNode, type ChainedCommands } from '@tiptap/core'
 import { setBlockType } from '@tiptap/pm/commands'
 import { closeHistory } from '@tiptap/pm/history'
-import { Fragment } from '@tiptap/pm/model'
+import { Fragment, Slice, type Node as EditorNode } from '@tiptap/pm/model'
 import { liftListItem } from '@tiptap/pm/schema-list'
 import { EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import type { Step } from '@tiptap/pm/transform'
@@ -143,7 +143,7 @@ function typeOn(editor: Editor, typed: TypedAhead) {
     const { from, to } = view.state.selection
     const insert = () => view.state.tr.insertText(text)
     if (text === ENTER) view.someProp('handleKeyDown', handle => handle(view, enter))
-    else if (text.length > 1) insertMarkdown(editor, fitPlainText(text))
+    else if (text.length > 1) insertMarkdown(editor, fitPlainText(text), text)
     else if (!view.someProp('handleTextInput', handle => handle(view, from, to, text, insert)))
       view.dispatch(insert())
   }
@@ -199,14 +199,16 @@ const cellLine = (text: string, index: number) => [
 
 function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: string) {
   if (!data || !editor.isEditable || editor.isActive('codeBlock')) return false
-  const [html, plain] = [data.getData('text/html'), data.getData('text/plain').trim()]
+  const [html, copied] = [data.getData('text/html'), data.getData('text/plain')]
+  const plain = copied.trim()
   if (isInCell(editor) && (html ? plain.includes('\n') && !/<table/i.test(html) : plain))
     return editor.commands.insertContent(plain.split(/\s*\n\s*/).flatMap(cellLine))
-  const text = data.getData('text/markdown') || fitPlainText(data.getData('text/plain'))
-  return !html && text !== '' && insertMarkdown(editor, followedText(text, data, path))
+  const text = data.getData('text/markdown') || fitPlainText(copied)
+  return !html && text !== '' && insertMarkdown(editor, followedText(text, data, path), copied)
 }
 
-function insertMarkdown(editor: Editor, text: string) {
+/** `copied` is what `text` was made of. */
+function insertMarkdown(editor: Editor, text: string, copied: string) {
   const blocks = readEditorBlocks(editor.schema, text)
   const [first] = blocks
   // a few words join the line that the caret is in, with the spaces around them
@@ -214,5 +216,31 @@ function insertMarkdown(editor: Editor, text: string) {
     first?.type.name === 'paragraph' && first.children.every(node => node.isText && !node.marks.length)
   if (isWords && blocks.length === 1 && !text.includes('\n'))
     return editor.commands.insertContent({ type: 'text', text })
+  const items = blocks.length === 1 && itemsOf(first!, copied || text, editor)
+  if (items) return editor.commands.command(({ tr }) => !!tr.replaceSelection(items).scrollIntoView())
   return editor.commands.insertContent(Fragment.from(blocks))
+}
+
+/**
+ * In a list, each line of a paragraph is an item, as if it were typed. The first and the last join the words around the
+ * caret; the blanks of `copied` part them from those.
+ */
+function itemsOf({ type, children }: EditorNode, copied: string, { state, schema }: Editor) {
+  const { $from, $to } = state.selection
+  const item = $from.depth > 1 && $from.node(-1).type
+  if (!item || !/Item$/.test(item.name) || type.name !== 'paragraph' || $from.parent.type !== type) return
+  if (!copied.includes('\n')) return
+  const lines: EditorNode[][] = [[]]
+  for (const node of children)
+    if (node.type.name === 'hardBreak') lines.push([])
+    else lines.at(-1)!.push(node)
+  const [before, behind] = [/^\s*/, /\s*$/].map(blanks => blanks.exec(copied)![0])
+  const blank = schema.text(' ')
+  if (before && $from.parentOffset)
+    if (before.includes('\n')) lines.unshift([])
+    else lines[0]!.unshift(blank)
+  if (behind && $to.parentOffset < $to.parent.content.size)
+    if (behind.includes('\n')) lines.push([])
+    else lines.at(-1)!.push(blank)
+  return new Slice(Fragment.from(lines.map(line => item.create(null, type.create(null, line)))), 2, 2)
 }

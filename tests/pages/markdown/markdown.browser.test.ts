@@ -280,6 +280,34 @@ test('typing writes plain text, and pastes are read as what they are', async () 
 })
 
 test.each([
+  ['- Props: |', 'a *fox*\n2. snow\n\\- ice', '- Props: a *fox*\n- 2\\. snow\n- \\- ice'],
+  ['1. Props|, tea\n2. Sets', ' and\r\nmilk', '1. Props and\n2. milk, tea\n3. Sets'],
+  ['- [x] |\n  - inner', 'one\ntwo', '- [x] one\n- [ ] two\n  - inner'],
+  ['- Props|tea', '\none\ntwo\n', '- Props\n- one\n- two\n- tea'],
+  ['Props: |', 'one\ntwo', 'Props:\n\none\ntwo'],
+  ['- |', 'one\n\ntwo', '- one\n\n  two'],
+])('lines that are pasted into a list are its items: %j, %j', async (markdown, lines, written) => {
+  const pasted = await page.evaluate(
+    (markdown, lines) => {
+      const { editor } = window.edit(markdown)
+      editor.state.doc.descendants((node, at) => {
+        const place = node.text?.indexOf('|') ?? -1
+        if (place < 0) return
+        editor.commands.deleteRange({ from: at + place, to: at + place + 1 })
+        editor.commands.focus(at + place)
+      })
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', lines)
+      editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+      return window.written
+    },
+    markdown,
+    lines,
+  )
+  expect(pasted).toBe(written)
+})
+
+test.each([
   ['1. One\n2. Two\n3. Three', '1. One\n2. Two\n3. Three'],
   ['- One\n- Two', '- One\n- Two'],
   ['[ ] One\n[ ] Two', '- [ ] One\n- [ ] Two'],
