@@ -158,7 +158,8 @@ function fitLists(body: HTMLElement) {
   }
   for (const paragraph of body.querySelectorAll<HTMLElement>('p')) {
     const [, level = '1'] = /mso-list:[^;]*\blevel(\d)/.exec(paragraph.getAttribute('style') ?? '') ?? []
-    const sign = paragraph.querySelector('[style*="mso-list:Ignore" i]')?.textContent ?? bulletOf(paragraph)
+    const told = paragraph.querySelector('[style*="mso-list:Ignore" i]')?.textContent ?? bulletOf(paragraph)
+    const sign = paragraph.textContent.startsWith(told) ? told : ''
     const [, number] = /^\s*\(?(\w{1,4})[.)、]\s*$/.exec(sign) ?? []
     // markdown has no numbers such as 1.2, which stay in the text
     if (!number && !/^\s*[^\s\p{N}]\s*$/u.test(sign)) continue

@@ -84,6 +84,7 @@ test.each([
     '<pre class="x"><div><span>sh</span><button>Copy</button></div><div><code class="language-sh">ls\ncd</code></div></pre>',
     'shCopy\n\n```sh\nls\ncd\n```',
   ],
+  ['<p>Fox<span style="mso-list:Ignore">· </span>runs</p>', 'Fox· runs'],
   ['<pre>$ <code>ls</code></pre><pre><code>a<br>b\n</code></pre>', '```\n$ ls\n```\n\n```\na\nb\n```'],
   [
     '<ul><li>a</li><li>b</li></ul><ul><li>c</li><li>d</li></ul>Later<!----><ul><li>e</li></ul>',

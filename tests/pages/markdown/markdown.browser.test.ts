@@ -328,6 +328,7 @@ test.each([
     '_MG_2041.JPG, a__b__1, take2.mov on www.example.com *so*',
   ],
   ['用**`代码`**标记*15%*；**利润 * 3**，***雪***', '用**`代码`**标记\\*15%\\*；**利润 * 3**，***雪***'],
+  ['`__init__` and `*a` or *b*, **5*3**', '`__init__` and `*a` or *b*, **5*3**'],
   ['She left.\n* * *\nHe stayed.', 'She left.\n\n---\n\nHe stayed.'],
   ['- One\n- - -\nTwo', '- One\n\n---\n\nTwo'],
   ['- One\n- **Two** waits\n- -5 m', '- One\n- **Two** waits\n- -5 m'],
@@ -356,6 +357,15 @@ test.each([
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Backspace')
   expect(await page.evaluate(() => window.written)).toBe(list)
+})
+
+test('words that an input method puts in with their signs stay', async () => {
+  await page.evaluate(() => window.edit('Rain').focus())
+  const session = await page.createCDPSession()
+  await session.send('Input.imeSetComposition', { text: 'xue', selectionStart: 3, selectionEnd: 3 })
+  await session.send('Input.insertText', { text: '看**雪**' })
+  await page.waitForSelector('::-p-xpath(//strong[.="雪"])')
+  expect(await page.evaluate(() => window.written)).toBe('Rain看**雪**')
 })
 
 test('what is typed behind a link stands beside it', async () => {
