@@ -29,11 +29,13 @@ function markedBy(signs: string) {
       const [isBehindWord, isBeforeWord] = [WORD.test(before), WORD.test(after)]
       const end = index + run.length
       if ((!before.trim() && !after.trim()) || run.length < signs.length) continue
+      // as the second one in "5*3，*slowly*"
+      const beginsAnew = isBeforeWord && (sign === '_' || (start?.isSign && !isBehindWord))
       const isBoth = signs === '**' && run === '***' && after.trim() !== '' && !isBehindWord
       if (isBoth)
         start = { index: index + 1, isSign: false } // the first one makes it italic later
       else if (run !== signs) start = undefined
-      else if (start && before.trim() && !(sign === '_' && isBeforeWord)) {
+      else if (start && before.trim() && !beginsAnew) {
         const marked = text.slice(start.index, end)
         if (!start.isSign)
           found.push({

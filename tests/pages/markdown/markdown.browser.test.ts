@@ -328,7 +328,7 @@ test.each([
     '_MG_2041.JPG, a__b__1, take2.mov on www.example.com *so*',
   ],
   ['用**`代码`**标记*15%*；**利润 * 3**，***雪***', '用**`代码`**标记\\*15%\\*；**利润 * 3**，***雪***'],
-  ['`__init__` and `*a` or *b*, **5*3**', '`__init__` and `*a` or *b*, **5*3**'],
+  ['`__init__` and `*a` or *b*, **5*3**，*雪*', '`__init__` and `*a` or *b*, **5*3**，*雪*'],
   ['She left.\n* * *\nHe stayed.', 'She left.\n\n---\n\nHe stayed.'],
   ['- One\n- - -\nTwo', '- One\n\n---\n\nTwo'],
   ['- One\n- **Two** waits\n- -5 m', '- One\n- **Two** waits\n- -5 m'],
