@@ -18,8 +18,11 @@ import { showErrorToast } from '#renderer/kit'
 import { textNodeBackgrounds } from './text-styles.ts'
 import { useTextWriting } from './use-text-writing.ts'
 
-/** The zoom from which on somebody can read what they write. */
-const SMALLEST_TEXT = 0.5
+/**
+ * Nobody can read what they write at a smaller zoom. It's well below the common 0.5, as a view that moves to a new node
+ * zooms out a little on its way.
+ */
+const SMALLEST_TEXT = 0.4
 
 export type TextNode = ReturnType<typeof useTextNode>
 
