@@ -15,14 +15,19 @@ import { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { useProject } from '#workspace-core/testing/project'
 import { createWorkspaceFiles } from '#workspace-core/workspace-files'
 
-const disk = vi.hoisted(() => ({ beforeChange() {} }))
+/** One change at a time, so that nothing moves while `beforeChange` looks at the disk. */
+const disk = vi.hoisted(() => ({ beforeChange() {}, lastChange: Promise.resolve<unknown>(undefined) }))
 vi.mock('node:fs/promises', async importOriginal => {
   const own = await importOriginal<Record<string, (...given: unknown[]) => unknown>>()
   const changes = ['copyFile', 'link', 'mkdir', 'rename', 'rm', 'rmdir'].map(name => [
     name,
     (...given: unknown[]) => {
-      disk.beforeChange()
-      return own[name]!(...given)
+      const change = disk.lastChange.then(() => {
+        disk.beforeChange()
+        return own[name]!(...given)
+      })
+      disk.lastChange = change.catch(() => {})
+      return change
     },
   ])
   return { ...own, ...Object.fromEntries(changes) }
