@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs'
+import { builtinModules } from 'node:module'
 import tseslint from 'typescript-eslint'
 import vue from 'eslint-plugin-vue'
 
@@ -33,8 +34,8 @@ const rooms = {
  */
 const sharedGlobals = Object.fromEntries(
   [
-    ...['AbortSignal', 'URL', 'URLSearchParams', 'TextDecoder', 'TextEncoder'],
-    ...['crypto', 'setTimeout', 'structuredClone'],
+    ...['AbortController', 'AbortSignal', 'URL', 'URLSearchParams', 'TextDecoder', 'TextEncoder'],
+    ...['crypto', 'setTimeout', 'clearTimeout', 'structuredClone'],
     'NodeJS', // the types of its namespace
   ].map(name => [name, 'readonly']),
 )
@@ -103,7 +104,10 @@ function roomRefusals({ name, pure, may }, folder) {
     }),
   ]
   if (pure || name === 'renderer')
-    patterns.push({ regex: '^node:', message: 'This room also runs in the page.' })
+    patterns.push({
+      regex: `^(node:|(${builtinModules.join('|')})$)`,
+      message: 'This room also runs in the page.',
+    })
   return patterns
 }
 
