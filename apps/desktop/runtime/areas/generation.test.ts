@@ -11,6 +11,7 @@ import { makeMedia, probeVideo } from '#media-core/testing/media'
 import { areas } from '#runtime/areas'
 import type { RuntimeServices } from '#runtime/services'
 import { startTestRuntime } from '#runtime/start-test-runtime'
+import { TaskTable } from '#runtime/tasks/task-table'
 import { startTestCloud, type TestCloud } from '#tools/local-cloud/testing'
 
 let cloud: TestCloud
@@ -491,6 +492,28 @@ test('whoever cancels an order of which there is no word is free at once, and it
   expect((await ask(never.requestId, '/cancel')).body.status).toBe('confirming')
   passTime(11 * 60_000)
   await until(never.requestId, 'cancelled')
+  expect(await balance()).toBe(before)
+})
+
+test('the cloud hears of a cancel while it still owes the answer to the order', async () => {
+  const silent = vi.spyOn(TaskTable.prototype, 'unsettled').mockResolvedValue([]) // the app asks nothing by itself
+  const answer = Promise.withResolvers<void>()
+  gate = answer.promise
+  onTestFinished(() => {
+    silent.mockRestore()
+    answer.resolve()
+    gate = undefined
+  })
+  const before = await balance()
+  const waiting = order({ prompt: '!wait 20\n雾' })
+  const placed = submit(waiting)
+  await expect.poll(() => requests).toContain('POST /api/imagine/desktop/generate')
+  expect((await ask(waiting.requestId, '/cancel')).body).toMatchObject({
+    status: 'cancelled',
+    chargedPoints: 0,
+  })
+  answer.resolve()
+  expect((await placed).body.status).toBe('cancelled')
   expect(await balance()).toBe(before)
 })
 

@@ -30,7 +30,14 @@ import {
   waitsForLost,
   waitsToSave,
 } from './task-changes.ts'
-import { type GenerationTaskRecord, isInDoubt, isLost, isSettled, type TaskKind } from './task-record.ts'
+import {
+  type GenerationTaskRecord,
+  isFinal,
+  isInDoubt,
+  isLost,
+  isSettled,
+  type TaskKind,
+} from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 
 const RESUME_MS = 2000
@@ -214,8 +221,15 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
 
   /** What has become of an order in doubt. Whoever cancelled it is free: each poll cancels it until the cloud has answered. */
   async function cancelInDoubt(task: GenerationTaskRecord) {
-    const sent = Promise.resolve(submissions.get(task.request_id)).then(() => sendCancellation(task))
-    await Promise.race([sent.catch(() => {}), pause(DOUBT_MS)])
+    const submission = submissions.get(task.request_id)
+    async function cancel() {
+      // the cloud may have the order long before its answer is here: what still waits there costs nothing
+      const { status } = await sendCancellation(task).catch(() => task)
+      if (!submission || isFinal(status)) return
+      await submission
+      await sendCancellation(task)
+    }
+    await Promise.race([cancel().catch(() => {}), pause(DOUBT_MS)])
     return tasks.get(task)
   }
 
