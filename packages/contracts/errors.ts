@@ -34,6 +34,12 @@ export function messageOf(error: unknown) {
   return typeof message === 'string' ? message : ''
 }
 
+/** For `catch`: what to do at one status. Every other failure goes on. */
+export const onStatus =
+  <Result>(status: number, instead: () => Result) =>
+  (error: unknown) =>
+    statusOf(error) === status ? instead() : Promise.reject<never>(error)
+
 /** For `catch`: what isn't there is no failure. */
 export function unlessMissing(error: unknown): undefined {
   if (statusOf(error) !== 404) throw error

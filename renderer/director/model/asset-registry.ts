@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue'
-import { failure, statusOf } from '#contracts/errors'
+import { failure, onStatus } from '#contracts/errors'
 import { nodeFolder } from '#contracts/workspace/project-layout'
 import { lastSegment } from '#contracts/workspace/workspace-path'
 import type { ExternalAsset } from '#director-document/contract/asset-indexes'
@@ -38,7 +38,10 @@ export function createAssetRegistry({ nodeId, data, files }: DirectorSurrounding
     const exists = (file: string) =>
       files()
         .stat(file)
-        .then(Boolean, error => (statusOf(error) === 404 ? false : Promise.reject(error)))
+        .then(
+          Boolean,
+          onStatus(404, () => false),
+        )
     if (!(await exists(own))) {
       if (!(await exists(path))) return path
       await files().copy(path, own)

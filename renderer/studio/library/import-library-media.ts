@@ -1,6 +1,6 @@
 import { addressOf } from '#contracts/api/address'
 import { libraryApi, type LibraryImage } from '#contracts/api/library'
-import { failure, statusOf } from '#contracts/errors'
+import { failure, onStatus } from '#contracts/errors'
 import { sha256 } from '#contracts/sha256'
 import { assetExtension } from '#contracts/workspace/asset-name'
 import type { WorkspaceFileClient } from '#renderer/files'
@@ -38,8 +38,6 @@ export async function importLibraryReference(
     await files.write(path, picture.slice(0, picture.size, mimeType), true, signal)
     return { path, mimeType }
   }
-  const onStatus = (status: number, instead: typeof verify) => (error: unknown) =>
-    statusOf(error) === status ? instead() : Promise.reject(error)
   return verify().catch(onStatus(404, () => write().catch(onStatus(409, verify))))
 }
 

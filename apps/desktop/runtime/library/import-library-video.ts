@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ArchiveVideo } from '#cloud-client/archive-video'
 import type { CloudGateway } from '#cloud-client/cloud-gateway'
-import { failure, statusOf } from '#contracts/errors'
+import { failure, onStatus } from '#contracts/errors'
 import { probeImportedVideo } from '#media-core/imported-video'
 import { bodyStream, discardBody } from '#runtime-core/http/response-body'
 import { withStreamedMedia, type StagedFile } from '#workspace-core/contents/streamed-media'
@@ -89,6 +89,3 @@ async function firstReadable({ cloud, signal }: VideoImport, sources: URL[], che
   check()
   throw failure('视频读取失败', 502)
 }
-
-const onStatus = (status: number, instead: () => Promise<unknown>) => (error: unknown) =>
-  statusOf(error) === status ? instead() : Promise.reject(error)
