@@ -38,10 +38,8 @@ export function createAssetRegistry({ nodeId, data, files }: DirectorSurrounding
     const exists = (file: string) =>
       files()
         .stat(file)
-        .then(
-          Boolean,
-          onStatus(404, () => false),
-        )
+        .then(Boolean)
+        .catch(onStatus(404, () => false))
     if (!(await exists(own))) {
       if (!(await exists(path))) return path
       await files().copy(path, own)
