@@ -41,9 +41,12 @@ async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md') {
       return { bytes: new TextEncoder().encode(source.texts.a), revision: source.texts.a }
     },
     writeText: (_path: string, text: string, revision: string) => write('a', text, revision),
-    stat: async () => assertThere(),
+    async stat() {
+      await assertThere()
+      return { path, mime: 'text/markdown' }
+    },
     watchName: () => () => {},
-    fileName: () => path,
+    fileName: () => 'Given.md',
   }
   const host = {
     readNode,
@@ -80,6 +83,12 @@ async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md') {
   }
   return { document, context: document.context, source, gone, setDeleted, writeNode }
 }
+
+test('a tab has the name of its file, or the one that it was opened with where that has only an id', async () => {
+  const labelOf = async (path: string) => (await open('file', 'one', path)).context.resource.label
+  const unnamed = 'assets/n/3e5ed973-1b22-4892-8d4b-5e54ba9bbcc9.md'
+  expect([await labelOf('a.md'), await labelOf(unnamed)]).toEqual(['Given.md', unnamed])
+})
 
 test.each(['file', 'canvasNode'] as const)('%s: each state is written once, the newest last', async kind => {
   const { context, source } = await open(kind)

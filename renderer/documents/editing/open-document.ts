@@ -314,16 +314,13 @@ export function openDocumentEditContext(
   }
 
   /** Without an answer, or a name, the tab keeps the one that it was opened with. */
-  function followName(mime = '') {
-    const displayName = files.fileName(path, mime)
-    if (!isUnnamedAsset({ path, mime, displayName })) setLabel(displayName)
-  }
-  const stopNameWatch = address ? undefined : files.watchName(path, () => followName())
-  if (!address)
+  const followName = () =>
     files.stat(path).then(
-      ({ mime }) => followName(mime),
+      file => void (isUnnamedAsset(file) || setLabel(files.fileName(path, file.mime))),
       () => {},
     )
+  const stopNameWatch = address ? undefined : files.watchName(path, followName)
+  if (!address) void followName()
   void load()
 
   return Object.assign(state, {
