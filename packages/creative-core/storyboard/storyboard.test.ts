@@ -401,6 +401,8 @@ describe('import', () => {
       'auto',
       [{ description: 'Anna, 30' }, { description: '12,50' }, { description: 'Chapter 3, 1984' }],
     ],
+    ['A fox,5\nSnow,3', 'auto', [{ description: 'A fox', durationSeconds: 5 }, { durationSeconds: 3 }]],
+    ['Size 12,50\nSize 3,5', 'auto', [{ description: 'Size 12,50' }, { description: 'Size 3,5' }]],
     ['5s,A fox\n0-3s,Snow', 'auto', [{ description: 'A fox', durationSeconds: 5 }, { durationSeconds: 3 }]],
     [
       '1. A fox, 4s\n2. Wide 3,5s: snow',

@@ -46,7 +46,8 @@ function isSheet(rows: readonly string[][], comma: Comma) {
   if (!isMost(hasCells)) return false
   if (unlessBroken(() => findHeadings(rows)) !== undefined) return true
   const isTime = timeCellReader()
-  const tellsTime = (cell: string) => (comma === ';' || HAS_UNIT.test(cell)) && isTime(cell)
+  const tellsTime = (cell: string, index: number, cells: readonly string[]) =>
+    (comma === ';' || HAS_UNIT.test(cell) || isOwnCell(cell, cells[index - 1])) && isTime(cell)
   const isRow = (cells: readonly string[]) =>
     isShotNumber(cells[0]!)
       ? cells.slice(1).some(saysMoreThanTime) // "12,50" is one number
@@ -66,8 +67,9 @@ function unlessBroken<Result>(read: () => Result) {
 
 /** "1. A fox, 4s" */
 const ITEM = /^\s*([-*+•]|\d+[.、)）])\s*\S/
-/** "Anna, 30" tells no time. */
 const HAS_UNIT = /[^\d.,\s]/
+/** "A fox,5" tells a time. "Anna, 30" and "Size 12,50" don't. */
+const isOwnCell = (cell: string, before = '') => /^\d/.test(cell) && /\D$/.test(before)
 
 const hasCells = (cells: readonly string[]) => cells.length > 1
 
