@@ -393,6 +393,31 @@ test('all selected nodes are joined to another one at once, and to a new one', a
   }
 })
 
+test.each(['文本', '图片', '视频'])(
+  'undo in the field of a new node (%s) takes the node back, unless somebody has written there',
+  async kind => {
+    await show('new.json', { nodes: [text('a', 0, 0)] })
+    const before = await look()
+    async function add() {
+      await page.mouse.click(900, 600, { count: 2 })
+      await control(page, kind, 'menuitem').click()
+      return (await page.waitForSelector('.vue-flow__node .ProseMirror-focused'))!
+    }
+    await add()
+    await press('Control', 'KeyZ')
+    await expect.poll(look).toEqual(before)
+
+    const field = await add()
+    const written = () => field.evaluate(({ textContent }) => textContent)
+    await page.keyboard.type('fox')
+    await press('Control', 'KeyZ')
+    await press('Control', 'KeyZ')
+    expect(await written()).toBe('')
+    await press('Control', 'Shift', 'KeyZ')
+    expect(await written()).toBe('fox')
+  },
+)
+
 test('a collapsed group hides what lies in it until it is expanded, or until that is undone', async () => {
   const parentNode = 'g'
   const group = { id: 'g', type: 'canvasGroup', position: { x: 0, y: 0 }, data: { label: 'g' } }

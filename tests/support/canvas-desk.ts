@@ -64,7 +64,7 @@ export async function openCanvasDesk(address = '?canvas', options: StartOptions 
         const { session } = await (await fetch('/api/imagine/session')).json()
         const owner = `quorvex.canvas.active.quorvex:${session.user.workspaceKey || 'user:local'}`
         if (canvas) localStorage[project === 'default' ? owner : `${owner}:${project}`] = canvas
-        location.search = `${address}&project=${project}`
+        setTimeout(() => (location.search = `${address}&project=${project}`)) // a page that goes at once may not answer
       },
       project,
       canvas,

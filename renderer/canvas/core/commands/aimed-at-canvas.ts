@@ -1,6 +1,6 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core'
 import { isModalOpen } from '#renderer/kit'
-import { shortcutKey } from '#renderer/shortcuts'
-import { DIAL, isForLostField, TEXT_ENTRY } from './typing.ts'
+import { DIAL, isForLostField, isUndo, TEXT_ENTRY } from './typing.ts'
 
 const PANEL = '[role=dialog], [role=menu], #agentPanel'
 const CONTROL = 'button, a[href], [role=button]'
@@ -11,16 +11,17 @@ const CONTROL = 'button, a[href], [role=button]'
  */
 export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
   const target = isUnfocused(event) ? document.body : event.target
-  if (event.defaultPrevented || isModalOpen() || !(target instanceof Element) || isForLostField(event))
-    return false
+  if (isModalOpen() || !(target instanceof Element) || isForLostField(event)) return false
+  const isLeft = isLeftByField(event)
+  if (event.defaultPrevented && !isLeft) return false
   const leftBehind = isLeftBehind(event, target)
   // without a focus, it is for the body, or for whatever is left around a selection that has gone
   const around = target.contains(canvas) || target === document.body || leftBehind
   if (!around && !canvas?.contains(target)) return false
   const others = fromButtons || leftBehind ? PANEL : `${PANEL}, ${CONTROL}`
   const field = target.closest(TEXT_ENTRY)
-  const isForField = field && !(fromButtons && field.matches(DIAL))
-  return isForEmptyNote(event) || !(isForField || target.closest(others))
+  const isForField = field && !isLeft && !(fromButtons && field.matches(DIAL))
+  return !(isForField || target.closest(others))
 }
 
 /**
@@ -37,8 +38,8 @@ const isUnfocused = (event: Event) =>
  * sliders, too, and Escape leads back to it from everywhere.
  */
 export function keepKeys(event: KeyboardEvent) {
-  const isForCanvas = (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${DIAL}`)
-  if (!isForCanvas && event.key !== 'Escape') event.stopPropagation()
+  const isOnButton = (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${DIAL}`)
+  if (!isOnButton && event.key !== 'Escape' && !isLeftByField(event)) event.stopPropagation()
 }
 
 /** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */
@@ -60,10 +61,14 @@ function isLeftBehind(event: Event, target: Element) {
   return !target.closest('.vue-flow__node') && !['Enter', 'Space', 'Tab'].includes(event.code)
 }
 
-/** An empty text has nothing to undo, copy or search: such keys are for the canvas around it. Only pasting fills it. */
-const isForEmptyNote = (event: Event) =>
-  event instanceof KeyboardEvent &&
-  (event.ctrlKey || event.metaKey) &&
-  shortcutKey(event) !== 'KeyV' &&
-  event.target instanceof HTMLTextAreaElement &&
-  event.target.value === ''
+/**
+ * Who has written nothing in a text or prompt has nothing to undo there: the key takes back what they did before, such as
+ * making its node.
+ */
+export function isLeftByField(event: Event) {
+  const target = event.target as TiptapEditorHTMLElement
+  if (!(event instanceof KeyboardEvent) || !isUndo(event)) return false
+  if (!target.matches(TEXT_ENTRY)) return !event.defaultPrevented // its editor is still being loaded
+  const { editor } = target // has had the key by now, and marks it as done in any case
+  return editor !== undefined && editor.isEmpty && !editor.can().undo() && !editor.can().redo()
+}

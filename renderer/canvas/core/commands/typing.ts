@@ -80,6 +80,13 @@ export async function besideTypist<Result>(work: () => Promise<Result>) {
   }
 }
 
+/** Runs what the typist's own keys ask for. Who takes away the field in which they were has left it. */
+export async function byTypist(work: () => Promise<void>) {
+  const own = field?.isConnected ? field : undefined
+  await work()
+  if (own && own === field && !own.isConnected) field = undefined
+}
+
 /** For what changes the selection, which would close the field. */
 export const isLeftAlone = (element: Element | null | undefined) => others > 0 && isWritingIn(element)
 
@@ -88,7 +95,7 @@ export const isForLostField = (event: Event) =>
   hasLostField() &&
   !(event instanceof KeyboardEvent && (isCommand(event) || (isUndo(event) && !field!.isConnected)))
 
-const isUndo = (event: KeyboardEvent) =>
+export const isUndo = (event: KeyboardEvent) =>
   (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(commandKey(event))
 
 /** A shortcut that may be for more than the text: the clipboard, undo, and marks such as bold are a part of writing. */

@@ -3,6 +3,7 @@ import type { Ref } from 'vue'
 import { generalSettings } from '#renderer/app-settings'
 import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { byTypist } from '#renderer/canvas/core/commands/typing'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
 import { defaultCanvasShortcuts, matchesShortcut } from '#renderer/shortcuts'
 import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
@@ -61,6 +62,6 @@ export function useCommandKeys(
     if (command.id === 'paste' && pastes) return
     if (command.id === 'copy' && !command.applies?.(canvas)) return
     event.preventDefault()
-    if (!event.repeat) void runCommand(canvas, command)
+    if (!event.repeat) void byTypist(() => runCommand(canvas, command))
   }
 }
