@@ -13,6 +13,7 @@ import { pastedToEditorHtml } from './editor-html.ts'
 import { copiedText, serializeEditorMarkdown, wordsOfEditor } from './editor-markdown.ts'
 import { ENTER, fieldWriters, type TypedAhead } from './keys-ahead.ts'
 import { fitPlainText } from './pasted-text.ts'
+import { putBackInto } from './put-back.ts'
 
 export type BlockStyle = 'paragraph' | 'h1' | 'h2' | 'h3' | 'ordered' | 'bullet'
 export type FormatCommand = keyof typeof commands
@@ -60,7 +61,8 @@ export function createMarkdownEditor({
       ...followOrigin(context.resource.path),
       transformPastedHTML: pastedToEditorHtml,
       clipboardTextSerializer: copiedText,
-      handlePaste: (_view, { clipboardData }) => pasteMarkdown(editor, clipboardData, context.resource.path),
+      handlePaste: (_view, { clipboardData: data }) =>
+        (editor.isEditable && data && putBack(data)) || pasteMarkdown(editor, data, context.resource.path),
     },
     onTransaction: () => onBlock?.(blockStyle(editor)),
     onUpdate({ transaction }) {
@@ -76,6 +78,7 @@ export function createMarkdownEditor({
   startInText(editor)
   fieldWriters.set(editor.view.dom, typed => typeOn(editor, typed))
   carryOrigin(editor.view.dom, context.resource.path)
+  const putBack = putBackInto(editor)
   for (const text of [...replaced, markdown]) show(text)
 
   function tell() {

@@ -6,12 +6,16 @@ import { currentScopeProject } from '#renderer/scope'
 const FORMAT = 'application/x-quorvex-document'
 
 export function writeOrigin(transfer: DataTransfer, path: string) {
-  transfer.setData(FORMAT, JSON.stringify({ project: currentScopeProject(), path }))
+  const piece = crypto.randomUUID()
+  transfer.setData(FORMAT, JSON.stringify({ project: currentScopeProject(), path, piece }))
 }
+
+/** No two that were copied have the same; empty for what comes from elsewhere. */
+export const originOf = (transfer: DataTransfer | null) => transfer?.getData(FORMAT) ?? ''
 
 /** The document that a text on the clipboard comes from. What it links to is none of another project's files. */
 export function readOrigin(transfer: DataTransfer | null) {
-  const origin = parseJson(transfer?.getData(FORMAT) ?? '')
+  const origin = parseJson(originOf(transfer))
   if (!isRecord(origin) || origin.project !== currentScopeProject()) return
   return isWorkspacePath(origin.path) && !hasUrlScheme(origin.path) ? origin.path : undefined
 }

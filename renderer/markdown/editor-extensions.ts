@@ -27,8 +27,8 @@ import {
   type Selection,
   type Transaction,
 } from '@tiptap/pm/state'
-import { CellSelection } from '@tiptap/pm/tables'
 import { StarterKit } from '@tiptap/starter-kit'
+import { copiedWords } from './copied-words.ts'
 import { SENTENCE_SIGN } from './east-asian-marks.ts'
 import { blockPassage } from './editor-document.ts'
 import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
@@ -52,7 +52,8 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   wholeItem(TaskItem).configure({ nested: true }),
   TableKit,
   cellBreak,
-  cutBlocks,
+  cutCode,
+  copiedWords,
   listSpelling,
   listParts,
   blockPassage,
@@ -257,22 +258,18 @@ const cellBreak = Extension.create({
   },
 })
 
-/** What was cut goes back to where it was by a paste at once. */
-const cutBlocks = Extension.create({
-  name: 'cutBlocks',
+/** Code that was cut together with what follows it would leave an empty block, and what is typed next would be code. */
+const cutCode = Extension.create({
+  name: 'cutCode',
   addProseMirrorPlugins: () => [
     new Plugin({
       appendTransaction(transactions, { selection }, { tr, schema, selection: { $from } }) {
-        if (!transactions.some(change => change.getMeta('uiEvent') === 'cut')) return null
-        // or else a paste would go over the neighbours of these cells
-        if (selection instanceof CellSelection)
-          return tr.setSelection(
-            transactions.reduce<Selection>((cells, { doc, mapping }) => cells.map(doc, mapping), selection),
-          )
-        // code that was cut together with what follows it leaves an empty block, which would take all as code
         const { parent, pos } = $from
         const isEmptied =
-          parent.type.spec.code && !parent.childCount && !selection.$from.sameParent(selection.$to)
+          transactions.some(change => change.getMeta('uiEvent') === 'cut') &&
+          parent.type.spec.code &&
+          !parent.childCount &&
+          !selection.$from.sameParent(selection.$to)
         return isEmptied ? tr.setBlockType(pos, pos, schema.nodes.paragraph!) : null
       },
     }),

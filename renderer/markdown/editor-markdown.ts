@@ -44,7 +44,10 @@ export function copiedText({ content, openStart, openEnd }: Slice) {
 }
 
 /** The one line that a selection has a part of. Of a single cell, its words are meant, too. */
-function lineAround({ firstChild: first, childCount }: Fragment, depth: number): EditorNode | undefined {
+export function lineAround(
+  { firstChild: first, childCount }: Fragment,
+  depth: number,
+): EditorNode | undefined {
   if (!first || childCount > 1) return
   if (first.isTextblock) return first
   return depth > 0 || isOfTable(first) ? lineAround(first.content, depth - 1) : undefined

@@ -151,6 +151,104 @@ test.each([
   expect(copied).toBe(words)
 })
 
+const PIECES = [
+  'Anna waits',
+  'so **loud** and',
+  '`a_b`',
+  '[plan](b.md)',
+  '雪夜',
+  '![still](a.png)',
+  '<kbd>C</kbd>',
+  'a',
+]
+const BLOCKS = [
+  ...['$ $\n$', '## $ $', '```js\n$\n  run()\n```', '---', '> $\n>\n> - $', '- $ $\n- $\n  - $\n- last'],
+  ...['12. $ $\n14. $', '- [ ] $\n- [x] $ $', '1. ```\n   code\n   ```\n2. > $ $', '- ## $\n  $'],
+  ...['| Shot | $ |\n| ---- | --- |\n| $ | 2 |\n| 3 | $ $ |', '<p style="text-align: center;">Middle</p>'],
+]
+function writtenTexts(seed: number) {
+  const random = seededRandom(seed)
+  const block = () => BLOCKS[random(BLOCKS.length)]!.replaceAll('$', () => PIECES[random(PIECES.length)]!)
+  return Array.from({ length: 300 }, () => ({
+    text: ['Begin', ...Array.from({ length: 1 + random(3) }, block), 'End'].join('\n\n'),
+    places: [random(1000) / 1000, random(1000) / 1000, random(1000) / 1000],
+  }))
+}
+
+test.each(['cut', 'copy'])(
+  'after a %s, a paste in the same place leaves the text as it was',
+  async taking => {
+    const faults = await page.evaluate(
+      (texts, taking) =>
+        texts.flatMap(({ text, places }) => {
+          const { editor } = window.edit(text)
+          const { view } = editor
+          const { doc, selection, tr } = editor.state
+          const [from, to] = places.map(place => doc.resolve(7 + Math.round(place * (doc.content.size - 12))))
+          const { between } = selection.constructor as unknown as {
+            between: (...ends: object[]) => typeof selection
+          }
+          view.dispatch(tr.setSelection(between(from!, to!)))
+          const clipboardData = new DataTransfer()
+          const send = (type: string) =>
+            view.dom.dispatchEvent(new ClipboardEvent(type, { clipboardData, cancelable: true }))
+          send(taking)
+          // meanwhile, something may be written elsewhere
+          const words = places[2]! < 0.5 ? 'X' : ''
+          if (words)
+            for (const at of [editor.state.doc.content.size - 1, 1])
+              view.dispatch(editor.state.tr.insert(at, editor.schema.text(words)))
+          send('paste')
+          const whole = text.replace('Begin', `${words}Begin`) + words
+          const written = window.written ?? text
+          return written === whole ? [] : [{ text, from: from!.pos, to: to!.pos, written }]
+        }),
+      writtenTexts(3),
+      taking,
+    )
+    expect(faults).toEqual([])
+  },
+)
+
+test('words that are copied from within a line bring nothing of its block along', async () => {
+  const faults = await page.evaluate(
+    texts =>
+      texts.flatMap(({ text, places: [source, start, target] }) => {
+        const { editor } = window.edit(text)
+        const blocks = () => {
+          const found: { type: string; from: number; to: number; words: string }[] = []
+          editor.state.doc.descendants((node, at) => {
+            found.push({
+              type: node.type.name,
+              from: at + 1,
+              to: at + 1 + node.content.size,
+              words: node.isTextblock ? node.textContent : '',
+            })
+            return !node.isTextblock
+          })
+          return found
+        }
+        const before = blocks()
+        const lines = before.filter(({ words }) => /^\w{3,}/.test(words))
+        const [line, other] = [source!, target!].map(place => lines[Math.floor(place * lines.length)]!)
+        const clipboardData = new DataTransfer()
+        const send = (type: string) =>
+          editor.view.dom.dispatchEvent(new ClipboardEvent(type, { clipboardData, cancelable: true }))
+        editor.commands.setTextSelection({ from: line!.from, to: line!.from + 2 })
+        send('copy')
+        const isAtStart = start! < 0.5
+        editor.commands.setTextSelection(isAtStart ? other!.from : other!.to)
+        send('paste')
+        const words = line!.words.slice(0, 2)
+        other!.words = isAtStart ? words + other!.words : other!.words + words
+        const outline = (all: typeof before) => all.map(({ type, words }) => `${type} ${words}`).join('\n')
+        return outline(blocks()) === outline(before) ? [] : [{ text, line, other, written: window.written }]
+      }),
+    writtenTexts(4),
+  )
+  expect(faults).toEqual([])
+})
+
 test('cells that are cut and pasted at once are where they were', async () => {
   const table = '| Shot | Who | Where |\n| --- | --- | --- |\n| 1 | Anna | Sea |'
   const became = await page.evaluate(table => {
