@@ -1,6 +1,6 @@
 import type { Endpoint } from '#contracts/api/endpoint'
 import { generationJobsApi, imageGenerationApi, videoGenerationApi } from '#contracts/api/generation'
-import { isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
+import { isInDoubt, isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
 import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
 import {
@@ -159,8 +159,6 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
 
   return { order, resume }
 }
-
-const isInDoubt = ({ status }: GenerationJob) => status === 'submitting' || status === 'confirming'
 
 const hasEnded = (job: GenerationJob) =>
   !isUncertain(job) && (job.status === 'cancelled' || job.status === 'failed' || job.status === 'expired')

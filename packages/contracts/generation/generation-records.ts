@@ -62,6 +62,10 @@ export type GenerationJob = {
 export const isUncertain = ({ submissionUncertain, parameters }: GenerationJob) =>
   submissionUncertain === true || parameters?.submissionUncertain === true
 
+/** Nobody has said yet whether the cloud has the order. */
+export const isInDoubt = ({ status }: Pick<GenerationJob, 'status'>) =>
+  status === 'submitting' || status === 'confirming'
+
 export type GenerationErrorExplanation = {
   summary?: string
   reason?: string

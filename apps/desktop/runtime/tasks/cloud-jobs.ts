@@ -1,5 +1,6 @@
 import type { CloudRequest } from '#cloud-client/cloud-gateway'
 import { failure, statusOf } from '#contracts/errors'
+import { isInDoubt } from '#contracts/generation/generation-records'
 import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
 import { SingleFlight } from '#runtime-core/single-flight'
@@ -30,14 +31,7 @@ import {
   waitsForLost,
   waitsToSave,
 } from './task-changes.ts'
-import {
-  type GenerationTaskRecord,
-  isFinal,
-  isInDoubt,
-  isLost,
-  isSettled,
-  type TaskKind,
-} from './task-record.ts'
+import { type GenerationTaskRecord, isFinal, isLost, isSettled, type TaskKind } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 
 const RESUME_MS = 2000

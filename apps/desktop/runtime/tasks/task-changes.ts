@@ -1,9 +1,10 @@
 import { userFacingError } from '#contracts/error-copy/user-facing-error'
 import { failure } from '#contracts/errors'
-import type {
-  GenerationErrorExplanation,
-  GenerationJob,
-  GenerationMediaItem,
+import {
+  isInDoubt,
+  type GenerationErrorExplanation,
+  type GenerationJob,
+  type GenerationMediaItem,
 } from '#contracts/generation/generation-records'
 import type { JsonRecord } from '#contracts/json'
 import { upstreamImageError } from '#contracts/generation/image-error'
@@ -15,7 +16,7 @@ import { isDiskFull, isUnwritable } from '#runtime-core/disk-trouble'
 import { wasNeverSent } from '#runtime-core/model-transport'
 import { taskRequestFingerprint } from './task-fingerprint.ts'
 import type { GenerationTaskRecord, TaskFile, TaskResult } from './task-record.ts'
-import { isFinal, isInDoubt, isLost, isSettled } from './task-record.ts'
+import { isFinal, isLost, isSettled } from './task-record.ts'
 
 /** A task and what has happened give its next state; undefined leaves it as it is. */
 type Change = TaskResult | undefined

@@ -74,10 +74,6 @@ export const isFinal = (status: unknown) => final.includes(status)
 export const isLost = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>
   status === 'failed' && result.missing !== undefined
 
-/** Nobody knows yet whether the cloud has the job. */
-export const isInDoubt = ({ status }: Pick<GenerationTaskRecord, 'status'>) =>
-  status === 'submitting' || status === 'confirming'
-
 /** Nothing will happen to the task any more. One that failed in doubt may still turn out to run. */
 export const isSettled = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>
   isFinal(status) && !(status === 'failed' && isUncertain(result))
