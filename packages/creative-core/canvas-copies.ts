@@ -89,6 +89,7 @@ function withoutTask(node: CanvasNode): CanvasNode {
     taskRequestId: _id,
     taskOutputPath: _path,
     taskExtraNodeIds: _ids,
+    replacedTask: _replaced,
     pendingLocalTextTask: _task,
     ...data
   } = node.data

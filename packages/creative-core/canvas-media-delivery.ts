@@ -21,7 +21,7 @@ export function applyCanvasMedia(canvas: unknown, placement: CanvasMediaPlacemen
       completedRequestId: placement.requestId,
       state: 'complete',
     })
-    delete part.taskRequestId
+    clearCanvasMediaTask(part, placement.requestId)
     delete part.error
     return true
   }

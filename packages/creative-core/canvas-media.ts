@@ -116,12 +116,13 @@ export function canvasMediaPath(outputs: unknown, kind: string) {
   return isRecord(value) && typeof value.url === 'string' ? value.url : ''
 }
 
-/** Releases a node from a finished job. */
+/** Releases a node, or a part of its remake, from a finished job, and from the one whose place that had taken. */
 export function clearCanvasMediaTask(data: JsonRecord, requestId: string) {
   if (data.taskRequestId !== requestId) return
   delete data.taskRequestId
   delete data.taskOutputPath
   delete data.taskExtraNodeIds
+  delete data.replacedTask
 }
 
 /** The part of that id, when the node's video is being remade in that run. */

@@ -271,15 +271,26 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   await soon(price).toBe('0')
 })
 
-test('the paid part of a remake waits for its owner, whatever somebody else tries meanwhile', async () => {
-  await open([film], 'film')
+test('what is paid for waits for its owner, whatever somebody else orders in its place', async () => {
+  await open([film, { ...maker('maker'), position: { x: 0, y: 900 } }], 'maker')
+  const waves = async (prompt: string) => {
+    await desk.call('maker', 'setPrompt', { prompt })
+    return desk.call('maker', 'generateVideo')
+  }
+  await waves('Waves')
+  await soon(() => status('maker')).toBe('succeeded')
+  const shown = async () => (await node('maker')).outputs.video.value.url
+  const first = await shown()
   const { orders, paid } = await tab()
+  await waves('Storm\n!held')
+
+  await desk.focus('film')
   await desk.press('Remake segments')
   await desk.drag('.remake-timeline .lane', [0.1, 0.5], [0.1, 0.5])
   const { id } = (await desk.nodes()).at(-1)
   await desk.call(id, 'setPrompt', { prompt: 'A cat\n!held' })
   await desk.call(id, 'generateVideo')
-  await soon(orders).toHaveLength(1)
+  await soon(orders).toHaveLength(2)
   const parts = async () => (await node(id))?.segmentRemakeRun.parts
   const [{ taskRequestId }] = await parts()
 
@@ -288,16 +299,22 @@ test('the paid part of a remake waits for its owner, whatever somebody else trie
   await control(desk.page, 'pictures-1', 'tab').click()
   await says('Ordered by ann@example.test')
   await desk.focus(id)
+  await desk.call(id, 'setPrompt', { prompt: 'A dog\n!poor' })
   await soon(price).toBe('10')
-  await desk.control('next', { text: '!poor' })
   await desk.call(id, 'generateVideo')
   await soon(parts).toMatchObject([
-    { state: 'pending', taskRequestId, error: expect.stringContaining('credits') },
+    { state: 'pending', taskRequestId, prompt: 'A cat\n!held', error: expect.stringContaining('credits') },
   ])
+  await soon(() => status('maker')).toBe('failed')
+  await waves('Bob\n!poor')
+  await soon(() => status('maker')).toBe('failed')
 
   await desk.signIn()
   await soon(() => status(id)).toBe('succeeded')
-  expect([(await orders()).length, await paid()]).toEqual([1, 10])
+  await soon(shown).not.toBe(first)
+  expect([(await orders()).length, await paid()]).toEqual([2, 15])
+  await desk.focus(id)
+  await soon(price).toBe('10') // the film shows a cat, and no dog
 })
 
 test('a paid remake never locks: a clip of another length is fitted or handed out, and the film may be gone', async () => {

@@ -91,7 +91,7 @@ export function useNodeJob(
     outputDirectory: folder(),
     onStatus(phase, percent, message, orderedAt) {
       run.hear({ type: 'told', phase, percent, message, orderedAt })
-      if (hasEnded(phase)) binding.clear(String(boundId()))
+      if (hasEnded(phase)) binding.drop(String(boundId()))
     },
     // a closed canvas leaves its jobs running; the user's own stop cancels them
     shouldCancel: () => !gone,
@@ -137,7 +137,7 @@ export function useNodeJob(
         const other = await doors.find(folder(), signal)
         if (other === requestId || boundId() !== requestId) throw error
         if (!other) {
-          binding.clear(requestId)
+          binding.drop(requestId)
           throw onlyBound ? failure(GONE, 410) : error
         }
         await binding.bind(other, { adopted: true })

@@ -12,6 +12,7 @@ import { useCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import type { GenerationOutput } from '#renderer/generation'
 import { translateUi } from '#renderer/i18n'
+import { dropJob, noteJob } from './open-job.ts'
 
 type BindOptions = {
   /** The job is another one than was ordered. */
@@ -37,16 +38,14 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
   /** The last job that was written into the node; its data may have let go of it since. */
   let bound = node.data.taskRequestId
 
-  const clear = (requestId: string) => clearCanvasMediaTask(node.data, requestId)
+  const drop = (requestId: string) => dropJob(node.data, requestId)
 
   /** Takes over a job that exists already. The canvas is saved with its next change. */
   function recover(requestId: string) {
     if (requestId === bound) return // perhaps released since, and then it stays so
     bound = requestId
     if (node.data.taskRequestId === requestId) return // it came with a merge, and knows where its results go
-    node.data.taskRequestId = requestId
-    delete node.data.taskOutputPath
-    delete node.data.taskExtraNodeIds
+    noteJob(node.data, { taskRequestId: requestId, taskOutputPath: undefined, taskExtraNodeIds: undefined })
   }
 
   /** The canvas is saved when this is done; where it can't be, the node is free again and nothing may be ordered. */
@@ -56,7 +55,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
     if (adopted) recover(requestId)
     else {
       bound = requestId
-      Object.assign(node.data, {
+      noteJob(node.data, {
         taskRequestId: requestId,
         taskOutputPath: outputPath ?? canvasMediaPath(node.data.outputs, kind),
         taskExtraNodeIds: extraNodeIds,
@@ -66,7 +65,7 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
       await work.step(persist(node.id))
       if (node.data.taskRequestId !== requestId) throw failure('画布任务已变化，请重新操作', 409)
     } catch (error) {
-      if (!adopted) clear(requestId)
+      if (!adopted) drop(requestId)
       throw error
     }
   }
@@ -89,8 +88,8 @@ export function useTaskBinding(node: GraphNode, kind: CanvasMediaKind) {
       if (plan.output) node.data.outputs = { ...node.data.outputs, [kind]: plan.output as TypedValue }
       graph.addNodes(plan.additions as Parameters<typeof graph.addNodes>[0])
     })
-    clear(requestId)
+    clearCanvasMediaTask(node.data, requestId)
   }
 
-  return { bind, recover, apply, clear }
+  return { bind, recover, apply, drop }
 }

@@ -1,12 +1,14 @@
 import { failure } from '#contracts/errors'
-import type { GenerationQuote, GenerationStatus } from '#contracts/generation/generation-records'
+import type { GenerationStatus } from '#contracts/generation/generation-records'
 import { msg, type Message } from '#contracts/i18n/message'
+import { clearCanvasMediaTask } from '#creative-core/canvas-media'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { isOthersJob } from '#renderer/canvas/node-kit/generation/job/job'
-import { noteOthersJob } from '#renderer/canvas/node-kit/generation/job/open-job'
+import { dropJob, noteJob, noteOthersJob } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { generationPendingError, type FollowedRequest, type GenerationFailure } from '#renderer/generation'
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { mergeRemakeSegments } from './media/merge-segments.ts'
+import type { PartOffer } from './quote-run.ts'
 import { archived, hasAllOutputs, hasPaidWork, preparedFiles, runFolder, whatIsReady } from './remake-run.ts'
 import {
   assertAssets,
@@ -19,8 +21,8 @@ import {
 } from './remake-work.ts'
 
 export type RemakeStart = Required<Pick<FollowedRequest, 'onStatus' | 'shouldCancel'>> & {
-  /** The parts that may be ordered, by id, each with the quote that was agreed to. */
-  agreed: ReadonlyMap<string, GenerationQuote | undefined>
+  /** The parts that may be ordered, by id. */
+  agreed: ReadonlyMap<string, PartOffer>
   /** Brings in what the main process has written into the canvas file. */
   takeStored: () => Promise<void>
   tell: (status: Message | string) => void
@@ -63,9 +65,8 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
   const part = () => run().parts[index]!
   const runId = run().id
   const outputDirectory = partFolder(work, run(), part().id)
-  /** Another account's job. A new order takes its place, and gives it back where nothing comes of it. */
-  const others = start.agreed.has(part().id) ? part().taskRequestId : undefined
-  let task = others ? undefined : part().taskRequestId
+  const offer = start.agreed.get(part().id)
+  let task = offer ? undefined : part().taskRequestId // another account's may be ordered anew
   let hasEnded = false
 
   const followed: FollowedRequest = {
@@ -81,14 +82,17 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
       // once something is paid for, the run's own copy of the film is what counts
       if (!hasPaidWork(run())) await assertSource(work)
       await assertAssets(work, run(), preparedFiles(run()))
-      Object.assign(part(), { taskRequestId: (task = id), state: 'pending' })
+      const { prompt } = offer!
+      if (prompt !== part().prompt) delete run().configurationKey
+      noteJob(part(), { taskRequestId: (task = id), prompt })
+      part().state = 'pending'
       await work.persist()
     },
   }
   const order = () => ({
-    ...partOrder(work, run(), part()),
+    ...partOrder(work, run(), { ...part(), prompt: offer!.prompt }),
     ...followed,
-    expectedQuote: start.agreed.get(part().id),
+    expectedQuote: offer!.quote,
   })
 
   /** Every job is noted by the main process before it goes out: one of which it knows nothing was never ordered. */
@@ -111,13 +115,13 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
       completedRequestId: task,
       state: 'complete',
     })
-    delete part().taskRequestId
+    clearCanvasMediaTask(part(), task!)
     delete part().error
   } catch (error) {
     if (run()?.id === runId && !part().output) {
       const { generationPending } = error as GenerationFailure
       if (task && isOthersJob(error as GenerationFailure)) noteOthersJob(task)
-      if (!task || (hasEnded && !generationPending)) part().taskRequestId = others
+      if (task && hasEnded && !generationPending) dropJob(part(), task)
       const state = part().taskRequestId ? 'pending' : 'failed'
       Object.assign(part(), { state, error: userErrorText(error) })
     }

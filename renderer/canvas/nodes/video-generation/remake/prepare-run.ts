@@ -16,10 +16,8 @@ import {
   isUnfinished,
   keyOf,
   preparedFiles,
-  quoteKey,
   referenceCopies,
   runFolder,
-  unsentParts,
   type RemakeConfiguration,
   type RemakeRequest,
   type SegmentRemakeRun,
@@ -32,7 +30,6 @@ import {
   revisionOf,
   type RemakeWork,
 } from './remake-work.ts'
-import { isSamePrompt } from './default-prompt.ts'
 import { splitSegmentPrompts } from './segment-prompt.ts'
 
 /**
@@ -48,7 +45,7 @@ export async function prepareRun(
   const { draft, request, audio } = configuration
   const ranges = normalizeRemakeRanges(draft.ranges, draft.source.duration)
   if (!remakeModels([work.model]).length) throw failure('当前模型不支持片段重拍')
-  if (isUnfinished(data.segmentRemakeRun)) return takeWords(work, configuration)
+  if (isUnfinished(data.segmentRemakeRun)) return
   await assertSource(work)
   const prompts = splitSegmentPrompts(request.prompt, ranges)
 
@@ -80,25 +77,6 @@ export async function prepareRun(
   await work.persist()
   if (isReused) await remove(notIn(run, before))
   else if (before && !hasPaidWork(before)) await remove([runFolder(nodeId, before)])
-}
-
-/**
- * What is paid for stays. What is still to be ordered follows the words as they are now: those of a part that was refused
- * can only be ordered again with others.
- */
-async function takeWords({ data, persist }: RemakeWork, configuration: RemakeConfiguration) {
-  const run = data.segmentRemakeRun!
-  const keys = configurationKeys(configuration)
-  if (run.configurationKey === keys.configurationKey) return
-  const prompts = splitSegmentPrompts(configuration.request.prompt, run.parts)
-  for (const part of unsentParts(run)) part.prompt = prompts[run.parts.indexOf(part)]!
-
-  const [draft, request] = JSON.parse(run.paidInputKey) as [SegmentRemakeDraft, RemakeRequest]
-  const isWhatWasOrdered =
-    quoteKey({ ...configuration, draft, request }) === quoteKey(configuration) &&
-    run.parts.every(({ prompt }, index) => isSamePrompt(prompt, prompts[index]!))
-  if (isWhatWasOrdered) Object.assign(run, keys)
-  await persist()
 }
 
 function isCutFor(run: SegmentRemakeRun, { source }: SegmentRemakeDraft, ranges: RemakeRange[]) {

@@ -12,10 +12,13 @@ export type RemakeAudio = 'original' | 'generated'
 export type RemakePart = RemakeRange & {
   /** The stretch as it was cut out. */
   input: MediaValue
+  /** The words that it was ordered with; before that, those of the node when the run was prepared. */
   prompt: string
   state: 'ready' | 'pending' | 'complete' | 'failed'
   /** Its job, until the result has been fetched. */
   taskRequestId?: string
+  /** What the part said of another account's job, whose place its own has taken. */
+  replacedTask?: JsonRecord
   completedRequestId?: string
   output?: MediaValue
   error?: string
@@ -45,7 +48,8 @@ export type SegmentRemakeRun = {
   references: Record<'images' | 'audios', MediaValue[]>
   referenceFingerprint?: string
   referenceHistory?: ReferenceHistoryEntry[]
-  configurationKey: string
+  /** Of the settings and words that the parts were ordered with; absent once one was ordered with others. */
+  configurationKey?: string
   paidInputKey: string
   result?: MediaValue
 }
@@ -82,10 +86,10 @@ export const configurationKeys = ({ draft, request, audio }: RemakeConfiguration
 export const quoteKey = ({ draft, request }: RemakeConfiguration) =>
   keyOf([draft, { ...request, prompt: '' }])
 
-/** Stays the same while the run makes progress. */
+/** Stays the same while the run makes progress. The words belong to the order: `configurationKey` has them. */
 export function contentFingerprint(run: SegmentRemakeRun) {
   const { id, source, model, ratio, resolution, parameters, audio, generateAudio, references } = run
-  const parts = run.parts.map(({ id, start, end, input, prompt }) => [id, start, end, input, prompt])
+  const parts = run.parts.map(({ id, start, end, input }) => [id, start, end, input])
   const files = preparedFiles(run).map(path => [path, run.assetRevisions[path]])
   return keyOf([
     id,

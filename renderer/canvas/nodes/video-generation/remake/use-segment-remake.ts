@@ -132,14 +132,14 @@ export function useSegmentRemake({
       // what is under way can be fetched without a price
       if (!settings.model.value || (!price && !partInFlight(run())))
         throw failure(quotes.error.value || '请选择重拍片段并等待报价')
-      if (!signal && price?.quotes.size && !(await ask(price.quotes.size, price.points)))
+      if (!signal && price?.offers.size && !(await ask(price.offers.size, price.points)))
         return { status: 'idle', started: false }
       if (quotes.current() !== price) throw failure(RECONFIRM, 409)
       if (expectedPoints !== undefined && expectedPoints !== price?.points)
         throw failure('模型价格刚刚发生变化，请重新询价后再提交', 409)
       signal?.throwIfAborted()
       if (job.deleting.value) throw failure('节点正在删除', 409)
-      start(price?.quotes ?? new Map(), quotes.key)
+      start(price?.offers ?? new Map(), quotes.key)
       return { status: 'generating' }
     } finally {
       admitting.value = false
