@@ -143,11 +143,16 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
 
   const workspace = '/api/imagine/workspace/'
   const { projects } = JSON.parse(String(await requestAsPage(page, 'GET', `${workspace}projects`)))
-  const { id } = projects.find(({ name }: { name: string }) => name === 'Zebra')
-  const items = [{ id: 'mara', name: 'Mara', images: [{ path: 'https://example.test/mara.png' }] }]
-  const file = { type: 'application/json', bytes: JSON.stringify({ version: 1, items }) }
-  const characters = `${workspace}files?exclusive=1&path=assets/characters.json&project=${id}`
-  await requestAsPage(page, 'PUT', characters, file)
+  for (const [project, character] of [
+    ['Zebra', 'Mara'],
+    ['Untitled', 'Otto'],
+  ]) {
+    const { id } = projects.find(({ name }: { name: string }) => name === project)
+    const items = [{ id: character, name: character, images: [{ path: 'https://example.test/a.png' }] }]
+    const file = { type: 'application/json', bytes: JSON.stringify({ version: 1, items }) }
+    const characters = `${workspace}files?exclusive=1&path=assets/characters.json&project=${id}`
+    await requestAsPage(page, 'PUT', characters, file)
+  }
   await press('button', 'Home')
   await shown('Mara')
   await press('button', 'More actions for Zebra')
@@ -155,6 +160,7 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
   await page.waitForSelector('[role=alertdialog] ::-p-text(Mara)') // other projects lose her, too
   await press('button', 'Delete project')
   await page.waitForSelector('::-p-text(Mara)', { hidden: true })
+  await shown('Otto')
   const lastOpened = await page.evaluate(() =>
     Object.keys(localStorage).flatMap(key => (key.startsWith('quorvex.project.') ? localStorage[key] : [])),
   )

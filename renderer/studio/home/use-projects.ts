@@ -87,8 +87,8 @@ export function useProjects({ session, navigation, notices }: Studio) {
     remove({ id }: ListedProject) {
       return change(async () => {
         await ask(projectsApi.remove, { id }, told)
+        if (id === session.project) session.switchProject(DEFAULT_PROJECT) // from within it, nothing can be read
         announceCharacterChange() // its own are gone
-        if (id === session.project) session.switchProject(DEFAULT_PROJECT)
         await load()
       })
     },
