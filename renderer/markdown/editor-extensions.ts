@@ -29,6 +29,7 @@ import {
 } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
 import { copiedWords } from './copied-words.ts'
+import { correctedAddresses } from './corrected-addresses.ts'
 import { SENTENCE_SIGN } from './east-asian-marks.ts'
 import { blockPassage } from './editor-document.ts'
 import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
@@ -63,6 +64,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   projectImage(context),
   typedWith('==')(Highlight),
   underscoresInNames,
+  correctedAddresses,
   Superscript,
   Subscript,
   TextAlign.configure({ types: ['heading', 'paragraph'] }),

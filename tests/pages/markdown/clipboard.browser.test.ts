@@ -156,6 +156,7 @@ const PIECES = [
   'so **loud** and',
   '`a_b`',
   '[plan](b.md)',
+  'https://a.example/b',
   '雪夜',
   '![still](a.png)',
   '<kbd>C</kbd>',

@@ -374,6 +374,53 @@ test('what is typed behind a link stands beside it', async () => {
   expect(await page.evaluate(() => window.written)).toBe('See [plan](b.md) and go')
 })
 
+test('an address that is corrected leads where it says, and a link with a name where it did', async () => {
+  const random = seededRandom(11)
+  const pick = (from: string[]) => from[random(from.length)]!
+  const cases = Array.from({ length: 300 }, () => ({
+    text: pick(['See $ now', '见 <$>，然后', '**$**', '- $\n- Two', '| $ | a |\n| --- | --- |']).replace(
+      '$',
+      pick(['https://a.example/pgae', 'www.a.example/pgae', 'https://a.example/狐.html', 'joan@a.example']),
+    ),
+    edits: Array.from({ length: 1 + random(5) }, () => ({
+      back: random(6),
+      removed: random(3),
+      typed: Array.from({ length: random(4) }, () => pick([...'age.,/-7 ，狐'])),
+    })),
+  }))
+  const faults = await page.evaluate(
+    cases =>
+      cases.flatMap(({ text, edits }) => {
+        const named = '[plan](https://a.example/pgae)'
+        const { editor, typeOn } = window.edit(`${named}\n\n${text}`)
+        editor.commands.insertContentAt(1, 'The ')
+        const linksIn = (body: Element) =>
+          Array.from(
+            body.querySelectorAll('a'),
+            link => `${link.textContent} ${decodeURI(link.getAttribute('href')!)}`,
+          )
+        for (const { back, removed, typed } of edits) {
+          const link = [...editor.view.dom.querySelectorAll('a')][1]
+          if (!link) break
+          const at = editor.view.posAtDOM(link, 0) + link.textContent.length - back
+          editor.commands.deleteRange({ from: at - removed, to: at })
+          editor.commands.setTextSelection(at - removed)
+          typeOn(typed)
+        }
+        const written = linksIn(window.markdown.markdownDom(window.written!))
+        const shown = linksIn(editor.view.dom)
+        const [name, ...addresses] = shown.map(link => link.split(' '))
+        const isRight =
+          name!.join() === 'plan,https://a.example/pgae' &&
+          addresses.every(([text, target]) => target!.endsWith(text!)) &&
+          shown.every(link => written.includes(link))
+        return isRight ? [] : [{ text, edits, shown, written }]
+      }),
+    cases,
+  )
+  expect(faults).toEqual([])
+})
+
 test('a footnote goes only by a second press in the line below it', async () => {
   await page.evaluate(() => {
     const { editor } = window.edit('Rain\n\n[^1]: Cold\n\nSnow')
