@@ -150,6 +150,10 @@ async function openTabs() {
   const browser = opened.use(await launchBrowser())
   await browser.setCookie({ name: 'quor_desktop', value: runtime.token, domain: '127.0.0.1' })
   const running = opened.move()
+  async function nodesOf(path: string) {
+    const { body } = await runtime.ask('GET', `/api/imagine/workspace/files?path=${path}`)
+    return (body as CanvasDocument).nodes
+  }
   return {
     async open() {
       const tab = await browser.newPage()
@@ -157,9 +161,13 @@ async function openTabs() {
       await tab.waitForSelector('[data-canvas-ready]')
       return tab
     },
-    async storedNodes() {
-      const { body } = await runtime.ask('GET', '/api/imagine/workspace/files?path=画布1.json')
-      return (body as CanvasDocument).nodes
+    storedNodes: () => nodesOf('画布1.json'),
+    /** The nodes of each canvas that keeps edits after a conflict. */
+    async keptNodes() {
+      const { body } = await runtime.ask('GET', '/api/imagine/workspace/files')
+      const { entries } = body as { entries: { path: string }[] }
+      const kept = entries.filter(({ path }) => path.includes('本页保留'))
+      return Promise.all(kept.map(({ path }) => nodesOf(path)))
     },
     [Symbol.asyncDispose]: () => running.disposeAsync(),
   }
@@ -189,6 +197,10 @@ test('two tabs on one canvas: other nodes are joined, and of two edits to one na
   const [refused, accepted] = (await notices(one)).length ? [one, two] : [two, one]
   const [lost, won] = [(await texts(refused))[0], (await texts(accepted))[0]]
   await refused.bringToFront()
+  await addText(refused)
+  await refused.keyboard.type('a fox')
+  const typed = { data: { textSnapshot: 'a fox' } }
+  await expect.poll(tabs.keptNodes).toMatchObject([[{}, {}, typed]]) // also for whoever never refreshes
   await refused.locator('.fx-notice button').click()
   await expect.poll(() => texts(refused)).toEqual([won, 'two'])
   await refused.locator('::-p-text(本页保留)').click()
@@ -198,7 +210,8 @@ test('two tabs on one canvas: other nodes are joined, and of two edits to one na
         all.map(({ textContent }) => textContent.trim()),
       ),
     )
-    .toEqual([lost, 'two'])
+    .toEqual([lost, 'two', expect.any(String)])
+  expect(await tabs.keptNodes()).toHaveLength(1)
 })
 
 test('an edit and a saved prompt are there again when the window closes at once, or the app crashes two seconds later', async () => {

@@ -47,13 +47,18 @@ async function putOnClipboard(
 }
 
 /** Nodes whose group isn't copied with them take their place on the canvas itself. */
-async function readSelection(graph: CanvasGraph, chosen: readonly GraphNode[], signal?: AbortSignal) {
+async function readSelection(
+  graph: CanvasGraph,
+  chosen: readonly GraphNode[],
+  signal?: AbortSignal,
+  isRescue?: boolean,
+) {
   const { withMembers, positionOf } = canvasBoxes(graph.nodes.value)
   const originals = withMembers(chosen)
   if (!originals.length) throw failure('请选择要复制的节点')
   const message = '节点已变化，请重新复制'
   const work = beginCanvasWork(graph, [signal], { nodes: originals, message })
-  const copies = await readNodeCopies(graph, originals, work)
+  const copies = await readNodeCopies(graph, originals, work, isRescue)
   const ids = new Set(originals.map(({ id }) => id))
   originals.forEach((node, index) => {
     if (node.parentNode && !ids.has(node.parentNode)) {
@@ -65,18 +70,38 @@ async function readSelection(graph: CanvasGraph, chosen: readonly GraphNode[], s
   return { nodes: copies, edges: readEdgeCopies(edges) }
 }
 
+/** The id of a node's or a wire's copy. */
+type NewId = (id: string) => string
+
+export type WholeCopyOptions = {
+  newId?: NewId
+  /** Better without what a node can't read than no copy at all. */
+  isRescue?: boolean
+}
+
 /** The whole canvas under new ids, for a file of its own. */
-export async function copyWholeCanvas(graph: CanvasGraph, signal?: AbortSignal): Promise<CanvasDocument> {
+export async function copyWholeCanvas(
+  graph: CanvasGraph,
+  signal?: AbortSignal,
+  { newId, isRescue }: WholeCopyOptions = {},
+): Promise<CanvasDocument> {
   const all = graph.nodes.value
-  const selection = all.length ? await readSelection(graph, all, signal) : { nodes: [], edges: [] }
+  const selection = all.length ? await readSelection(graph, all, signal, isRescue) : { nodes: [], edges: [] }
   if (graph.nodes.value.length !== selection.nodes.length) throw failure('节点已变化，请重新复制', 409)
   const { x, y, zoom } = graph.viewport.value
-  return normalizeCanvasDocument({ quorvexCanvas: true, ...withNewIds(selection), viewport: { x, y, zoom } })
+  return normalizeCanvasDocument({
+    quorvexCanvas: true,
+    ...withNewIds(selection, newId),
+    viewport: { x, y, zoom },
+  })
 }
 
 /** Copies that can stand on a canvas beside what they were made from. */
-export function withNewIds({ nodes, edges }: Pick<CanvasDocument, 'nodes' | 'edges'>) {
-  const newIds = new Map(nodes.map(({ id }) => [id, crypto.randomUUID() as string]))
+export function withNewIds(
+  { nodes, edges }: Pick<CanvasDocument, 'nodes' | 'edges'>,
+  newId: NewId = () => crypto.randomUUID(),
+) {
+  const newIds = new Map(nodes.map(({ id }) => [id, newId(id)]))
   const copies = {
     newIds,
     nodes: nodes.map((node): CanvasNode => {
@@ -85,7 +110,7 @@ export function withNewIds({ nodes, edges }: Pick<CanvasDocument, 'nodes' | 'edg
     }),
     edges: edges.map(edge => ({
       ...edge,
-      id: crypto.randomUUID() as string,
+      id: newId(edge.id),
       source: newIds.get(edge.source)!,
       target: newIds.get(edge.target)!,
     })),

@@ -7,17 +7,25 @@ import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 
 /**
  * Records of nodes to make copies from: as a file would hold them, with what their bodies change for a copy. One that
- * can't be drawn is taken as it is stored.
+ * can't be drawn is taken as it is stored. With `isRescue`, one that refuses is taken as well, without the text that it
+ * can't read.
  */
 export async function readNodeCopies(
   graph: CanvasGraph,
   nodes: readonly GraphNode[],
   work: CanvasWork,
+  isRescue = false,
 ): Promise<CanvasNode[]> {
   const body = ({ id }: GraphNode) =>
-    waitForNodeBody(graph, id, work.signal).catch(error => hasBodyFailed(graph, id) || Promise.reject(error))
+    waitForNodeBody(graph, id, work.signal).catch(
+      error => hasBodyFailed(graph, id) || isRescue || Promise.reject(error),
+    )
   await work.step(Promise.all(nodes.map(body)))
-  const changes = await work.step(Promise.all(nodes.map(({ id }) => nodeEventsOf(graph, id).emit('copy'))))
+  const change = ({ id }: GraphNode) =>
+    nodeEventsOf(graph, id)
+      .emit('copy')
+      .catch(error => (isRescue ? { textPath: undefined } : Promise.reject(error)))
+  const changes = await work.step(Promise.all(nodes.map(change)))
   return nodes.map(
     (node, index) => toRecord({ ...storedNode(node), data: { ...node.data, ...changes[index] } }).value,
   )

@@ -3,23 +3,43 @@ import { ref } from 'vue'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import { useNodeBodyState } from '#renderer/canvas/core/node/node-bodies'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
 import { showCanvas } from './show-canvas.ts'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { useCanvasSaving } from './use-canvas-saving.ts'
 
+vi.stubGlobal('location', { origin: 'http://127.0.0.1' })
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
 
 const document = (...nodes: object[]) =>
   ({ quorvexCanvas: true, schemaVersion: 1, nodes, edges: [], viewport: { x: 0, y: 0, zoom: 1 } }) as never
 
-/** A file as the server keeps it, which others write to as well. */
+/** A file as the server keeps it, which others write to as well, and what comes to lie beside it. */
 function openSaving(stored: CanvasDocument) {
-  const file = { canvas: stored, revision: 1, saves: 0, answer: Promise.resolve() }
+  const newFile = (canvas: CanvasDocument) => ({ canvas, revision: 1, saves: 0, answer: Promise.resolve() })
+  const file = newFile(stored)
+  const project = new Map([['a.json', file]])
+  const found = (path: string) => {
+    const file = project.get(path)
+    if (!file) throw Object.assign(new Error('gone'), { status: 404 })
+    return file
+  }
+  const open = new Set<string>()
   const files = {
-    async saveCanvas(_path: string, canvas: CanvasDocument, base: CanvasDocument, revision: string) {
+    async writeJson(path: string, canvas: CanvasDocument) {
+      project.set(path, newFile(structuredClone(canvas)))
+      return { revision: '1' }
+    },
+    async discard(path: string, _recursive, _signal, seen) {
+      if (seen![0]!.revision !== String(found(path).revision)) throw new Error('changed')
+      project.delete(path)
+    },
+    async saveCanvas(path: string, canvas: CanvasDocument, base: CanvasDocument, revision: string) {
+      const file = project.get(path)
+      if (!file) throw Object.assign(new Error('gone'), { status: 409 })
       file.saves++
       const merged = revision !== String(file.revision)
       const joined = merged ? mergeCanvasState(base, canvas, file.canvas) : { canvas, conflicts: [] }
@@ -29,10 +49,12 @@ function openSaving(stored: CanvasDocument) {
       await file.answer
       return answer
     },
-    readSnapshot: async (_path: string, known?: string) =>
-      known === String(file.revision)
+    async readSnapshot(path: string, known?: string) {
+      const { canvas, revision } = found(path)
+      return known === String(revision)
         ? null
-        : { canvas: structuredClone(file.canvas), revision: String(file.revision) },
+        : { canvas: structuredClone(canvas), revision: String(revision) }
+    },
   } as Partial<WorkspaceFileClient> as WorkspaceFileClient
   const canvas = openTestGraph([], graph => {
     const saving = useCanvasSaving({
@@ -42,7 +64,10 @@ function openSaving(stored: CanvasDocument) {
       files: () => files,
       show: async merged => showCanvas(graph, merged),
       signal: () => new AbortController().signal,
+      isOpen: path => open.has(path),
+      copied() {},
     })
+    for (const { id } of stored.nodes) useNodeBodyState(graph, id, () => '')
     saving.take({ canvas: stored, revision: '1' })
     showCanvas(graph, stored)
     return { saving }
@@ -52,7 +77,17 @@ function openSaving(stored: CanvasDocument) {
     change(file.canvas.nodes)
     file.revision++
   }
-  return { ...canvas, file, writeElsewhere, prompts: () => file.canvas.nodes.map(({ data }) => data?.prompt) }
+  const promptsIn = ({ canvas }: typeof file) => canvas.nodes.map(({ data }) => data?.prompt)
+  return {
+    ...canvas,
+    file,
+    project,
+    open,
+    writeElsewhere,
+    prompts: () => promptsIn(file),
+    /** What the other canvases hold. */
+    copies: () => [...project.values()].filter(other => other !== file).map(promptsIn),
+  }
 }
 
 const settle = () => vi.advanceTimersByTimeAsync(600)
@@ -149,6 +184,92 @@ test('where both changed the same thing, the edits stay and the user is told', a
   expect(saving.notice.value).toContain('画布已在其他页面更新')
   expect([graph.findNode('a')!.data.prompt, prompts()]).toEqual(['mine', ['theirs']])
   await expect(saving.flushSave()).rejects.toMatchObject({ status: 409 })
+})
+
+test('in a conflict, one copy has the latest edits, until they are in the file after all', async () => {
+  using canvas = openSaving(document(textNode('a'), textNode('b')))
+  const { graph, saving, project, writeElsewhere, prompts, copies } = canvas
+  const type = async (id: string, prompt?: string) => {
+    graph.findNode(id)!.data.prompt = prompt
+    await settle()
+  }
+  const conflict = async () => {
+    writeElsewhere(stored => (stored[0]!.data!.prompt = `theirs ${canvas.file.revision}`))
+    await type('a', 'mine')
+  }
+  const allow = nodeEventsOf(graph, 'b').on('copy', () => Promise.reject(new Error('its text is gone')))
+  await conflict()
+  expect(copies()).toEqual([['mine', undefined]])
+
+  // the answer to a write is lost
+  const [, copy] = [...project.values()]
+  const answer = Promise.withResolvers<void>()
+  copy!.answer = answer.promise
+  await type('b', 'lost')
+  answer.reject(new TypeError('Failed to fetch'))
+  copy!.answer = Promise.resolve()
+  await type('b', 'more')
+  expect(copies()).toEqual([['mine', 'more']])
+
+  // undone, the edit is no conflict any more
+  await type('a')
+  expect([prompts(), copies()]).toEqual([['theirs 1', 'more'], []])
+
+  await conflict()
+  await expect(saving.keepEditsAndReload()).rejects.toThrow('its text is gone')
+  allow()
+  await saving.keepEditsAndReload()
+  await conflict()
+  expect(copies()).toEqual([
+    ['mine', 'more'],
+    ['mine', 'more'],
+  ])
+})
+
+test('a copy that others use or remove is left alone, and the edits are kept all the same', async () => {
+  using canvas = openSaving(document(textNode('a'), textNode('b')))
+  const { graph, saving, project, open, writeElsewhere, copies } = canvas
+  const type = async (prompt?: string) => {
+    graph.findNode('a')!.data.prompt = prompt
+    await settle()
+  }
+  const lastCopy = () => [...project].at(-1)!
+  writeElsewhere(stored => (stored[0]!.data!.prompt = 'theirs'))
+  await type('one')
+  project.delete(lastCopy()[0])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(copies()).toEqual([]) // it doesn't come back by itself
+  await type('two')
+  expect(copies()).toEqual([['two', undefined]])
+
+  const edit = (node: number, prompt: string) => {
+    const [, copy] = lastCopy()
+    copy.canvas.nodes[node]!.data!.prompt = prompt
+    copy.revision++
+  }
+  edit(1, 'edited there')
+  await type('three')
+  await type('four')
+  expect(copies()).toEqual([['four', 'edited there']])
+  edit(0, 'also there')
+  await type('five')
+  expect(copies()).toEqual([
+    ['also there', 'edited there'],
+    ['five', undefined],
+  ])
+
+  project.delete(lastCopy()[0])
+  await saving.keepEditsAndReload() // which shows something else
+  expect(copies()).toEqual([
+    ['also there', 'edited there'],
+    ['five', undefined],
+  ])
+
+  writeElsewhere(stored => (stored[0]!.data!.prompt = 'theirs again'))
+  await type('six')
+  open.add(lastCopy()[0])
+  await type('theirs')
+  expect(copies().at(-1)).toEqual(['six', undefined])
 })
 
 test('a flush waits for what nodes still hold, and names the one that refuses or never rests', async () => {

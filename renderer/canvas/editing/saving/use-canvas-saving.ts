@@ -15,7 +15,7 @@ import { copyWholeCanvas } from '#renderer/canvas/editing/copying/copy-nodes'
 import { createRevisionTracker, type CanvasSnapshot, type WorkspaceFileClient } from '#renderer/files'
 import { userErrorText } from '#renderer/i18n'
 import { LONGEST_UNSAVED_MS } from '#renderer/saving'
-import { writeConflictCopy } from './conflict-copy.ts'
+import { createConflictCopy, type ConflictCopy } from './conflict-copy.ts'
 
 /** After the last change, so that typing doesn't save every letter. */
 const SETTLE_MS = 500
@@ -36,6 +36,10 @@ export type CanvasSavingOptions = {
   show: (canvas: CanvasDocument) => Promise<void>
   /** Aborts when the canvas closes. */
   signal: () => AbortSignal
+  /** Whether the user has this canvas open. */
+  isOpen: (path: string) => boolean
+  /** A canvas with the user's edits is there, or has gone again. */
+  copied: () => void
 }
 
 type Base = { document: CanvasDocument; records: CanvasLook; revision: string }
@@ -47,13 +51,25 @@ export type CanvasSaving = ReturnType<typeof useCanvasSaving>
 
 /**
  * Writes the canvas back to its file by itself. What others have stored meanwhile is joined in, here or at the
- * server; where both changed the same thing, the user's edits stay on the screen and `notice` tells of it.
+ * server; where both changed the same thing, the user's edits stay on the screen and in a canvas of their own, and
+ * `notice` tells of it.
  */
-export function useCanvasSaving({ graph, records, path, files, show, signal }: CanvasSavingOptions) {
+export function useCanvasSaving({
+  graph,
+  records,
+  path,
+  files,
+  show,
+  signal,
+  isOpen,
+  copied,
+}: CanvasSavingOptions) {
   /** The canvas as it last was on disk. */
   let base: Base | undefined
   /** What was sent last, as long as there is no answer: the file may hold it. */
   let unanswered: Pick<Base, 'document' | 'records'> | undefined
+  /** Has the user's edits while they can't be saved here. */
+  let ownCopy: ConflictCopy | undefined
   let error: unknown
   let timer: ReturnType<typeof setTimeout> | undefined
   /** When the first change was made that no save has taken along. */
@@ -89,7 +105,7 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
   /** The canvas as it was read from the file. From here on, what differs from it is saved. */
   function take({ canvas, revision }: CanvasSnapshot) {
     base = { document: canvas, records: recordsOf(canvas), revision }
-    unanswered = undefined
+    unanswered = ownCopy = undefined
     settle()
     schedule()
   }
@@ -100,10 +116,10 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     conflict.value = statusOf(failed) === 409
   }
 
-  function schedule(delay = SETTLE_MS) {
+  function schedule(delay = SETTLE_MS, work: () => unknown = saveNow) {
     clearTimeout(timer)
     timer = undefined
-    if (!cancelled && !adopting && !paused.value && base) timer = setTimeout(saveNow, delay)
+    if (!cancelled && !adopting && !paused.value && base) timer = setTimeout(work, delay)
   }
   records.onChange(() => {
     changedAt ??= Date.now()
@@ -131,10 +147,9 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
           revisions.written(from.revision, answer.revision)
           base = { ...sent, revision: answer.revision }
         }
-        settle()
-        if (!isSaved()) schedule()
+        goOn()
       } catch (failed) {
-        if (sameCanvas(asked, from)) tellAndRetry(failed)
+        if (sameCanvas(asked, from)) await tellAndRetry(failed)
       }
     })
   }
@@ -152,10 +167,59 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
     return (base = { ...sent, revision: found.revision })
   }
 
-  function tellAndRetry(failed: unknown) {
+  /** What others have stored is joined in; what isn't stored yet comes next. */
+  function goOn() {
+    settle()
+    if (!isSaved()) schedule()
+    else if (ownCopy) void dropCopy(ownCopy)
+  }
+
+  async function tellAndRetry(failed: unknown) {
     settle(failed)
-    if (statusOf(failed) === 409) unanswered = undefined
-    if (statusOf(failed) !== 409) schedule(RETRY_MS) // others' edits don't go away by themselves
+    if (!conflict.value) return schedule(RETRY_MS)
+    unanswered = undefined
+    await followEdits()
+  }
+
+  /**
+   * Others' edits don't go away by themselves: until the user decides, the copy takes in what is changed here. Nodes that
+   * keep files of their own don't tell of their changes, so it looks again and again.
+   */
+  async function followEdits() {
+    if (!conflict.value || cancelled) return
+    if (!isSaved()) await keepEdits(path(), base!).catch(() => {}) // the next turn tries again
+    const later = () => {
+      timer = undefined
+      void inTurn(followEdits)
+    }
+    if (timer === undefined && !signal().aborted) schedule(LONGEST_UNSAVED_MS, later)
+  }
+
+  /** Gives the path of the copy. Before the canvas shows something else, it has to be whole, and there for sure. */
+  async function keepEdits(asked: string, from: Base, isLast = false): Promise<string> {
+    const copy = (ownCopy ??= createConflictCopy(files, asked))
+    const isNew = !copy.isStored()
+    const kept = records.read()
+    const shown = await copyWholeCanvas(graph, signal(), { newId: copy.newId, isRescue: !isLast })
+    if (!sameCanvas(asked, from)) throw failure('工作目录或画布已切换，请重新操作', 409)
+    if (isLast && !sameLook(kept, records.read())) throw failure('画布已变化，请重新复制', 409)
+    try {
+      await copy.write({ ...from.document, ...shown }, isLast)
+    } catch (error) {
+      if (isNew || statusOf(error) !== 409) throw error
+      ownCopy = undefined // it was moved or removed, or somebody works on it
+      return keepEdits(asked, from, isLast)
+    }
+    if (isNew) copied()
+    return copy.path
+  }
+
+  /** All that it has is in the canvas's own file. */
+  async function dropCopy(copy: ConflictCopy) {
+    ownCopy = undefined
+    if (isOpen(copy.path)) return
+    await copy.remove().catch(() => {}) // somebody works on it
+    copied()
   }
 
   /** Joins what others stored with what was edited here since `known`, which both sides started from. */
@@ -188,10 +252,9 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
         const found = await files().readSnapshot(asked, from.revision, limit)
         if (!sameCanvas(asked, from)) return
         if (found) await adopt(found, from.document)
-        settle()
-        if (!isSaved()) schedule()
+        goOn()
       } catch (failed) {
-        if (!signal().aborted && sameCanvas(asked, from)) tellAndRetry(failed)
+        if (!signal().aborted && sameCanvas(asked, from)) await tellAndRetry(failed)
       }
     })
 
@@ -208,10 +271,7 @@ export function useCanvasSaving({ graph, records, path, files, show, signal }: C
         const asked = path()
         const from = base!
         const kept = records.read()
-        const copy = await copyWholeCanvas(graph, signal())
-        if (!sameCanvas(asked, from)) throw failure('工作目录或画布已切换，请重新操作', 409)
-        if (!sameLook(kept, records.read())) throw failure('画布已变化，请重新复制', 409)
-        const own = await writeConflictCopy(files(), asked, { ...from.document, ...copy })
+        const own = await keepEdits(asked, from, true)
         const found = await files()
           .readSnapshot(asked, undefined, signal())
           .catch(() => undefined)
