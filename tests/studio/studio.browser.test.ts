@@ -165,6 +165,8 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
     Object.keys(localStorage).flatMap(key => (key.startsWith('quorvex.project.') ? localStorage[key] : [])),
   )
   expect(lastOpened).toEqual(['default'])
+  await press('button', 'History')
+  await control(page, 'Project: Untitled').wait() // and not one in which nothing was ever made
 })
 
 test('a ready start puts its prompt on a canvas of its own, once', async () => {
