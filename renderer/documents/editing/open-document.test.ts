@@ -14,10 +14,11 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const WRITE_MS = 100
+const UNNAMED = 'assets/n/3e5ed973-1b22-4892-8d4b-5e54ba9bbcc9.md'
 const later = (ms = AUTOSAVE_MS + WRITE_MS) => vi.advanceTimersByTimeAsync(ms)
 
 /** A file or a node with two texts, whose writes take their time. */
-async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md') {
+async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md', label = path) {
   const source = {
     texts: { a: first, b: 'other' } as Record<string, string>,
     exists: true,
@@ -62,7 +63,7 @@ async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md') {
   const gone = vi.fn()
   const document = openDocumentEditContext(
     { files, host, revisions: createRevisionTracker() } as object as DocumentScope,
-    { kind, directory: 'here', path, label: path, nodeId: kind === 'file' ? undefined : 'n' },
+    { kind, directory: 'here', path, label, nodeId: kind === 'file' ? undefined : 'n' },
     {
       id: 'ext-md',
       displayName: 'Markdown',
@@ -84,10 +85,13 @@ async function open(kind: 'file' | 'canvasNode', first = 'one', path = 'a.md') {
   return { document, context: document.context, source, gone, setDeleted, writeNode }
 }
 
-test('a tab has the name of its file, or the one that it was opened with where that has only an id', async () => {
-  const labelOf = async (path: string) => (await open('file', 'one', path)).context.resource.label
-  const unnamed = 'assets/n/3e5ed973-1b22-4892-8d4b-5e54ba9bbcc9.md'
-  expect([await labelOf('a.md'), await labelOf(unnamed)]).toEqual(['Given.md', unnamed])
+test.each([
+  ['a.md', 'Node.md', 'Given.md'],
+  [UNNAMED, 'Node.md', 'Node.md'],
+  [UNNAMED, UNNAMED, 'Given.md'],
+])('the tab of %s, opened as %s, is called %s', async (path, label, shown) => {
+  const { context } = await open('file', 'one', path, label)
+  expect(context.resource.label).toBe(shown)
 })
 
 test.each(['file', 'canvasNode'] as const)('%s: each state is written once, the newest last', async kind => {

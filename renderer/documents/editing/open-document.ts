@@ -1,6 +1,6 @@
 import { nextTick, shallowReactive, type Component } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
-import { isUnnamedAsset } from '#contracts/workspace/asset-name'
+import { isOpaqueAssetName, isUnnamedAsset } from '#contracts/workspace/asset-name'
 import { documentErrorText } from '#renderer/documents/document-error'
 import type { NodeDocument, NodeObserver, NodeState } from '#renderer/documents/document-host'
 import type { DocumentScope } from '#renderer/documents/document-scope'
@@ -313,12 +313,12 @@ export function openDocumentEditContext(
     return true
   }
 
-  /** Without an answer, or a name, the tab keeps the one that it was opened with. */
-  const followName = () =>
-    files.stat(path).then(
-      file => void (isUnnamedAsset(file) || setLabel(files.fileName(path, file.mime))),
-      () => {},
-    )
+  /** Without an answer, or a name, the tab keeps the one that it was opened with, unless that is only an id. */
+  async function followName() {
+    const file = await files.stat(path).catch(() => {})
+    if (file && (!isUnnamedAsset(file) || isOpaqueAssetName(context.resource.label)))
+      setLabel(files.fileName(path, file.mime))
+  }
   const stopNameWatch = address ? undefined : files.watchName(path, followName)
   if (!address) void followName()
   void load()
