@@ -173,6 +173,8 @@ test('others’ changes join in without new node objects, on a save and on comin
   expect(nodes[0]!.data.label).toBe('renamed')
   expect(['a', 'b'].map(graph.findNode)).toEqual(nodes)
   expect(graph.findNode('a')).toBe(nodes[0])
+  // who began to name or delete the canvas before all this isn't refused for what is on the screen
+  expect(saving.latestRevision('1')).toBe(`${canvas.file.revision}`)
 })
 
 test('where both changed the same thing, the edits stay and the user is told', async () => {

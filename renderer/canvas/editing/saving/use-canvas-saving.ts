@@ -226,6 +226,7 @@ export function useCanvasSaving({
   async function adopt({ canvas, revision }: CanvasSnapshot, known: CanvasDocument) {
     const { canvas: merged, conflicts } = mergeCanvasState(known, currentDocument(base!), canvas)
     if (conflicts.length) throw failure(CHANGED_ELSEWHERE, 409)
+    revisions.written(base!.revision, revision)
     base = { document: canvas, records: recordsOf(canvas), revision }
     if (!sameLook(recordsOf(merged), records.read())) await showStored(merged)
   }
@@ -365,7 +366,10 @@ export function useCanvasSaving({
     keepEditsAndReload,
     flushSave,
     cancelSave,
-    /** Whoever has seen the file at a revision has no quarrel with what this view saved since. */
+    /**
+     * Whoever has seen the file at a revision has no quarrel with what this view has saved or shown since: a picture that
+     * comes while a canvas is named.
+     */
     latestRevision: revisions.resolve,
     createCanvasCopy,
   }
