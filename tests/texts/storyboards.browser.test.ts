@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { afterAll, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
+import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { text, wire } from '#tests/support/canvas-desk'
 import { drawPicture, openPictureDesk, pictureNode } from '#tests/support/picture-desk'
 import { pressKeys } from '#tests/support/press-keys'
@@ -124,15 +125,42 @@ test('a table in a text becomes a storyboard, which is edited in place', async (
   await expect.poll(descriptions).toHaveLength(3)
 })
 
-test('a cell is kept while it is being typed in, and shows what is typed; one undo takes all of it back', async () => {
+test('a cell is kept while it is being typed in, and shows what is typed; one undo takes all of it back, and nothing of an agent’s', async () => {
+  using channel = await takeCanvasChannel(desk.page)
   await openBoard()
+  const agent = channel.conversation()
   await typeInto(cell(1, 'Description'), 'A wolf ')
   await expect.poll(descriptions).toContain('A wolf ')
+  const [, { id }] = (await read()).shots
+  const args = { operations: [{ op: 'update', id, changes: { description: 'It yawns' } }] }
+  await agent('nodeTools', { nodeId: board, name: 'node:updateShots', args })
   await desk.page.keyboard.type('howls')
   await desk.page.locator(`[data-id="${board}"] .node-title`).click()
-  await expect.poll(descriptions).toContain('A wolf howls')
+  await expect.poll(descriptions).toEqual(['A wolf howls', 'It yawns', 'It leaves'])
   await undo()
-  await expect.poll(descriptions).toContain('A fox wakes')
+  await expect.poll(descriptions).toEqual(['A fox wakes', 'It yawns', 'It leaves'])
+})
+
+test('whoever undoes in a cell stays there, and goes back through all that was done before', async () => {
+  await openBoard()
+  const pressed = (...names: KeyInput[]) => pressKeys(desk.page, ...names)
+  await typeInto(cell(1, 'Description'), 'A wolf howls')
+  await pressed('Home')
+  await desk.page.keyboard.type('So: ')
+  await desk.page.locator(cell(2, 'Dialogue')).click()
+  await pressed('Control', 'KeyA')
+  await pressed('Backspace')
+  const first = async () => (await descriptions())[0]
+  await pressed('Control', 'KeyZ')
+  for (const earlier of ['A wolf howls', 'A fox wakes']) {
+    await pressed('Control', 'KeyZ')
+    await expect.poll(first).toBe(earlier)
+  }
+  for (const later of ['A wolf howls', 'So: A wolf howls']) {
+    await pressed('Control', 'Shift', 'KeyZ')
+    await expect.poll(first).toBe(later)
+  }
+  await desk.page.waitForSelector(`${cell(2, 'Dialogue')}:focus`)
 })
 
 test('the focus goes into panels and back, to a new shot and to the one after those that were deleted', async () => {

@@ -1,9 +1,11 @@
+import { type JsonRecord, sameJson } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { brokenParents } from '#creative-core/canvas-groups'
 import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
 import { toRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
-import { sameNode } from './history-step.ts'
+import { carryChange } from './carry-change.ts'
+import { sameNode, structureOf } from './history-step.ts'
 import { mediaOf, sameMedia } from './media-steps.ts'
 
 /**
@@ -22,7 +24,9 @@ export function changeBetween(before: CanvasLook, now: CanvasLook) {
     if (!was && !is && taken.has(placeOf(record))) return beside(record)
     if (!was || was === is) return record
     if (sameNode(record, was)) return is ?? []
-    return is && sameMedia(record, was) ? withMedia(record, is) : record
+    if (!is) return record
+    const carried = withChange(record, was, is)
+    return sameMedia(record, was) ? withMedia(carried, is) : carried
   }
 
   return <Step extends CanvasLook>(step: Step): Step => {
@@ -52,6 +56,21 @@ const placeOf = ({ value: { position, parentNode } }: StoredRecord<CanvasNode>) 
 /** New pictures come to where the last ones were, if those are undone. */
 const beside = ({ value }: StoredRecord<CanvasNode>) =>
   toRecord({ ...value, position: { x: value.position.x + 40, y: value.position.y + 40 } })
+
+/** Where a node stands is one value, and so is each field of its data; but of a storyboard, each cell is one. */
+function withChange(record: StoredRecord<CanvasNode>, from: StoredRecord, to: StoredRecord) {
+  const states = [from, to, record].map(each => structureOf(each).value as CanvasNode)
+  const [was, is, own] = states.map(({ data = {} }) => data) as [JsonRecord, JsonRecord, JsonRecord]
+  const places = states.map(({ data: _data, ...node }) => node) as [unknown, unknown, CanvasNode]
+  const data = { ...record.value.data }
+  for (const field of Object.keys({ ...was, ...is, ...own })) {
+    const carry = field === 'storyboard' ? carryChange : takeWhole
+    data[field] = carry(was[field], is[field], own[field])
+  }
+  return toRecord<CanvasNode>({ ...(takeWhole(...places) as CanvasNode), data })
+}
+
+const takeWhole = (was: unknown, is: unknown, other: unknown) => (sameJson(was, other) ? is : other)
 
 function withMedia({ value }: StoredRecord<CanvasNode>, from: StoredRecord<CanvasNode>) {
   const outputs = { ...(value.data?.outputs as object), ...mediaOf(from) }

@@ -14,7 +14,7 @@ export type HistoryStep = CanvasLook & AsideState & { aside?: Aside }
  */
 export type Aside = () => void | Promise<void>
 
-/** What history has to know of an aside that goes on for a while. */
+/** What history has to know of a step that goes on for a while. */
 export type AsideState = {
   /** Where it is; without the node it is nowhere. */
   nodeId?: string
@@ -23,6 +23,9 @@ export type AsideState = {
   /** It can't be undone now. */
   isLocked?: () => boolean
 }
+
+/** Who has written nothing for so long is no longer at it, though the caret may still be there. */
+export const WRITING_PAUSE_MS = 5 * 60_000
 
 /** Whether undo sees no difference between two steps, or none but other pictures, films and sounds. */
 export const sameStep = (one: HistoryStep, other: HistoryStep, same = sameNode) =>

@@ -210,26 +210,72 @@ test('an offer to take back one step takes back no other', async () => {
   expect([shown(), newer.isLast()]).toEqual([['a', 'b'], false])
 })
 
-test('steps that become one take no text with them', async () => {
-  using canvas = openHistory(textNode('a'))
-  const { graph, history } = canvas
-  const move = (x: number) => history.batch(() => void (graph.findNode('a')!.position = { x, y: 0 }))
-  let [text, other] = ['written over', 'mine']
-  await move(1)
-  const typing = history.lastStep()
-  await move(2)
-  typing.join()
-  history.recordAside(() => void ([text, other] = [other, text]))
-  const written = history.lastStep()
-  await move(3)
-  written.join()
-  const seen: unknown[] = []
-  for (; history.canUndo.value; await history.undo()) seen.push([text, graph.findNode('a')!.position.x])
-  expect(seen).toEqual([
-    ['written over', 3],
-    ['written over', 2],
-    ['mine', 2],
-  ])
+test('undo begins with what is typed in a cell, whole, whatever agents do meanwhile, and loses nothing', async () => {
+  const random = seededRandom(5)
+  for (let walk = 0; walk < 60; walk++) {
+    const storyboard = { shots: ['1', '2', '3'].map(id => ({ id, text: id, note: '' })) }
+    using canvas = openHistory(textNode('board', 0, { storyboard }), textNode('other', 400))
+    const { graph, history } = canvas
+    const steps: string[] = []
+    let made = 0
+    type Board = { shots: { id: string; text: string; note: string }[] }
+    const board = () => graph.findNode('board')!.data.storyboard as Board
+    const look = () => JSON.stringify([board().shots, graph.nodes.value.map(({ position }) => position.x)])
+    function write(at: number, field: 'text' | 'note', text: string) {
+      const shots = board().shots.map((shot, index) => (index === at ? { ...shot, [field]: text } : shot))
+      graph.findNode('board')!.data.storyboard = { shots }
+    }
+    /** The cell in which the user is, and what it held before. */
+    let typed: { before: string; isGrowing: () => boolean } | undefined
+    const inCell = () => board().shots[0]!.text
+    async function type() {
+      const goesOn = typed !== undefined
+      typed ??= begin()
+      const state = { nodeId: 'board', isGrowing: typed.isGrowing, goesOn }
+      await history.type(() => history.batch(() => write(0, 'text', `${inCell()} ${++made}`)), state)
+    }
+    function begin() {
+      const session = { before: inCell(), isGrowing: () => typed === session }
+      return session
+    }
+    const leave = () => void (typed = undefined)
+    const agent = {
+      agentWrites: () => write(1 + random(2), random(2) ? 'text' : 'note', `agent ${++made}`),
+      agentNotes: () => write(0, 'note', `agent ${++made}`),
+      agentInserts() {
+        const shots = board().shots.toSpliced(1 + random(3), 0, { id: `new ${++made}`, text: '', note: '' })
+        graph.findNode('board')!.data.storyboard = { shots }
+      },
+      agentMoves: () => void (graph.findNode('other')!.position = { x: ++made, y: 0 }),
+      agentUndoes: () => history.undo().catch(() => {}),
+    }
+    const users = { type, typeMore: type, typeOn: type, leave }
+    for (let count = 0; count < 20; count++) {
+      const all = { ...agent, ...users }
+      const name = Object.keys(all)[random(Object.keys(all).length)] as keyof typeof all
+      steps.push(name)
+      const before = inCell()
+      if (name in agent) {
+        await history.byOthers(async () => void (await agent[name as keyof typeof agent]()))
+        if (typed) expect(inCell(), steps.join()).toBe(before)
+      } else await all[name]()
+    }
+    if (typed) {
+      const [{ before }, [, ...others]] = [typed, board().shots]
+      leave()
+      await history.undo()
+      expect([inCell(), board().shots.slice(1)], steps.join()).toEqual([before, others])
+    }
+    while (history.canRedo.value) await history.redo()
+    const states = [look()]
+    while (history.canUndo.value) states.push((await history.undo(), look()))
+    expect(new Set(states).size, steps.join()).toBe(states.length)
+    expect(board(), steps.join()).toMatchObject(storyboard)
+    for (const state of states.reverse().slice(1)) {
+      await history.redo()
+      expect(look(), steps.join()).toBe(state)
+    }
+  }
 })
 
 test('100 steps are kept, and another canvas starts without any', async () => {

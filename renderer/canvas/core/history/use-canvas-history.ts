@@ -105,17 +105,23 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     }
   }
 
-  /** An aside changes nothing in the graph, so it can stand elsewhere among the steps that have its node. */
-  function moveAside(from: number, to: number) {
-    const others = steps.value.toSpliced(from, 1)
-    steps.value = others.toSpliced(to, 0, withAside(others[to - 1]!, steps.value[from]!))
+  /** This step and the next change places, where what each has changed can be told from the other. */
+  function exchange(at: number) {
+    const [before, first, last] = steps.value.slice(at - 1, at + 2) as [HistoryStep, HistoryStep, HistoryStep]
+    const between = changeBetween(first, last)(before)
+    const isSame = sameStep(changeBetween(before, first)(between), last)
+    if (isSame) steps.value = steps.value.toSpliced(at, 2, withAside(between, last), withAside(last, first))
+    return isSame
   }
   const hasNode = (step: HistoryStep, { nodeId }: HistoryStep) => step.nodes.some(({ id }) => id === nodeId)
 
   /** What comes from elsewhere while the user writes is a step below that: undo takes back their own words first. */
   function raiseGrowing() {
-    const [growing, arrived] = [steps.value[present.value - 1], steps.value[present.value]!]
-    if (growing?.isGrowing?.() && hasNode(arrived, growing)) moveAside(present.value - 1, present.value)
+    const arrived = steps.value[present.value]!
+    for (let at = present.value - 1; at > 0; at--) {
+      const growing = steps.value[at]!
+      if (!growing.isGrowing?.() || !hasNode(arrived, growing) || !exchange(at)) return
+    }
   }
 
   /** Others undo nothing in the text that the user is writing. */
@@ -129,7 +135,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     const made = steps.value.slice(0, present.value + 1)
     const free = made.findLastIndex(step => !step.isLocked?.() && !isKept(step))
     if (free < 1 || !made.slice(free + 1).every(locked => hasNode(made[free - 1]!, locked))) return
-    for (let at = free; at < present.value; at++) moveAside(at + 1, at)
+    for (let at = free; at < present.value; at++) if (!exchange(at)) break
     commit()
   }
 
@@ -206,14 +212,6 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     return {
       /** Reactive. */
       isLast,
-      /** It and the next become one, if just one has followed, and neither is of a text. */
-      join() {
-        commit()
-        const both = steps.value.slice(present.value - 1, present.value + 1)
-        if (made.value !== count + 1 || both.some(({ aside }) => aside)) return
-        steps.value = steps.value.toSpliced(present.value - 1, 1)
-        present.value--
-      },
       async undo() {
         commit()
         if (isLast()) await undo()
@@ -244,6 +242,24 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     } finally {
       await end()
     }
+  }
+
+  /**
+   * Makes a step of what the user types in a field of a node. What `goesOn` is one with what they have typed just before,
+   * and nothing is one if it reads as it did before that.
+   */
+  async function type(work: () => unknown, { goesOn, ...state }: AsideState & { goesOn: boolean }) {
+    commit()
+    const count = made.value
+    await work()
+    commit()
+    if (made.value !== count + 1) return
+    const typed = { ...steps.value[present.value]!, ...state }
+    const isOne = goesOn && steps.value[present.value - 1]!.isGrowing === state.isGrowing
+    const earlier = steps.value.slice(0, present.value - (isOne ? 1 : 0))
+    const isStep = !sameStep(typed, earlier.at(-1)!)
+    steps.value = [...earlier, ...(isStep ? [typed] : []), ...later()]
+    present.value = earlier.length - (isStep ? 0 : 1)
   }
 
   /**
@@ -391,6 +407,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     commit,
     undo,
     lastStep,
+    type,
     async redo() {
       commit()
       if (!canRedo.value) return

@@ -35,6 +35,10 @@ type EditingServices = {
   /** Makes an undo step of a change that the canvas's own records don't show. */
   recordAside: CanvasHistory['recordAside']
   lastCanvasStep: CanvasHistory['lastStep']
+  /** Makes undo steps of what the user types in a node's field; they stay above what others do meanwhile. */
+  typeOnCanvas: CanvasHistory['type']
+  /** For a field whose undo is the canvas's. The user is told if it fails. */
+  undoOnCanvas: (direction: 'undo' | 'redo') => Promise<void>
   canvasCanAddNode: (type: string) => boolean
   canvasNodeExists: (id: string) => boolean
   /** Aborts when the canvas is loaded anew, switched or closed. Take it when the work begins. */

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive, readonly, ref, watch, type Ref } fr
 import { failure, statusOf } from '#contracts/errors'
 import { nodeTextFile } from '#contracts/workspace/project-layout'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { WRITING_PAUSE_MS } from '#renderer/canvas/core/history/history-step'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import type { NodeOutputs } from '#renderer/canvas/core/node/node-data'
@@ -17,8 +18,6 @@ export type TextWriter = 'user' | 'documents' | 'agent' | 'model' | 'file'
 const BINDING = ['textPath', 'textSnapshot', 'textSnapshotPath', 'textSnapshotPaths']
 /** An editor that opens reads them all. */
 const MOST_REPLACED = 10
-/** Who has written nothing for so long is no longer at it, though the caret may still be there. */
-const PAUSE_MS = 5 * 60_000
 const CHANGED = '文档内容已变化，请重新读取后编辑'
 
 /**
@@ -75,7 +74,7 @@ export function createTextDocument(
       writer.value = by
       const found = (former = { text: text.value })
       // a model's text is a step once it is there: the earlier ones can be undone meanwhile
-      const isAtIt = () => former === found && writer.value === by && Date.now() - wroteAt < PAUSE_MS
+      const isAtIt = () => former === found && writer.value === by && Date.now() - wroteAt < WRITING_PAUSE_MS
       if (by !== 'model') step = remember(found, by, isAtIt)
     }
     show(value)

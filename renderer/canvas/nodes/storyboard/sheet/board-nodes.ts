@@ -110,10 +110,11 @@ export function boardNodes(
   return {
     materialize,
     focusNode,
-    async openShotNode(kind: OutputKind, shotId: string) {
+    /** Makes the shot's node if there is none. Gives its key. */
+    async ensureShotNode(kind: OutputKind, shotId: string) {
       const { key } = storyboardClips(boardOf(node), kind, [shotId])[0]!
       if (!slot(key, kind)) await materialize(kind, [shotId])
-      await focusNode(key, kind)
+      return key
     },
 
     /** The first press makes the cut of that name. Later ones bring it into view, with the videos finished since. */

@@ -77,12 +77,11 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
   })
 
   /** The field that is being typed in. It loses no focus when the pane is pressed or the window closes. */
-  const typing: { finish?: () => unknown } = {}
-  const finishTyping = () => typing.finish?.()
-  nodeEvent.on('save', finishTyping)
+  const typing: { keep?: () => unknown; finish?: () => unknown } = {}
+  nodeEvent.on('save', () => typing.keep?.()) // agents save as well, and the user goes on
   watch(
     () => node.selected,
-    selected => selected || finishTyping(),
+    selected => selected || typing.finish?.(),
   )
 
   const outputs = computed(() => boardOutputs(graph, node.id, board.value))
@@ -98,6 +97,7 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
   /** The node's own name only tells from which text it was made. */
   const filmTitle = async () =>
     board.value.title || (await projectTitle()) || titleLine(screenplay.value) || node.data.label
+  const goToNode = (key: string, kind: OutputKind) => nodes.focusNode(key, kind).catch(tell)
 
   return {
     ...editing,
@@ -130,7 +130,12 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
       if (changes) await changeShots({ op: 'update', id: shot.id, changes })
     },
     sendToClipEdit: async () => nodes.sendToClipEdit(await filmTitle()),
-    goToNode: (key: string, kind: OutputKind) => nodes.focusNode(key, kind).catch(tell),
+    goToNode,
+    /** While the view is on its way, the board can be used again. */
+    async openShotNode(kind: OutputKind, shotId: string) {
+      const key = await run(() => nodes.ensureShotNode(kind, shotId))
+      if (key) await goToNode(key, kind)
+    },
     askAgent() {
       const name = title() || translateUi('分镜')
       addAgentContext({
