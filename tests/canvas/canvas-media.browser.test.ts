@@ -19,12 +19,14 @@ beforeAll(async () => {
     'wide.jpg': '800x400',
     'camera.jpg': '400x200',
     'big.png': '600x300',
+    'slow.png': '600x300',
     'plan.png': '600x200',
     'shore.png': '300x200',
   }))
     makeMedia(at(name), `testsrc2=s=${size}`, ['-frames:v', '1'])
   writeFileSync(at('turned.jpg'), heldSideways(readFileSync(at('camera.jpg'))))
   truncateSync(at('big.png'), 201 * 1024 * 1024) // what follows a picture's end doesn't matter
+  for (const name of ['slow.png', 'plan.png']) truncateSync(at(name), 4 * 1024 * 1024)
   writeFileSync(at('words.png'), 'Only words')
   writeFileSync(at('notes.txt'), 'Some notes')
   writeFileSync(at('empty.png'), '')
@@ -188,9 +190,10 @@ test('files of the project come as copies, and picked references are wired to th
 })
 
 test('a picture shows while it uploads and holds back a reload; one that breaks off leaves a node that takes it again', async () => {
-  await uploadAt(20 * 1024 * 1024)
-  await drop(500, 500, ['big.png'])
-  await pollNodes().toHaveProperty(['big.png'], '2.0 uploading')
+  await clear()
+  await uploadAt(10_000) // it would take minutes, and the canvas is saved beside it
+  await drop(500, 500, ['slow.png'])
+  await pollNodes().toHaveProperty(['slow.png'], '2.0 uploading')
   const saved = () =>
     page.evaluate(async () => {
       const files = '/api/imagine/workspace/files'
@@ -198,16 +201,16 @@ test('a picture shows while it uploads and holds back a reload; one that breaks 
       const canvas = entries.find(({ path }: { path: string }) => path.endsWith('.json'))
       return (await fetch(`${files}?path=${encodeURIComponent(canvas.path)}`)).text()
     })
-  await expect.poll(saved).toContain('big.png')
-  await uploadAt(-1)
+  await expect.poll(saved).toContain('slow.png')
   await page.evaluate(() => void window.quorDesktop!.reload())
-  await page.locator("::-p-text(“big.png” can't be saved yet)").wait()
+  await page.locator("::-p-text(“slow.png” can't be saved yet)").wait()
   await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])
-  await pollNodes().toHaveProperty(['big.png'], expect.stringContaining('Upload an image'))
+  await uploadAt(-1)
+  await pollNodes().toHaveProperty(['slow.png'], expect.stringContaining('Upload an image'))
 
   const [chooser] = await Promise.all([page.waitForFileChooser(), press('Upload an image')])
   await chooser.accept([at('big.png')])
-  await pollNodes().toHaveProperty(['big.png'], '2.0 stored')
+  await pollNodes().toHaveProperty(['slow.png'], '2.0 stored')
   const sizes = await page.$$eval('.picture img', pictures =>
     Promise.all(
       pictures.map(async ({ src }) => (await fetch(src, { method: 'HEAD' })).headers.get('content-length')),
