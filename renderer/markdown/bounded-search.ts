@@ -1,35 +1,27 @@
-import { type Hooks, Lexer, type MarkedExtension, type MarkedOptions, Tokenizer } from 'marked'
-import { beginsMarks, SENTENCE_SIGN, signsAsLetters } from './east-asian-marks.ts'
+import { type Hooks, Lexer, type MarkedExtension, type MarkedOptions, type Token, Tokenizer } from 'marked'
+import { SENTENCE_SIGN } from './east-asian-marks.ts'
+import { marksIn } from './marked-words.ts'
 
-type Search = 'emStrong' | 'del' | 'link'
-/** What may have no end, and is then looked for through all that follows it. A link's name may have brackets, too. */
-const beginnings: Record<Search, RegExp> = {
-  emStrong: /^[*_]/,
-  del: /^~~/,
-  link: /^!?\[(?:\\.|\[(?:\\.|[^[\]\\]){0,500}\]|[^[\]\\]){0,500}\]\(/s,
-}
+/** Its name may have brackets, too. */
+const LINK = /^!?\[(?:\\.|\[(?:\\.|[^[\]\\]){0,500}\]|[^[\]\\]){0,500}\]\(/s
 /** Characters that may be searched in vain for one document. Written by people, even a book stays far below. */
 const MOST_SEARCHED = 10_000_000
 
 const ADDRESS = /^(https?:|ftp:|www\.|[\w.+-]{1,64}@)/i
 
 /**
- * Each mark that is never closed is looked for to the end of its paragraph. A stranger's file has as many of them as
- * it likes, and would hold up the page for hours: beyond the limit, marks are text.
+ * A link that is never closed is looked for to the end of its paragraph. A stranger's file has as many of them as it
+ * likes, and would hold up the page for hours: beyond the limit, they are text.
  */
 export function boundedSearch(): MarkedExtension {
   const searched = new WeakMap<object, number>()
-  function bounded(name: Search) {
-    const search: (...text: [string, string, string]) => object | undefined = Tokenizer.prototype[name]
-    return function (this: Tokenizer, source: string, masked: string, before = '') {
-      if (!beginnings[name].test(source)) return undefined // one tilde stands in ranges, as in "0~3 s"
-      const sum = searched.get(this.lexer) ?? 0
-      if (sum > MOST_SEARCHED) return undefined
-      const found = search.call(this, source, masked, beginsMarks(source, before) ? '' : before)
-      const isInWord = source[0] === '_' && /[\p{L}\p{N}]/u.test(before) // which begins nothing
-      if (!found && !isInWord) searched.set(this.lexer, sum + source.length)
-      return found
-    }
+  function link(this: Tokenizer, source: string): object | undefined {
+    if (!LINK.test(source)) return undefined
+    const sum = searched.get(this.lexer) ?? 0
+    if (sum > MOST_SEARCHED) return undefined
+    const found = Tokenizer.prototype.link.call(this, source)
+    if (!found) searched.set(this.lexer, sum + source.length)
+    return found
   }
   function url(this: Tokenizer, source: string): object | undefined {
     if (!ADDRESS.test(source)) return undefined
@@ -37,9 +29,11 @@ export function boundedSearch(): MarkedExtension {
     const end = found?.raw.search(SENTENCE_SIGN) ?? -1
     return end < 0 ? found : Tokenizer.prototype.url.call(this, source.slice(0, end))
   }
-  return {
-    tokenizer: { emStrong: bounded('emStrong'), del: bounded('del'), link: bounded('link'), url } as object,
+  function emStrong(this: Tokenizer, source: string, masked: string) {
+    return (this.lexer as BoundedLexer).markedWords(source, masked.length - source.length)
   }
+  const del = () => undefined // is found with the others
+  return { tokenizer: { emStrong, del, link, url } as object }
 }
 
 const { text, anyPunctuation, blockSkip, reflinkSearch } = Lexer.rules.inline.breaks
@@ -47,6 +41,8 @@ const { text, anyPunctuation, blockSkip, reflinkSearch } = Lexer.rules.inline.br
 /** Before each letter, the parser would look for the end of an address, and behind each blank for that of the line. */
 const BOUNDED = text.source.replaceAll(']+@', ']{1,64}@').replaceAll(' *\\n', '(?<! ) *\\n')
 const TEXT = new RegExp(`^(?:!(?!\\[))+|${BOUNDED}`)
+/** Also with other such signs in it, which the parser's own pattern doesn't know. */
+const CODE = /(?<!`)(`+)(?!`)[^]*?(?<!`)\1(?!`)/g
 /** Finds nothing one by one: for each that it hides, the parser would copy the whole text. */
 const notOneByOne = (pattern: RegExp) =>
   ({
@@ -56,6 +52,10 @@ const notOneByOne = (pattern: RegExp) =>
 
 /** Hides in one go what holds no marks: escaped signs, code, tags and the addresses of links. */
 export class BoundedLexer extends Lexer {
+  /** Of the text that is being read, which may be `part` of the one that they were found in. */
+  private marks = { found: marksIn(''), from: 0 }
+  private part?: typeof this.marks
+
   constructor(options: MarkedOptions) {
     super({ ...options })
     const tokenizer = this.options.tokenizer!
@@ -66,7 +66,32 @@ export class BoundedLexer extends Lexer {
       reflinkSearch: notOneByOne(reflinkSearch),
     }
     tokenizer.rules = { ...tokenizer.rules, inline: { ...tokenizer.rules.inline, ...inline } }
-    this.options.hooks = { emStrongMask: (text: string) => signsAsLetters(this.withoutMarks(text)) } as Hooks
+    const emStrongMask = (text: string) => {
+      const masked = this.withoutMarks(text)
+      this.marks = this.part ?? { found: marksIn(masked), from: 0 }
+      this.part = undefined
+      return masked
+    }
+    this.options.hooks = { emStrongMask } as Hooks
+  }
+
+  override inlineTokens(text: string, tokens?: Token[]) {
+    const { marks } = this
+    const read = super.inlineTokens(text, tokens)
+    this.marks = marks
+    return read
+  }
+
+  /** What begins at a place of that text. */
+  markedWords(source: string, at: number) {
+    const { found, from } = this.marks
+    const mark = found.get(from + at)
+    if (!mark) return undefined
+    const { type, end, size } = mark
+    const raw = source.slice(0, end - from - at)
+    const text = raw.slice(size, -size)
+    this.part = { found, from: from + at + size }
+    return { type, raw, text, tokens: this.inlineTokens(text) }
   }
 
   private withoutMarks(text: string) {
@@ -79,6 +104,7 @@ export class BoundedLexer extends Lexer {
         : text
     )
       .replace(anyPunctuation, '++')
+      .replace(CODE, found => `\`${'a'.repeat(found.length - 2)}\``)
       .replace(blockSkip, hidden)
   }
 }

@@ -51,14 +51,16 @@ export const asMarkdown = (typed: TypedAhead) => typed.map(fitPlainText).join(''
 /** In a field where Enter only begins a line. */
 export const plainly = (typed: TypedAhead) => typed.map(text => (text === ENTER ? '\n' : text)).join('')
 
-/** A key that writes, or takes that back, is used up. */
+/** A key that writes, takes that back, or leads into the field, is used up. */
 export function typeAhead(typed: TypedAhead, event: KeyboardEvent): TypedAhead {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event
   const isCommand = ctrlKey || metaKey
   const undoes = isCommand && !shiftKey && commandKey(event) === 'z' && typed.length > 0
   const writes = key.length === 1 || key === 'Enter' || key === 'Backspace'
-  if (altKey || !(isCommand ? undoes : writes)) return typed
+  const leads = key === 'Tab' && !shiftKey
+  if (altKey || !(isCommand ? undoes : writes || leads)) return typed
   useUp(event)
+  if (leads) return typed
   if (undoes) return []
   if (key !== 'Backspace') return [...typed, key === 'Enter' ? ENTER : key]
   const last = typed.at(-1) ?? ''

@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { parseLine } from '#creative-core/markdown/document-parser'
 import { importStoryboardText } from '#creative-core/storyboard/storyboard-import'
 import { pressKeys } from '#tests/support/press-keys'
 import { seededRandom } from '#tests/support/seeded-random'
@@ -200,6 +201,59 @@ test('an edited word changes nothing else, whatever stands around it', async () 
     EXAMPLES,
   )
   expect(changed).toEqual([])
+})
+
+test('a reader sees the words marked that a model reads as marked, whatever signs stand around them', async () => {
+  const random = seededRandom(13)
+  const signs = [
+    '*',
+    '*',
+    '**',
+    '**',
+    '***',
+    '_',
+    '__',
+    ' ',
+    ' ',
+    '.',
+    '(',
+    '，',
+    '“',
+    '狐',
+    'a',
+    'fox',
+    '`x*y`',
+  ]
+  const texts = Array.from(
+    { length: 2000 },
+    () => `q${Array.from({ length: 3 + random(9) }, () => signs[random(signs.length)]).join('')}q`,
+  )
+  /** Each letter with the marks around it. */
+  const read = (text: string) => {
+    const marks: string[] = []
+    return parseLine(text).flatMap(({ type, tag, content }) => {
+      if (type.endsWith('_open')) marks.push(tag)
+      else if (type.endsWith('_close')) marks.pop()
+      return Array.from(content, letter => [letter, ...marks.toSorted()].join(' '))
+    })
+  }
+  const shown = await page.evaluate(
+    texts =>
+      texts.map(text => {
+        const lettersIn = (node: Node, marks: string[]): string[] =>
+          node instanceof Text
+            ? Array.from(node.data, letter => [letter, ...marks.toSorted()].join(' '))
+            : Array.from(node.childNodes, child =>
+                lettersIn(
+                  child,
+                  /^(EM|STRONG)$/.test(child.nodeName) ? [...marks, child.nodeName.toLowerCase()] : marks,
+                ),
+              ).flat()
+        return lettersIn(window.markdown.markdownDom(text).querySelector('p')!, [])
+      }),
+    texts,
+  )
+  expect(texts.filter((text, at) => shown[at]!.join() !== read(text).join())).toEqual([])
 })
 
 test('undo to the start gives back the file, letter by letter', async () => {
