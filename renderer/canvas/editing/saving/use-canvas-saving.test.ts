@@ -185,7 +185,10 @@ test('where both changed the same thing, the edits stay and the user is told', a
   await settle()
   expect(saving.notice.value).toContain('画布已在其他页面更新')
   expect([graph.findNode('a')!.data.prompt, prompts()]).toEqual(['mine', ['theirs']])
+  saving.closeNotice()
+  expect(saving.notice.value).toBe('')
   await expect(saving.flushSave()).rejects.toMatchObject({ status: 409 })
+  expect(saving.notice.value).toContain('画布已在其他页面更新')
 })
 
 test('in a conflict, one copy has the latest edits, until they are in the file after all', async () => {

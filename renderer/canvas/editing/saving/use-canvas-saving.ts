@@ -116,6 +116,11 @@ export function useCanvasSaving({
     conflict.value = statusOf(failed) === 409
   }
 
+  /** The user has closed the notice. Nothing else leads out of a conflict, so the next edit brings it back. */
+  function closeNotice() {
+    if (conflict.value) notice.value = ''
+  }
+
   function schedule(delay = SETTLE_MS, work: () => unknown = saveNow) {
     clearTimeout(timer)
     timer = undefined
@@ -358,6 +363,7 @@ export function useCanvasSaving({
   return {
     take,
     notice,
+    closeNotice,
     conflict,
     saveNow,
     saveBusy: paused,
