@@ -23,6 +23,9 @@ const start = async (args?: string[]) =>
   desk.start({ args, settings: { page: '/?lang=en' }, answers: { ask: async () => Number(allows) } })
 const press = (name: string) => control(app.page, name).click()
 const nodeCount = () => app.page.$$eval('.canvas:not([inert]) .vue-flow__node', nodes => nodes.length)
+/** By a press: while an agent works, nothing else takes the focus from the field in which the user was last. */
+const enterDocument = () =>
+  app.page.locator('.ext-view[data-active] :is(textarea, [contenteditable=true])').click()
 const questions = () => app.asked.filter(({ name }) => name === 'ask').map(({ args }) => args[0])
 const note = (label: string) => ({ type: 'remote-textNode', position: { x: 0, y: 0 }, label })
 const written = () =>
@@ -203,8 +206,7 @@ test('whenever the user opens a document, agents write it no more, and nothing o
       directory,
       path,
     })
-    const field = await app.page.waitForSelector('.ext-view[data-active] textarea')
-    await field!.focus()
+    await enterDocument()
     await app.page.keyboard.type('Mine: ')
     expect(await refused).toContain('正在Quorvex里打开')
     await expect.poll(() => read(path)).toBe(`${last}Mine: `)
@@ -221,19 +223,16 @@ test('what an agent replaces comes back by undo, and lies in the trash once the 
   for (const path of ['diary.txt', 'diary.md']) {
     await agent.call('workspaceFiles', { action: 'writeText', path, content: 'Begun' })
     await agent.call('openDocument', { path })
-    const field = await app.page.waitForSelector(
-      '.ext-view[data-active] :is(textarea, [contenteditable=true])',
-    )
-    await field!.focus()
+    await enterDocument()
     await app.page.keyboard.press('End')
     await app.page.keyboard.type(', and mine')
     const overwrite = async () => {
       const { documentId, text: expectedText } = await agent.call('getDocument')
       await agent.call('writeDocument', { documentId, expectedText, text: 'The agent’s' })
     }
-    await field!.evaluate(element => (element as HTMLElement).blur())
+    await app.page.evaluate(() => (document.activeElement as HTMLElement).blur())
     await overwrite()
-    await field!.focus()
+    await enterDocument()
     await pressKeys(app.page, 'Control', 'z')
     await expect.poll(async () => (await agent.call('getDocument')).text).toBe('Begun, and mine')
     await overwrite()
