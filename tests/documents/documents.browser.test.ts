@@ -164,6 +164,7 @@ test('what is typed from the naming of a new file on is its text, unless the use
   })) {
     const begin = await holdWrites(app.page)
     await create(name)
+    await app.press('Tab') // leads into the text, and to no button
     await app.page.keyboard.type('- one\rtwx')
     await app.press('Backspace')
     await app.page.keyboard.type('o ')

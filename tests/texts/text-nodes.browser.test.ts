@@ -219,6 +219,7 @@ test('what is typed while a new text opens becomes what it would later', async (
     await press('Add node')
     await desk.page.locator('[role=menu] ::-p-text(Text)').click()
     await desk.page.waitForSelector('.text-body:focus')
+    await keys('Tab') // leads into the text, and to no button
     await desk.page.keyboard.type('oops')
     await keys('Control', 'KeyZ')
     await desk.page.evaluate(() => {
@@ -237,6 +238,20 @@ test('what is typed while a new text opens becomes what it would later', async (
     await press('Undo') // one step, as all that is typed in a row
     await expect.poll(stored).toBe('')
   }
+})
+
+test('from the name of a node, Tab leads to what is written in it', async () => {
+  const image = { id: 'image', type: 'remote-imageGenerationNode', position: { x: 420, y: 0 }, data: {} }
+  await desk.show([picture, text('named', 0, 0, ''), image])
+  for (const id of [own('named'), 'image']) {
+    await desk.page.locator(`[data-id="${id}"] .node-title`).click({ count: 2 })
+    await desk.page.waitForSelector('.node-head input:focus')
+    await desk.page.keyboard.type('Den')
+    await keys('Tab')
+    await desk.page.keyboard.type('A fox wakes')
+  }
+  await expect.poll(() => fileOf('named')).toBe('A fox wakes')
+  await expect.poll(nodes).toMatchObject([{}, { label: 'Den' }, { label: 'Den', prompt: 'A fox wakes' }])
 })
 
 test('undo takes back a stretch of typing before it takes anything else', async () => {

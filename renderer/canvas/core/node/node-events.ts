@@ -31,6 +31,8 @@ export type NodeEvents = {
    * read in it. Only bodies that answer ever go before their node.
    */
   rest: () => boolean
+  /** Open the field for which the node is there: the user wants to write in it. */
+  write: () => unknown
   /** Gives fields that the copy's data has in place of the node's own. */
   copy: () => JsonRecord | undefined | Promise<JsonRecord | undefined>
   /** Only true lets the connection into the node be made. */
@@ -58,7 +60,7 @@ type PortEvents = {
 type Handlers = { [Name in keyof NodeEvents]: Set<NodeEvents[Name]> }
 type Emitted<Name extends keyof NodeEvents> = Name extends 'canConnect' | 'rest'
   ? boolean
-  : Name extends 'connect'
+  : Name extends 'connect' | 'write'
     ? void
     : Name extends 'leave'
       ? EndingJob[]
@@ -118,6 +120,7 @@ export function nodeEventsOf(graph: CanvasGraph, nodeId: string) {
       const handlers = [...(byNode.get(nodeId)?.rest ?? [])]
       return handlers.length > 0 && handlers.every(handler => handler())
     },
+    write: () => byNode.get(nodeId)?.write.forEach(handler => handler()),
     async delete() {
       await whileSame(() => run('save'), '节点已切换，请重新操作')
       await run('delete')
@@ -159,6 +162,7 @@ const noHandlers = (): Handlers => ({
   save: new Set(),
   leave: new Set(),
   rest: new Set(),
+  write: new Set(),
   delete: new Set(),
   copy: new Set(),
   canConnect: new Set(),

@@ -4,7 +4,7 @@ import { promptModelFromText } from '#creative-core/prompt-model'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { takeHeldKeys } from '#renderer/canvas/editing/held-keys'
+import { holdKeysFor, takeHeldKeys } from '#renderer/canvas/editing/held-keys'
 import type { ReferenceType } from '#renderer/canvas/node-kit/intake/import-files'
 import { assertShown, classifyMediaFile, withTrueType } from '#renderer/canvas/node-kit/media/media-kinds'
 import { beginUploadProgress } from '#renderer/canvas/node-kit/intake/upload-entries'
@@ -59,6 +59,17 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     { immediate: true },
   )
 
+  /** Opens the prompt for writing. What is typed until it is there is for it, and not for the button that was pressed. */
+  async function write() {
+    selectOnly(graph, [node])
+    ;(document.activeElement as HTMLElement | null)?.blur()
+    holdKeysFor(graph, node)
+    writing.value = false
+    await nextTick()
+    writing.value = true
+  }
+  context.nodeEvent.on('write', write)
+
   async function replace(isBusy: () => boolean) {
     const [picked] = await pickFiles({ accept: `${kind}/*`, multiple: false })
     const file = picked && (await withTrueType(picked))
@@ -80,13 +91,7 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     show,
     ...useNodeUpload(node, show),
     writing,
-    /** Opens the prompt for writing. */
-    async write() {
-      selectOnly(graph, [node])
-      writing.value = false
-      await nextTick()
-      writing.value = true
-    },
+    write,
     /** Asks for files that the result is to be made from; of any kind that the node takes, when none is named. */
     addReferences(accept?: readonly ReferenceType[]) {
       if (!inDocumentView(graph, node)) selectOnly(graph, [node])
