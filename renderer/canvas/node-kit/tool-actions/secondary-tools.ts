@@ -121,8 +121,9 @@ const OWN_ESCAPE = '.popup, .el-popper, [aria-expanded=true], [data-own-escape]'
 export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolean) {
   const tools = toolsOf(graph)
 
-  function onPress({ target }: PointerEvent) {
-    if (!(target instanceof Element) || !active()) return
+  function onPress({ target, defaultPrevented }: PointerEvent) {
+    // the second half of the double click that has opened a tool isn't meant for the canvas
+    if (defaultPrevented || !(target instanceof Element) || !active()) return
     if (target.matches('.vue-flow__pane')) return closeTools(graph, undefined, 'canvas')
     const button = target.closest<HTMLElement>('.topSlot:not(.is-replaced) :is(button, [role=button])')
     const nodeId = button?.closest<HTMLElement>('.vue-flow__node')?.dataset.id

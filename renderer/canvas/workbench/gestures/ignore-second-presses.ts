@@ -17,7 +17,8 @@ export function ignoreSecondPresses({ vueFlowRef }: CanvasGraph) {
   let last: { at: number; x: number; y: number; surface: Element | null } | undefined
   let ignored = false
 
-  function look({ timeStamp: at, x, y, target }: PointerEvent) {
+  function look(event: PointerEvent) {
+    const { timeStamp: at, x, y, target } = event
     const canvas = vueFlowRef.value!
     const surface = canvas.contains(target as Node)
       ? ((target as Element).closest(NODE_TOOLS) ?? canvas)
@@ -25,6 +26,7 @@ export function ignoreSecondPresses({ vueFlowRef }: CanvasGraph) {
     const isSecond = last && at - last.at < SOON_MS && Math.hypot(x - last.x, y - last.y) < NEAR_PX
     ignored = surface !== null && isSecond === true && surface !== last!.surface
     last = { at, x, y, surface }
+    if (ignored) event.preventDefault() // for those who hear of it before the canvas does
   }
   useEventListener(window, 'pointerdown', look, { capture: true })
 
