@@ -17,7 +17,7 @@ export {
   workspaceRefFromUrl,
 } from './file-references.ts'
 export { guardWorkspaceFileClient } from './guarded-file-client.ts'
-export { announceNameChange, onNameChange } from './name-changes.ts'
+export { announceFiles, announceNameChange, onNameChange } from './name-changes.ts'
 export { readDataUrl } from './read-data-url.ts'
 export { createRevisionTracker, type RevisionTracker } from './revision-tracker.ts'
 export { requireConfirmedRevisions, revisionOf } from './tree-revisions.ts'

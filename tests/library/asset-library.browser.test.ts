@@ -220,6 +220,34 @@ test('one file in use keeps no others from going, and is named', async () => {
   await page.click('.el-message__closeBtn')
 })
 
+test('a new file shows at once behind the others of its folder, and nothing moves under the user’s hand', async () => {
+  const { page } = app
+  await begin('a.png')
+  const count = () => page.evaluate(() => Number(/Assets · (\d+)/.exec(document.body.innerText)?.[1]))
+  async function arrive(...paths: string[]) {
+    const total = (await count()) + paths.length
+    for (const path of paths) await ask('PUT', `&exclusive=1&path=${path}`, {})
+    // the page may still be on its way to where it hears of them
+    await expect.poll(() => (app.tellOfFiles(project), count()), { interval: 500 }).toBe(total)
+  }
+  await arrive(...Array.from({ length: 50 }, (_, at) => `shots/${at + 10}.txt`))
+  await page.$eval('.asset-list', list => (list.scrollTop = 500))
+  await page.waitForSelector(entry('shots/25.txt'))
+  await page.hover(entry('shots/25.txt'))
+  const place = () =>
+    page.$eval(entry('shots/25.txt'), tile => {
+      const { x, y } = tile.getBoundingClientRect()
+      return [x, y].map(Math.round)
+    })
+  const before = await place()
+  // a row above it, and one that would come first in its folder
+  await arrive('b.txt', 'c.txt', 'd.txt', 'e.txt', 'shots/1.txt')
+  expect(await place()).toEqual(before)
+  await page.$eval('.asset-list', list => (list.scrollTop = list.scrollHeight))
+  await page.waitForSelector(entry('shots/1.txt'))
+  expect((await hands.texts('.is-tile')).at(-1)).toBe('1.txt')
+})
+
 test('the files of a slow upload come one by one, and the page doesn’t go before they are there', async () => {
   const { page } = app
   await begin('a.png')

@@ -77,6 +77,7 @@ export async function openMediaDesk(address?: string) {
     call: (nodeId: string, name: string, args: JsonRecord = {}, signal?: AbortSignal) =>
       channel.conversation(canvas)('nodeTools', { nodeId, name: `node:${name}`, args }, signal),
     conversation: channel.conversation,
+    tellOfFiles: channel.tellOfFiles,
     agent: (name: string, args: JsonRecord) => channel.conversation(canvas)(name, args),
     /** A file of the project, where ffmpeg can read it. */
     async fetchFile(path: string) {

@@ -31,6 +31,6 @@ export function useFileNames(files: () => readonly MediaFile[]) {
       .map(({ url }) => url)
       .join()
   watch(addresses, read, { immediate: true })
-  onNameChange(read)
+  onNameChange(({ path }) => path && void read())
   return { names, gone }
 }

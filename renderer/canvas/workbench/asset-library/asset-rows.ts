@@ -19,10 +19,19 @@ export function assetFilter(search: string, tags: readonly string[]): AssetFilte
   return item => item.searchText.includes(wanted) && (!tags.length || hasTag(item))
 }
 
-/** The root's files, then all files below each of its folders. A folder of the user's stays in reach while it is empty. */
-export function gridRows(root: AssetFolder, passes: AssetFilter, columns: number): AssetRow[] {
+/**
+ * The root's files, then all files below each of its folders. A folder of the user's stays in reach while it is empty.
+ * `order` has the paths of files as they came.
+ */
+export function gridRows(
+  root: AssetFolder,
+  passes: AssetFilter,
+  columns: number,
+  order: ReadonlyMap<string, number>,
+): AssetRow[] {
   function tiles(files: AssetFile[], group: string) {
-    const passing = files.filter(passes)
+    const placeOf = ({ path }: AssetFile) => order.get(path) ?? order.size
+    const passing = files.filter(passes).sort((one, other) => placeOf(one) - placeOf(other))
     return Array.from({ length: Math.ceil(passing.length / columns) }, (_, line): AssetRow => {
       const start = line * columns
       return { kind: 'tiles', key: `${group}:${line}`, files: passing.slice(start, start + columns) }

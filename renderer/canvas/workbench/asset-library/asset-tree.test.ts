@@ -72,6 +72,6 @@ test('files that were uploaded under one name are told apart', () => {
 test('what passes a filter keeps the folders above it', () => {
   expect(lines('', ['t', 'u'])).toEqual(['shots', ' day', '  b.png'])
   expect(lines(' HERO/C ')).toEqual(['素材', ' Hero', '  c.pdf'])
-  const groups = gridRows(root, assetFilter('PNG', []), 3).map(({ key }) => key)
+  const groups = gridRows(root, assetFilter('PNG', []), 3, new Map()).map(({ key }) => key)
   expect(groups).toEqual(['assets', 'assets:0', 'shots', 'shots:0'])
 })

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { pause } from '#contracts/pause'
 import { safeAssetName } from '#contracts/workspace/asset-name'
 import { mayBeCanvas, mayBeLeft, nodeOf } from '#contracts/workspace/project-layout'
 import { isInternalAssetPath, joinPath } from '#contracts/workspace/workspace-path'
@@ -11,7 +12,6 @@ import { classifyMediaFile, withTrueType } from '#renderer/canvas/node-kit/media
 import {
   createScopedWorkspaceFileClient,
   createWorkspaceFileClient,
-  onNameChange,
   type WorkspaceFileEntry,
   readFileHeader,
 } from '#renderer/files'
@@ -32,6 +32,9 @@ import { freePlaces } from './free-places.ts'
 import { useAssetTags } from './use-asset-tags.ts'
 
 export type AssetLibrary = ReturnType<typeof useAssetLibrary>
+
+/** Files come in handfuls. */
+const NEWS_MS = 200
 
 /** The project's files as one canvas shows them. It holds nothing of its own: after every change it lists anew. */
 export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
@@ -72,8 +75,10 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
   }
 
   let loads = 0
+  let loading: Promise<void> | undefined
   /** The latest call counts. What fails is told, and the tree stays as it was. */
-  async function reload() {
+  const reload = () => (loading = load())
+  async function load() {
     const own = ++loads
     unreadable.value = false
     try {
@@ -89,13 +94,16 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
       tell(error)
     }
   }
-  /** For changes that come fast: each is in sight after the next listing. */
-  let reloading: Promise<void> | undefined
-  const reloadSoon = () => (reloading ??= reload().finally(() => (reloading = undefined)))
-  onNameChange(change => {
-    if (change.directory === directory() && (settings.sidePanel === 'assets' || settings.savedAsset))
-      void reload()
-  })
+  let isDue = false
+  /** For changes that come fast: one listing shows all that come together, and ends none that is on its way. */
+  async function reloadSoon() {
+    if (isDue) return
+    isDue = true
+    await pause(NEWS_MS)
+    await loading
+    isDue = false
+    if (!signal.aborted) await reload()
+  }
 
   const tags = useAssetTags({ reload, tell, signal })
   const passes = computed(() => assetFilter(search.value, tags.chosen.value))

@@ -5,6 +5,7 @@ import { provideCanvasServices } from '#renderer/canvas/core/services/use-canvas
 import { currentFileWork, filesDone } from '#renderer/canvas/editing/file-work'
 import { useAssetLibrary } from '#renderer/canvas/workbench/asset-library/use-asset-library'
 import { useCharacterSaving } from '#renderer/canvas/workbench/characters/use-character-saving'
+import { onNameChange } from '#renderer/files'
 
 /** A view's asset library and characters, and the services by which its nodes reach them. */
 export function useLibraries(canvas: OpenCanvas, active: Readonly<Ref<boolean>>) {
@@ -15,6 +16,10 @@ export function useLibraries(canvas: OpenCanvas, active: Readonly<Ref<boolean>>)
   const isShown = () => active.value && settings.sidePanel === 'assets'
   watch([active, () => currentFileWork().length], () => void (isShown() && assets.reload()))
   watch(filesDone, () => void (isShown() && assets.reloadSoon()))
+  onNameChange(change => {
+    if (change.directory === canvas.directory() && (isShown() || settings.savedAsset))
+      void assets.reloadSoon()
+  })
 
   const openCharacters = () => void (active.value && (settings.showCharacters = true))
   useEventListener(window, 'quor-canvas-open-character-assets', openCharacters)
