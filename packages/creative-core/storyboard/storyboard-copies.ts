@@ -8,6 +8,7 @@ export function remapStoryboardCopies(
   nodes: readonly CanvasNode[],
   edges: readonly CanvasEdge[],
   newIds: ReadonlyMap<string, string>,
+  newRevision: (revision: string) => string = () => crypto.randomUUID(),
 ) {
   for (const { data } of edges) {
     if (!isRecord(data) || !data.storyboardOwner) continue
@@ -22,7 +23,9 @@ export function remapStoryboardCopies(
     else delete data.storyboardBinding
     delete data.storyboardAttempt
     delete data.storyboardSplitSucceeded
-    if (type === STORYBOARD_TYPE) data.storyboard = copiedBoard(normalizeStoryboard(data.storyboard), newIds)
+    if (type !== STORYBOARD_TYPE) continue
+    const board = normalizeStoryboard(data.storyboard)
+    data.storyboard = copiedBoard({ ...board, revision: newRevision(board.revision) }, newIds)
   }
 }
 
@@ -35,7 +38,6 @@ function copiedBoard(board: StoryboardDocument, newIds: ReadonlyMap<string, stri
     )
   return normalizeStoryboard({
     ...board,
-    revision: crypto.randomUUID(),
     sourceNodeId: newIds.get(board.sourceNodeId ?? ''),
     references: board.references.flatMap(follow),
     shots: board.shots.map(shot => ({ ...shot, references: shot.references.flatMap(follow) })),

@@ -104,6 +104,7 @@ export function withNewIds(
   const newIds = new Map(nodes.map(({ id }) => [id, newId(id)]))
   const copies = {
     newIds,
+    newId,
     nodes: nodes.map((node): CanvasNode => {
       const parentNode = newIds.get(node.parentNode ?? '')
       return { ...node, id: newIds.get(node.id)!, ...(parentNode && { parentNode }) }

@@ -25,6 +25,8 @@ export type CopiedCanvas = {
   edges: CanvasEdge[]
   /** From the ids that were copied to those of the copies. */
   newIds: ReadonlyMap<string, string>
+  /** Gives other things that copies don't share with what they were made from, such as a storyboard's revision. */
+  newId?: (id: string) => string
 }
 
 /**
@@ -32,12 +34,12 @@ export type CopiedCanvas = {
  * others stay, as the copy may still be connected to those. `others` are the nodes that are on the canvas already.
  */
 export function remapCopies(
-  { nodes, edges, newIds }: CopiedCanvas,
+  { nodes, edges, newIds, newId }: CopiedCanvas,
   scope: ReferenceScope,
   others: readonly GraphNode[] = [],
 ) {
   remapCanvasTextSnapshots(nodes, newIds, scope)
-  remapStoryboardCopies(nodes, edges, newIds)
+  remapStoryboardCopies(nodes, edges, newIds, newId)
   for (const { type, data = {} } of nodes) {
     clearCanvasMediaTask(data, data.taskRequestId as string) // a job stays with the node that ordered it
     delete data.segmentRemakeRun

@@ -47,10 +47,5 @@ export function createConflictCopy(files: () => WorkspaceFileClient, original: s
       const text = JSON.stringify(persistentCanvas(canvas))
       if (anew || text !== stored.text) stored = await send(text, stored)
     },
-    /** Fails where others have changed it. */
-    async remove() {
-      const { revision } = stored
-      if (revision) await files().discard(path, undefined, undefined, [{ path, revision }])
-    },
   }
 }

@@ -27,15 +27,10 @@ function openSaving(stored: CanvasDocument) {
     if (!file) throw Object.assign(new Error('gone'), { status: 404 })
     return file
   }
-  const open = new Set<string>()
   const files = {
     async writeJson(path: string, canvas: CanvasDocument) {
       project.set(path, newFile(structuredClone(canvas)))
       return { revision: '1' }
-    },
-    async discard(path: string, _recursive, _signal, seen) {
-      if (seen![0]!.revision !== String(found(path).revision)) throw new Error('changed')
-      project.delete(path)
     },
     async saveCanvas(path: string, canvas: CanvasDocument, base: CanvasDocument, revision: string) {
       const file = project.get(path)
@@ -64,7 +59,6 @@ function openSaving(stored: CanvasDocument) {
       files: () => files,
       show: async merged => showCanvas(graph, merged),
       signal: () => new AbortController().signal,
-      isOpen: path => open.has(path),
       copied() {},
     })
     for (const { id } of stored.nodes) useNodeBodyState(graph, id, () => '')
@@ -82,7 +76,6 @@ function openSaving(stored: CanvasDocument) {
     ...canvas,
     file,
     project,
-    open,
     writeElsewhere,
     prompts: () => promptsIn(file),
     /** What the other canvases hold. */
@@ -191,7 +184,7 @@ test('where both changed the same thing, the edits stay and the user is told', a
   expect(saving.notice.value).toContain('画布已在其他页面更新')
 })
 
-test('in a conflict, one copy has the latest edits, until they are in the file after all', async () => {
+test('in a conflict, one copy has the latest edits, and keeps those that the user undoes to end it', async () => {
   using canvas = openSaving(document(textNode('a'), textNode('b')))
   const { graph, saving, project, writeElsewhere, prompts, copies } = canvas
   const type = async (id: string, prompt?: string) => {
@@ -216,24 +209,31 @@ test('in a conflict, one copy has the latest edits, until they are in the file a
   await type('b', 'more')
   expect(copies()).toEqual([['mine', 'more']])
 
-  // undone, the edit is no conflict any more
+  // undone, the edit is no conflict any more, but redo may not bring it back
   await type('a')
-  expect([prompts(), copies()]).toEqual([['theirs 1', 'more'], []])
+  expect([prompts(), copies()]).toEqual([['theirs 1', 'more'], [['mine', 'more']]])
 
   await conflict()
   await expect(saving.keepEditsAndReload()).rejects.toThrow('its text is gone')
   allow()
   await saving.keepEditsAndReload()
   await conflict()
-  expect(copies()).toEqual([
-    ['mine', 'more'],
-    ['mine', 'more'],
-  ])
+  expect(copies()).toEqual(Array(3).fill(['mine', 'more']))
+})
+
+test('while nobody edits anything, the copy isn’t written again', async () => {
+  const board = { id: 'board', type: 'remote-storyboardNode', position: { x: 0, y: 0 }, data: {} }
+  using canvas = openSaving(document(textNode('a'), board))
+  canvas.writeElsewhere(stored => (stored[0]!.data!.prompt = 'theirs'))
+  canvas.graph.findNode('a')!.data.prompt = 'mine'
+  await vi.advanceTimersByTimeAsync(10_000)
+  const [, copy] = [...canvas.project.values()]
+  expect(copy).toMatchObject({ revision: 1, saves: 0 })
 })
 
 test('a copy that others use or remove is left alone, and the edits are kept all the same', async () => {
   using canvas = openSaving(document(textNode('a'), textNode('b')))
-  const { graph, saving, project, open, writeElsewhere, copies } = canvas
+  const { graph, saving, project, writeElsewhere, copies } = canvas
   const type = async (prompt?: string) => {
     graph.findNode('a')!.data.prompt = prompt
     await settle()
@@ -269,12 +269,6 @@ test('a copy that others use or remove is left alone, and the edits are kept all
     ['also there', 'edited there'],
     ['five', undefined],
   ])
-
-  writeElsewhere(stored => (stored[0]!.data!.prompt = 'theirs again'))
-  await type('six')
-  open.add(lastCopy()[0])
-  await type('theirs')
-  expect(copies().at(-1)).toEqual(['six', undefined])
 })
 
 test('a flush waits for what nodes still hold, and names the one that refuses or never rests', async () => {

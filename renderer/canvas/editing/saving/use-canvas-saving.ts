@@ -36,9 +36,7 @@ export type CanvasSavingOptions = {
   show: (canvas: CanvasDocument) => Promise<void>
   /** Aborts when the canvas closes. */
   signal: () => AbortSignal
-  /** Whether the user has this canvas open. */
-  isOpen: (path: string) => boolean
-  /** A canvas with the user's edits is there, or has gone again. */
+  /** A canvas with the user's edits is there. */
   copied: () => void
 }
 
@@ -54,16 +52,7 @@ export type CanvasSaving = ReturnType<typeof useCanvasSaving>
  * server; where both changed the same thing, the user's edits stay on the screen and in a canvas of their own, and
  * `notice` tells of it.
  */
-export function useCanvasSaving({
-  graph,
-  records,
-  path,
-  files,
-  show,
-  signal,
-  isOpen,
-  copied,
-}: CanvasSavingOptions) {
+export function useCanvasSaving({ graph, records, path, files, show, signal, copied }: CanvasSavingOptions) {
   /** The canvas as it last was on disk. */
   let base: Base | undefined
   /** What was sent last, as long as there is no answer: the file may hold it. */
@@ -172,11 +161,14 @@ export function useCanvasSaving({
     return (base = { ...sent, revision: found.revision })
   }
 
-  /** What others have stored is joined in; what isn't stored yet comes next. */
+  /**
+   * What others have stored is joined in; what isn't stored yet comes next. The copy of a conflict that is over stays as it
+   * is: it has what the user undid to end it, and redo may not bring that back.
+   */
   function goOn() {
     settle()
-    if (!isSaved()) schedule()
-    else if (ownCopy) void dropCopy(ownCopy)
+    if (isSaved()) ownCopy = undefined
+    else schedule()
   }
 
   async function tellAndRetry(failed: unknown) {
@@ -217,14 +209,6 @@ export function useCanvasSaving({
     }
     if (isNew) copied()
     return copy.path
-  }
-
-  /** All that it has is in the canvas's own file. */
-  async function dropCopy(copy: ConflictCopy) {
-    ownCopy = undefined
-    if (isOpen(copy.path)) return
-    await copy.remove().catch(() => {}) // somebody works on it
-    copied()
   }
 
   /** Joins what others stored with what was edited here since `known`, which both sides started from. */
