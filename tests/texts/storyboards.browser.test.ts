@@ -161,6 +161,15 @@ test('whoever undoes in a cell stays there, and goes back through all that was d
     await expect.poll(first).toBe(later)
   }
   await desk.page.waitForSelector(`${cell(2, 'Dialogue')}:focus`)
+
+  const columns = [{ id: 'mood', label: 'Mood', type: 'option', options: ['Dark'] }]
+  await call(board, 'setStoryboardColumns', { columns })
+  const mood = async () => (await read()).shots[0].custom.mood
+  await desk.page.focus(cell(1, 'Mood'))
+  await desk.page.select(cell(1, 'Mood'), 'Dark')
+  await expect.poll(mood).toBe('Dark')
+  await pressed('Control', 'KeyZ')
+  await expect.poll(mood).toBe(undefined)
 })
 
 test('the focus goes into panels and back, to a new shot and to the one after those that were deleted', async () => {

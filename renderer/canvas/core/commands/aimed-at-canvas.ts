@@ -4,6 +4,8 @@ import { DIAL, isForLostField, isUndo, TEXT_ENTRY } from './typing.ts'
 
 const PANEL = '[role=dialog], [role=menu], #agentPanel'
 const CONTROL = 'button, a[href], [role=button]'
+/** Like buttons, they undo nothing themselves. */
+const CHOICE = `${DIAL}, select`
 
 /**
  * Whether a key or clipboard event is for the canvas itself, and not for a text field or a button on it. With
@@ -20,7 +22,7 @@ export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromBu
   if (!around && !canvas?.contains(target)) return false
   const others = fromButtons || leftBehind ? PANEL : `${PANEL}, ${CONTROL}`
   const field = target.closest(TEXT_ENTRY)
-  const isForField = field && !isLeft && !(fromButtons && field.matches(DIAL))
+  const isForField = field && !isLeft && !(fromButtons && field.matches(CHOICE))
   return !(isForField || target.closest(others))
 }
 
@@ -38,7 +40,8 @@ const isUnfocused = (event: Event) =>
  * sliders, too, and Escape leads back to it from everywhere.
  */
 export function keepKeys(event: KeyboardEvent) {
-  const isOnButton = (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${DIAL}`)
+  const isOnButton =
+    (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${CHOICE}`)
   if (!isOnButton && event.key !== 'Escape' && !isLeftByField(event)) event.stopPropagation()
 }
 
