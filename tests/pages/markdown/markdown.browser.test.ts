@@ -459,7 +459,7 @@ test('an address that is corrected leads where it says, and a link with a name w
           const at = editor.view.posAtDOM(link, 0) + link.textContent.length - back
           editor.commands.deleteRange({ from: at - removed, to: at })
           editor.commands.setTextSelection(at - removed)
-          typeOn(typed)
+          typeOn(text.includes('@') ? typed.filter(letter => letter < '~') : typed) // mail has no other letters
         }
         const written = linksIn(window.markdown.markdownDom(window.written!))
         const shown = linksIn(editor.view.dom)
