@@ -9,6 +9,7 @@ import {
   archived,
   configurationKeys,
   hasAllOutputs,
+  isMadeWith,
   preparedFiles,
   quoteKey,
   runKey,
@@ -39,7 +40,8 @@ export async function quoteRun(
 ): Promise<RunPrice> {
   work.check()
   await recogniseRun(work, configuration)
-  await prepareRun(work, configuration, referenceHistory)
+  if (!isMadeWith(work.data.segmentRemakeRun, configurationKeys(configuration).configurationKey))
+    await prepareRun(work, configuration, referenceHistory)
 
   const run = work.data.segmentRemakeRun!
   const price = { points: 0, offers: new Map<string, PartOffer>(), runKey: runKey(run) }

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { promptModelFromText, promptModelToText } from '#creative-core/prompt-model'
 import { unchangedPrompt } from './default-prompt.ts'
 import { normalizeRemakeRanges } from './remake-ranges.ts'
-import { keyOf } from './remake-run.ts'
+import { quoteRun } from './quote-run.ts'
+import { configurationKeys, keyOf, type RemakeConfiguration, type SegmentRemakeRun } from './remake-run.ts'
+import type { RemakeWork } from './remake-work.ts'
 import { layoutSegmentPrompt, splitSegmentPrompts } from './segment-prompt.ts'
 import { changedRange, newRangeAt } from './timeline-ranges.ts'
 
@@ -73,4 +75,28 @@ test('each range keeps its words through every layout; of one that goes only the
 
 test("a key doesn't depend on the order in which a merge leaves the members", () => {
   expect(keyOf([{ one: 1, two: { x: 1, y: 2 } }])).toBe(keyOf([{ two: { y: 2, x: 1 }, one: 1 }]))
+})
+
+test('a film whose parts were ordered at different times costs nothing until its words are others', async () => {
+  const words = (one: string, other: string): RemakeConfiguration => ({
+    draft: { source: { duration: 60 }, ranges: [a, b] } as RemakeConfiguration['draft'],
+    request: { prompt: `{{segment:a}}${one}{{segment:b}}${other}` } as RemakeConfiguration['request'],
+    audio: 'original',
+  })
+  const part = (range: typeof a, prompt: string) => ({ ...range, prompt, output: {}, state: 'complete' })
+  const run = {
+    ...{ id: 'paid', phase: 'complete', audio: 'original', references: { images: [], audios: [] } },
+    ...{ source: { file: {} }, assetRevisions: {} },
+    parts: [part(a, 'A fox'), part(b, 'A wolf')].map(made => ({ ...made, input: {} })),
+    // the second one was refused with its first words
+    paidInputKey: configurationKeys(words('A fox', 'An owl')).paidInputKey,
+  } as unknown as SegmentRemakeRun
+  const model = { modelId: 'none' } // with which nothing can be prepared
+  const data = { segmentRemakeRun: run }
+  const work = { data, model, check() {}, persist: async () => {} } as unknown as RemakeWork
+
+  await expect(quoteRun(work, words('A fox', 'An owl'), [])).rejects.toThrow()
+  expect(await quoteRun(work, words('A fox', 'A wolf'), [])).toMatchObject({ points: 0, offers: new Map() })
+  expect(data.segmentRemakeRun).toBe(run)
+  await expect(quoteRun(work, words('A fox', 'An owl'), [])).rejects.toThrow()
 })

@@ -124,6 +124,10 @@ export const hasPaidWork = ({ parts }: SegmentRemakeRun) =>
 export const hasAllOutputs = (run?: SegmentRemakeRun) =>
   Boolean(run?.parts.length && run.parts.every(({ output }) => output))
 
+/** The film was made with these very settings and words, so there's nothing to pay. */
+export const isMadeWith = (run: SegmentRemakeRun | undefined, configurationKey: string) =>
+  run?.phase === 'complete' && run.configurationKey === configurationKey
+
 /** Paid work that isn't a video yet: nothing may take its place. */
 export const isUnfinished = (run?: SegmentRemakeRun) =>
   run !== undefined && run.phase !== 'complete' && hasPaidWork(run)

@@ -4,7 +4,7 @@ import type { ReferenceHistoryEntry } from '#contracts/generation/reference-hist
 import type { VideoGenerationNodeData } from '#renderer/canvas/nodes/video-generation/settings/video-settings'
 import { describeError } from '#renderer/kit'
 import type { RunPrice } from './quote-run.ts'
-import { configurationKeys, quoteKey, runKey, type RemakeConfiguration } from './remake-run.ts'
+import { configurationKeys, isMadeWith, quoteKey, runKey, type RemakeConfiguration } from './remake-run.ts'
 import type { RemakeWork } from './remake-work.ts'
 
 export type RemakeQuoteOptions = {
@@ -36,10 +36,7 @@ export function useRemakeQuote({
   const error = ref('')
   const asking = shallowRef<{ key: string; stop: AbortController; ended: Promise<void> }>()
   const key = computed(() => (configuration() ? configurationKeys(configuration()!).configurationKey : ''))
-  const isDone = computed(() => {
-    const run = data.segmentRemakeRun
-    return run?.phase === 'complete' && run.configurationKey === key.value
-  })
+  const isDone = computed(() => isMadeWith(data.segmentRemakeRun, key.value))
 
   /** The price, if it is that of the node as it is now. */
   function current() {
