@@ -4,7 +4,7 @@ import { brokenParents } from '#creative-core/canvas-groups'
 import type { CanvasLook } from '#renderer/canvas/core/graph/canvas-records'
 import { toRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
-import { carryChange } from './carry-change.ts'
+import { carryChange, carryOrder } from './carry-change.ts'
 import { sameNode, structureOf } from './history-step.ts'
 import { mediaOf, sameMedia } from './media-steps.ts'
 
@@ -29,14 +29,22 @@ export function changeBetween(before: CanvasLook, now: CanvasLook) {
     return sameMedia(record, was) ? withMedia(carried, is) : carried
   }
 
+  /** Where the others have found the same nodes, theirs is the order as well. */
+  function inOrder(step: CanvasLook, nodes: StoredRecord<CanvasNode>[]) {
+    const [was, is, own] = [before, now, step].map(look => look.nodes.map(({ id }) => id))
+    if (!sameJson(was, own)) return nodes
+    const found = byId(nodes)
+    return carryOrder(was!, is!, own!).flatMap(id => found.get(id) ?? [])
+  }
+
   return <Step extends CanvasLook>(step: Step): Step => {
     const known = { nodes: byId(step.nodes), edges: byId(step.edges) }
     const added = newNodes.filter(({ id }) => !known.nodes.has(id))
-    const nodes = [
+    const nodes = inOrder(step, [
       ...added.filter(isGroup), // they lie behind their members
       ...step.nodes.flatMap(follow),
       ...added.filter(record => !isGroup(record)),
-    ]
+    ])
     if (brokenParents(nodes.map(({ value }) => value)).length) return step
     const ids = new Set(nodes.map(({ id }) => id))
     const edges = [

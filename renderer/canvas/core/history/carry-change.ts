@@ -8,8 +8,8 @@ export function carryChange(was: unknown, is: unknown, other: unknown): unknown 
   if (sameJson(was, is)) return other
   if (sameJson(was, other)) return is
   if (isRecord(was) && isRecord(is) && isRecord(other)) {
-    const keys = new Set([...Object.keys(other), ...Object.keys(is)])
-    const entries = [...keys].map(key => [key, carryChange(was[key], is[key], other[key])])
+    const keys = carryOrder(Object.keys(was), Object.keys(is), Object.keys(other))
+    const entries = keys.map(key => [key, carryChange(was[key], is[key], other[key])])
     return Object.fromEntries(entries.filter(([, value]) => value !== undefined))
   }
   const lists = [was, is, other].map(itemsById)
@@ -25,19 +25,18 @@ function itemsById(list: unknown): Items | undefined {
 }
 
 function carryItems(was: Items, is: Items, other: Items) {
-  const [before, now, there] = [was, is, other].map(items => [...items.keys()]) as [
-    unknown[],
-    unknown[],
-    unknown[],
-  ]
-  const order = sameJson(before, there) ? woven(now, there) : woven(there, now)
-  return order.flatMap(id => carryChange(was.get(id), is.get(id), other.get(id)) ?? [])
+  const ids = carryOrder([...was.keys()], [...is.keys()], [...other.keys()])
+  return ids.flatMap(id => carryChange(was.get(id), is.get(id), other.get(id)) ?? [])
 }
 
+/** The order of all that `is` or `other` has. */
+export const carryOrder = <Id>(was: readonly Id[], is: readonly Id[], other: readonly Id[]) =>
+  sameJson(was, other) ? woven(is, other) : woven(other, is)
+
 /** With those that only the second list has, each behind the one that it follows there. */
-function woven(ids: readonly unknown[], others: readonly unknown[]) {
-  const all = [...ids]
+function woven<Id>(ids: readonly Id[], others: readonly Id[]) {
+  const [all, known] = [[...ids], new Set(ids)]
   for (const [at, id] of others.entries())
-    if (!all.includes(id)) all.splice(all.indexOf(others[at - 1]) + 1, 0, id)
+    if (!known.has(id)) all.splice(all.indexOf(others[at - 1]!) + 1, 0, id)
   return all
 }

@@ -2,6 +2,7 @@ import { nextTick, ref } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { brokenParents } from '#creative-core/canvas-groups'
 import { addNodeDeletionGuard } from '#renderer/canvas/core/node/deletion-guards'
+import { setGraphNodes } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
@@ -277,6 +278,44 @@ test('undo begins with what is typed in a cell, whole, whatever agents do meanwh
     }
   }
 })
+
+test.each(['text', 'cell'])(
+  'undo begins with what is typed in a %s, whatever an agent makes of the nodes',
+  async kind => {
+    const nodes = ['a', 'b', 'c', 'd'].map((id, at) => textNode(id, at * 400))
+    using canvas = openHistory(...nodes)
+    const { graph, history } = canvas
+    const ids = () => graph.nodes.value.map(({ id, parentNode }) => [id, parentNode])
+    const agents = {
+      group() {
+        const group = { ...textNode('g'), type: GROUP_TYPE }
+        for (const id of ['b', 'c']) graph.findNode(id)!.parentNode = 'g'
+        setGraphNodes(graph, graph.nodes.value.toSpliced(1, 0, group as never))
+      },
+      order: () => setGraphNodes(graph, graph.nodes.value.toReversed()),
+      wire: () => graph.addEdges([wire('a', 'b'), wire('b', 'c')]),
+      unwire: () => graph.removeEdges('a-b'),
+      remove: () => graph.removeNodes('d'),
+      add: () => graph.addNodes(textNode('e', 1600)),
+    }
+    let [text, other] = ['', '']
+    const state = { nodeId: 'a', isGrowing: () => true }
+    const board = () => graph.findNode('a')!.data
+    const written = () => (kind === 'text' ? text : String(board().storyboard ?? ''))
+    for (const [name, change] of Object.entries(agents)) {
+      if (kind === 'text') {
+        other = text
+        text = 'mine'
+        history.recordAside(() => void ([text, other] = [other, text]), state)
+      } else
+        await history.type(() => void (board().storyboard = 'mine' as never), { ...state, goesOn: false })
+      await history.byOthers(async () => void change())
+      const made = ids()
+      await history.undo()
+      expect([written(), ids()], name).toEqual(['', made])
+    }
+  },
+)
 
 test('100 steps are kept, and another canvas starts without any', async () => {
   using canvas = openHistory(textNode('a'))
