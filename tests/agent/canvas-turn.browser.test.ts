@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
+import { leadTo } from '#tests/support/lead-to'
 
 let desk: TestDesk
 let app: TestApp
@@ -18,10 +19,7 @@ beforeAll(async () => {
 afterAll(() => desk?.[Symbol.asyncDispose]())
 
 async function go(search: string) {
-  await Promise.all([
-    app.page.waitForNavigation(),
-    app.page.evaluate(to => void (location.search = to), `${search}&${Date.now()}`),
-  ])
+  await leadTo(app.page, `${search}&${Date.now()}`)
   await app.page.waitForSelector(search === '?canvas' ? '[data-canvas-ready]' : '.studio')
 }
 

@@ -5,6 +5,7 @@ import type { ConversationListReply } from '#contracts/agent/conversation-reques
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 import { call, chatHands } from '#tests/support/chat-hands'
+import { leadTo } from '#tests/support/lead-to'
 
 let desk: TestDesk
 let app: TestApp
@@ -26,12 +27,7 @@ afterAll(() => desk?.[Symbol.asyncDispose]())
 
 const shown = (text: string) => app.page.locator(`::-p-text(${text})`).wait()
 
-async function go(search: string) {
-  await Promise.all([
-    app.page.waitForNavigation(),
-    app.page.evaluate(to => void (location.search = to), `${search}&lang=en&${Date.now()}`),
-  ])
-}
+const go = (search: string) => leadTo(app.page, `${search}&lang=en&${Date.now()}`)
 
 async function openChat() {
   await go('?canvas')

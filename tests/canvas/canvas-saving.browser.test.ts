@@ -5,6 +5,7 @@ import { startTestRuntime } from '#runtime/start-test-runtime'
 import { launchBrowser } from '#tests/support/browser'
 import { openCanvasDesk, text } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
+import { leadTo } from '#tests/support/lead-to'
 import { builtPage } from '#tools/setup/page-build'
 
 const { desk, page, ask, show, drag } = await openCanvasDesk()
@@ -103,9 +104,7 @@ test('a canvas whose file others have ruined goes on in a copy, and the file can
 })
 
 test('the canvas is left only when it is saved, however slowly', async () => {
-  const loaded = page.waitForNavigation()
-  await page.evaluate(() => void (location.search = ''))
-  await loaded
+  await leadTo(page, '/')
   const press = (name: string) => control(page, name).click()
   const openProject = async () => {
     await page.locator('.project-card__open').click()

@@ -1,6 +1,7 @@
 import type { ElementHandle } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { openCanvasDesk, text } from '#tests/support/canvas-desk'
+import { leadTo } from '#tests/support/lead-to'
 import { readAppTexts } from '#tools/i18n/app-texts'
 import { readValues, staysEnglish } from '#tools/i18n/language-files'
 
@@ -33,11 +34,7 @@ test('all that the app says along a walk through it is in the chosen language', 
       await then()
     }
   }
-  async function goHome() {
-    const loaded = page.waitForNavigation()
-    await page.evaluate(language => void (location.search = `?lang=${language}`), LANGUAGE)
-    await loaded
-  }
+  const goHome = () => leadTo(page, `?lang=${LANGUAGE}`)
 
   await goHome()
   await click('.top-bar__pill.is-inviting')

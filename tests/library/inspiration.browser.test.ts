@@ -2,6 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestDesk } from '#tests/support/app'
+import { leadTo } from '#tests/support/lead-to'
 import { libraryHands } from '#tests/support/library-hands'
 import { sampleSession } from '#tools/local-cloud/library/archive'
 import { controlCloud } from '#tools/local-cloud/testing'
@@ -41,11 +42,7 @@ const cards = () => hands.count('.gallery-card')
 const title = async () => (await hands.texts('.library-detail h2'))[0]
 const openCard = (id: string) => page.locator(`[data-prompt-id="${id}"]`).click()
 
-async function go(search: string) {
-  const loaded = page.waitForNavigation()
-  await page.evaluate(address => location.assign(address), `/?lang=en&${search}`)
-  await loaded
-}
+const go = (search: string) => leadTo(page, `/?lang=en&${search}`)
 
 async function choose(select: string, option: string) {
   await page.locator(`.library-toolbar button[aria-label^="${select}"]`).click()

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { expectAccessible } from '#tests/support/accessibility'
 import { text, wire } from '#tests/support/canvas-desk'
+import { leadTo } from '#tests/support/lead-to'
 import { openMediaDesk, type MediaDesk } from '#tests/support/media-desk'
 import { buildSamplePlugin } from '#tests/support/sample-plugin'
 
@@ -76,7 +77,7 @@ test('the sample is installed in the settings, and its nodes work like our own',
     ),
   ).not.toMatch(/plugin-libraries|node-extra-host|rich-text-host/)
 
-  await Promise.all([page.waitForNavigation(), page.evaluate(() => void (location.search = '?studio'))])
+  await leadTo(page, '?studio')
   await page.waitForSelector('.studio')
   await page.locator('.project-card').click()
   await page.waitForSelector('[data-canvas-ready]')

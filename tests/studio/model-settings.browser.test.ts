@@ -5,6 +5,7 @@ import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 import { chatHands } from '#tests/support/chat-hands'
 import { control } from '#tests/support/control'
+import { leadTo } from '#tests/support/lead-to'
 import {
   signInSettings,
   type SignInVendors,
@@ -199,10 +200,7 @@ test('a user signs in at vendors, makes providers of the accounts and looks afte
   const left = await opened(() => press('Sign in', claude))
   const back = new URL(left).searchParams.get('redirect_uri')!.replace('localhost', '127.0.0.1')
   await shown('One more step')
-  await Promise.all([
-    app.page.waitForNavigation(),
-    app.page.evaluate(() => void (location.search = '?lang=en')),
-  ])
+  await leadTo(app.page, '?lang=en')
   await expect
     .poll(() =>
       fetch(back).then(

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { KeyInput } from 'puppeteer-core'
 import { expect } from 'vitest'
 import { openTestDesk, type StartOptions } from './app.ts'
+import { leadTo } from './lead-to.ts'
 import { requestAsPage } from './page-requests.ts'
 import { pressKeys } from './press-keys.ts'
 
@@ -58,19 +59,16 @@ export async function openCanvasDesk(address = '?canvas', options: StartOptions 
 
   /** Opens a project on the canvas that was shown last, or on this one. */
   async function open(project = current, canvas?: string) {
-    const loaded = page.waitForNavigation()
     await page.evaluate(
-      async (project, canvas, address) => {
+      async (project, canvas) => {
         const { session } = await (await fetch('/api/imagine/session')).json()
         const owner = `quorvex.canvas.active.quorvex:${session.user.workspaceKey || 'user:local'}`
         if (canvas) localStorage[project === 'default' ? owner : `${owner}:${project}`] = canvas
-        setTimeout(() => (location.search = `${address}&project=${project}`)) // a page that goes at once may not answer
       },
       project,
       canvas,
-      address,
     )
-    await loaded
+    await leadTo(page, `${address}&project=${project}`)
     await page.waitForSelector('[data-canvas-ready]')
   }
 
