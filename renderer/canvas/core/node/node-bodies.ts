@@ -55,7 +55,12 @@ export function askForBody(graph: CanvasGraph, nodeId: string) {
  * Waits until a node's body is there, and with it the node's functions and events. Groups have none, and nor has what
  * a collapsed group hides.
  */
-export async function waitForNodeBody(graph: CanvasGraph, nodeId: string, signal?: AbortSignal) {
+export async function waitForNodeBody(
+  graph: CanvasGraph,
+  nodeId: string,
+  signal?: AbortSignal,
+  longest = LONGEST_WAIT_MS,
+) {
   const type = graph.findNode(nodeId)?.type
   if (!type?.startsWith('remote-')) return
   signal?.throwIfAborted()
@@ -68,7 +73,7 @@ export async function waitForNodeBody(graph: CanvasGraph, nodeId: string, signal
   askForBody(graph, nodeId)
   const stop = watch(isSettled, now => now && settled.resolve(), { immediate: true, flush: 'sync' })
   // one that ran on would hold the canvas, also after it was closed
-  const limit = setTimeout(settled.resolve, LONGEST_WAIT_MS)
+  const limit = setTimeout(settled.resolve, longest)
   try {
     await settled.promise
   } finally {

@@ -5,6 +5,9 @@ import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { hasBodyFailed, waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 
+/** A plug-in's node may never load. What the user does beside it has to be kept all the same. */
+const LONGEST_RESCUE_MS = 3000
+
 /**
  * Records of nodes to make copies from: as a file would hold them, with what their bodies change for a copy. One that
  * can't be drawn is taken as it is stored. With `isRescue`, one that refuses is taken as well, without the text that it
@@ -17,7 +20,7 @@ export async function readNodeCopies(
   isRescue = false,
 ): Promise<CanvasNode[]> {
   const body = ({ id }: GraphNode) =>
-    waitForNodeBody(graph, id, work.signal).catch(
+    waitForNodeBody(graph, id, work.signal, isRescue ? LONGEST_RESCUE_MS : undefined).catch(
       error => hasBodyFailed(graph, id) || isRescue || Promise.reject(error),
     )
   await work.step(Promise.all(nodes.map(body)))

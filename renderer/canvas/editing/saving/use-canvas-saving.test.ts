@@ -61,7 +61,8 @@ function openSaving(stored: CanvasDocument) {
       signal: () => new AbortController().signal,
       copied() {},
     })
-    for (const { id } of stored.nodes) useNodeBodyState(graph, id, () => '')
+    for (const { id } of stored.nodes)
+      useNodeBodyState(graph, id, () => (id === 'never loads' ? undefined : ''))
     saving.take({ canvas: stored, revision: '1' })
     showCanvas(graph, stored)
     return { saving }
@@ -221,8 +222,8 @@ test('in a conflict, one copy has the latest edits, and keeps those that the use
   expect(copies()).toEqual(Array(3).fill(['mine', 'more']))
 })
 
-test('while nobody edits anything, the copy isn’t written again', async () => {
-  const board = { id: 'board', type: 'remote-storyboardNode', position: { x: 0, y: 0 }, data: {} }
+test('the copy is there soon, whatever else loads, and is written again only after an edit', async () => {
+  const board = { id: 'never loads', type: 'remote-storyboardNode', position: { x: 0, y: 0 }, data: {} }
   using canvas = openSaving(document(textNode('a'), board))
   canvas.writeElsewhere(stored => (stored[0]!.data!.prompt = 'theirs'))
   canvas.graph.findNode('a')!.data.prompt = 'mine'
