@@ -1,5 +1,6 @@
+import { recordOf, recordsOf, sameJson } from '#contracts/json'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
-import { validCanvas } from './canvas-document.ts'
+import { validCanvas, type CanvasNode } from './canvas-document.ts'
 import {
   clearCanvasMediaTask,
   findRemakePart,
@@ -29,6 +30,31 @@ export function applyCanvasMedia(canvas: unknown, placement: CanvasMediaPlacemen
   canvas.nodes.push(...plan.additions)
   clearCanvasMediaTask(node.data, placement.requestId)
   return true
+}
+
+/** Whether the nodes differ by nothing but results that those before waited for. */
+export function haveOnlyResultsCome(before: readonly CanvasNode[], now: readonly CanvasNode[]) {
+  const known = new Map(before.map(node => [node.id, node]))
+  const requests = before.flatMap(({ data }) => data?.taskRequestId ?? [])
+  const reserved = before.flatMap(({ data }) => data?.taskExtraNodeIds ?? [])
+  const isResult = ({ id }: CanvasNode) =>
+    reserved.includes(id) || requests.some(request => id.startsWith(`${String(request)}-result-`))
+  const isSame = (node: CanvasNode, old: CanvasNode) =>
+    sameJson(node, old) || (isWaiting(old) && sameJson(withoutResults(node), withoutResults(old)))
+  const present = now.filter(({ id }) => known.has(id))
+  return (
+    present.length === before.length &&
+    now.every(node => (known.has(node.id) ? isSame(node, known.get(node.id)!) : isResult(node)))
+  )
+}
+
+const isWaiting = ({ data = {} }: CanvasNode) =>
+  [data, ...recordsOf(recordOf(data.segmentRemakeRun).parts)].some(({ taskRequestId }) => taskRequestId)
+
+function withoutResults({ data, ...node }: CanvasNode) {
+  const { outputs: _outputs, segmentRemakeRun: _run, ...others } = data ?? {}
+  clearCanvasMediaTask(others, String(others.taskRequestId))
+  return { ...node, data: others }
 }
 
 /** The files of one project. */

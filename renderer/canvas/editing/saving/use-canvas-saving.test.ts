@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import type { CanvasDocument } from '#creative-core/canvas-document'
+import { applyCanvasMedia } from '#creative-core/canvas-media-delivery'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { useNodeBodyState } from '#renderer/canvas/core/node/node-bodies'
@@ -167,8 +168,24 @@ test('others’ changes join in without new node objects, on a save and on comin
   expect(nodes[0]!.data.label).toBe('renamed')
   expect(['a', 'b'].map(graph.findNode)).toEqual(nodes)
   expect(graph.findNode('a')).toBe(nodes[0])
-  // who began to name or delete the canvas before all this isn't refused for what is on the screen
-  expect(saving.latestRevision('1')).toBe(`${canvas.file.revision}`)
+  // who began to delete the canvas before all this never saw it
+  expect(saving.latestRevision('1')).toBe('1')
+})
+
+test('who names or deletes the canvas is refused for what others did meanwhile, and not for a picture that came', async () => {
+  const waiting = textNode('a', 0, { taskRequestId: 'r', taskOutputPath: '', taskExtraNodeIds: ['b'] })
+  using canvas = openSaving(document({ ...waiting, type: 'remote-imageGenerationNode' }))
+  const { saving, writeElsewhere } = canvas
+  const items = ['a.png', 'b.png'].map(path => ({ path, mime: 'image/png' }))
+  writeElsewhere(() =>
+    applyCanvasMedia(canvas.file.canvas, { nodeId: 'a', requestId: 'r', kind: 'image', items }),
+  )
+  await saving.checkFile()
+  expect(canvas.graph.findNode('b')).toBeDefined()
+  expect(saving.latestRevision('1')).toBe('2')
+  writeElsewhere(nodes => nodes.push(textNode('theirs')))
+  await saving.checkFile()
+  expect(saving.latestRevision('1')).toBe('2')
 })
 
 test('where both changed the same thing, the edits stay and the user is told', async () => {

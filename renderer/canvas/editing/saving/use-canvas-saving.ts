@@ -4,6 +4,7 @@ import { msg } from '#contracts/i18n/message'
 import { createQueue } from '#contracts/in-turn'
 import { recordOf } from '#contracts/json'
 import type { CanvasDocument } from '#creative-core/canvas-document'
+import { haveOnlyResultsCome } from '#creative-core/canvas-media-delivery'
 import { mergeCanvasState } from '#creative-core/canvas-merge'
 import { formerNodes } from '#creative-core/former-nodes'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -215,8 +216,9 @@ export function useCanvasSaving({ graph, records, path, files, show, signal, cop
   async function adopt({ canvas, revision }: CanvasSnapshot, known: CanvasDocument) {
     const { canvas: merged, conflicts } = mergeCanvasState(known, currentDocument(base!), canvas)
     if (conflicts.length) throw failure(CHANGED_ELSEWHERE, 409)
-    revisions.written(base!.revision, revision)
-    base = { document: canvas, records: recordsOf(canvas), revision }
+    const stored = recordsOf(canvas)
+    if (isOnlyResults(recordsOf(known), stored)) revisions.written(base!.revision, revision)
+    base = { document: canvas, records: stored, revision }
     if (!sameLook(recordsOf(merged), records.read())) await showStored(merged)
   }
 
@@ -357,8 +359,8 @@ export function useCanvasSaving({ graph, records, path, files, show, signal, cop
     flushSave,
     cancelSave,
     /**
-     * Whoever has seen the file at a revision has no quarrel with what this view has saved or shown since: a picture that
-     * comes while a canvas is named.
+     * Whoever has seen the file at a revision has no quarrel with what this view has saved since, nor with a picture that
+     * comes while a canvas is named. What others have done ends the chain: nobody deletes what they never saw.
      */
     latestRevision: revisions.resolve,
     createCanvasCopy,
@@ -369,6 +371,13 @@ const recordsOf = ({ nodes, edges }: CanvasDocument): CanvasLook => ({
   nodes: nodes.map(node => toRecord(storedNode(node))),
   edges: edges.map(edge => toRecord(storedEdge(edge))),
 })
+
+const isOnlyResults = (before: CanvasLook, now: CanvasLook) =>
+  sameRecords(before.edges, now.edges) &&
+  haveOnlyResultsCome(
+    before.nodes.map(({ value }) => value),
+    now.nodes.map(({ value }) => value),
+  )
 
 const sameLook = (one: CanvasLook, other: CanvasLook) =>
   sameRecords(one.nodes, other.nodes) && sameRecords(one.edges, other.edges)
