@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ListedProject } from '#contracts/api/projects'
-import { findProjects, freeProjectName, sortProjects } from './projects.ts'
+import { findProjects, freeProjectName, shownProject, sortProjects } from './projects.ts'
 
 const project = (id: string, name: string, createdAt: string, lastOpenedAt: string | null = null) =>
   ({ id, name, createdAt, lastOpenedAt, source: 'local', fileCount: 1 }) as const
@@ -16,6 +16,12 @@ test('projects are ordered by use, by age and by name', () => {
   expect(ids(sortProjects(projects, 'created'))).toBe('abc')
   expect(ids(sortProjects(projects, 'name', 'de'))).toBe('acb')
   expect(ids(findProjects(projects, ' AP '))).toBe('c')
+})
+
+test('where no project is open, the one before it shows what the user has made', () => {
+  expect(shownProject('default', projects)).toBe('b')
+  expect(shownProject('default', [...projects, project('default', '', '')])).toBe('default')
+  expect([shownProject('default', []), shownProject('new', projects)]).toEqual(['default', 'new'])
 })
 
 test('a new project takes the first free name', () => {

@@ -1,4 +1,5 @@
 import type { ListedProject } from '#contracts/api/projects'
+import { DEFAULT_PROJECT } from '#renderer/scope'
 
 export type ProjectOrder = 'recent' | 'created' | 'name'
 
@@ -12,6 +13,15 @@ export function sortProjects(projects: ListedProject[], order: ProjectOrder, loc
     name: (a, b) => a.name.localeCompare(b.name, locale),
   }
   return projects.toSorted(compare[order])
+}
+
+/**
+ * The project whose works are shown: the open one. Where none is open, as after the last one was deleted, it is the one
+ * before it: otherwise all that the user has made would seem gone.
+ */
+export function shownProject(open: string, projects: ListedProject[]) {
+  const isOpen = open !== DEFAULT_PROJECT || projects.some(({ id }) => id === open)
+  return isOpen ? open : (sortProjects(projects, 'recent')[0]?.id ?? open)
 }
 
 export function findProjects(projects: ListedProject[], search: string) {

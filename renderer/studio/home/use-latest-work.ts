@@ -10,15 +10,18 @@ import {
   type Character,
 } from '#renderer/characters'
 import { translateMessage } from '#renderer/i18n'
+import { untilNextRun } from '#renderer/kit'
 import { ask } from '#renderer/requests'
 import type { Session } from '#renderer/studio/session/use-session'
+import { shownProject } from './projects.ts'
+import type { Projects } from './use-projects.ts'
 
 const LATEST_RESULTS = { limit: 14, page: 1, view: 'list' } as const
 
 type LatestResult = { id: string; picture: string; prompt: string; isVideo: boolean }
 
 /** What else the user has made: characters of all projects, and the latest results. What can't be read stays out. */
-export function useLatestWork(session: Session) {
+export function useLatestWork(session: Session, projects: Projects) {
   const characters = shallowRef<Character[]>([])
   const results = shallowRef<LatestResult[]>([])
   const broken = ref(new Set<string>())
@@ -27,12 +30,21 @@ export function useLatestWork(session: Session) {
   onCharacterChange(readCharacters)
   watch(
     () => session.owner,
-    async () => {
+    () => {
       characters.value = []
-      results.value = []
       void readCharacters()
-      const history = session.signedIn && (await ask(historyApi.list, LATEST_RESULTS).catch(() => undefined))
-      results.value = history ? history.items.flatMap(latestResult) : []
+    },
+    { immediate: true },
+  )
+  watch(
+    [() => session.owner, () => shownProject(session.project, projects.list)],
+    async ([, project]) => {
+      const signal = untilNextRun()
+      results.value = []
+      if (!session.signedIn) return
+      const options = { query: { project }, signal }
+      const history = await ask(historyApi.list, LATEST_RESULTS, options).catch(() => undefined)
+      if (history && !signal.aborted) results.value = history.items.flatMap(latestResult)
     },
     { immediate: true },
   )
