@@ -30,7 +30,9 @@ function openSaving(stored: CanvasDocument) {
   }
   const files = {
     async writeJson(path: string, canvas: CanvasDocument) {
+      if (project.has(path)) throw Object.assign(new Error('there already'), { status: 409 })
       project.set(path, newFile(structuredClone(canvas)))
+      await file.answer
       return { revision: '1' }
     },
     async saveCanvas(path: string, canvas: CanvasDocument, base: CanvasDocument, revision: string) {
@@ -257,19 +259,32 @@ test('a copy that others use or remove is left alone, and the edits are kept all
     await settle()
   }
   const lastCopy = () => [...project].at(-1)!
+  const edit = (node: number, prompt: string) => {
+    const [, copy] = lastCopy()
+    copy.canvas.nodes[node]!.data!.prompt = prompt
+    copy.revision++
+  }
   writeElsewhere(stored => (stored[0]!.data!.prompt = 'theirs'))
+  const lost = Promise.withResolvers<void>()
+  canvas.file.answer = lost.promise
+  await type('zero')
+  edit(1, 'before its answer is lost')
+  canvas.file.answer = Promise.resolve()
+  lost.reject(new TypeError('Failed to fetch'))
   await type('one')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(copies()).toEqual([
+    ['zero', 'before its answer is lost'],
+    ['one', undefined],
+  ])
+
+  project.delete([...project.keys()][1]!)
   project.delete(lastCopy()[0])
   await vi.advanceTimersByTimeAsync(5000)
   expect(copies()).toEqual([]) // it doesn't come back by itself
   await type('two')
   expect(copies()).toEqual([['two', undefined]])
 
-  const edit = (node: number, prompt: string) => {
-    const [, copy] = lastCopy()
-    copy.canvas.nodes[node]!.data!.prompt = prompt
-    copy.revision++
-  }
   edit(1, 'edited there')
   await type('three')
   await type('four')

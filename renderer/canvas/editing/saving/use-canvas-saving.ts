@@ -204,8 +204,9 @@ export function useCanvasSaving({ graph, records, path, files, show, signal, cop
     try {
       await copy.write({ ...from.document, ...shown }, isLast)
     } catch (error) {
-      if (isNew || statusOf(error) !== 409) throw error
-      ownCopy = undefined // it was moved or removed, or somebody works on it
+      const isOthers = statusOf(error) === 409 // it was moved or removed, or somebody works on it
+      if (isOthers) ownCopy = undefined
+      if (isNew || !isOthers) throw error
       return keepEdits(asked, from, isLast)
     }
     if (isNew) copied()
