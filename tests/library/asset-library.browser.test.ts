@@ -243,6 +243,8 @@ test('a new file shows at once behind the others of its folder, and nothing move
   // a row above it, and one that would come first in its folder
   await arrive('b.txt', 'c.txt', 'd.txt', 'e.txt', 'shots/1.txt')
   expect(await place()).toEqual(before)
+  await arrive(...Array.from({ length: 40 }, (_, at) => `f${at}.txt`)) // more than the list draws at a time
+  await expect.poll(place).toEqual(before)
   await page.$eval('.asset-list', list => (list.scrollTop = list.scrollHeight))
   await page.waitForSelector(entry('shots/1.txt'))
   expect((await hands.texts('.is-tile')).at(-1)).toBe('1.txt')
