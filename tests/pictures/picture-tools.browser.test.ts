@@ -9,6 +9,7 @@ import {
   readPixels,
   type PictureDesk,
 } from '#tests/support/picture-desk'
+import { pressKeys } from '#tests/support/press-keys'
 
 let desk: PictureDesk
 const scene = drawPicture('testsrc2=s=1024x1024')
@@ -308,6 +309,31 @@ test('new paint lies where it was asked for, at the price that was shown, and is
   const extended = readPixels(await desk.pictureOf(id))
   expect([extended.width, extended.height, extended.at(0.05, 0.05)[3]]).toEqual([2816, 1584, 255])
   expect(readPixels(await desk.pictureOf(id), 'crop=1024:1024:896:280').data.equals(painted.data)).toBe(true)
+})
+
+test('undo takes back what was drawn last, and nothing on the canvas, also from a prompt or text that is still empty', async () => {
+  await desk.show([pictureNode('scene', 300, 0, 'assets/in/scene.png')])
+  await desk.focus('scene')
+  await pressKeys(desk.page, 'Control', 'KeyD')
+  await count().toBe(2)
+  const enter = {
+    inpaint: () => desk.page.locator('.promptInput [contenteditable=true]').click(),
+    async mark() {
+      await desk.press('Text')
+      await desk.drag('.marks-editor', [0.1, 0.8], [0.1, 0.8])
+      await desk.page.waitForSelector('.marks-editor textarea:focus')
+    },
+  }
+  for (const mode of ['mark', 'inpaint'] as const) {
+    await desk.focus('scene')
+    await (mode === 'mark' ? desk.press('Annotate') : desk.choose('More', 'Repaint'))
+    for (const y of [0.3, 0.5]) await desk.drag('.marks-editor', [0.2, y], [0.4, y])
+    await enter[mode]()
+    await pressKeys(desk.page, 'Control', 'KeyZ')
+    const drawn = await desk.call('scene', 'editImageMarks', { mode, action: 'append' })
+    expect([mode, drawn.strokeCount, (await desk.nodes()).length]).toEqual([mode, 1, 2])
+    for (const _ of ['the text', 'the tool']) await desk.page.keyboard.press('Escape')
+  }
 })
 
 test('an agent that marks a picture leaves the drawing alone that the user has begun there', async () => {
