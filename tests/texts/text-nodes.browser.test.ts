@@ -240,18 +240,25 @@ test('what is typed while a new text opens becomes what it would later', async (
   }
 })
 
-test('from the name of a node, Tab leads to what is written in it', async () => {
+test('from the name of a node, Tab leads to what is written in it, or else to its tools', async () => {
   const image = { id: 'image', type: 'remote-imageGenerationNode', position: { x: 420, y: 0 }, data: {} }
   await desk.show([picture, text('named', 0, 0, ''), image])
-  for (const id of [own('named'), 'image']) {
+  async function name(id: string) {
     await desk.page.locator(`[data-id="${id}"] .node-title`).click({ count: 2 })
     await desk.page.waitForSelector('.node-head input:focus')
     await desk.page.keyboard.type('Den')
     await keys('Tab')
+  }
+  for (const id of [own('named'), 'image']) {
+    await name(id)
     await desk.page.keyboard.type('A fox wakes')
   }
   await expect.poll(() => fileOf('named')).toBe('A fox wakes')
-  await expect.poll(nodes).toMatchObject([{}, { label: 'Den' }, { label: 'Den', prompt: 'A fox wakes' }])
+  await name('fox')
+  await keys('Tab')
+  await desk.page.waitForSelector('.node-toolbar button:focus')
+  const den = { label: 'Den' }
+  await expect.poll(nodes).toMatchObject([den, den, { ...den, prompt: 'A fox wakes' }])
 })
 
 test('undo takes back a stretch of typing before it takes anything else', async () => {

@@ -1,6 +1,6 @@
 import { computed, nextTick, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
-import { promptModelFromText } from '#creative-core/prompt-model'
+import { arrangeLine, promptModelFromText, promptModelToText } from '#creative-core/prompt-model'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
@@ -14,7 +14,7 @@ import { showNodeErrorNotice, pickFiles } from '#renderer/kit'
 import { plainly } from '#renderer/markdown'
 import { tellPage } from '#renderer/page'
 import { useAutoMentions } from './references/use-auto-mentions.ts'
-import { useNodeReferences } from './references/use-node-references.ts'
+import { storedPrompt, useNodeReferences } from './references/use-node-references.ts'
 import { useReferencePick } from './references/use-reference-pick.ts'
 
 export type GeneratingNode = ReturnType<typeof useGeneratingNode>
@@ -53,11 +53,17 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     selected => {
       if (selected) return
       writing.value = false
-      const prompt = plainly(takeHeldKeys(graph, node)) // the user was faster than the field
-      if (prompt) Object.assign(node.data, { prompt, promptModel: promptModelFromText(prompt) })
+      addText(plainly(takeHeldKeys(graph, node))) // the user was faster than the field
     },
     { immediate: true },
   )
+
+  function addText(text: string) {
+    if (!text) return
+    const [lines, [first = [], ...others]] = [storedPrompt(node), promptModelFromText(text)]
+    const promptModel = [...lines.slice(0, -1), arrangeLine([...(lines.at(-1) ?? []), ...first]), ...others]
+    Object.assign(node.data, { promptModel, prompt: promptModelToText(promptModel) })
+  }
 
   /** Opens the prompt for writing. What is typed until it is there is for it, and not for the button that was pressed. */
   async function write() {
@@ -68,7 +74,6 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     await nextTick()
     writing.value = true
   }
-  context.nodeEvent.on('write', write)
 
   async function replace(isBusy: () => boolean) {
     const [picked] = await pickFiles({ accept: `${kind}/*`, multiple: false })

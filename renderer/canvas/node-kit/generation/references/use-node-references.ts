@@ -192,7 +192,7 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
   }
 }
 
-function storedPrompt({ data: { promptModel, prompt } }: GraphNode) {
+export function storedPrompt({ data: { promptModel, prompt } }: GraphNode) {
   if (isPromptModel(promptModel) && promptModel.length) return promptModel
   return typeof prompt === 'string' && prompt ? promptModelFromText(prompt) : []
 }
