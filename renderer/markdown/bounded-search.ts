@@ -38,11 +38,20 @@ export function boundedSearch(): MarkedExtension {
 
 const { text, anyPunctuation, blockSkip, reflinkSearch } = Lexer.rules.inline.breaks
 
-/** Before each letter, the parser would look for the end of an address, and behind each blank for that of the line. */
-const BOUNDED = text.source.replaceAll(']+@', ']{1,64}@').replaceAll(' *\\n', '(?<! ) *\\n')
+/**
+ * Before each letter, the parser would look for the end of an address, and behind each blank for that of the line. Tildes
+ * right before code would make text of it, as in "~`5 s`".
+ */
+const BOUNDED = text.source
+  .replaceAll(']+@', ']{1,64}@')
+  .replaceAll(' *\\n', '(?<! ) *\\n')
+  .replace('[`~]+', '`+|~+')
 const TEXT = new RegExp(`^(?:!(?!\\[))+|${BOUNDED}`)
-/** Also with other such signs in it, which the parser's own pattern doesn't know. */
-const CODE = /(?<!`)(`+)(?!`)[^]*?(?<!`)\1(?!`)/g
+/** What comes first counts: no sign is escaped in code. The parser's own pattern knows no code with such signs in it. */
+const ESCAPED_OR_CODE = new RegExp(
+  `${anyPunctuation.source}|(?<ticks>\`+)(?!\`)[^]*?(?<!\`)\\k<ticks>(?!\`)|\`+`,
+  'gu',
+)
 /** Finds nothing one by one: for each that it hides, the parser would copy the whole text. */
 const notOneByOne = (pattern: RegExp) =>
   ({
@@ -103,8 +112,7 @@ export class BoundedLexer extends Lexer {
         ? text.replace(reflinkSearch, found => (isNamed(found) ? hidden(found) : found))
         : text
     )
-      .replace(anyPunctuation, '++')
-      .replace(CODE, found => `\`${'a'.repeat(found.length - 2)}\``)
+      .replace(ESCAPED_OR_CODE, found => '+'.repeat(found.length))
       .replace(blockSkip, hidden)
   }
 }

@@ -223,6 +223,9 @@ test('a reader sees the words marked that a model reads as marked, whatever sign
     'a',
     'fox',
     '`x*y`',
+    '`x\\`',
+    'a~`x*y`',
+    '\\🦊',
   ]
   const texts = Array.from(
     { length: 2000 },
