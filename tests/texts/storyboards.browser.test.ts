@@ -172,6 +172,16 @@ test('whoever undoes in a cell stays there, and goes back through all that was d
   await expect.poll(mood).toBe(undefined)
 })
 
+test('undo in a name takes nothing out of the cell in which the user has typed before', async () => {
+  await openBoard()
+  await typeInto(cell(2, 'Dialogue'), 'It yawns')
+  await desk.page.locator(`[data-id="${board}"] .node-title`).click({ count: 2 })
+  await desk.page.waitForSelector('.node-head input:focus')
+  await pressKeys(desk.page, 'Control', 'KeyZ')
+  await pressKeys(desk.page, 'Enter')
+  expect((await read()).shots[1].dialogue).toBe('It yawns')
+})
+
 test('the focus goes into panels and back, to a new shot and to the one after those that were deleted', async () => {
   await openBoard()
   const focused = () =>
