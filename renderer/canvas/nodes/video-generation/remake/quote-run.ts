@@ -10,6 +10,7 @@ import {
   configurationKeys,
   hasAllOutputs,
   isMadeWith,
+  isUnfinished,
   preparedFiles,
   quoteKey,
   runKey,
@@ -63,7 +64,7 @@ export async function quoteRun(
 
 /**
  * Where all clips are there and were ordered as the node is now, nothing is to be paid. If only the sound is to be another,
- * they are merged again.
+ * they are merged again. Until they are merged at all it is free, whatever the words have become.
  */
 async function recogniseRun({ data, persist }: RemakeWork, configuration: RemakeConfiguration) {
   const run = data.segmentRemakeRun
@@ -72,12 +73,14 @@ async function recogniseRun({ data, persist }: RemakeWork, configuration: Remake
   const isSame = run.configurationKey
     ? run.paidInputKey === keys.paidInputKey
     : wasOrderedAs(run, configuration)
-  if (!isSame) return
-  if (run.audio !== configuration.audio) {
+  const hasOtherSound = run.audio !== configuration.audio
+  if (!isSame && !(hasOtherSound && isUnfinished(run))) return
+  if (hasOtherSound) {
     data.segmentRemakeHistory = archived(data.segmentRemakeHistory, run)
     Object.assign(run, { audio: configuration.audio, phase: 'paused' })
   }
-  Object.assign(run, keys)
+  if (isSame) Object.assign(run, keys)
+  else delete run.configurationKey
   await persist()
 }
 

@@ -3,7 +3,13 @@ import { promptModelFromText, promptModelToText } from '#creative-core/prompt-mo
 import { unchangedPrompt } from './default-prompt.ts'
 import { normalizeRemakeRanges } from './remake-ranges.ts'
 import { quoteRun } from './quote-run.ts'
-import { configurationKeys, keyOf, type RemakeConfiguration, type SegmentRemakeRun } from './remake-run.ts'
+import {
+  configurationKeys,
+  keyOf,
+  type RemakeAudio,
+  type RemakeConfiguration,
+  type SegmentRemakeRun,
+} from './remake-run.ts'
 import type { RemakeWork } from './remake-work.ts'
 import { layoutSegmentPrompt, splitSegmentPrompts } from './segment-prompt.ts'
 import { changedRange, newRangeAt } from './timeline-ranges.ts'
@@ -78,25 +84,32 @@ test("a key doesn't depend on the order in which a merge leaves the members", ()
 })
 
 test('a film whose parts were ordered at different times costs nothing until its words are others', async () => {
-  const words = (one: string, other: string): RemakeConfiguration => ({
+  const words = (one: string, other: string, audio: RemakeAudio = 'original'): RemakeConfiguration => ({
     draft: { source: { duration: 60 }, ranges: [a, b] } as RemakeConfiguration['draft'],
     request: { prompt: `{{segment:a}}${one}{{segment:b}}${other}` } as RemakeConfiguration['request'],
-    audio: 'original',
+    audio,
   })
-  const part = (range: typeof a, prompt: string) => ({ ...range, prompt, output: {}, state: 'complete' })
+  const part = (range: typeof a, prompt: string) => ({ ...range, prompt, input: {}, output: {} })
   const run = {
     ...{ id: 'paid', phase: 'complete', audio: 'original', references: { images: [], audios: [] } },
     ...{ source: { file: {} }, assetRevisions: {} },
-    parts: [part(a, 'A fox'), part(b, 'A wolf')].map(made => ({ ...made, input: {} })),
+    parts: [part(a, 'A fox'), part(b, 'A wolf')],
     // the second one was refused with its first words
     paidInputKey: configurationKeys(words('A fox', 'An owl')).paidInputKey,
   } as unknown as SegmentRemakeRun
-  const model = { modelId: 'none' } // with which nothing can be prepared
-  const data = { segmentRemakeRun: run }
+  const data: { segmentRemakeRun: SegmentRemakeRun } = { segmentRemakeRun: structuredClone(run) }
+  const model = { type: 'video', modelId: 'seedance-2.5', mode: ['edit'] }
   const work = { data, model, check() {}, persist: async () => {} } as unknown as RemakeWork
+  const free = { points: 0, offers: new Map() }
 
+  // there is no film here to prepare another run of
   await expect(quoteRun(work, words('A fox', 'An owl'), [])).rejects.toThrow()
-  expect(await quoteRun(work, words('A fox', 'A wolf'), [])).toMatchObject({ points: 0, offers: new Map() })
-  expect(data.segmentRemakeRun).toBe(run)
+  expect(await quoteRun(work, words('A fox', 'A wolf'), [])).toMatchObject(free)
+  expect(data.segmentRemakeRun).toMatchObject({ id: 'paid', phase: 'complete' })
   await expect(quoteRun(work, words('A fox', 'An owl'), [])).rejects.toThrow()
+
+  // stopped before it was merged
+  data.segmentRemakeRun = { ...run, phase: 'paused' }
+  expect(await quoteRun(work, words('A lion', 'A wolf', 'generated'), [])).toMatchObject(free)
+  expect(data.segmentRemakeRun).toMatchObject({ id: 'paid', audio: 'generated' })
 })
