@@ -502,10 +502,10 @@ test('a double click where a node shows its tools once it is selected presses no
   const { x, y } = await remove.clickablePoint()
   await page.mouse.click(1150, 600)
   await page.waitForFunction(() => !document.querySelector('.vue-flow__node.selected'))
-  await page.mouse.click(x, y, { count: 2 })
+  await page.mouse.click(x, y, { count: 3 })
   await page.waitForSelector('[data-id=a].selected')
   await remove.dispose()
-  await control(page, '移除节点').click()
+  await control(page, '移除节点').click({ offset: { x: 2, y: 2 } }) // elsewhere, so it is a press of its own
   await expect.poll(() => page.$$eval('.vue-flow__node', nodes => nodes.length)).toBe(length - 1)
 })
 

@@ -228,10 +228,10 @@ test('marks are saved on a copy, tools close when the user turns away, and an el
     await turn()
     await gone('.imageIntentPanel')
   }
-  // the second press of a double click on its entry meets the canvas, and isn't meant for it
+  // all but the first press of several on its entry meet the canvas, and aren't meant for it
   await desk.focus('scene')
   await desk.press('More')
-  await control(page, 'Remove background', 'menuitem').click({ count: 2 })
+  await control(page, 'Remove background', 'menuitem').click({ count: 3 })
   await page.waitForSelector('.imageIntentPanel textarea:focus')
   await page.keyboard.press('Escape')
 

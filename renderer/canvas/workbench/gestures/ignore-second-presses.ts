@@ -25,7 +25,7 @@ export function ignoreSecondPresses({ vueFlowRef }: CanvasGraph) {
       : null
     const isSecond = last && at - last.at < SOON_MS && Math.hypot(x - last.x, y - last.y) < NEAR_PX
     ignored = surface !== null && isSecond === true && surface !== last!.surface
-    last = { at, x, y, surface }
+    last = { at, x, y, surface: ignored ? last!.surface : surface } // a third press isn’t meant for it either
     if (ignored) event.preventDefault() // for those who hear of it before the canvas does
   }
   useEventListener(window, 'pointerdown', look, { capture: true })
