@@ -58,6 +58,31 @@ test('canvases are added under free names, named, switched to and thrown away', 
   expect(await ask('GET', foreign)).toEqual({ mine: true })
 })
 
+/** Somebody else puts a text on the canvas. */
+async function writeElsewhere(file: string) {
+  const address = `files?path=${file}`
+  const { entries } = await ask<{ entries: { path: string; revision: string }[] }>('GET', 'files')
+  const { revision } = entries.find(({ path }) => path === file)!
+  await ask('PUT', `${address}&revision=${revision}`, {
+    ...(await ask<object>('GET', address)),
+    nodes: [text('news', 0, 0)],
+  })
+}
+
+test('a canvas’s name that is refused over news is taken at the second Enter', async () => {
+  await open()
+  await page.locator('[role=tab]').click({ button: 'right' })
+  await choose('重命名')
+  await page.waitForSelector('[role=tablist] input:focus')
+  await writeElsewhere('画布1.json')
+  await page.keyboard.type('Board')
+  await press('Enter')
+  await page.waitForSelector('.el-message--error')
+  await page.waitForSelector('[role=tablist] input:focus')
+  await press('Enter')
+  await page.waitForSelector('::-p-aria([role="tab"][name="Board"])')
+})
+
 test('canvases are kept in folders; a move whose answer is lost is followed, one over news is refused', async () => {
   const listed = () =>
     page.$$eval('.canvas-picker li > :first-child', all => all.map(row => row.textContent.trim()))
@@ -81,16 +106,10 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
   await button('更多 画布1').click()
   await choose('移动画布')
   await page.waitForSelector('[aria-modal]')
-  const address = 'files?path=Drafts/画布1.json'
-  const { entries } = await ask<{ entries: { path: string; revision: string }[] }>('GET', 'files')
-  const { revision } = entries.find(({ path }) => path === 'Drafts/画布1.json')!
-  await ask('PUT', `${address}&revision=${revision}`, {
-    ...(await ask<object>('GET', address)),
-    nodes: [text('news', 0, 0)],
-  })
+  await writeElsewhere('Drafts/画布1.json')
   await answer('Final')
   await page.waitForSelector('.el-message--error')
-  await ask('GET', address)
+  await ask('GET', 'files?path=Drafts/画布1.json')
 
   await page.evaluate(() => {
     const send = window.fetch
