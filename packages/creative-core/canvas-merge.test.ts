@@ -70,6 +70,23 @@ test.each<[string, CanvasDocument, CanvasDocument, CanvasDocument, string[]]>([
   expect(mergeCanvasState(base, incoming, current).conflicts.toSorted()).toEqual(conflicts.toSorted())
 })
 
+test('a result for a part of a remake arrives, whatever its page has noted of waiting for it', () => {
+  const [waiting, ready] = [{ id: 'a', state: 'pending', taskRequestId: 'job' }, { id: 'b' }]
+  const delivered = { id: 'a', state: 'complete', completedRequestId: 'job', output: { url: 'a.mp4' } }
+  const merge = (own: object[], stored: object[]) => {
+    const [base, incoming, current] = [[waiting, ready], own, stored].map(parts =>
+      canvas([node('n', { segmentRemakeRun: { parts } })]),
+    )
+    const { canvas: merged, conflicts } = mergeCanvasState(base, incoming, current)
+    return conflicts.length ? conflicts : (merged.nodes[0]!.data!.segmentRemakeRun as { parts: object }).parts
+  }
+  const ordered = { id: 'b', taskRequestId: 'next' }
+  expect(merge([{ ...waiting, error: 'Stopped' }, ordered], [delivered, ready])).toEqual([delivered, ordered])
+  const conflict = ['nodes.n.data.segmentRemakeRun.parts']
+  expect(merge([{ ...waiting, taskRequestId: 'another' }, ready], [delivered, ready])).toEqual(conflict)
+  expect(merge([waiting, ordered], [waiting, { id: 'b', taskRequestId: 'theirs' }])).toEqual(conflict)
+})
+
 test('keys that objects inherit are data like any other', () => {
   const [base, incoming, current] = ['{"b":1}', '{"b":2,"__proto__":{"a":1}}', '{"b":1,"toString":3}'].map(
     data => canvas([node('n', JSON.parse(data))]),

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, sameJson } from '#contracts/json'
+import { isRecord, type JsonRecord, recordsOf, sameJson } from '#contracts/json'
 import {
   normalizeCanvasDocument,
   persistentCanvas,
@@ -78,8 +78,25 @@ function mergeValue(path: string, versions: Versions<unknown>, conflicts: Set<st
     })
     return Object.fromEntries(entries.filter(([, value]) => value !== undefined))
   }
+  const parts = path.endsWith('.segmentRemakeRun.parts') && withDelivered(versions)
+  if (parts) return parts
   conflicts.add(path)
   return incoming
+}
+
+/**
+ * The saving page's parts of a remake, where the other writer has only brought results that they wait for. The page may
+ * have noted meanwhile why it no longer waits.
+ */
+function withDelivered(versions: Versions<unknown>) {
+  const { base, incoming, current } = ofEach(versions, recordsOf)
+  const resultOf = ({ id, taskRequestId }: JsonRecord, stored: JsonRecord) =>
+    taskRequestId && id === stored.id && taskRequestId === stored.completedRequestId ? stored : undefined
+  const merged = incoming.map((part, at) => {
+    const stored = current[at] ?? {}
+    return resultOf(part, stored) ?? (sameValue(base[at], stored) ? part : undefined)
+  })
+  return incoming.length === current.length && merged.every(part => part) ? merged : undefined
 }
 
 function ownValue(record: JsonRecord, key: string) {
