@@ -180,6 +180,9 @@ const TAGS: Record<string, string> = {
   ...{ underline: 'u', highlight: 'mark', superscript: 'sup', subscript: 'sub' },
 }
 
+/** Without brackets, only the last letters of "o'brien@example.com" would be the address. */
+const BARE = /^(https?:|www\.|[\w.+-]+@)/i
+
 function writeMarked(
   mark: Mark,
   run: readonly EditorNode[],
@@ -190,7 +193,7 @@ function writeMarked(
   const { type, attrs } = mark
   const words = run.map(({ text }) => text).join('')
   if (isAddress(mark, words)) {
-    const isApart = !next.trim() || next === '>' // as in "Ana <ana@example.com>"
+    const isApart = next === '>' || (!next.trim() && BARE.test(words)) // as in "Ana <ana@example.com>"
     const isAngled = (way.isExplicit || !isApart) && !/^www/.test(words)
     return isAngled ? `<${words}>` : words
   }

@@ -4,9 +4,7 @@ import type { Mark, Node as EditorNode } from '@tiptap/pm/model'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 import { isAddress } from './block-meaning.ts'
 
-const WHOLE = /^(https?:\/\/[^\s/]|www\.\w|[^\s@:]+@\w)/i
-/** With such a letter it is no address for mail, but a name for where the link has led so far. */
-const NO_MAIL = /^(?!https?:|www\.).*[^!-~]/i
+const WHOLE = /^(https?:\/\/[^\s/]|www\.\w|[\w.!#$%&'+/=?-]+@\w[!-~]*$)/i
 /** What goes on with an address that stands right before it. Signs at the end are those of the sentence. */
 const GOES_ON = /^[\w.~:/?#@!$&'*+,;=%-]*[\w/#=&%+-]/
 
@@ -36,13 +34,7 @@ export const correctedAddresses = Extension.create({
             const [kept] = /^\S*/.exec(line.slice(0, end - start))!
             const more = isApart && kept.length === end - start ? GOES_ON.exec(line.slice(kept.length)) : null
             const now = kept + (more ?? '')
-            if (
-              now === text ||
-              NO_MAIL.test(now) ||
-              newRange.from > start + now.length ||
-              newRange.to < start
-            )
-              continue
+            if (now === text || newRange.from > start + now.length || newRange.to < start) continue
             tr.removeMark(start, end, mark)
             const href = mark.attrs.href.slice(0, -text.length) + now
             if (WHOLE.test(now))

@@ -50,6 +50,7 @@ test.each([
   '<p style="text-align: center;">middle</p>',
   '- [x] so <u>under</u>, H<sub>2</sub>O and <https://example.com/a>，好',
   '- [x] <kbd>Ctrl</kbd> in a task',
+  "Ask <o'brien@example.com> or joan@example.com today",
   '12. INT. HOUSE\n14. EXT. SEA\n15. INT. BAR\n3. [ ] cut',
   '* one\n* two\n\n- other\n\n1) list\n\n2) loose',
 ])('comes out of the editor as it went in: %j', async markdown => {
@@ -440,7 +441,7 @@ test('an address that is corrected leads where it says, and a link with a name w
       pick(['https://a.example/pgae', 'www.a.example/pgae', 'https://a.example/狐.html', 'joan@a.example']),
     ),
     edits: Array.from({ length: 1 + random(5) }, () => ({
-      back: random(6),
+      back: random(12),
       removed: random(3),
       typed: Array.from({ length: random(4) }, () => pick([...'age.,/-7 ，狐'])),
     })),
@@ -459,10 +460,11 @@ test('an address that is corrected leads where it says, and a link with a name w
         for (const { back, removed, typed } of edits) {
           const link = [...editor.view.dom.querySelectorAll('a')][1]
           if (!link) break
-          const at = editor.view.posAtDOM(link, 0) + link.textContent.length - back
-          editor.commands.deleteRange({ from: at - removed, to: at })
-          editor.commands.setTextSelection(at - removed)
-          typeOn(text.includes('@') ? typed.filter(letter => letter < '~') : typed) // mail has no other letters
+          const start = editor.view.posAtDOM(link, 0)
+          const from = Math.max(start + 1, start + link.textContent.length - back - removed) // before it stand other words
+          editor.commands.deleteRange({ from, to: from + removed })
+          editor.commands.setTextSelection(from)
+          typeOn(typed)
         }
         const written = linksIn(window.markdown.markdownDom(window.written!))
         const shown = linksIn(editor.view.dom)
