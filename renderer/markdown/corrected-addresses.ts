@@ -4,7 +4,9 @@ import type { Mark, Node as EditorNode } from '@tiptap/pm/model'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 import { isAddress } from './block-meaning.ts'
 
-const WHOLE = /^(https?:\/\/[^\s/]|www\.\w|[\w.!#$%&'+/=?-]+@\w[!-~]*$)/i
+const WHOLE = /^(https?:\/\/[^\s/]|www\.\w|[\w.!#$%&'+/=?-]+@\w)/i
+/** With another letter it is no address for mail, but a name for where the link has led so far. */
+const MAIL_LETTERS = /^[!-~]*$/
 /** What goes on with an address that stands right before it. Signs at the end are those of the sentence. */
 const GOES_ON = /^[\w.~:/?#@!$&'*+,;=%-]*[\w/#=&%+-]/
 
@@ -35,6 +37,7 @@ export const correctedAddresses = Extension.create({
             const more = isApart && kept.length === end - start ? GOES_ON.exec(line.slice(kept.length)) : null
             const now = kept + (more ?? '')
             if (now === text || newRange.from > start + now.length || newRange.to < start) continue
+            if (mark.attrs.href.startsWith('mailto:') && !MAIL_LETTERS.test(now)) continue
             tr.removeMark(start, end, mark)
             const href = mark.attrs.href.slice(0, -text.length) + now
             if (WHOLE.test(now))

@@ -464,7 +464,7 @@ test('an address that is corrected leads where it says, and a link with a name w
           const from = Math.max(start + 1, start + link.textContent.length - back - removed) // before it stand other words
           editor.commands.deleteRange({ from, to: from + removed })
           editor.commands.setTextSelection(from)
-          typeOn(typed)
+          typeOn(text.includes('@') ? typed.filter(letter => letter < '~') : typed) // mail has no other letters
         }
         const written = linksIn(window.markdown.markdownDom(window.written!))
         const shown = linksIn(editor.view.dom)
