@@ -3,6 +3,7 @@ import {
   Marked,
   type MarkedExtension,
   type Token,
+  Tokenizer,
   type TokenizerAndRendererExtension,
   type Tokens,
 } from 'marked'
@@ -36,6 +37,14 @@ const unlessWord = (source: string) => {
 }
 const unlessPromptTag = (source: string) => (PROMPT_TAG.test(source) ? undefined : (false as const))
 
+/** The parser drops one whose name it knows, and with it each comment but the first, as in `[//]: # (cut)`. */
+function everyDefinition(this: Tokenizer, source: string) {
+  const found = Tokenizer.prototype.def.call(this, source)
+  return found && found.tag in this.lexer.tokens.links
+    ? { ...found, tag: `${found.tag}\0${source.length}` }
+    : found
+}
+
 /** The parser's own way makes a longer list for each token. */
 function visitAll(token: Token, visit: (token: Token) => void) {
   visit(token)
@@ -67,7 +76,12 @@ export function createMarkdownParser(showSource: ShowSource, ...extensions: Mark
         kept('footnote', 'block', FOOTNOTE),
         kept('footnoteMark', 'inline', FOOTNOTE_MARK),
       ],
-      tokenizer: { html: unlessWord, tag: unlessWord, autolink: unlessPromptTag },
+      tokenizer: {
+        html: unlessWord,
+        tag: unlessWord,
+        autolink: unlessPromptTag,
+        def: everyDefinition,
+      } as object,
       renderer: {
         list({ ordered, items, loose }) {
           const signs = items.map(({ raw }) => /^\s*(\d*)(.)/.exec(raw)!)

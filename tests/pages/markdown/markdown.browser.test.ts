@@ -39,6 +39,7 @@ test.each([
   '<div><pre>a\n\nb</pre></div>',
   'Said so[^1].\n\n[^1]: note',
   '[ref]: https://example.com "Title"',
+  '[//]: # (one)\n\n[//]: # (two)\n\nText',
   '**bold** *slanted* ~~gone~~ `a < b` [`code`](../b.md) https://example.com ![图](图片/一.png)',
   `[a link whose name is ${'very '.repeat(30)}long](../b.md)`,
   '- one\n  - inner\n- two\n\n3. three\n4. four',
