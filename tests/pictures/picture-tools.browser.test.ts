@@ -312,8 +312,8 @@ test('new paint lies where it was asked for, at the price that was shown, and is
 })
 
 test('undo takes back what was drawn last, and nothing on the canvas, also from a prompt or text that is still empty', async () => {
-  await desk.show([pictureNode('scene', 300, 0, 'assets/in/scene.png')])
-  await desk.focus('scene')
+  await desk.show([pictureNode('drawn', 300, 0, 'assets/in/scene.png')])
+  await desk.focus('drawn')
   await pressKeys(desk.page, 'Control', 'KeyD')
   await count().toBe(2)
   const enter = {
@@ -325,12 +325,12 @@ test('undo takes back what was drawn last, and nothing on the canvas, also from 
     },
   }
   for (const mode of ['mark', 'inpaint'] as const) {
-    await desk.focus('scene')
+    await desk.focus('drawn')
     await (mode === 'mark' ? desk.press('Annotate') : desk.choose('More', 'Repaint'))
     for (const y of [0.3, 0.5]) await desk.drag('.marks-editor', [0.2, y], [0.4, y])
     await enter[mode]()
     await pressKeys(desk.page, 'Control', 'KeyZ')
-    const drawn = await desk.call('scene', 'editImageMarks', { mode, action: 'append' })
+    const drawn = await desk.call('drawn', 'editImageMarks', { mode, action: 'append' })
     expect([mode, drawn.strokeCount, (await desk.nodes()).length]).toEqual([mode, 1, 2])
     for (const _ of ['the text', 'the tool']) await desk.page.keyboard.press('Escape')
   }
