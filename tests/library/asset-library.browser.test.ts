@@ -152,10 +152,12 @@ test('files are sorted singly and together, and what is in use or has changed st
   await hands.gone('.asset-batch-bar')
   expect((await stored()).filter(path => path.startsWith('Shots'))).toEqual(['Shots'])
 
+  await menu('film.mp4')
+  await hands.named('menuitem', 'Move to').wait()
   const { revision } = (await listed()).find(({ path }) => path === 'film.mp4')!
   await ask('POST', '', { operation: 'remove', path: 'film.mp4', revision })
   await ask('PUT', '&exclusive=1&path=film.mp4', { another: 'film' })
-  await menu('film.mp4', 'Move to', 'Shots')
+  await hands.pick('Move to', 'Shots')
   await page.waitForSelector('.el-message--error')
   expect(await stored()).toContain('film.mp4')
 })
