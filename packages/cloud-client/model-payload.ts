@@ -33,6 +33,7 @@ const THINKING_FIELDS = ['reasoning', 'reasoning_effort', 'thinking', 'enable_th
 function withoutThinking(payload: JsonRecord) {
   const shaped = without(payload, THINKING_FIELDS)
   if (shaped.output_config) shaped.output_config = without(shaped.output_config, ['effort'])
+  if (shaped.config) shaped.config = without(shaped.config, ['thinkingConfig'])
   if (shaped.chat_template_kwargs)
     shaped.chat_template_kwargs = without(shaped.chat_template_kwargs, ['enable_thinking', 'thinking'])
   return shaped

@@ -57,6 +57,7 @@ beforeAll(async () => {
   )
   const list = [{ id: 'limited', maxOutputTokens: 100 }, { id: 'open' }, { id: 'gone', available: false }]
   await providers.save({ id: 'mine', label: 'Mine', apiUrl: vendor.origin, apiKey: 'key', models: list })
+  await providers.save({ id: 'google', label: 'Google', ...googleProvider() })
   models = new TextModels(gateway, providers, { fetch } as unknown as AccountRequests)
 })
 afterAll(() => Promise.all([cloud.stop(), vendor.stop()]))
@@ -66,6 +67,13 @@ test('one of the app’s own models answers through the cloud, as deeply as aske
   const context = { messages: [{ role: 'user' as const, content: '!think hm\n!say one two', timestamp: 1 }] }
   const answer = await runtime.completeSimple(model, context, { reasoning: 'max', maxRetries: 0 })
   expect(answer.content).toMatchObject([{ thinking: 'hm' }, { text: 'one two' }])
+})
+
+const googleProvider = () => ({
+  apiUrl: vendor.origin,
+  protocol: 'google-generative-ai' as const,
+  apiKey: 'key',
+  models: [{ id: 'g', label: 'g', reasoning: true }],
 })
 
 const page = (status: number) => new Response('<!doctype html><title>Sorry</title>', { status })
@@ -147,15 +155,10 @@ test('an asked length is sent to a model whose limit nobody knows, and held to a
 })
 
 test('Google is asked for one whole answer, and a blocked one is no success', async () => {
-  const connection = {
-    apiUrl: vendor.origin,
-    protocol: 'google-generative-ai' as const,
-    apiKey: 'key',
-    models: [{ id: 'g', label: 'g' }],
-  }
   const ask = (reply: object, status = 200) => {
     vendor.reply = () => Response.json(reply, { status })
-    return models.test(connection, 'g', AbortSignal.timeout(5000))
+    const choice = { providerId: 'google', modelId: 'g' }
+    return models.complete(choice, { prompt: 'hi' }, AbortSignal.timeout(5000))
   }
   const answer = (finishReason: string) => ({
     candidates: [{ finishReason, content: { parts: [{ text: 'OK' }] } }],
@@ -170,4 +173,12 @@ test('Google is asked for one whole answer, and a blocked one is no success', as
     partialText: 'OK',
   })
   await expect(ask({ error: { message: 'secret words' } }, 401)).rejects.toThrow('模型账号验证未通过')
+})
+
+test('a connection is tried as the chat asks, without a word on thinking where no level was chosen', async () => {
+  vendor.reply = null
+  expect(await models.test(googleProvider(), 'g', AbortSignal.timeout(5000))).toMatchObject({ text: 'Hello' })
+  const { path, body } = vendor.requests.at(-1)!
+  expect(path).toContain('/models/g:streamGenerateContent')
+  expect(JSON.stringify(body)).not.toContain('thinking')
 })

@@ -64,7 +64,7 @@ export class TextModels {
   /** One text in, one text out. */
   async complete(choice: TextModelChoice, request: TextRequest, signal: AbortSignal) {
     const maxTokens = readLength(request.maxTokens)
-    return complete(await this.settings(choice, maxTokens), request, signal, maxTokens)
+    return complete(await this.settings(choice, maxTokens), request, signal, { maxTokens })
   }
 
   /** The models that a service offers under settings which may not be saved yet. */
@@ -75,10 +75,12 @@ export class TextModels {
       .catch(error => failedTrial(error, signal))
   }
 
-  /** Fails unless the model answers. */
+  /** Fails unless the model answers when it is asked as the chat asks. */
   async test(connection: ProviderConnection, modelId: string, signal: AbortSignal) {
     const settings = await this.#providerSettings({ id: 'test', ...connection }, modelId)
-    return complete(settings, { prompt: 'Reply with OK.' }, signal).catch(error => failedTrial(error, signal))
+    return complete(settings, { prompt: 'Reply with OK.' }, signal, { asChat: true }).catch(error =>
+      failedTrial(error, signal),
+    )
   }
 
   async #providerSettings(
@@ -124,7 +126,7 @@ async function complete(
   settings: AgentModelOptions,
   request: TextRequest,
   caller: AbortSignal,
-  maxTokens?: number,
+  { maxTokens, asChat }: { maxTokens?: number; asChat?: boolean } = {},
 ) {
   const { createAgentModel } = await import('./agent-model.ts') // with its library, which the start needn't wait for
   const { runtime, model, registered } = createAgentModel(settings)
@@ -148,7 +150,7 @@ async function complete(
 
   // a signed-in account has a reference in place of a key, and goes the library's way
   const hasGoogleKey = registered.protocol === 'google-generative-ai' && !isReferenceKey(settings.apiKey)
-  const { text, usage } = await (hasGoogleKey
+  const { text, usage } = await (hasGoogleKey && !asChat
     ? completeWithGoogle(settings, { ...request, maxTokens }, signal)
     : completeWithLibrary())
   if (!text) throw failure('文本模型没有返回内容', 502)
