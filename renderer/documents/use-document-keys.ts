@@ -1,12 +1,11 @@
 import { useEventListener } from '@vueuse/core'
-import { isModalOpen } from '#renderer/kit'
+import { isModalOpen, TEXT_ENTRY } from '#renderer/kit'
 import { commandKey } from '#renderer/shortcuts'
 import { showDocumentError } from './document-error.ts'
 import type { DocumentTabs } from './tabs/document-tabs.ts'
 import { activateNeighbour } from './tabs/tab-commands.ts'
 
-const TAKES_KEYS =
-  'input, textarea, select, button, [contenteditable]:not([contenteditable="false"]), [role="textbox"], [role="slider"]'
+const TAKES_KEYS = `button, ${TEXT_ENTRY}`
 
 /** The panel's shortcuts. They rest while a field or a button has the focus. */
 export function useDocumentKeys(

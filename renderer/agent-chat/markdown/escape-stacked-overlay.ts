@@ -1,12 +1,11 @@
 import { useZIndex } from 'element-plus'
 import { defineComponent, h, nextTick, shallowRef, watch, type Component, type PropType } from 'vue'
 import { translateUi } from '#renderer/i18n'
+import { TEXT_ENTRY } from '#renderer/kit'
 
 /** The layers of those that are open. */
 const layers = new Set<number>()
 
-const FIELDS =
-  'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
 const KIT_DIALOGS = '.fx-dialog, .el-overlay, .el-drawer'
 
 /** An overlay of the renderer that takes its turn among ours: Escape closes the topmost one, and only that. */
@@ -72,7 +71,7 @@ function listenForEscape(layer: number, close: () => void) {
   let pressed = false
 
   function onKey(event: KeyboardEvent) {
-    const inField = event.target instanceof Element && event.target.closest(FIELDS)
+    const inField = event.target instanceof Element && event.target.closest(TEXT_ENTRY)
     if (event.key !== 'Escape' || inField || Math.max(...layers) > layer) return
     if (event.type === 'keydown' && liesUnderDialog(layer)) return
     event.stopImmediatePropagation()

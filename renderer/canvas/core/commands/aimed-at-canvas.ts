@@ -1,6 +1,6 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core'
-import { isModalOpen } from '#renderer/kit'
-import { DIAL, isForLostField, isUndo, TEXT_ENTRY } from './typing.ts'
+import { DIAL, isModalOpen, TEXT_ENTRY } from '#renderer/kit'
+import { isForLostField, isUndo } from './typing.ts'
 
 const PANEL = '[role=dialog], [role=menu], #agentPanel'
 const CONTROL = 'button, a[href], [role=button]'

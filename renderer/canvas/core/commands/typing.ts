@@ -1,11 +1,7 @@
 import { failure } from '#contracts/errors'
+import { DIAL, TEXT_ENTRY } from '#renderer/kit'
 import { commandKey } from '#renderer/shortcuts'
 import { fieldAfter, type Sign } from './field-after.ts'
-
-export const TEXT_ENTRY =
-  'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=slider]'
-/** Fields in which nobody writes, and that undo nothing themselves. */
-export const DIAL = '[role=slider], input:is([type=range], [type=checkbox], [type=radio])'
 
 // Agents, results that arrive and pasted nodes change what the page shows while somebody writes in it. Whoever was typing
 // goes on typing. Where their field has to go, their keys go nowhere until they press something: the rest of a sentence

@@ -1,12 +1,12 @@
 import { nextTick } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
-import { TEXT_ENTRY } from '#renderer/canvas/core/commands/typing'
 import { boundingBox } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasBars } from '#renderer/canvas/core/graph/canvas-bars'
 import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
+import { TEXT_ENTRY } from '#renderer/kit'
 
 /** What stays free above nodes for their titles, which stay as large from afar, and for some air; in pixels. */
 const TITLE = 36

@@ -1,6 +1,5 @@
 import { nextTick, onScopeDispose } from 'vue'
 import { failure } from '#contracts/errors'
-import { TEXT_ENTRY } from '#renderer/canvas/core/commands/typing'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type {
   ActionContext,
@@ -9,6 +8,7 @@ import type {
 } from '#renderer/canvas/core/services/node-actions'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { TEXT_ENTRY } from '#renderer/kit'
 
 /** The tools that a node offers to the palette. */
 export type ToolActionHandler = NodeActionHandler & {
