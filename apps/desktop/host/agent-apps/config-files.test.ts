@@ -93,6 +93,35 @@ test.each([
   expect(withEntry('portable', once, byAddress)).toBe(once)
 })
 
+const NUMBERS =
+  'mode: 0600 # mine\nchannel: 123456789012345678\nshort: {a: 1.50, b: !env X}\n\n\nlist:\n- 0x1F\n-   1e3\n'
+const inList = (text: string) => `- ${text.trimEnd().replaceAll('\n', '\n  ')}\n`
+test.each<[AgentAppId, string, string, string]>([
+  ['hermes', `${NUMBERS}mcp_servers:\n    other: {}\n`, '', '# end\n'],
+  ['hermes', `${NUMBERS}mcp_servers: # none yet\n`, '', 'last: 010\n'],
+  ['hermes', `${NUMBERS}mcp_servers:\n  quorvex-canvas:\n`, '    old: 1', '\n  other: 010\n'],
+  ['hermes', '# nothing\n', '', ''],
+  ['deepseek-harness', inList(NUMBERS), '', '# end\n'],
+  [
+    'deepseek-harness',
+    '-   insert:\n    -   id: quorvex-canvas',
+    '\n        old: 1',
+    '\n    -   {mode: 0600}\n',
+  ],
+])('%s: what isn’t ours stays to the letter (%#)', (client, before, old, after) => {
+  const once = withEntry(client, before + old + after, byAddress)
+  expect([once.slice(0, before.length), once.slice(once.length - after.length)]).toEqual([before, after])
+  expect(once).not.toContain('old')
+  expect(once).toContain(byAddress.token)
+  expect(withEntry(client, once, byAddress)).toBe(once)
+})
+
+test('YAML in short form is written anew, its values as they were', () => {
+  const once = withEntry('hermes', 'mcp_servers: {a: {mode: 0600, id: 123456789012345678}}', byAddress)
+  expect(once).toContain('mode: 0600, id: 123456789012345678')
+  expect(once).toContain(byAddress.token)
+})
+
 test('TOML is never left with two definitions, nor without a table that the agent put between the markers', () => {
   expect(() => withEntry('codex', '[mcp_servers."quorvex-canvas"]\nurl = "x"', byAddress)).toThrow('无法识别')
   const grown = withEntry('codex', '', byAddress).replace('# /', '[projects.mine]\ntrusted = true\n# /')

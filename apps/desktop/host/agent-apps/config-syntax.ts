@@ -3,10 +3,11 @@ import JSON5 from 'json5'
 import { parse as parseToml } from 'smol-toml'
 import YAML from 'yaml'
 import { failure } from '#contracts/errors'
-import { isRecord, listOf, recordOf, type JsonRecord } from '#contracts/json'
+import { isRecord, listOf, type JsonRecord } from '#contracts/json'
 import { type AgentAppId, containerOf, MCP_CANVAS_ID, mcpClientApps } from '#contracts/mcp/agent-apps'
 import { type McpConnection, mcpClientConfigSnippet, serverEntry } from '#contracts/mcp/server-entry'
 import { withJsonMember } from './edit-json.ts'
+import { withYamlValue } from './edit-yaml.ts'
 
 /** How earlier versions named their entry. It is replaced where it leads to the same endpoint. */
 const LEGACY_KEY = 'quorvex'
@@ -87,38 +88,35 @@ function mergeManagedTomlBlock(text: string, table: string, endpoint: string) {
   return merged
 }
 
-/** Edited as a document, so that the user's comments stay. */
 function mergeYamlConfig(text: string, container: string[], entry: JsonRecord, endpoint: string) {
-  const config: YAML.Document = YAML.parseDocument(text)
-  if (config.errors.length) throw failure('配置文件不是可合并的 YAML；已保留原文件，请手动粘贴配置')
-  const values: unknown = config.toJS() ?? {}
-  if (!isRecord(values)) throw failure(UNKNOWN_STRUCTURE)
-  if (!YAML.isMap(config.contents)) config.contents = config.createNode({})
-  const servers = valueAt(values, ...container)
-  if (!YAML.isMap(config.getIn(container))) config.setIn(container, config.createNode(recordOf(servers)))
-  if (leadsTo(valueAt(servers, LEGACY_KEY), endpoint)) config.deleteIn([...container, LEGACY_KEY])
-  config.setIn([...container, MCP_CANVAS_ID], config.createNode(entry))
-  return config.toString({ lineWidth: 0 })
+  const { errors, config } = parseYaml(text)
+  if (errors) throw failure('配置文件不是可合并的 YAML；已保留原文件，请手动粘贴配置')
+  if (!isRecord(config ?? {})) throw failure(UNKNOWN_STRUCTURE)
+  const isLegacy = leadsTo(valueAt(config, ...container, LEGACY_KEY), endpoint)
+  return withYamlValue(text, [...container, MCP_CANVAS_ID], entry, isLegacy ? LEGACY_KEY : undefined)
 }
 
-/** Edited as a document: such a patch may hold tags that plain values would lose. */
 function mergeHarnessPatch(text: string, entry: JsonRecord, endpoint: string) {
-  const patch: YAML.Document = text.trim() ? YAML.parseDocument(text) : new YAML.Document([])
-  if (patch.errors.length || !YAML.isSeq(patch.contents)) throw failure(NO_PATCH)
-  const ours = patchItems(patch.toJS()).filter(
+  const { errors, config = [] } = parseYaml(text)
+  if (errors || !Array.isArray(config)) throw failure(NO_PATCH)
+  const ours = patchItems(config).filter(
     ({ item }) =>
       valueAt(item, 'id') === MCP_CANVAS_ID ||
       (valueAt(item, 'id') === LEGACY_PATCH_ID && valueAt(item, 'config', 'url') === endpoint),
   )
-  for (const { place } of ours) patch.setIn(place, patch.createNode(entry))
-  if (!ours.length) patch.add(patch.createNode({ insert: [entry] }))
-  return patch.toString({ lineWidth: 0 })
+  if (!ours.length) return withYamlValue(text, [config.length], { insert: [entry] })
+  return ours.reduce((edited, { place }) => withYamlValue(edited, place, entry), text)
 }
 
 const patchItems = (patch: unknown) =>
   listOf(patch).flatMap((element, outer) =>
     listOf(valueAt(element, 'insert')).map((item, inner) => ({ item, place: [outer, 'insert', inner] })),
   )
+
+function parseYaml(text: string) {
+  const { errors, contents } = YAML.parseDocument(text)
+  return { errors: errors.length > 0, config: contents?.toJSON() }
+}
 
 const valueAt = (value: unknown, ...keys: string[]) =>
   keys.reduce((outer, key) => (isRecord(outer) ? outer[key] : undefined), value)
