@@ -48,7 +48,7 @@ export function frameNumbers(file: string) {
   )
 }
 
-/** When each beep begins, in seconds from the file's beginning, and the pitch of the first. */
+/** When each beep begins, in seconds from the file's beginning, the pitch of the first, and the loudest sample of 127. */
 export function hearBeeps(file: string) {
   const bytes = decode(file, ['-af', 'aresample=8000:async=1:first_pts=0', '-ac', '1', '-f', 's8'])
   const samples = Array.from(new Int8Array(bytes))
@@ -56,5 +56,5 @@ export function hearBeeps(file: string) {
   const starts = loud.filter((at, index) => index === 0 || at - loud[index - 1]! > 800)
   const first = samples.slice(starts[0], starts[0]! + 80)
   const rises = first.filter((sample, at) => at > 0 && sample > 0 && first[at - 1]! <= 0).length
-  return { times: starts.map(at => at / 8000), hertz: rises * 100 }
+  return { times: starts.map(at => at / 8000), hertz: rises * 100, peak: Math.max(...first) }
 }

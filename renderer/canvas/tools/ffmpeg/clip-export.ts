@@ -7,7 +7,7 @@ import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/brow
 import type { TimeRange } from './audio-operation.ts'
 import { beginReading } from './clip-run-up.ts'
 import { clipEditOutputSize, sameShape, scaleClipOutput } from './clip-size.ts'
-import { audioStreams, exactTime, positive, primaryVideoStream, type Probe } from './probe.ts'
+import { audioStreams, exactTime, positive, primaryVideoStream, type Probe, soundLayout } from './probe.ts'
 import { ffprobeFile, runFfmpegCommand } from './run-command.ts'
 import { displaySize } from './video-geometry.ts'
 
@@ -98,7 +98,7 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, from: number
         `[${number}:${sound.index}]atrim=start=0,aresample=48000:async=1:first_pts=0`,
         // counted anew, for the silence after a sound that has ended before
         `apad=whole_dur=${exactTime(end - from)},asetpts=N,atrim=start=${exactTime(start - from)}:duration=${length}`,
-        'asetpts=PTS-STARTPTS,aformat=channel_layouts=stereo',
+        `asetpts=PTS-STARTPTS,${soundLayout(sound, 'stereo')}`,
       ]
     : [`anullsrc=r=48000:cl=stereo,atrim=duration=${length},asetpts=PTS-STARTPTS`]
   return [

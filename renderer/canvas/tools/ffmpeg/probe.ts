@@ -39,6 +39,10 @@ export const primaryVideoStream = ({ streams }: Probe) =>
 
 export const audioStreams = ({ streams }: Probe) => streams.filter(({ codec_type }) => codec_type === 'audio')
 
+/** One-channel sound is as loud on both sides as it was in the middle: ffmpeg's own way takes 3 dB off. */
+export const soundLayout = ({ channels }: ProbeStream, layout: string) =>
+  channels === 1 && layout === 'stereo' ? 'pan=stereo|c0=c0|c1=c0' : `aformat=channel_layouts=${layout}`
+
 export function defaultAudioStream(probe: Probe): ProbeStream | undefined {
   const streams = audioStreams(probe)
   return streams.find(({ disposition }) => disposition?.default) ?? streams[0]

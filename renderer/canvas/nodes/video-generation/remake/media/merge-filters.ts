@@ -1,5 +1,5 @@
 import { colourTags, convertedTo } from '#contracts/media/film-colours'
-import { exactTime } from '#renderer/canvas/tools/ffmpeg/probe'
+import { exactTime, soundLayout } from '#renderer/canvas/tools/ffmpeg/probe'
 import type { RemakeRange } from '#renderer/canvas/tools/video/rules/remake-draft'
 import { framesFilter, remakeAudioLayout, streamDelay, type RemakeVideo } from './remake-video.ts'
 
@@ -74,7 +74,7 @@ export function soundFilters(source: RemakeVideo, pieces: readonly Piece[], trac
     const sound = video.sounds[track]
     if (!sound) return `anullsrc=r=${rate}:cl=${layout},${cut}`
     const inStep = `adelay=${Math.round(streamDelay(video.probe, sound) * rate)}S:all=1`
-    const alike = `aresample=${rate},aformat=sample_fmts=fltp:channel_layouts=${layout}`
+    const alike = `aresample=${rate},aformat=sample_fmts=fltp,${soundLayout(sound, layout)}`
     return `[${input}:a:${track}]asetpts=PTS-STARTPTS,${alike},${inStep},apad,${cut}`
   })
   const all = pieces.map((_, index) => `[a${track}_${index}]`).join('')
