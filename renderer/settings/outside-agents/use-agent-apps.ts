@@ -58,13 +58,15 @@ export function useAgentApps(access: McpAccess, initialClient: () => string | un
       .map(id => {
         const { label, file } = mcpClientApps[id]
         const { detected = false, config } = found.value.find(({ client }) => client === id) ?? {}
+        // without a token to compare, the entry may hold another account's, whose agents are turned away
+        const state = config?.state === 'current' && !access.status.value?.token ? undefined : config?.state
         return {
           id,
           label,
           detected,
           location: config?.path ?? `${label} · ${file}`,
-          isCurrent: config?.state === 'current',
-          note: NOTES[config?.state ?? 'missing'] ?? (detected ? { text: '已检测到', tone: '' } : undefined),
+          isCurrent: state === 'current',
+          note: NOTES[state ?? 'missing'] ?? (detected ? { text: '已检测到', tone: '' } : undefined),
           hasPackage: !!desktop && packageClientIds.some(other => other === id),
         }
       })
