@@ -142,11 +142,14 @@ test('an order that a change of account overtakes isn’t refused: its owner fin
   expect(await open().resumeImage(ids[0]![0], request)).toHaveLength(1)
 })
 
-test('a stop by the user cancels the job and says what it cost', async () => {
-  const { request, statuses } = node({ prompt: '!wait 20\n山' })
+test.each([
+  ['queued', '!wait 20'],
+  ['confirming', '!uncertain\n!wait 20'],
+])('a stop by the user while it is %s cancels the job and says what it cost', async (phase, lines) => {
+  const { request, statuses } = node({ prompt: `${lines}\n山` })
   const stop = new AbortController()
   const picture = open().generateImage(request, stop.signal)
-  await expect.poll(() => statuses).toContain('queued')
+  await expect.poll(() => statuses).toContain(phase)
   stop.abort()
   await expect(picture).rejects.toMatchObject({
     name: 'AbortError',

@@ -1,8 +1,5 @@
-import type {
-  GenerationMediaItem,
-  GenerationQuote,
-  GenerationStatus,
-} from '#contracts/generation/generation-records'
+import type { GenerationMediaItem, GenerationQuote } from '#contracts/generation/generation-records'
+import type { GenerationPhase } from '#contracts/generation/generation-rules'
 import type { ReferenceHistoryEntry } from '#contracts/generation/reference-history'
 
 /** One saved result. */
@@ -27,7 +24,7 @@ export type FollowedRequest = {
    */
   onTask?: (requestId: string, adopted: boolean) => unknown
   /** `orderedAt` may lie before this page was opened. */
-  onStatus?: (status: GenerationStatus, percent: number | null, message: string, orderedAt?: number) => void
+  onStatus?: (phase: GenerationPhase, percent: number | null, message: string, orderedAt?: number) => void
   /** Asked when the signal has aborted: false leaves the job running. */
   shouldCancel?: () => boolean
 }

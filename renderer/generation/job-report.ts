@@ -1,13 +1,14 @@
-import { isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
+import type { GenerationJob } from '#contracts/generation/generation-records'
+import { phaseOf } from '#contracts/generation/generation-rules'
 import { tellPage } from '#renderer/page'
 import type { FollowedRequest } from './generation-requests.ts'
 
 /** Tells the caller where a job is, and the studio what the account has left. */
 export function reportJob({ onStatus }: FollowedRequest, job: GenerationJob) {
-  const status = isUncertain(job) ? 'confirming' : (job.status ?? 'queued')
-  const says = status === 'saving' || status === 'confirming' // what it waits for
+  const phase = phaseOf(job) ?? 'queued'
+  const says = phase === 'saving' || phase === 'confirming' // what it waits for
   const orderedAt = Date.parse(job.created_at ?? '') || undefined
-  onStatus?.(status, progressOf(job.progress), says ? (job.error ?? '') : '', orderedAt)
+  onStatus?.(phase, progressOf(job.progress), says ? (job.error ?? '') : '', orderedAt)
   if (Number.isFinite(job.balance)) tellPage('quorvex:points', { points: job.balance })
 }
 

@@ -1,6 +1,7 @@
 import type { Endpoint } from '#contracts/api/endpoint'
 import { generationJobsApi, imageGenerationApi, videoGenerationApi } from '#contracts/api/generation'
-import { isInDoubt, isUncertain, type GenerationJob } from '#contracts/generation/generation-records'
+import type { GenerationJob } from '#contracts/generation/generation-records'
+import { isFruitless, isGivenUp } from '#contracts/generation/generation-rules'
 import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
 import {
@@ -112,7 +113,7 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
         reportJob(run.request, job)
         if (job.status === 'succeeded' || (!job.status && job.images))
           return await collect[run.kind](run, job)
-        if (hasEnded(job)) throw endedError(job, run.requestId, kinds[run.kind].failed)
+        if (isFruitless(job)) throw endedError(job, run.requestId, kinds[run.kind].failed)
         await pause(pollDelay(job, run.kind), run.signal)
       }
     } catch (error) {
@@ -132,7 +133,7 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
     if (isSettled || !signal?.aborted || request.shouldCancel?.() === false) return error
     const answer = await cancel(run)
     if (answer) reportJob(request, answer)
-    if (answer && hasEnded(answer)) return endedError(answer, requestId, '原任务已结束，请查看生成记录。')
+    if (answer && isFruitless(answer)) return endedError(answer, requestId, '原任务已结束，请查看生成记录。')
     return stoppedWaitingError(requestId, answer?.status)
   }
 
@@ -145,8 +146,8 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
       try {
         const job = await ask(generationJobsApi.cancel, { id: run.requestId }, options)
         if (job.requestId !== run.requestId) return undefined
-        // nobody knows whether the service has it: if so, the main process sees to it that it's cancelled there
-        return isInDoubt(job) ? { status: 'cancelled' } : job
+        // if the service has it, the main process sees to it that it's cancelled there
+        return isGivenUp(job) ? { status: 'cancelled' } : job
       } catch (error) {
         const { status, scopeChanged } = error as GenerationFailure
         if (scopeChanged) throw error
@@ -159,9 +160,6 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
 
   return { order, resume }
 }
-
-const hasEnded = (job: GenerationJob) =>
-  !isUncertain(job) && (job.status === 'cancelled' || job.status === 'failed' || job.status === 'expired')
 
 /** The service says when it wants to be asked again; neither at once nor never is meant. */
 export function pollDelay({ pollAfterMs }: GenerationJob, kind: JobKind) {

@@ -82,9 +82,9 @@ function usualAction({ notSent, ended, context }: Facts) {
   return context.requestId ? LOOK_AGAIN : '请重试'
 }
 
-function billingOf({ generationStatus = '', chargedPoints, reservedPoints }: ExplanationContext) {
+function billingOf({ chargedPoints, reservedPoints, ...context }: ExplanationContext) {
   const charged = pointsOf(chargedPoints)
-  if (!['failed', 'expired', 'cancelled'].includes(generationStatus) || charged === undefined) return ''
+  if (!hasEnded(context) || charged === undefined) return ''
   if (charged > 0) return fillPlain(msg`本次已扣 ${charged} 积分。`)
   return pointsOf(reservedPoints) ? '本次未扣积分，预扣积分已退还。' : '本次未扣积分。'
 }

@@ -1,6 +1,7 @@
 import { messageOf } from '#contracts/errors'
 import { fillPlain } from '#contracts/i18n/message'
 import { ownMessage } from '#contracts/i18n/own-messages'
+import { isFruitless, isOpen } from '#contracts/generation/generation-rules'
 import { mediaFailureCopy } from '#contracts/generation/media-error'
 import { hasInternalErrorDetails, mentionsChannel } from './internal-details.ts'
 import { normalizeUserErrorCopy } from './legacy-copy.ts'
@@ -44,10 +45,8 @@ export const SIGNS = {
   noPoints: /积分不足|余额不足/,
 }
 
-export const hasEnded = ({ generationStatus = '' }: ErrorContext) =>
-  ['failed', 'expired'].includes(generationStatus)
-const isPending = ({ generationStatus = '' }: ErrorContext) =>
-  ['queued', 'running'].includes(generationStatus)
+export const hasEnded = ({ generationStatus: status }: ErrorContext) => isFruitless({ status })
+const isPending = ({ generationStatus: status }: ErrorContext) => isOpen({ status })
 const hasChinese = (text: string) => /[\u3400-\u9fff]/.test(text)
 
 type Test = RegExp | ((text: string, context: ErrorContext) => boolean)

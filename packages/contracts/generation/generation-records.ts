@@ -1,6 +1,6 @@
 import type { ReferenceHistoryEntry } from './reference-history.ts'
 
-/** A generation's place in life, as the page hears of it. */
+/** A generation's place in life, as the page hears of it. What each means stands in `generation-rules.ts`. */
 export type GenerationStatus =
   | 'submitting'
   | 'confirming'
@@ -57,14 +57,6 @@ export type GenerationJob = {
   reserved_points?: number
   charged_points?: number
 }
-
-/** Nobody knows yet whether the cloud took the job: it may run whatever its status says. */
-export const isUncertain = ({ submissionUncertain, parameters }: GenerationJob) =>
-  submissionUncertain === true || parameters?.submissionUncertain === true
-
-/** Nobody has said yet whether the cloud has the order. */
-export const isInDoubt = ({ status }: Pick<GenerationJob, 'status'>) =>
-  status === 'submitting' || status === 'confirming'
 
 export type GenerationErrorExplanation = {
   summary?: string

@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest'
-import {
-  assertTransition,
-  canTransition,
-  ownerForSession,
-  validIdempotencyKey,
-  validRequestId,
-} from './generation-rules.ts'
+import type { GenerationJob } from './generation-records.ts'
+import { assertTransition, canTransition, hasEnded, isGivenUp, isUncertain } from './generation-rules.ts'
 
 test('a generation runs before it succeeds, and ends once', () => {
   expect(assertTransition('running', 'succeeded')).toBe('succeeded')
@@ -18,23 +13,24 @@ test('a generation runs before it succeeds, and ends once', () => {
   expect(() => assertTransition('failed', 'running')).toThrow('不允许将生成状态从 failed 改为 running')
 })
 
-test.each([
-  ['a'.repeat(20), true, true],
-  ['Az_09-'.repeat(16) + 'abcd', true, true],
-  ['a'.repeat(19), false, true],
-  ['a'.repeat(101), false, false],
-  ['a'.repeat(20) + '\n', false, false],
-  ['a.b' + 'a'.repeat(20), false, false],
-  [undefined, false, false],
-])('%j as request id: %s, as idempotency key: %s', (value, id, key) => {
-  expect([validRequestId(value), validIdempotencyKey(value)]).toEqual([id, key])
-})
-
-test.each([
-  [{ role: 'admin', userId: 'u' }, 'admin', 'u', 'admin'],
-  [{ role: 'user', userId: 'u' }, 'user', 'u', 'user:u'],
-  [{ role: 'user' }, 'guest', null, 'guest'],
-  [undefined, 'guest', null, 'guest'],
-])('%j works as %s', (session, type, id, scope) => {
-  expect(ownerForSession(session)).toEqual({ type, id, scope })
+test.each<[GenerationJob['status'], 'open' | 'ended', inDoubt: 'open' | 'ended']>([
+  ['confirming', 'open', 'open'],
+  ['running', 'open', 'open'],
+  ['failed', 'ended', 'open'],
+  ['succeeded', 'ended', 'ended'],
+  ['cancelled', 'ended', 'ended'],
+  ['expired', 'ended', 'ended'],
+])('one that is %s is %s, and %s while somebody doubts that it was taken', (status, told, inDoubt) => {
+  const doubts: GenerationJob[] = [
+    { submissionUncertain: true },
+    { parameters: { submissionUncertain: true } },
+  ]
+  expect(hasEnded({ status })).toBe(told === 'ended')
+  for (const doubt of doubts) {
+    const job = { ...doubt, status }
+    expect(hasEnded(job)).toBe(inDoubt === 'ended')
+    expect([isUncertain(job), isGivenUp({ ...job, cancellationRequested: true })]).toEqual(
+      Array(2).fill(inDoubt === 'open'),
+    )
+  }
 })

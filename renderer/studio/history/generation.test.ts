@@ -15,6 +15,8 @@ test.each<[number | undefined, Generation]>([
   [3, { status: 'running', reservedPoints: 3, points: 9 }],
   [2, { status: 'succeeded', reservedPoints: 3, cost: { points: 2 }, points: 9 }],
   [undefined, { status: 'succeeded' }],
+  [2, { status: 'cancelled', chargedPoints: 2 }],
+  [undefined, { status: 'failed', points: 9 }],
 ])('costs %s', (points, job) => expect(costOf(job).points).toBe(points))
 
 test('reported progress counts, also as text; without any it is estimated from the time', () => {
@@ -35,12 +37,13 @@ test('a clip comes before its pictures, and nothing comes twice', () => {
 })
 
 test('a day that goes on over the page has no sum', () => {
-  const job = (day: number, points: number, status = 'succeeded') => ({
+  const job = (day: number, chargedPoints: number, status = 'succeeded') => ({
     created_at: new Date(2026, 0, day, 12).toISOString(),
     status,
-    points,
+    points: 9,
+    chargedPoints,
   })
-  const jobs = [job(3, 1), job(2, 2), job(2, 3, 'failed'), job(1, 4)]
+  const jobs = [job(3, 1), job(2, 1), job(2, 1, 'cancelled'), job(2, 0, 'failed'), job(1, 4)]
   const sums = (page: number) => groupByDay(jobs, { page, pages: 3 }).map(({ spent }) => spent)
   expect([sums(1), sums(2), sums(3)]).toEqual([
     [1, 2, undefined],

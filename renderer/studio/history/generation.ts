@@ -1,4 +1,5 @@
 import type { GenerationJob } from '#contracts/generation/generation-records'
+import { isFruitless, isOpen, phaseOf } from '#contracts/generation/generation-rules'
 import type { ProgressTracker, ProgressView } from '#renderer/models'
 
 type Media = { url?: string; thumbnailUrl?: string; mime?: string }
@@ -36,13 +37,14 @@ export type Generation = Pick<
 
 export type GenerationProgress = ProgressView & { status: string }
 
-const statuses: Record<string, { label: string; running?: true; phase?: string }> = {
-  submitting: { label: '正在提交…', running: true },
-  confirming: { label: '提交结果待确认', running: true },
+const statuses: Record<string, { label: string; phase?: string }> = {
+  submitting: { label: '正在提交…' },
+  confirming: { label: '提交结果待确认' },
+  cancelling: { label: '正在取消…' },
   waiting: { label: '等待平台处理', phase: 'confirming' },
-  queued: { label: '排队中', running: true },
-  running: { label: '生成中', running: true },
-  saving: { label: '正在保存…', running: true },
+  queued: { label: '排队中' },
+  running: { label: '生成中' },
+  saving: { label: '正在保存…' },
   succeeded: { label: '已完成' },
   failed: { label: '失败' },
   cancelled: { label: '已取消' },
@@ -50,24 +52,20 @@ const statuses: Record<string, { label: string; running?: true; phase?: string }
 }
 
 export const generationKey = ({ requestId, id }: Generation) => requestId ?? id ?? ''
-export const isRunning = ({ status = '' }: Generation) => statuses[status]?.running === true
+export const isRunning = (job: Generation) => isOpen(job)
 export const isVideo = ({ kind, video }: Generation) => kind === 'video' || Boolean(video)
-/** Nobody knows yet whether it was accepted. */
-export const isUnsure = (status: string) => ['submitting', 'confirming', 'waiting'].includes(status)
-
-/** The user has given it up, and the service is yet to say that it has ended. */
-export const isBeingCancelled = (job: Generation) => Boolean(job.cancellationRequested) && isRunning(job)
+/** Nobody knows yet whether it was accepted, or whether it still runs. */
+export const isUnsure = (status: string) =>
+  ['submitting', 'confirming', 'cancelling', 'waiting'].includes(status)
 
 /** What it is doing, whatever its record says. */
-export const currentStatus = (job: Generation) =>
-  job.submissionUncertain && isRunning(job) ? 'confirming' : (job.status ?? '')
+export const currentStatus = (job: Generation) => phaseOf(job) ?? ''
 
 /** A key of our texts. */
 export function statusLabel(job: Generation) {
   const { localRecovery, error } = job
   if (localRecovery?.saved)
     return localRecovery.saved < localRecovery.total ? '部分已保存' : '文件已在此设备上'
-  if (isBeingCancelled(job)) return '正在取消…'
   if (job.status === 'saving' && error) return '保存暂未完成'
   const status = currentStatus(job)
   return statuses[status]?.label ?? status
@@ -92,9 +90,10 @@ export function progressOf(job: Generation, tracker: ProgressTracker, now: numbe
 export const secondsSince = (time: string | undefined, now: number) =>
   Math.max(0, Math.floor((now - Date.parse(time ?? '')) / 1000) || 0)
 
-/** Credits held back while it runs, and taken in the end. */
+/** Credits held back while it runs, and taken in the end. Without a result, only the service can say what it took. */
 export function costOf(job: Generation) {
-  const { reservedPoints, chargedPoints, points, cost = {} } = job
+  const { reservedPoints, chargedPoints, cost = {} } = job
+  const points = isFruitless(job) ? undefined : job.points
   const reserved = isRunning(job) && job.status !== 'saving'
   const found = reserved
     ? (reservedPoints ?? cost.reservedPoints ?? points)
@@ -151,9 +150,7 @@ export function groupByDay(
   const days = [...groups].map(([day, ofDay]) => ({ date: day ? new Date(day) : undefined, jobs: ofDay }))
   return days.map((day, index) => {
     const whole = !(index === 0 && page > 1) && !(index === days.length - 1 && page < pages)
-    const charged = day.jobs.map(job =>
-      isRunning(job) || ['failed', 'cancelled'].includes(job.status ?? '') ? 0 : (costOf(job).points ?? 0),
-    )
+    const charged = day.jobs.map(job => (isRunning(job) ? 0 : (costOf(job).points ?? 0)))
     return { ...day, spent: whole ? charged.reduce((sum, points) => sum + points, 0) : undefined }
   })
 }

@@ -3,7 +3,7 @@ import { historyPrompt } from '#contracts/generation/reference-history'
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { trashName } from '#renderer/local-files'
 import { useFormats } from '#renderer/studio/page/formats'
-import { deliveryNote, isBeingCancelled, type Generation } from './generation.ts'
+import { currentStatus, deliveryNote, type Generation } from './generation.ts'
 
 /** A generation's facts in words. */
 export function useGenerationTexts() {
@@ -24,7 +24,8 @@ export function useGenerationTexts() {
         index => `${translateUi('参考素材')} ${index}`,
       ),
     // it tells why the order waits, which nobody has to know any more
-    error: (job: Generation) => (job.error && !isBeingCancelled(job) ? taskErrorText(job.error) : ''),
+    error: (job: Generation) =>
+      job.error && currentStatus(job) !== 'cancelling' ? taskErrorText(job.error) : '',
     delivery: (job: Generation, gone: boolean) =>
       translateUi(deliveryNote(job, gone), { trash: translateUi(trashName()) }),
   }

@@ -1,6 +1,6 @@
 import type { CloudRequest } from '#cloud-client/cloud-gateway'
 import { failure, statusOf } from '#contracts/errors'
-import { isInDoubt } from '#contracts/generation/generation-records'
+import { hasEnded, isUnanswered, isUncertain } from '#contracts/generation/generation-rules'
 import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
 import { SingleFlight } from '#runtime-core/single-flight'
@@ -31,7 +31,7 @@ import {
   waitsForLost,
   waitsToSave,
 } from './task-changes.ts'
-import { type GenerationTaskRecord, isFinal, isLost, isSettled, type TaskKind } from './task-record.ts'
+import { type GenerationTaskRecord, isLost, type TaskKind } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 
 const RESUME_MS = 2000
@@ -127,7 +127,9 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     } catch (error) {
       const failed = error as CloudFailure
       if (!isRefusal(failed) && !failed.blocked)
-        return tasks.change(task, current => (isInDoubt(current) ? leaveInDoubt(current, failed) : undefined))
+        return tasks.change(task, current =>
+          isUnanswered(current) ? leaveInDoubt(current, failed) : undefined,
+        )
       // it may be refused for the very reason that the first one was taken
       const { job } = cloudPaths[task.kind]
       const reply = await cloud.json(`${job}/${task.request_id}`).catch(answer => {
@@ -180,7 +182,7 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
       if (status === 410) return tasks.change(task, current => expire(current, error as CloudFailure))
       if (status) await tasks.change(task, forgetMissing)
       // "unknown" without the service's words, perhaps; to send the order again is right in any case
-      if ((error as CloudFailure).blocked && isInDoubt(task) && !submissions.get(task.request_id))
+      if ((error as CloudFailure).blocked && isUnanswered(task) && !submissions.get(task.request_id))
         return submissions.run(task.request_id, () => sendAgain(task))
       await postpone(task, error)
       throw error
@@ -218,8 +220,8 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     const submission = submissions.get(task.request_id)
     async function cancel() {
       // the cloud may have the order long before its answer is here: what still waits there costs nothing
-      const { status } = await sendCancellation(task).catch(() => task)
-      if (!submission || isFinal(status)) return
+      const { result } = await sendCancellation(task).catch(() => task)
+      if (!submission || hasEnded(result)) return
       await submission
       await sendCancellation(task)
     }
@@ -230,7 +232,7 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
   /** Takes an unfinished task one step further. */
   async function poll(task: GenerationTaskRecord): Promise<GenerationTaskRecord> {
     const { request_id: id, status, result, kind } = task
-    if ((isSettled(task) && !isLost(task)) || saves.get(id) || waitsForLost(task, Date.now())) return task
+    if ((hasEnded(result) && !isLost(task)) || saves.get(id) || waitsForLost(task, Date.now())) return task
     if (status === 'submitting' && !submissions.get(id)) {
       const left = await tasks.change(
         task,
@@ -272,7 +274,8 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     ordered: () => submissions.settled(),
 
     poll,
-    cancel: (task: GenerationTaskRecord) => (isInDoubt(task) ? cancelInDoubt(task) : sendCancellation(task)),
+    cancel: (task: GenerationTaskRecord) =>
+      isUnanswered(task) || isUncertain(task.result) ? cancelInDoubt(task) : sendCancellation(task),
 
     /** Asks for nothing more, and waits for what is under way. */
     async stop() {

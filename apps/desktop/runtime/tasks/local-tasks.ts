@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { HistoryQuery } from '#contracts/api/history'
 import { failure } from '#contracts/errors'
-import { isInDoubt, type GenerationJob } from '#contracts/generation/generation-records'
-import { OTHER_ACCOUNT, validRequestId } from '#contracts/generation/generation-rules'
+import { OTHER_ACCOUNT, validRequestId } from '#contracts/generation/generation-owners'
+import type { GenerationJob } from '#contracts/generation/generation-records'
+import { hasEnded, isFruitless, isGivenUp } from '#contracts/generation/generation-rules'
 import { msg } from '#contracts/i18n/message'
 import type { JsonRecord } from '#contracts/json'
 import { pause } from '#contracts/pause'
@@ -15,7 +16,6 @@ import { removeStaleDownloads } from './result-download.ts'
 import { abandon, requestCancellation, summarizeRequest } from './task-changes.ts'
 import { readTaskHistory } from './task-history.ts'
 import type { GenerationTaskRecord, TaskKind, TaskReference } from './task-record.ts'
-import { isFinal, isSettled } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
 import { NEWEST_FIRST, TaskTable } from './task-table.ts'
 import { presentTask } from './task-view.ts'
@@ -59,7 +59,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
   }
 
   const openTasks = async (project: string, account: string) =>
-    (await tasks.unsettled(account)).filter(task => task.project_id === project && !isFinal(task.status))
+    (await tasks.unsettled(account)).filter(task => task.project_id === project)
 
   return {
     async submit(project: string, kind: TaskKind, request: JsonRecord) {
@@ -94,7 +94,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     async cancel(reference: TaskReference) {
       await ownTask(reference)
       const task = await tasks.change(reference, requestCancellation)
-      if (isFinal(task.status) || task.status === 'saving') return tell(task)
+      if (hasEnded(task.result) || task.status === 'saving') return tell(task)
       return tell(await jobs.cancel(task))
     },
 
@@ -104,7 +104,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       if (task.status === 'expired') throw failure('任务已过期', 410)
       const path = task.result.video?.path ?? ''
       if (path) await files.stat(path, task.project_id)
-      else if (isSettled(task)) throw failure('这条任务没有可取回的视频')
+      else if (hasEnded(task.result)) throw failure('这条任务没有可取回的视频')
       return { path }
     },
 
@@ -116,9 +116,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
         `project_id = ? AND account = ? AND kind = ? AND directory = ? ${NEWEST_FIRST} LIMIT 1`,
         ...[project, account, kind, directory],
       )
-      const isGivenUp = newest && isInDoubt(newest) && newest.result.cancellationRequested
-      const fruitless = !newest || isGivenUp || (isSettled(newest) && newest.status !== 'succeeded')
-      return fruitless ? null : view(newest)
+      return !newest || isFruitless(newest.result) || isGivenUp(newest.result) ? null : view(newest)
     },
 
     /** What the cloud asks for an order, whose references are named as in the order itself. */
@@ -178,7 +176,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
         for (const task of await tasks.unfinishedOf(project)) {
           const left = await tasks.change(task, abandon)
           // this cancels it now, even if its order is still unanswered; what can't be sent goes with a later poll
-          if (!isFinal(left.status) && left.account === cloud.account) jobs.poll(left).catch(() => {})
+          if (!hasEnded(left.result) && left.account === cloud.account) jobs.poll(left).catch(() => {})
         }
       },
     }),

@@ -79,9 +79,10 @@ test.each<[from: TaskResult['status'], told: TaskResult['status'], next: string 
   expect(takeReply(task({ status: from }), { status: told })?.status).toBe(next)
 })
 
-test('a job that failed in doubt is still followed', () => {
+test('a job that failed in doubt is still followed, and can be cancelled', () => {
   const doubtful = task({ status: 'failed', parameters: { submissionUncertain: true } })
   expect(takeReply(doubtful, { status: 'running' })?.status).toBe('running')
+  expect(requestCancellation(doubtful)).toMatchObject({ cancellationRequested: true })
 })
 
 test('what the cloud tells never replaces what only this device knows', () => {
@@ -158,11 +159,16 @@ test('saving is tried again after growing pauses, and says what is in its way', 
   expect(postponeSaving(task({ status: 'running' }), {}, 0)).toBeUndefined()
 })
 
-test('a job that the cloud has dropped waits for no delivery', () => {
-  const delivery = { target: 'desktop', status: 'pending' } as const
-  expect(expire(task({ status: 'running', delivery }), { message: '任务已过期' })).toMatchObject({
-    status: 'expired',
-    error: '任务已过期',
-    delivery: { status: 'expired' },
-  })
-})
+test.each([
+  ['running', undefined, { billing: '可能已经扣费，重新生成前请先查看积分记录。' }],
+  ['saving', 2, undefined],
+] as const)(
+  'a job that the cloud has dropped waits for no delivery, and has cost %s, %s',
+  (status, cost, errorExplanation) => {
+    const delivery = { target: 'desktop', status: 'pending' } as const
+    const told = { status, delivery, chargedPoints: status === 'saving' ? 2 : 0 }
+    const dropped = expire(task(told), { message: '任务已过期' })!
+    expect(dropped).toMatchObject({ status: 'expired', error: '任务已过期', delivery: { status: 'expired' } })
+    expect([dropped.chargedPoints, dropped.errorExplanation]).toEqual([cost, errorExplanation])
+  },
+)

@@ -1,22 +1,26 @@
 import { userFacingError } from '#contracts/error-copy/user-facing-error'
 import { failure } from '#contracts/errors'
-import {
-  isInDoubt,
-  type GenerationErrorExplanation,
-  type GenerationJob,
-  type GenerationMediaItem,
+import type {
+  GenerationErrorExplanation,
+  GenerationJob,
+  GenerationMediaItem,
 } from '#contracts/generation/generation-records'
 import type { JsonRecord } from '#contracts/json'
 import { upstreamImageError } from '#contracts/generation/image-error'
 import { mediaErrorEvidence } from '#contracts/generation/media-error'
 import { DELIVERY_STATES } from '#contracts/generation/media-delivery'
 import { normalizeReferenceHistory } from '#contracts/generation/reference-history'
-import { GENERATION_STATES } from '#contracts/generation/generation-rules'
+import {
+  canTransition,
+  hasEnded,
+  isServiceStatus,
+  isUnanswered,
+} from '#contracts/generation/generation-rules'
 import { isDiskFull, isUnwritable } from '#runtime-core/disk-trouble'
 import { wasNeverSent } from '#runtime-core/model-transport'
 import { taskRequestFingerprint } from './task-fingerprint.ts'
 import type { GenerationTaskRecord, TaskFile, TaskResult } from './task-record.ts'
-import { isFinal, isLost, isSettled } from './task-record.ts'
+import { isLost } from './task-record.ts'
 
 /** A task and what has happened give its next state; undefined leaves it as it is. */
 type Change = TaskResult | undefined
@@ -57,7 +61,7 @@ export function beginSubmission({ result }: GenerationTaskRecord, order: JsonRec
 
 /** Nobody wants an order to go out any more that was placed long before the app was started again. */
 export const orderToRepeat = (task: GenerationTaskRecord, now: number) =>
-  isInDoubt(task) && now - Date.parse(task.created_at) < UNKNOWN_MS ? task.result.order : undefined
+  isUnanswered(task) && now - Date.parse(task.created_at) < UNKNOWN_MS ? task.result.order : undefined
 
 export type CloudFailure = {
   message: string
@@ -112,7 +116,7 @@ export const leaveInDoubt = ({ result }: GenerationTaskRecord, error?: CloudFail
 
 /** The cloud hasn't taken the order, and won't. */
 export function refuse({ status, result }: GenerationTaskRecord, error: CloudFailure): Change {
-  if (!isInDoubt({ status })) return
+  if (!isUnanswered({ status })) return
   const { message, errorExplanation, status: answer, activeRequestId } = notOrdered(error) as CloudFailure
   return {
     ...result,
@@ -143,7 +147,7 @@ export function interruptPreparation({ result }: GenerationTaskRecord): Change {
 /** What was never sent is cancelled at once; for anything else the cloud has to be asked. */
 export function requestCancellation(task: GenerationTaskRecord): Change {
   const { status, result } = task
-  if (isFinal(status) || status === 'saving' || result.cancellationRequested) return
+  if (hasEnded(result) || status === 'saving' || result.cancellationRequested) return
   return result.submissionPhase
     ? { ...result, submissionPhase: undefined, ok: true, status: 'cancelled' }
     : { ...result, cancellationRequested: true }
@@ -154,14 +158,17 @@ export function assertTaskReply(
   reply: unknown,
 ): asserts reply is TaskResult {
   const { requestId, status } = (reply ?? {}) as GenerationJob
-  const known = Object.values(GENERATION_STATES).some(state => state === status)
-  if (requestId !== request_id || !known) throw failure('任务查询回执不完整，将继续查询原任务', 502)
+  if (requestId !== request_id || !isServiceStatus(status))
+    throw failure('任务查询回执不完整，将继续查询原任务', 502)
 }
 
 /** Takes over what the cloud tells, unless it is older than what is known. A finished job is "saving" from here. */
 export function takeReply(task: GenerationTaskRecord, reply: TaskResult): Change {
-  if ((isSettled(task) && !isLost(task)) || goesBack(task.status, reply.status)) return
-  const { result } = task
+  const { status, result } = task
+  if (hasEnded(result) && !isLost(task)) return
+  const next = reply.status === 'succeeded' ? 'saving' : reply.status
+  // what was said to have failed may still turn out to run
+  if (next !== status && status !== 'failed' && !canTransition(status, next)) return
   const job = mergeReply(result, reply)
   if (result.abandoned && reply.status === 'succeeded')
     return { ...job, status: 'cancelled', images: [], video: null }
@@ -189,10 +196,6 @@ export function takeReply(task: GenerationTaskRecord, reply: TaskResult): Change
   }
 }
 
-function goesBack(from: string, to: string) {
-  return (from === 'saving' && ['queued', 'running'].includes(to)) || (from === 'running' && to === 'queued')
-}
-
 function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: TaskResult): TaskResult {
   const { requestFingerprint, requestFingerprintVersion, orderedBy } = result
   const { localDownload, cancellationRequested, abandoned } = result
@@ -207,7 +210,7 @@ function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: Task
     orderedBy,
     localDownload,
     abandoned,
-    cancellationRequested: (cancellationRequested && !isFinal(reply.status)) || undefined,
+    cancellationRequested: (cancellationRequested && !hasEnded(reply)) || undefined,
   }
 }
 
@@ -216,7 +219,7 @@ export function noteMissing(task: GenerationTaskRecord, now: number): Change {
   const { result } = task
   if (isLost(task)) return { ...result, missing: { ...result.missing!, askAgain: now + LOST_PAUSE_MS } }
   const isNoted = result.missing && result.missing.since <= now
-  return isSettled(task) || isNoted ? undefined : { ...result, missing: { since: now } }
+  return hasEnded(result) || isNoted ? undefined : { ...result, missing: { since: now } }
 }
 
 /** The cloud has said something else than "unknown", so the job may well be there. */
@@ -236,18 +239,16 @@ export const waitsForLost = ({ result: { missing } }: GenerationTaskRecord, now:
  */
 export function settleMissing(task: GenerationTaskRecord, now: number): Change {
   const { status, result } = task
-  if (!isLongMissing(task, now) || status === 'saving' || isSettled(task)) return
+  if (!isLongMissing(task, now) || status === 'saving' || hasEnded(result)) return
   const certain: TaskResult = {
-    ...result,
+    ...withoutCost(result),
     order: undefined,
     missing: undefined,
     submissionUncertain: false,
     parameters: result.parameters && { ...result.parameters, submissionUncertain: false },
-    chargedPoints: undefined,
-    reservedPoints: undefined,
   }
   if (result.cancellationRequested) return { ...certain, ok: true, status: 'cancelled', error: '' }
-  if (isInDoubt(task))
+  if (isUnanswered(task))
     return { ...certain, ok: false, status: 'failed', error: '没有找到这条生成任务，本次未扣费，请重新发起' }
   return {
     ...certain,
@@ -255,14 +256,26 @@ export function settleMissing(task: GenerationTaskRecord, now: number): Change {
     status: 'failed',
     missing: { since: now },
     error: '生成服务找不到这条任务了；如果它后来完成，结果会自动存入项目。',
-    errorExplanation: { billing: '可能已经扣费，重新生成前请先查看积分记录。' },
+    errorExplanation: MAYBE_PAID,
   }
 }
 
+const MAYBE_PAID = { billing: '可能已经扣费，重新生成前请先查看积分记录。' }
+
+/** What the cloud said of the cost before the end says nothing of an end that it didn't tell. */
+const withoutCost = (result: TaskResult): TaskResult => ({
+  ...result,
+  points: undefined,
+  reservedPoints: undefined,
+  reserved_points: undefined,
+  chargedPoints: undefined,
+  charged_points: undefined,
+})
+
 /** The project has gone. What the cloud still does for it is cancelled, as far as that is possible. */
 export function abandon(task: GenerationTaskRecord): Change {
-  if (isSettled(task)) return isLost(task) ? { ...task.result, missing: undefined } : undefined
   const { result, status } = task
+  if (hasEnded(result)) return isLost(task) ? { ...result, missing: undefined } : undefined
   if (result.submissionPhase) return requestCancellation(task)
   if (status === 'saving')
     return { ...result, ...result.localDownload?.source, status: 'cancelled', images: [], video: null }
@@ -271,17 +284,19 @@ export function abandon(task: GenerationTaskRecord): Change {
 
 /** The cloud no longer holds the job. */
 export function expire(task: GenerationTaskRecord, { message, errorExplanation }: CloudFailure): Change {
-  if (isSettled(task)) return
-  const { delivery } = task.result
+  const { status, result } = task
+  if (hasEnded(result)) return
+  const { delivery } = result
+  const isPaid = status === 'saving' // the cloud has told its end, and the cost
   return {
-    ...task.result,
+    ...(isPaid ? result : withoutCost(result)),
     ok: true,
     status: 'expired',
     submissionUncertain: false,
     images: [],
     video: null,
     error: message,
-    errorExplanation,
+    errorExplanation: errorExplanation ?? (isPaid ? undefined : MAYBE_PAID),
     delivery: delivery?.target === 'desktop' ? { ...delivery, status: DELIVERY_STATES.EXPIRED } : delivery,
   }
 }

@@ -1,8 +1,4 @@
-import {
-  isUncertain,
-  type GenerationJob,
-  type GenerationStatus,
-} from '#contracts/generation/generation-records'
+import type { GenerationJob, GenerationStatus } from '#contracts/generation/generation-records'
 import type { MediaErrorEvidence } from '#contracts/generation/media-error'
 import type { JsonRecord } from '#contracts/json'
 
@@ -66,14 +62,6 @@ export type TaskFile = {
   answer?: { size: number; sha256: string }
 }
 
-const final: readonly unknown[] = ['succeeded', 'failed', 'cancelled', 'expired']
-
-export const isFinal = (status: unknown) => final.includes(status)
-
 /** The cloud took the job and then lost sight of it. Its node is free again, but a result would still be saved. */
 export const isLost = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>
   status === 'failed' && result.missing !== undefined
-
-/** Nothing will happen to the task any more. One that failed in doubt may still turn out to run. */
-export const isSettled = ({ status, result }: Pick<GenerationTaskRecord, 'status' | 'result'>) =>
-  isFinal(status) && !(status === 'failed' && isUncertain(result))

@@ -1,5 +1,5 @@
-import type { GenerationStatus } from '#contracts/generation/generation-records'
-import { OTHER_ACCOUNT } from '#contracts/generation/generation-rules'
+import { OTHER_ACCOUNT } from '#contracts/generation/generation-owners'
+import { isFruitless, isWaiting, type GenerationPhase } from '#contracts/generation/generation-rules'
 import type { GenerationFailure } from '#renderer/generation'
 import { translateUi, translateUserError, userErrorText } from '#renderer/i18n'
 
@@ -10,7 +10,7 @@ export type GenerationOutcome = 'idle' | 'running' | 'pending' | 'succeeded' | '
 export type Job = {
   outcome: GenerationOutcome
   /** How far it came, as the service tells it. It stays "submitting" until there is word that it was taken. */
-  phase: GenerationStatus
+  phase: GenerationPhase
   /** It never runs backwards. */
   percent: number | null
   message: string
@@ -30,15 +30,13 @@ export type Job = {
 export type JobNews =
   /** `isNew`: it is about to be ordered. */
   | { type: 'started'; isNew?: boolean }
-  | { type: 'told'; phase: GenerationStatus; percent?: number | null; message?: string; orderedAt?: number }
+  | { type: 'told'; phase: GenerationPhase; percent?: number | null; message?: string; orderedAt?: number }
   | { type: 'succeeded' }
   /** `requestId` is that of a job which the node still waits for. */
   | { type: 'failed'; failure: GenerationFailure; requestId?: string }
   | { type: 'seen' }
 
 export const noJob: Job = { outcome: 'idle', phase: 'submitting', percent: null, message: '', startedAt: 0 }
-
-export const hasEnded = (phase: GenerationStatus) => ['failed', 'cancelled', 'expired'].includes(phase)
 
 /** What a piece of news makes of a job. */
 export function changeJob(job: Job, news: JobNews, now: number): Job {
@@ -47,7 +45,7 @@ export function changeJob(job: Job, news: JobNews, now: number): Job {
       return { ...noJob, outcome: 'running', startedAt: now, free: news.isNew }
     case 'told': {
       const { phase, percent, message = '', orderedAt = Infinity } = news
-      if (hasEnded(phase)) return job // the failure that follows tells more
+      if (isFruitless({ status: phase })) return job // the failure that follows tells more
       const startedAt = Math.min(job.startedAt, orderedAt) // another page may have ordered it
       const next = { ...job, phase, message, startedAt, free: job.free && phase === 'submitting' }
       // what waits again is the next one of several
@@ -75,13 +73,10 @@ export function changeJob(job: Job, news: JobNews, now: number): Job {
   }
 }
 
-const waiting = ['submitting', 'confirming', 'queued'] as const
-type Waiting = (typeof waiting)[number]
-export const isWaiting = (phase: string): phase is Waiting => waiting.includes(phase as Waiting)
-
 /** What a node shows of its job. */
 export function stageOf({ outcome, phase, cancelled, seen }: Job) {
-  if (outcome === 'running') return isWaiting(phase) || phase === 'saving' ? phase : 'running'
+  if (outcome === 'running')
+    return isWaiting(phase) || phase === 'saving' || phase === 'cancelling' ? phase : 'running'
   if (seen) return 'idle'
   return cancelled ? 'cancelled' : outcome
 }

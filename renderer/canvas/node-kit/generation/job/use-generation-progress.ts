@@ -29,6 +29,7 @@ const labels = {
   idle: '正在生成',
   submitting: '正在提交…',
   confirming: '提交结果待确认',
+  cancelling: '正在取消…',
   queued: '排队等待中',
   running: '正在生成',
   saving: '正在保存…',

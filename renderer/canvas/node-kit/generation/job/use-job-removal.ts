@@ -1,8 +1,8 @@
 import { until } from '@vueuse/core'
 import { ref, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
+import { isWaiting } from '#contracts/generation/generation-rules'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import { isWaiting } from './job.ts'
 import type { GenerationRun } from './use-generation-run.ts'
 
 export type JobRemovalOptions = {

@@ -1,5 +1,6 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
+import { isFruitless } from '#contracts/generation/generation-rules'
 import { canvasMediaPath } from '#creative-core/canvas-media'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -11,7 +12,7 @@ import type {
   GenerationOutput,
 } from '#renderer/generation'
 import { holdPage } from './hold-page.ts'
-import { hasEnded, isOthersJob } from './job.ts'
+import { isOthersJob } from './job.ts'
 import { forgetOthersJob, noteOthersJob, openJobOf } from './open-job.ts'
 import { useStoryboardAttempt } from './storyboard-attempt.ts'
 import { useGenerationProgress } from './use-generation-progress.ts'
@@ -91,7 +92,7 @@ export function useNodeJob(
     outputDirectory: folder(),
     onStatus(phase, percent, message, orderedAt) {
       run.hear({ type: 'told', phase, percent, message, orderedAt })
-      if (hasEnded(phase)) binding.drop(String(boundId()))
+      if (isFruitless({ status: phase })) binding.drop(String(boundId()))
     },
     // a closed canvas leaves its jobs running; the user's own stop cancels them
     shouldCancel: () => !gone,

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import type { GenerationStatus } from '#contracts/generation/generation-records'
+import { isFruitless } from '#contracts/generation/generation-rules'
 import { msg, type Message } from '#contracts/i18n/message'
 import { clearCanvasMediaTask } from '#creative-core/canvas-media'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
@@ -29,7 +29,6 @@ export type RemakeStart = Required<Pick<FollowedRequest, 'onStatus' | 'shouldCan
   show: (result: MediaValue) => void
 }
 
-const ENDED: GenerationStatus[] = ['failed', 'cancelled', 'expired']
 const MISFIT = '重拍结果时长与所选片段相差太多，未能拼回原视频，可在历史记录中找到它'
 
 /** Fetches what is under way, orders what was agreed to, one part after another, and merges once all are there. */
@@ -72,9 +71,9 @@ async function generatePart(work: RemakeWork, start: RemakeStart, index: number)
   const followed: FollowedRequest = {
     outputDirectory,
     shouldCancel: start.shouldCancel,
-    onStatus(...status) {
-      hasEnded = ENDED.includes(status[0])
-      start.onStatus(...status)
+    onStatus(phase, ...more) {
+      hasEnded = isFruitless({ status: phase })
+      start.onStatus(phase, ...more)
     },
     async onTask(id) {
       if (id === task) return
