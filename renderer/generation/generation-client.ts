@@ -16,7 +16,7 @@ import type {
   OrderedRequest,
   VideoRequest,
 } from './generation-requests.ts'
-import { prepareImageOrder } from './image-order.ts'
+import { prepareImageOrder } from './prepare-image-order.ts'
 import { fitOf } from './image-references.ts'
 import { createJobRunner, patiently, type Ask, type Collect } from './run-job.ts'
 import { saveGenerationOutput } from './save-result.ts'

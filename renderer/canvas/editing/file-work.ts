@@ -1,4 +1,3 @@
-import { ElMessage } from 'element-plus'
 import { shallowReactive } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg, type Message } from '#contracts/i18n/message'
@@ -6,6 +5,7 @@ import { pause } from '#contracts/pause'
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { isCancellation, showErrorToast, showNodeErrorNotice } from '#renderer/kit'
 import { onPageSave } from '#renderer/page'
+import { sayWhileWaiting } from './say-while-waiting.ts'
 
 /** Work on files that only this page does: an upload, an archive, a move of many. */
 export type FileWork = {
@@ -26,8 +26,6 @@ export type LeftFiles<File extends Named = Named> = Map<File, string>
 
 /** Nobody has to wait for more than the last few files. After that they decide. */
 const PATIENCE_MS = 3000
-/** A shorter wait needs no words. */
-const UNNOTICED_MS = 500
 /** So many names are read. */
 const MOST_NAMES = 6
 
@@ -97,20 +95,14 @@ export function tellLeft(left: LeftFiles, say: (names: string, reason: string) =
 /** Before the user leaves. Fails when it would take longer. */
 export async function fileWorkDone() {
   if (!running.size) return
-  let notice: ReturnType<typeof ElMessage.info> | undefined
-  const say = () => (notice = ElMessage.info({ message: translateUi('正在等待文件传完…'), duration: 0 }))
-  const timer = setTimeout(say, UNNOTICED_MS)
   async function giveUp() {
     await pause(PATIENCE_MS)
     const left = currentFileWork().reduce((sum, { total, done }) => sum + total - Math.floor(done), 0)
     if (left) throw failure(msg`还有 ${left} 个文件没有传完`, 409, { isUnfinished: true })
   }
-  try {
-    await Promise.race([Promise.allSettled(currentFileWork().map(({ end }) => end)), giveUp()])
-  } finally {
-    clearTimeout(timer)
-    notice?.close()
-  }
+  await sayWhileWaiting('正在等待文件传完…', () =>
+    Promise.race([Promise.allSettled(currentFileWork().map(({ end }) => end)), giveUp()]),
+  )
 }
 
 async function refuseToLeave() {

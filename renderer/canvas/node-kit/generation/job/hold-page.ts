@@ -1,16 +1,13 @@
-import { ElMessage } from 'element-plus'
 import { PAGE_SAVE_MS } from '#contracts/desktop/save-limits'
 import { failure } from '#contracts/errors'
 import { pause } from '#contracts/pause'
-import { translateUi } from '#renderer/i18n'
+import { sayWhileWaiting } from '#renderer/canvas/editing/say-while-waiting'
 import { showNodeErrorNotice } from '#renderer/kit'
 import { onPageSave } from '#renderer/page'
 
 /** What the user has agreed to pay for, as long as only this page knows of it. */
 const orders = new Set<Promise<unknown>>()
 let release = () => {}
-/** A shorter wait needs no words. */
-const UNNOTICED_MS = 500
 /** Nobody leaves the canvas, and the window doesn't close, before the order has gone out. */
 export function holdPage<Answer>(order: Promise<Answer>) {
   if (!orders.size) release = onPageSave(saveOrders)
@@ -34,19 +31,13 @@ async function saveOrders() {
 /** Fails, and says what is missing, once no order has gone out for a while: the user may leave all the same. */
 export async function ordersSent() {
   if (!orders.size) return
-  let notice: ReturnType<typeof ElMessage.info> | undefined
-  const say = () => (notice = ElMessage.info({ message: translateUi('正在提交已确认的生成…'), duration: 0 }))
-  const timer = setTimeout(say, UNNOTICED_MS)
   async function giveUp() {
     await pause(PAGE_SAVE_MS)
     throw failure('生成服务没有回应，部分已确认的生成尚未提交，也未扣费', 422, { isUnfinished: true })
   }
-  try {
+  await sayWhileWaiting('正在提交已确认的生成…', async () => {
     while (orders.size) await Promise.race([...orders, giveUp()])
-  } finally {
-    clearTimeout(timer)
-    notice?.close()
-  }
+  })
 }
 
 /** What hasn't gone out by now ends with the canvas. */
