@@ -98,7 +98,7 @@ async function planMoves(rows: IndexRow[], root: string, direction: 'apply' | 'r
     const [from, to] = direction === 'apply' ? [legacy, scoped] : [scoped, legacy]
     const [atSource, atTarget] = [Boolean(await statusOf(from)), Boolean(await statusOf(to))]
     if (atSource || atTarget) plan.push({ ...row, from, to, userFolder, atSource, atTarget })
-    else missing.push(row)
+    else if (!isFolder(row)) missing.push(row) // an empty folder is a row and no more
   }
   return { plan, missing }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { MIGRATION_COMMAND } from '#adapters/store/local-store'
 import type { SqliteDatabase } from '#runtime-core/sqlite-database'
 import { BLOB_DIRECTORY, isBlobHash } from '#workspace-core/contents/blob-store'
+import { isFolder } from '#workspace-core/file-index'
 import { mediaRoot, statusOf } from '#workspace-core/media-root'
 import { tableColumns } from '#workspace-core/table-columns'
 import { type IndexRow, indexRows, placesOf } from './row-places.ts'
@@ -66,5 +67,6 @@ async function whereabouts(root: string, row: IndexRow): Promise<Whereabouts> {
   }
   if (row.storage === 'db') return 'row'
   if (await statusOf(legacy)) return (await statusOf(scoped)) ? 'both' : 'old'
-  return (await statusOf(scoped)) ? 'new' : 'neither'
+  if (await statusOf(scoped)) return 'new'
+  return isFolder(row) ? 'row' : 'neither' // an empty one has no place of its own
 }

@@ -83,6 +83,7 @@ test('a database from before projects goes there and back, killed on both ways',
   for (const path of [...PATHS, 'blob.txt', 'row.txt'])
     expect(String((await files.read(path)).bytes)).toBe(path)
   expect(await store.workspaceForUser()).toMatchObject({ workspace: { a: 1 } })
+  await files.upsert('later/empty', 'inode/directory', Buffer.alloc(0))
   await store.close()
 
   await killWhen('--rollback', () => !existsSync(onDisk('default/whole')))
