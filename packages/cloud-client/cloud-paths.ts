@@ -5,14 +5,13 @@ export const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]']
 
 /** The origin of the cloud service: https, or a service on this machine where the environment allows one. */
 export function cloudOrigin(address: string, env = process.env) {
-  const url = new URL(address)
+  const url = URL.parse(address)
   const local =
-    url.protocol === 'http:' &&
+    url?.protocol === 'http:' &&
     env.QUOR_ALLOW_INSECURE_CLOUD_ORIGIN === '1' &&
     LOOPBACK.includes(url.hostname)
-  if ((url.protocol !== 'https:' && !local) || url.username || url.password) {
-    throw new Error('服务地址不安全，已阻止连接')
-  }
+  if (!url || (url.protocol !== 'https:' && !local) || url.username || url.password)
+    throw failure('服务地址不安全，已阻止连接')
   return url.origin
 }
 

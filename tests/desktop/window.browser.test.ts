@@ -142,7 +142,7 @@ test('a sign-in saves the page, shows the new account and outlives a crash', asy
 })
 
 test.each<[what: string, reason: string, StartOptions]>([
-  ['a server that can not start', '', { settings: { cloudOrigin: 'http://cloud.example' } }],
+  ['an address that is not safe', 'not secure', { settings: { cloudOrigin: 'http://cloud.example' } }],
   ['a folder that can not be made', 'xxx', { userData: 'x'.repeat(300) }],
   ['a missing browser', 'Chromium', { env: { QUOR_CHROMIUM_PATH: '/nowhere' } }],
 ])('%s gives an error box and no window', async (_, reason, options) => {
