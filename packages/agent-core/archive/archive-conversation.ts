@@ -64,15 +64,17 @@ export async function archiveConversation(
   const found = await conversationFiles.readText(file).catch(unlessMissing)
   if (!isOurs()) return
   const before = found && parseConversation(found.text)
-  if (found && !isKnown(before, metadata, view.messages))
+  const remember = (revision: string | undefined) =>
+    host.commit(async tx => void Object.assign(await tx.doc(ArchiveState, id), { tail, header, revision }))
+  if (found && !isKnown(before, metadata, view.messages)) {
+    if (continues(before, view.messages)) return void (await remember(found.revision))
     await saveAside(runtime, metadata, before ?? found.text)
+  }
   const { task = '', createdAt, updatedAt = createdAt } = metadata
   const copy = { ...withoutSession(before), ...view, task, createdAt, updatedAt, nativeCheckpoint }
   try {
     const { revision } = await conversationFiles.write(file, copy, found?.revision ?? null)
-    await host.commit(
-      async tx => void Object.assign(await tx.doc(ArchiveState, id), { tail, header, revision }),
-    )
+    await remember(revision)
   } catch (error) {
     if (statusOf(error) === 409) return 'again'
     throw error
@@ -111,8 +113,15 @@ function isKnown(
   if (!stored) return false
   const { messages } = stored
   if (!messages || validCheckpoint(stored)?.timelineId === timelineId) return true
-  return [sourceUiHash, agentArchiveHash(ours.slice(0, messages.length))].includes(agentArchiveHash(messages))
+  return agentArchiveHash(messages) === sourceUiHash || beginsWith(ours, messages)
 }
+
+/** Another account has gone on from where ours ends, and its file holds all of it. */
+const continues = (stored: StoredConversation | undefined, ours: AgentChatMessage[]) =>
+  stored?.messages !== undefined && beginsWith(stored.messages, ours)
+
+const beginsWith = (all: unknown[], first: unknown[]) =>
+  agentArchiveHash(all.slice(0, first.length)) === agentArchiveHash(first)
 
 /** What somebody else wrote becomes a conversation of its own; what is none any more is kept as it is. */
 async function saveAside(

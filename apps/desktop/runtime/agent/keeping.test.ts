@@ -101,6 +101,24 @@ test('an account that only looks at a chat of another one leaves no second copy'
   expect(await recovered()).toEqual(before)
 })
 
+test('where another account goes on with a chat, its owner’s return leaves no second copy and takes nothing away', async () => {
+  const owner = await desk.signIn()
+  const chat = await desk.open()
+  await chat.say('!say one')
+  await archived(chat.file, 2)
+  const before = await recovered()
+  const other = await desk.signIn()
+  for (const messages of [4, 6]) {
+    await (await desk.open(chat.file)).say('!say more')
+    await archived(chat.file, messages)
+    await desk.signIn(owner)
+    await (await desk.open()).say('!say something else')
+    await desk.signIn(other)
+    await archived(chat.file, messages)
+  }
+  expect(await recovered()).toEqual(before)
+})
+
 test.each(['is no database any more', 'has a damaged page'])(
   'chats outlive a store that %s',
   async damage => {
