@@ -1,17 +1,17 @@
 import { Editor, findParentNode, type ChainedCommands } from '@tiptap/core'
 import { setBlockType } from '@tiptap/pm/commands'
 import { closeHistory } from '@tiptap/pm/history'
-import { Fragment, Slice, type Node as EditorNode } from '@tiptap/pm/model'
 import { liftListItem } from '@tiptap/pm/schema-list'
 import { EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import type { Step } from '@tiptap/pm/transform'
 import { failure } from '#contracts/errors'
-import { documentEditorExtensions, isInCell, type EditorDocumentContext } from './editor-extensions.ts'
-import { carryOrigin, followedText, followOrigin } from './follow-origin.ts'
-import { readEditorBlocks, readEditorDocument } from './editor-document.ts'
+import { documentEditorExtensions, type EditorDocumentContext } from './editor-extensions.ts'
+import { carryOrigin, followOrigin } from './follow-origin.ts'
+import { readEditorDocument } from './editor-document.ts'
 import { pastedToEditorHtml } from './editor-html.ts'
 import { copiedText, serializeEditorMarkdown, wordsOfEditor } from './editor-markdown.ts'
 import { ENTER, fieldWriters, type TypedAhead } from './keys-ahead.ts'
+import { insertMarkdown, pasteMarkdown } from './paste-markdown.ts'
 import { fitPlainText } from './pasted-text.ts'
 import { putBackInto } from './put-back.ts'
 
@@ -193,57 +193,4 @@ function blockStyle(editor: Editor): BlockStyle {
   if (editor.isActive('bulletList')) return 'bullet'
   const level = ([1, 2, 3] as const).find(level => editor.isActive('heading', { level }))
   return level ? `h${level}` : 'paragraph'
-}
-
-const cellLine = (text: string, index: number) => [
-  ...(index ? [{ type: 'hardBreak' }] : []),
-  { type: 'text', text },
-]
-
-function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: string) {
-  if (!data || !editor.isEditable || editor.isActive('codeBlock')) return false
-  const [html, copied] = [data.getData('text/html'), data.getData('text/plain')]
-  const plain = copied.trim()
-  if (isInCell(editor) && (html ? plain.includes('\n') && !/<table/i.test(html) : plain))
-    return editor.commands.insertContent(plain.split(/\s*\n\s*/).flatMap(cellLine))
-  const text = data.getData('text/markdown') || fitPlainText(copied)
-  return !html && text !== '' && insertMarkdown(editor, followedText(text, data, path), copied)
-}
-
-/** `copied` is what `text` was made of. */
-function insertMarkdown(editor: Editor, text: string, copied: string) {
-  const blocks = readEditorBlocks(editor.schema, text)
-  const [first] = blocks
-  // a few words join the line that the caret is in, with the spaces around them
-  const isWords =
-    first?.type.name === 'paragraph' && first.children.every(node => node.isText && !node.marks.length)
-  if (isWords && blocks.length === 1 && !text.includes('\n'))
-    return editor.commands.insertContent({ type: 'text', text })
-  const items = blocks.length === 1 && itemsOf(first!, copied || text, editor)
-  if (items) return editor.commands.command(({ tr }) => !!tr.replaceSelection(items).scrollIntoView())
-  return editor.commands.insertContent(Fragment.from(blocks))
-}
-
-/**
- * In a list, each line of a paragraph is an item, as if it were typed. The first and the last join the words around the
- * caret; the blanks of `copied` part them from those.
- */
-function itemsOf({ type, children }: EditorNode, copied: string, { state, schema }: Editor) {
-  const { $from, $to } = state.selection
-  const item = $from.depth > 1 && $from.node(-1).type
-  if (!item || !/Item$/.test(item.name) || type.name !== 'paragraph' || $from.parent.type !== type) return
-  if (!copied.includes('\n')) return
-  const lines: EditorNode[][] = [[]]
-  for (const node of children)
-    if (node.type.name === 'hardBreak') lines.push([])
-    else lines.at(-1)!.push(node)
-  const [before, behind] = [/^\s*/, /\s*$/].map(blanks => blanks.exec(copied)![0])
-  const blank = schema.text(' ')
-  if (before && $from.parentOffset)
-    if (before.includes('\n')) lines.unshift([])
-    else lines[0]!.unshift(blank)
-  if (behind && $to.parentOffset < $to.parent.content.size)
-    if (behind.includes('\n')) lines.push([])
-    else lines.at(-1)!.push(blank)
-  return new Slice(Fragment.from(lines.map(line => item.create(null, type.create(null, line)))), 2, 2)
 }

@@ -343,28 +343,39 @@ test.each([
   ['1. Props|, tea\n2. Sets', ' and\r\nmilk', '1. Props and\n2. milk, tea\n3. Sets'],
   ['- [x] |\n  - inner', 'one\ntwo', '- [x] one\n- [ ] two\n  - inner'],
   ['- Props|tea', '\none\ntwo\n', '- Props\n- one\n- two\n- tea'],
-  ['Props: |', 'one\ntwo', 'Props:\n\none\ntwo'],
   ['- |', 'one\n\ntwo', '- one\n\n  two'],
-])('lines that are pasted into a list are its items: %j, %j', async (markdown, lines, written) => {
-  const pasted = await page.evaluate(
-    (markdown, lines) => {
-      const { editor } = window.edit(markdown)
-      editor.state.doc.descendants((node, at) => {
-        const place = node.text?.indexOf('|') ?? -1
-        if (place < 0) return
-        editor.commands.deleteRange({ from: at + place, to: at + place + 1 })
-        editor.commands.focus(at + place)
-      })
-      const clipboardData = new DataTransfer()
-      clipboardData.setData('text/plain', lines)
-      editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
-      return window.written
-    },
-    markdown,
-    lines,
-  )
-  expect(pasted).toBe(written)
-})
+  ['See | now', 'https://example.com/a', 'See https://example.com/a now'],
+  ['- [ ] See | now', 'the **plan** in `a.md`\n', '- [ ] See the **plan** in `a.md` now'],
+  ['| See \\| now |\n| --- |', '*a* | b', '| See *a* \\| b now |\n| ---------------- |'],
+  ['# Act| one', ' *two*\nRain', '# Act *two*\n\nRain one'],
+  ['Props: |', 'one\ntwo', 'Props: one\ntwo'],
+  ['It was |', '1986. A great year', 'It was 1986. A great year'],
+  ['One | two', '## Head\n\nText', 'One\n\n## Head\n\nText\n\ntwo'],
+  ['`a|b` c', '**x**', '`a**x**b` c'],
+  ['```\na|\n```', '1. b\r\n2. c', '```\na1. b\n2. c\n```'],
+])(
+  'a pasted paragraph joins the line at the caret, and in a list its lines are items: %j, %j',
+  async (markdown, lines, written) => {
+    const pasted = await page.evaluate(
+      (markdown, lines) => {
+        const { editor } = window.edit(markdown)
+        editor.state.doc.descendants((node, at) => {
+          const place = node.text?.indexOf('|') ?? -1
+          if (place < 0) return
+          editor.commands.deleteRange({ from: at + place, to: at + place + 1 })
+          editor.commands.focus(at + place)
+        })
+        const clipboardData = new DataTransfer()
+        clipboardData.setData('text/plain', lines)
+        editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+        return window.written
+      },
+      markdown,
+      lines,
+    )
+    expect(pasted).toBe(written)
+  },
+)
 
 test.each([
   ['1. One\n2. Two\n3. Three', '1. One\n2. Two\n3. Three'],
