@@ -14,6 +14,8 @@ export type MediaIndex = ReturnType<typeof indexMediaSources>
 
 const TAG = /(?<=^|\s)[a-z]{2,6}-\d+(?=\s|$)/i
 const tagOf = (text: string) => TAG.exec(text)?.[0].toUpperCase()
+/** Several pictures of one character are numbered: "Anna 1" and "Anna 2" are both Anna. */
+const NUMBERED = /^(.*\S)\s+\d+$/
 const roles: Record<string, StoryboardAssetKind> = { CHR: 'character', SCN: 'scene', PRP: 'prop' }
 
 /** Made once for all shots, which look media up by node, by name and by tag. */
@@ -21,17 +23,28 @@ export function indexMediaSources(all: readonly CanvasMediaSource[]) {
   const byNode = Map.groupBy(all, ({ nodeId }) => nodeId)
   const byLabel = Map.groupBy(all, ({ label }) => label.toLowerCase())
   const byNodeLabel = Map.groupBy(all, ({ nodeLabel }) => nodeLabel?.toLowerCase())
+  const byCharacter = Map.groupBy(all, ({ label }) => NUMBERED.exec(label)?.[1]!.toLowerCase())
   const byTag = Map.groupBy(all, ({ label, nodeLabel = label }) => tagOf(nodeLabel))
+  const onlyOne = (found: CanvasMediaSource[]) => (found.length === 1 ? found : [])
+  function numbered(name: string) {
+    const found = byCharacter.get(name) ?? []
+    const labels = new Set(found.map(({ label }) => label.toLowerCase()))
+    return labels.size === found.length ? found : []
+  }
   return {
     all,
     find: ({ nodeId, handle }: Pick<StoryboardReference, 'nodeId' | 'handle'>) =>
       byNode.get(nodeId)?.find(source => !handle || source.handle === handle),
+    /** All that a name stands for; nothing where it could be one or another. */
     named(name: string) {
       const tag = tagOf(name)
-      const exact = byLabel.get(name.toLowerCase()) ?? byNodeLabel.get(name.toLowerCase())
-      if (exact || !tag) return exact ?? []
+      const wanted = name.toLowerCase()
+      const exact = byLabel.get(wanted) ?? byNodeLabel.get(wanted)
+      if (exact) return onlyOne(exact)
+      if (!tag) return numbered(wanted)
       const bare = name.replace(TAG, '').replace(/\s+/g, ' ').trim().toLowerCase()
-      return [...new Set([...(byTag.get(tag) ?? []), ...(byLabel.get(bare) ?? [])])]
+      const found = new Set([...(byTag.get(tag) ?? []), ...(byLabel.get(bare) ?? [])])
+      return found.size ? onlyOne([...found]) : numbered(bare)
     },
   }
 }
@@ -44,10 +57,10 @@ export function matchStoryboardAssets(assets: string, media: MediaIndex) {
     .split(/[,，、;；\r\n]/)
     .map(name => name.trim())
     .filter(Boolean)) {
-    const [found, other] = media.named(name)
+    const found = media.named(name)
     const role = roles[tagOf(name)?.slice(0, 3) ?? ''] ?? 'other'
-    if (found && !other) matches.push({ nodeId: found.nodeId, handle: found.handle, role })
-    else missing.push(name)
+    matches.push(...found.map(({ nodeId, handle }) => ({ nodeId, handle, role })))
+    if (!found.length) missing.push(name)
   }
   return { matches, missing }
 }

@@ -1,7 +1,12 @@
 import { isRecord } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
 import { bindingOf } from './storyboard-bindings.ts'
-import { normalizeStoryboard, STORYBOARD_TYPE, type StoryboardDocument } from './storyboard-document.ts'
+import {
+  normalizeStoryboard,
+  STORYBOARD_TYPE,
+  type StoryboardDocument,
+  type StoryboardOutputBinding,
+} from './storyboard-document.ts'
 
 /** In copies, in place: what was copied together stays bound together, and to nothing else. */
 export function remapStoryboardCopies(
@@ -32,9 +37,19 @@ export function remapStoryboardCopies(
 function copiedBoard(board: StoryboardDocument, newIds: ReadonlyMap<string, string>): StoryboardDocument {
   const follow = <Entry extends { nodeId: string }>(entry: Entry) =>
     newIds.has(entry.nodeId) ? [{ ...entry, nodeId: newIds.get(entry.nodeId)! }] : []
+  const meant = ({ syncedReferences, ...entry }: StoryboardOutputBinding): StoryboardOutputBinding => ({
+    ...entry,
+    ...(syncedReferences && {
+      // one that isn't copied still leads into the copy
+      syncedReferences: syncedReferences.map(each => ({
+        ...each,
+        source: newIds.get(each.source) ?? each.source,
+      })),
+    }),
+  })
   const followAll = (entries: StoryboardDocument['images']) =>
     Object.fromEntries(
-      Object.entries(entries).flatMap(([key, entry]) => follow(entry).map(copy => [key, copy])),
+      Object.entries(entries).flatMap(([key, entry]) => follow(entry).map(copy => [key, meant(copy)])),
     )
   return normalizeStoryboard({
     ...board,

@@ -79,11 +79,16 @@ export const storyboardDefaultSettings = {
 }
 export type StoryboardSettings = typeof storyboardDefaultSettings
 
+/** An output on the canvas, as an input names it that it arrives at. */
+export type SyncedReference = { source: string; sourceHandle: string; dataType: string }
+
 /** The board's half of the bond with a generating node. */
 export type StoryboardOutputBinding = {
   nodeId: string
   /** What the board last wrote there. Where the node has something else, the user has edited it. */
   syncedPrompt: string
+  /** What the numbers in that prompt stand for. Boards of earlier versions don't say it. */
+  syncedReferences?: SyncedReference[]
   syncedLabel?: string
   syncedDuration?: number
   route?: StoryboardRoute

@@ -144,17 +144,20 @@ describe('prompts', () => {
   })
 })
 
-test('assets are found by name or tag, where only one fits', () => {
-  const labels = ['ann', 'SCN-2 Harbor', 'Hat', 'hat']
+test('assets are found by name or tag, where only one fits, and a character with all numbered pictures', () => {
+  const labels = ['ann', 'SCN-2 Harbor', 'Hat', 'hat', 'Eva 1', 'Eva 2', 'Ida 1', 'ida 1']
   const media = indexMediaSources(
     labels.map(label => ({ nodeId: label, handle: 'image', type: 'IMAGE', label })),
   )
-  expect(matchStoryboardAssets('Ann CHR-1、scn-2；Hat, Boat', media)).toMatchObject({
+  expect(matchStoryboardAssets('Ann CHR-1、scn-2；Hat, Boat, eva, Eva 2, Ida', media)).toMatchObject({
     matches: [
       { nodeId: 'ann', role: 'character' },
       { nodeId: 'SCN-2 Harbor', role: 'scene' },
+      { nodeId: 'Eva 1' },
+      { nodeId: 'Eva 2' },
+      { nodeId: 'Eva 2' },
     ],
-    missing: ['Hat', 'Boat'],
+    missing: ['Hat', 'Boat', 'Ida'],
   })
 })
 

@@ -1,5 +1,4 @@
-import { isRecord, type JsonRecord } from '#contracts/json'
-import { promptModelFromText } from '#creative-core/prompt-model'
+import { isRecord, sameJson, type JsonRecord } from '#contracts/json'
 import {
   bindingOf,
   isSyncedDuration,
@@ -11,6 +10,7 @@ import type {
   StoryboardOutputBinding,
 } from '#creative-core/storyboard/storyboard-document'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { promptReferenceItems, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 
 /** A board as undo sees it: another revision alone is no step. */
 export function undoneBoard(board: unknown) {
@@ -27,19 +27,24 @@ export function withSyncedPrompts(graph: CanvasGraph, restore: () => void) {
     const entry = binding && outputEntry(board, binding.kind, binding.key)
     return entry?.nodeId === node.id ? entry : undefined
   }
-  function followed({ data }: GraphNode, entry?: StoryboardOutputBinding) {
-    const prompt = entry !== undefined && isSyncedPrompt(data.prompt, entry.syncedPrompt)
-    return { prompt, duration: isSyncedDuration(data, entry?.syncedDuration) }
-  }
-  const before = graph.nodes.value.map(node => ({ node, ...followed(node, entryOf(node)) }))
+  const before = graph.nodes.value.map(node => {
+    const entry = entryOf(node)
+    const prompt = entry !== undefined && isSyncedPrompt(node.data.prompt, entry.syncedPrompt)
+    return { node, entry, prompt, duration: isSyncedDuration(node.data, entry?.syncedDuration) }
+  })
   restore()
-  for (const { node, prompt, duration } of before) {
+  for (const { node, entry: former, prompt, duration } of before) {
     const entry = (prompt || duration) && !node.data.taskRequestId && entryOf(node)
     if (!entry) continue
-    const { syncedPrompt, syncedDuration } = entry
-    const now = followed(node, entry)
-    if (prompt && !now.prompt)
-      Object.assign(node.data, { prompt: syncedPrompt, promptModel: promptModelFromText(syncedPrompt) })
-    if (duration && !now.duration && syncedDuration) node.data.duration = syncedDuration
+    const { syncedPrompt, syncedDuration, syncedReferences = [] } = entry
+    if (prompt && !sameJson(writtenIn(former!), writtenIn(entry)))
+      Object.assign(node.data, tiedPrompt(syncedPrompt, promptReferenceItems(syncedReferences)))
+    if (duration && syncedDuration && !isSyncedDuration(node.data, syncedDuration))
+      node.data.duration = syncedDuration
   }
 }
+
+const writtenIn = ({ syncedPrompt, syncedReferences }: StoryboardOutputBinding) => [
+  syncedPrompt,
+  syncedReferences,
+]

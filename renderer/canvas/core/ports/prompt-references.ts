@@ -1,6 +1,12 @@
 import { failure } from '#contracts/errors'
 import { readMarkup, writeTag, type PromptTag, type ReferenceTag } from '#creative-core/prompt-markup'
-import { arrangeLine, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
+import {
+  arrangeLine,
+  promptModelFromText,
+  promptModelToText,
+  type PromptItem,
+  type PromptModel,
+} from '#creative-core/prompt-model'
 import { translateUi } from '#renderer/i18n'
 import type { TargetInputValue } from './data-flow.ts'
 import { encodeReferenceKey, remapReferenceKey } from './reference-keys.ts'
@@ -56,6 +62,15 @@ const isPicture = ({ dataType, value }: TargetInputValue) =>
 const MARKERS = /(\{\{ref \d+\}\})/
 
 type Taggable = Pick<PromptReferenceItem, 'id' | 'name' | 'value' | 'avatar'>
+
+/**
+ * A text that is written into a node, as the node keeps it. Each number in it is tied to the reference that it stands
+ * for: numbers count what arrives, and would mean another one once the first has gone.
+ */
+export function tiedPrompt(text: string, references: readonly Taggable[]) {
+  const promptModel = promptModelWithReferences(promptModelFromText(text), references)
+  return { prompt: promptModelToText(promptModel), promptModel }
+}
 
 /** Turns markers and mentions into tags, and brings tags up to date with what is connected now. */
 export function promptModelWithReferences(model: PromptModel, references: readonly Taggable[]): PromptModel {

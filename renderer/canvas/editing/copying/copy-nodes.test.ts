@@ -81,7 +81,8 @@ function namesOf(id: () => string): Record<string, unknown> {
   const key = encodeReferenceKey({ source: id(), sourceHandle: 'video' })
   const frame = JSON.stringify([id(), 'image'])
   const reference = { nodeId: id(), handle: 'video', role: 'prop' }
-  const output = { shot: { nodeId: id(), syncedPrompt: 'x' } }
+  const syncedReferences = [{ source: id(), sourceHandle: 'video', dataType: 'VIDEO' }]
+  const output = { shot: { nodeId: id(), syncedPrompt: 'x', syncedReferences } }
   const blank = { type: 'Write', text: '' }
   return {
     clipTrims: { [key]: { start: 1, end: 2 } },

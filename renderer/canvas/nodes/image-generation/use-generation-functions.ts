@@ -1,6 +1,7 @@
 import { failure } from '#contracts/errors'
 import { wantedModel } from '#contracts/models/wanted-model'
 import { promptModelFromText } from '#creative-core/prompt-model'
+import { tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import { compactModelConfig } from '#renderer/canvas/node-kit/generation/models/compact-model-config'
 import { withChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -71,12 +72,11 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
     ...setPromptTool,
     execute({ prompt, target }) {
       if (deleting.value) throw failure('节点正在删除，请稍后修改', 409)
-      const lines = promptModelFromText(prompt)
       Object.assign(
         data(),
         target === 'inpaint'
-          ? { inpaintPrompt: prompt, inpaintPromptModel: lines }
-          : { prompt, promptModel: lines },
+          ? { inpaintPrompt: prompt, inpaintPromptModel: promptModelFromText(prompt) }
+          : tiedPrompt(prompt, references.mentions.value),
       )
       return { prompt, target }
     },

@@ -4,8 +4,8 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { VideoModel } from '#contracts/models/media-models'
 import { wantedModel } from '#contracts/models/wanted-model'
-import { promptModelFromText } from '#creative-core/prompt-model'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import { totalPoints } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import { compactModelConfig } from '#renderer/canvas/node-kit/generation/models/compact-model-config'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
@@ -157,9 +157,9 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
     ...setPromptTool,
     execute({ prompt }) {
       if (generation.deleting.value || remake?.wordsLocked.value) throw failure(REMAKING, 409)
-      const promptModel = promptModelFromText(prompt)
-      if (remake) remake.setPrompt(promptModel)
-      else Object.assign(data, { prompt, promptModel })
+      const tied = tiedPrompt(prompt, generation.references.mentions.value)
+      if (remake) remake.setPrompt(tied.promptModel)
+      else Object.assign(data, tied)
       return { prompt: data.prompt }
     },
   })

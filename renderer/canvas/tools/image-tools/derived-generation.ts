@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
-import { promptModelFromText } from '#creative-core/prompt-model'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
+import { promptReferenceItems, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
 import { ratioValue, type OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
@@ -30,11 +30,12 @@ export async function addDerivedGeneration(picture: Picture, work: CanvasWork, r
   const source = pictureNodeSize(await readSourceSize(picture.files(), picture.image()!, work))
   const planned = pictureNodeSize({ width: ratioValue(request.ratio) ?? 0, height: 1 })
   const size = { ...planned, width: Math.max(320, planned.width) }
+  const output = { source: node.id, sourceHandle: 'image' }
   const data = {
     ...request,
+    ...tiedPrompt(request.prompt, promptReferenceItems([{ ...output, dataType: 'IMAGE' }])),
     handles: findNodeKind(TYPE)!.ports,
     label: derivedLabel(node, request.label),
-    promptModel: promptModelFromText(request.prompt),
     mediaExportSize: size,
   }
   return picture.batch(() => {
@@ -47,7 +48,7 @@ export async function addDerivedGeneration(picture: Picture, work: CanvasWork, r
       position: placeBeside(beside, size, occupiedBoxes(graph)),
       data,
     })
-    connectPorts(graph, { source: node.id, sourceHandle: 'image', target: nodeId, targetHandle: 'in' })
+    connectPorts(graph, { ...output, target: nodeId, targetHandle: 'in' })
     return { nodeId, edgeId: graph.edges.value.find(({ target }) => target === nodeId)?.id }
   })
 }

@@ -3,9 +3,16 @@ import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasMediaSources, outputMedia } from '#renderer/canvas/core/ports/media-sources'
 import type { Character } from '#renderer/characters'
 
-/** The canvas's media by the names that people know: a picture of a character is called after them. */
+/**
+ * The canvas's media by the names that people know: a picture of a character is called after them, with a number where
+ * there are several.
+ */
 export function namedMedia(nodes: readonly GraphNode[], characters: readonly Character[]) {
-  const names = new Map(characters.flatMap(({ name, images }) => images.map(({ path }) => [path, name])))
+  const names = new Map(
+    characters.flatMap(({ name, images }) =>
+      images.map(({ path }, index) => [path, images.length > 1 ? `${name} ${index + 1}` : name]),
+    ),
+  )
   const byId = new Map(nodes.map(node => [node.id, node]))
   const sources = canvasMediaSources(nodes).map(source => ({
     ...source,

@@ -1,6 +1,9 @@
 import { msg } from '#contracts/i18n/message'
-import { promptModelFromText } from '#creative-core/prompt-model'
-import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
+import {
+  matchStoryboardAssets,
+  type CanvasMediaSource,
+  type MediaIndex,
+} from '#creative-core/storyboard/storyboard-assets'
 import {
   isSyncedDuration,
   isSyncedPrompt,
@@ -20,6 +23,7 @@ import { distinctReferences } from '#creative-core/storyboard/storyboard-edits'
 import { buildStoryboardPrompt, type PromptReference } from '#creative-core/storyboard/storyboard-prompts'
 import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import { promptReferenceItems, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import { findPlacementsBeside } from '#renderer/canvas/editing/storyboards/add-beside'
 import { unbindStoryboardOutputs } from '#renderer/canvas/editing/storyboards/unbind-outputs'
@@ -31,7 +35,7 @@ import { boardOutputs } from './board-outputs.ts'
 /** A board that is being changed, and the canvas on which it lies. Its `images` and `videos` are its own to change. */
 export type Draft = { graph: CanvasGraph; owner: GraphNode; board: StoryboardDocument; media: MediaIndex }
 
-type Wanted = { nodeId: string; handle: string; label: string; role: PromptReference['role'] }
+type Wanted = CanvasMediaSource & Pick<PromptReference, 'role'>
 
 /** Lets go of the nodes whose shot or clip is gone, or that were made on the other route. */
 export function pruneStoryboardOutputs({ graph, owner, board }: Draft) {
@@ -87,9 +91,12 @@ export function ensureStoryboardGenerationNodes(
     if (!bound) added.nodes.push(newNode(clip, syncedLabel))
     const { id, data } = bound ?? added.nodes.at(-1)!
     const wanted = referencesOf(clip, id)
-    const keys = wanted.map(({ nodeId, handle }) =>
-      encodeReferenceKey({ source: nodeId, sourceHandle: handle }),
-    )
+    const references = wanted.map(({ nodeId, handle, type }) => ({
+      source: nodeId,
+      sourceHandle: handle,
+      dataType: type,
+    }))
+    const keys = references.map(encodeReferenceKey)
 
     const present = new Set<string>()
     for (const edge of arriving.get(id) ?? []) {
@@ -116,15 +123,17 @@ export function ensureStoryboardGenerationNodes(
     if (kind === 'video' && (!bound || overwrite || isSyncedDuration(data, entry!.syncedDuration)))
       data.duration = syncedDuration
 
-    let syncedPrompt = entry?.syncedPrompt ?? ''
+    let { syncedPrompt = '', syncedReferences } = entry ?? {}
     if (!bound || overwrite || isSyncedPrompt(data.prompt, syncedPrompt)) {
       const numbered = wanted.map((reference, index) => ({ ...reference, index: index + 1 }))
       syncedPrompt = buildStoryboardPrompt(clip.shots, kind, board.settings, numbered)
-      Object.assign(data, { prompt: syncedPrompt, promptModel: promptModelFromText(syncedPrompt) })
+      syncedReferences = references
+      Object.assign(data, tiedPrompt(syncedPrompt, promptReferenceItems(references)))
     }
     board[outputMaps[kind]][key] = {
       nodeId: id,
       syncedPrompt,
+      syncedReferences,
       syncedLabel,
       ...(kind === 'video' && { syncedDuration, route: board.settings.route }),
     }
@@ -146,7 +155,15 @@ function referenceFinder({ graph, owner, board, media }: Draft, kind: OutputKind
   return ({ key, shots }: StoryboardClip, target: string) => {
     const frame = kind === 'video' && board.settings.route === 'keyframe' && slot(key, 'image')
     const first: Wanted[] = frame
-      ? [{ nodeId: frame.id, handle: 'image', label: translateUi('分镜图'), role: 'first frame' }]
+      ? [
+          {
+            nodeId: frame.id,
+            handle: 'image',
+            type: 'IMAGE',
+            label: translateUi('分镜图'),
+            role: 'first frame',
+          },
+        ]
       : []
     const own = shots.flatMap(shot => [
       ...matchStoryboardAssets(shot.assets, media).matches,

@@ -1,7 +1,6 @@
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { VideoModel } from '#contracts/models/media-models'
-import { promptModelFromText } from '#creative-core/prompt-model'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { VideoIntent } from '#renderer/canvas/tools/video-intents'
 import {
@@ -47,6 +46,5 @@ export function buildVideoEditNodeData(choice: EditChoice, source: FilmFacts, pr
     mode: storedMode('edit'),
     modeChosen: true,
     prompt,
-    promptModel: promptModelFromText(prompt),
   }
 }

@@ -1,11 +1,11 @@
 import { failure } from '#contracts/errors'
-import type { JsonRecord } from '#contracts/json'
 import { probedContainerFormat } from '#contracts/media/media-formats'
 import type { MediaKind, VideoModel } from '#contracts/models/media-models'
 import { canvasMediaPath } from '#creative-core/canvas-media'
 import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
+import { promptReferenceItems, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -87,7 +87,7 @@ export function useEditNodes(host: GraphNode) {
     work: CanvasWork,
     intent: VideoIntent,
     inputs: readonly ProbedOutput[],
-    data: JsonRecord,
+    data: ReturnType<typeof buildVideoEditNodeData>,
   ) {
     if (!canAddNode(VIDEO_MAKER)) throw failure('请先启用视频生成节点插件')
     const now = await work.step(Promise.all(inputs.map(({ file }) => files().stat(file.url, work.signal))))
@@ -102,7 +102,18 @@ export function useEditNodes(host: GraphNode) {
         graph.findNode(node.id) === node && canvasMediaPath(node.data.outputs, handle) === file.url
       if (!inputs.every(isStill)) throw failure(STALE_REFERENCE, 409)
       const handles = findNodeKind(VIDEO_MAKER)!.ports
-      graph.addNodes({ id, type: VIDEO_MAKER, position: freePlace(), data: { ...data, label, handles } })
+      const arriving = inputs.map(({ node, handle, kind }) => ({
+        source: node.id,
+        sourceHandle: handle,
+        dataType: kind.toUpperCase(),
+      }))
+      const prompt = tiedPrompt(data.prompt, promptReferenceItems(arriving))
+      graph.addNodes({
+        id,
+        type: VIDEO_MAKER,
+        position: freePlace(),
+        data: { ...data, ...prompt, label, handles },
+      })
       const join = ({ node, handle }: ProbedOutput) =>
         connectPorts(graph, { source: node.id, sourceHandle: handle, target: id, targetHandle: 'in' })
       if (inputs.every(join)) return selectOnly(graph, [graph.findNode(id)!])

@@ -1,0 +1,193 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { shallowReactive, toRaw } from 'vue'
+import { indexMediaSources } from '#creative-core/storyboard/storyboard-assets'
+import { normalizeStoryboard } from '#creative-core/storyboard/storyboard-document'
+import { normalizeStoryboardShot } from '#creative-core/storyboard/storyboard-shots'
+import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
+import { useCanvasHistory, type CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
+import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
+import { promptModelWithReferences, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
+import { openTestGraph } from '#renderer/canvas/core/testing/test-graph'
+import { untangleStoryboards } from '#renderer/canvas/editing/storyboards/unbind-outputs'
+import {
+  storedPrompt,
+  useNodeReferences,
+} from '#renderer/canvas/node-kit/generation/references/use-node-references'
+import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { setWorkspaceSession } from '#renderer/scope'
+import { seededRandom, type Random } from '#tests/support/seeded-random'
+import { boardEditing } from './board-editing.ts'
+import { boardNodes } from './board-nodes.ts'
+import { namedMedia } from './named-media.ts'
+import { useStoryboardCommit } from './use-storyboard-commit.ts'
+
+vi.stubGlobal('location', { origin: 'http://127.0.0.1' })
+beforeEach(() => setWorkspaceSession('user:1', '', 'one'))
+
+const names = ['Mara', 'Leo', 'Ida']
+const some = (random: Random) => names.filter(() => random(3)).sort(() => random(3) - 1)
+
+const newNode = (type: string, data: object) => ({
+  id: crypto.randomUUID() as string,
+  type,
+  position: { x: 0, y: 0 },
+  data: { handles: findNodeKind(type)!.ports, ...data },
+})
+const pictureOf = (label: string) => {
+  const value = { url: `${label}.png`, mimeType: 'image/png' }
+  return newNode('remote-imageNode', { label, outputs: { image: { dataType: 'IMAGE', value } } })
+}
+
+const isMaker = ({ type }: GraphNode) => type?.endsWith('GenerationNode')
+
+function openBoard(random: Random) {
+  const shots = [1, 2, 3].map(number =>
+    normalizeStoryboardShot({ description: `Shot ${number}`, assets: some(random).join() }),
+  )
+  const board = newNode('remote-storyboardNode', { storyboard: normalizeStoryboard({ shots }) })
+  let history!: CanvasHistory
+  return openTestGraph(
+    [board, ...names.map(pictureOf)],
+    graph => {
+      history = useCanvasHistory(graph, useCanvasRecords(graph), () => 'canvas')
+      const node = graph.findNode(board.id)!
+      const media = () => indexMediaSources(namedMedia(graph.nodes.value, []))
+      const commit = useStoryboardCommit(node, media)
+      const current = () => normalizeStoryboard(node.data.storyboard)
+      /** What the body of a node knows of its references. */
+      const seen = shallowReactive({ id: '', data: {} })
+      const bodiless = { nodeEvent: { on() {} }, nodeTools: { register() {} } }
+      const input = useNodeReferences({ node: seen, ...bodiless } as unknown as NodeContext)
+      return {
+        history,
+        current,
+        inputOf: ({ id, data }: Pick<GraphNode, 'id' | 'data'>) => (Object.assign(seen, { id, data }), input),
+        ...boardEditing(commit, current, media),
+        ...boardNodes(graph, node, commit),
+      }
+    },
+    {
+      batchCanvasHistory: work => history.batch(work),
+      recordAside: (...aside) => history.recordAside(...aside),
+      canvasOperationSignal: () => new AbortController().signal,
+    },
+  )
+}
+
+/** What each node would send if it were pressed now, with the names of the pictures in the place of their numbers. */
+async function orders({ graph, inputOf }: ReturnType<typeof openBoard>) {
+  const texts: string[] = []
+  for (const node of graph.nodes.value.filter(isMaker)) {
+    const pressed = { id: node.id, data: structuredClone(toRaw(node.data)) }
+    const { references, preparePrompt } = inputOf(pressed)
+    const isRefused = await preparePrompt().then(
+      () => false,
+      () => true,
+    )
+    const shown = (_: string, number: string) =>
+      `<${graph.findNode(references.value[Number(number) - 1]?.source)?.data.label}>`
+    texts.push(isRefused ? 'refused' : String(pressed.data.prompt).replace(/\{\{ref (\d+)\}\}/g, shown))
+  }
+  return texts
+}
+const isMistaken = (text: string) =>
+  [...text.matchAll(/<([^<>]*)> (\w+)/g)].some(
+    ([, shown, named]) => names.includes(named!) && shown !== named,
+  )
+/** A prompt that speaks of what has gone may be mended on the way. */
+const orBetter = (text: string) => (text === 'refused' ? expect.not.toSatisfy(isMistaken) : text)
+
+test('no shot is ordered with another person than the one that it names', async () => {
+  const random = seededRandom(3)
+  const one = <T>(list: readonly T[]) => list[random(list.length)]
+  for (let walk = 0; walk < 25; walk++) {
+    using canvas = openBoard(random)
+    const { graph, history, current, inputOf } = canvas
+    const people = () => graph.nodes.value.filter(({ type }) => type === 'remote-imageNode')
+    const maker = () => one(graph.nodes.value.filter(isMaker))
+    const wire = (source: GraphNode, target: GraphNode) =>
+      history.batch(
+        () =>
+          void connectPorts(graph, {
+            source: source.id,
+            sourceHandle: 'image',
+            target: target.id,
+            targetHandle: 'in',
+          }),
+      )
+    const edits = {
+      make: () =>
+        canvas.materialize(
+          one(['image', 'video', 'both'] as const)!,
+          random(2) ? undefined : [one(current().shots)!.id],
+        ),
+      cast: () =>
+        canvas.updateShots([
+          { op: 'update', id: one(current().shots)!.id, changes: { assets: some(random).join() } },
+        ]),
+      move: () =>
+        canvas.updateShots([{ op: 'move', id: one(current().shots)!.id, before: one(current().shots)!.id }]),
+      route: () => canvas.setSettings({ route: one(['direct', 'keyframe'] as const) }),
+      async remove() {
+        const gone = one(people())
+        if (gone)
+          await history.batch(
+            () => (untangleStoryboards(graph, new Set([gone.id])), graph.removeNodes(gone.id)),
+          )
+      },
+      async bringBack() {
+        const picture = pictureOf(one(names)!)
+        await history.batch(() => void graph.addNodes(picture as never))
+        if (maker() && random(2)) await wire(graph.findNode(picture.id)!, maker()!)
+      },
+      async cut() {
+        const edge = one(graph.edges.value)
+        if (edge) await history.batch(() => graph.removeEdges([edge]))
+      },
+    }
+    const steps = {
+      ...edits,
+      overwrite: () => canvas.materialize('both', undefined, true),
+      reorder() {
+        const node = maker()
+        if (!node) return
+        const { references } = inputOf(node)
+        references.value = references.value.toSorted(() => random(3) - 1)
+      },
+      async open() {
+        const node = maker()
+        if (node)
+          node.data.promptModel = promptModelWithReferences(storedPrompt(node), inputOf(node).mentions.value)
+      },
+      agentWrites() {
+        const node = maker()
+        if (!node) return
+        const { mentions, references } = inputOf(node)
+        const said = references.value.map(
+          ({ source }, at) => `{{ref ${at + 1}}} ${graph.findNode(source)!.data.label}`,
+        )
+        Object.assign(node.data, tiedPrompt(said.toReversed().join(' and '), mentions.value))
+      },
+      undo: () => history.undo(),
+      redo: () => history.redo(),
+    }
+    const done: string[] = []
+    for (let count = 0; count < 25; count++) {
+      const name = one([...Object.keys(steps), 'undo', 'undo']) as keyof typeof steps
+      done.push(name)
+      const before = await orders(canvas)
+      const last = history.lastStep()
+      await steps[name]()
+      const after = await orders(canvas)
+      const trail = `${walk}: ${done.join()}`
+      expect(after.filter(isMistaken), trail).toEqual([])
+      if (last.isLast() || !Object.hasOwn(edits, name)) continue
+      await history.undo()
+      expect(await orders(canvas), `${trail} and back`).toEqual(before.map(orBetter))
+      await history.redo()
+      expect(await orders(canvas), `${trail} and again`).toEqual(after.map(orBetter))
+    }
+  }
+})
