@@ -112,7 +112,9 @@ test('where another account goes on with a chat, its owner’s return leaves no 
     await (await desk.open(chat.file)).say('!say more')
     await archived(chat.file, messages)
     await desk.signIn(owner)
-    await (await desk.open()).say('!say something else')
+    const next = await desk.open()
+    await next.say('!say something else')
+    await archived(next.file, 2) // in the same round as all others
     await desk.signIn(other)
     await archived(chat.file, messages)
   }
