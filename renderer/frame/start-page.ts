@@ -7,6 +7,7 @@ import { loadPageMemory } from '#renderer/page'
 import { installWorkspaceRequestHeaders } from '#renderer/requests'
 import { markBrokenImages } from './broken-images.ts'
 import { followControlTheme } from './control-theme.ts'
+import { pressButtonsOnce } from './button-keys.ts'
 import { leaveKeysToInputMethods } from './input-method.ts'
 import { markOnlyPressedTexts } from './marked-texts.ts'
 import { installHoverTips } from './hover-tips.ts'
@@ -19,6 +20,7 @@ export type { Page }
 
 export function startPage(page: Page) {
   leaveKeysToInputMethods() // hears keys before all others
+  pressButtonsOnce()
   installWorkspaceRequestHeaders()
   installHoverTips()
   installYieldingMessages()

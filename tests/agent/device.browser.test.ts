@@ -137,7 +137,7 @@ test('what runs on the device ends with a stop, a revoke and the app', async () 
   await beginLongWork()
   await app.page.locator('.tool-target::-p-text(sleep 600)').click()
   await shown('at 42')
-  await app.page.locator('[data-action=stop]').click()
+  await app.page.locator('[data-action=stop]:not([aria-disabled])').click()
   await expect.poll(agentPrograms).toEqual(['browser'])
   await chat.idle()
 

@@ -59,11 +59,11 @@ test('on a canvas that snaps, nodes come back to their own places', async () => 
   await control(page, '网格吸附').click()
 })
 
-/** As the system's keys do it, the clipboard comes with an event. */
+/** As the system's keys do it, the clipboard comes with an event. They may be held for a moment. */
 async function paste([x, y]: [number, number]) {
   await page.mouse.move(x, y)
   await page.keyboard.down('Control')
-  await page.keyboard.down('KeyV', { commands: ['Paste'] })
+  for (let times = 3; times--;) await page.keyboard.down('KeyV', { commands: ['Paste'] })
   await page.keyboard.up('KeyV')
   await page.keyboard.up('Control')
 }

@@ -1,7 +1,7 @@
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
-import { control } from '#tests/support/control'
+import { control, pressControl } from '#tests/support/control'
 import { pressKeys } from '#tests/support/press-keys'
 
 let desk: TestDesk
@@ -34,13 +34,26 @@ async function disconnect() {
 }
 
 const button = (name: string) => control(page, name)
+const SEND = '.composer-card .send:enabled:not([aria-disabled])'
 const addGeneration = () => control(page, 'Image', 'menuitem').click()
 const caret = () => page.waitForSelector('.promptInput [contenteditable=true]:focus')
 /** Once the price shows: before that, a press only asks for it. */
 async function press() {
   await page.waitForSelector('.price:not([data-billing-source=unavailable])')
-  await page.locator('.composer-card .send:enabled').click()
+  await page.locator(SEND).click()
 }
+/** The button that orders is also the one that cancels. */
+const pressAsItBegins = (to: 'send' | 'stop') =>
+  page.waitForFunction(
+    stops => {
+      const button = document.querySelector<HTMLElement>('.composer-card .send')!
+      if (button.matches('.working') !== stops) return false
+      button.click()
+      return true
+    },
+    {},
+    to === 'stop',
+  )
 const price = () => page.$eval('.price > :last-child', shown => shown.textContent)
 const prompt = () =>
   page.$eval('.promptInput [contenteditable=true]', shown => (shown as HTMLElement).innerText.trim())
@@ -73,19 +86,21 @@ const beginEndlessUpload = () =>
     document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
   })
 
-test('a picture is described, priced, made, and kept, also while another file uploads', async () => {
+test('a picture is described, priced, made, and kept, also while another file uploads and a key is held', async () => {
   await beginEndlessUpload()
   await page.locator('::-p-text(big.png)').wait()
   await addNode()
   await caret()
   await page.keyboard.type('A fox in the snow')
   await pollPrice().toBe('2')
-  await press()
-  await page.waitForSelector('.send.working')
-  // the second press of a double click cancels nothing
-  const secondPress = { button: 'left', clickCount: 2 } as const
-  await page.mouse.down(secondPress)
-  await page.mouse.up(secondPress)
+  await (await page.waitForSelector(SEND))!.focus()
+  let isHeld = true
+  const ended = pressAsItBegins('stop')
+    .then(() => pressAsItBegins('send'))
+    .finally(() => (isHeld = false))
+  while (isHeld) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await ended
   await pollPictures().toEqual(['Image node 1'])
 
   expect(await credits()).toBe(1998)
@@ -227,7 +242,7 @@ test('what goes wrong is told in plain words, with what it cost', async () => {
     await press()
     if (/wait|slow/.test(fault)) {
       await page.waitForSelector(`::-p-text(${fault.startsWith('!wait') ? 'Queued' : 'Generating'})`)
-      await button('Cancel').click()
+      await pressControl(page, 'Cancel')
     }
     await expect.poll(told).toContain(words)
   }

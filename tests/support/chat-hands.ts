@@ -1,12 +1,12 @@
 import type { KeyInput, Page } from 'puppeteer-core'
-import { control } from '#tests/support/control'
+import { pressControl } from '#tests/support/control'
 import { pressKeys } from '#tests/support/press-keys'
 
 const CHAT = '.agentConversation:not([inert])'
 
 /** Hands and eyes for the agent's chat, in English. */
 export function chatHands(page: Page) {
-  const press = (name: string, role?: string) => control(page, name, role).click()
+  const press = (name: string, role?: string) => pressControl(page, name, role)
 
   /** The words of each element, as one line. */
   const texts = (selector: string) =>

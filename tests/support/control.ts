@@ -6,3 +6,9 @@ import type { Page } from 'puppeteer-core'
  */
 export const control = (page: Page, name: string, role = 'button', within = '') =>
   page.locator(`${within} ::-p-aria([role="${role}"][name="${name}"])`.trim())
+
+/** Presses it once it takes a press: one that has just changed its meaning doesn't. */
+export const pressControl = (page: Page, name: string, role = 'button', within = '') =>
+  control(page, name, role, within)
+    .filter(({ ariaDisabled }: Element) => ariaDisabled !== 'true')
+    .click()

@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import { control } from '#tests/support/control'
+import { control, pressControl } from '#tests/support/control'
 
 /** Presses and reads what the libraries show, by the names that a screen reader would say. */
 export function libraryHands(page: Page) {
@@ -7,7 +7,7 @@ export function libraryHands(page: Page) {
   return {
     named,
     async press(...names: string[]) {
-      for (const name of names) await named('button', name).click()
+      for (const name of names) await pressControl(page, name)
     },
     async pick(...items: string[]) {
       for (const item of items) await named('menuitem', item).click()

@@ -49,7 +49,7 @@ const node = async (id: string) => (await desk.nodes()).find(node => node.id ===
 const soon = <Value>(read: () => Promise<Value>) => expect.poll(read)
 const says = (words: string) => desk.page.waitForSelector(`::-p-text(${JSON.stringify(words)})`)
 const price = () => desk.page.$eval('.price [aria-hidden]:last-child', shown => shown.textContent)
-const send = () => desk.page.locator('.send:enabled').click()
+const send = () => desk.page.locator('.send:enabled:not([aria-disabled])').click()
 const status = async (id: string) => (await desk.call(id, 'getGenerationStatus')).status
 const videos = async () => (await desk.nodes()).filter(({ outputs }) => outputs?.video)
 

@@ -30,7 +30,7 @@ async function make(name: string, prompt: string) {
     if (words.startsWith('@')) await page.locator('.textNodeMentions [role=option]').click()
   }
   await page.waitForSelector('.price:not([data-billing-source=unavailable])') // before that, a press only asks for it
-  await page.locator('.composer-card .send:enabled').click()
+  await page.locator('.composer-card .send:enabled:not([aria-disabled])').click()
   await page.waitForSelector('.selected .content-card img')
   await page.locator('.selected .node-title').click({ count: 2 })
   await page.keyboard.type(`${name}\n`)

@@ -59,7 +59,7 @@ export function useCommandKeys(
     // who has other keys for these doesn't want the system's
     if (!command) return pastes || copies ? event.preventDefault() : undefined
     // the system's own keys bring the clipboard with them, as an event; and copy whatever text is selected
-    if (command.id === 'paste' && pastes) return
+    if (command.id === 'paste' && pastes && !event.repeat) return
     if (command.id === 'copy' && !command.applies?.(canvas)) return
     event.preventDefault()
     if (!event.repeat) void byTypist(() => runCommand(canvas, command))
