@@ -108,8 +108,10 @@ test('a provider is set up from a preset, tried, made the default and edited', a
   expect(await app.page.$('[data-provider] button:focus')).not.toBeNull()
   await press('Edit', '[data-provider]')
   await fill('[name=label]', 'Renamed')
+  await fill('.provider-editor [name=model]', 'four')
   await press('Save')
   await shown('Renamed', '.default-model')
+  await shown('3 models', '[data-provider=my-gateway]')
   expect(await app.page.content()).not.toContain(KEY)
 })
 
