@@ -224,6 +224,35 @@ test('an actor is recorded and its keyframes are edited, while the base scene st
   expect(await app.labels()).toEqual(['Stage'])
 })
 
+test('undo is for what is being typed, then for the stage, wherever somebody has pressed something', async () => {
+  const { page, press } = app
+  const document = emptyDirectorDocument()
+  document.scene.objectList = [{ ...newMannequinRecord('ann'), name: 'Ann' }]
+  await app.beginStage('undo', document)
+  await app.openEditor()
+  const place = (x: number) => app.stored(scene => actor(scene).position.x).toBe(x)
+  const shown = () => page.$eval('[aria-label="位置 X"]', field => (field as HTMLInputElement).value)
+  const undo = (...keys: string[]) => app.idle().then(() => press('Control', ...keys, 'z'))
+
+  await app.use('Ann')
+  await app.enter('位置 X', 2)
+  await place(2)
+  await page.keyboard.type('5')
+  await undo()
+  expect(await shown()).toBe('2')
+  await undo()
+  await place(0)
+  await page.click('.ruler')
+  await undo('Shift')
+  await place(2)
+  await page.click('.objectProperties .el-slider')
+  await app.stored(scene => actor(scene).scale.scaleX).toBeGreaterThan(1)
+  for (const x of [2, 0]) {
+    await undo()
+    await place(x)
+  }
+})
+
 test('small windows hold the whole header, also with large text and long words', async () => {
   const { page } = app
   const stage = emptyDirectorDocument()

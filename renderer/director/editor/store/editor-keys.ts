@@ -1,7 +1,9 @@
+import { DIAL, TEXT_ENTRY } from '#renderer/kit'
 import { commandKey } from '#renderer/shortcuts'
 import type { EditorStore } from './editor-store.ts'
 
-const TYPING = 'input, textarea, select, [contenteditable=true], [role=slider], [role=combobox]'
+/** Fields that leave undo to the stage. The panels' own do so once they have handed on what was typed there. */
+const LEAVES_UNDO = `${DIAL}, .director-input input`
 /** The panels that have keys of their own. */
 const PANELS =
   '.animationTimeline, .directorPanel, .cameraInspector, .environmentInspector, .objectProperties'
@@ -13,6 +15,7 @@ type Key = {
 
 const withCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey
 const is = (event: KeyboardEvent, ...names: string[]) => names.includes(commandKey(event))
+const isUndo = (event: KeyboardEvent) => withCommand(event) && is(event, 'z')
 const onStage =
   (...names: string[]): Key['applies'] =>
   (event, { state }) =>
@@ -21,7 +24,7 @@ const onStage =
 /** The first that applies acts. */
 const keys: Key[] = [
   {
-    applies: event => withCommand(event) && is(event, 'z'),
+    applies: isUndo,
     run: ({ host }, { shiftKey }) => host.history(shiftKey ? 'redo' : 'undo'),
   },
   { applies: event => event.shiftKey && is(event, 'a'), run: ({ layout }) => (layout.leftPage = 'library') },
@@ -35,7 +38,10 @@ const keys: Key[] = [
 export function onEditorKey(editor: EditorStore, event: KeyboardEvent) {
   const { state } = editor
   const target = event.target as Element
-  if (target.closest(TYPING) || (target.closest(PANELS) && !withCommand(event))) return
+  const field = target.closest(TEXT_ENTRY)
+  if (field && !(isUndo(event) && field.matches(LEAVES_UNDO))) return
+  if (isUndo(event)) event.preventDefault() // also while the stage takes none: the browser would undo in the field
+  if (target.closest(PANELS) && !withCommand(event)) return
   if (state.lookingThrough || state.removalLocked || state.live?.gizmo.dragging) return
   const key = keys.find(({ applies }) => applies(event, editor))
   if (!key) return
