@@ -34,6 +34,8 @@ async function write(path: string, content: string | Buffer) {
 }
 
 const VIEW = '.ext-view[data-active]'
+/** A plain text, or the source of one in markdown. */
+const PLAIN = '.text-field [role=textbox]'
 const click = (selector: string) => app.page.locator(selector).click()
 const button = (name: string, within = '') => control(app.page, name, 'button', within).click()
 const choose = (name: string) => click(`[role=menu] ::-p-text(${name})`)
@@ -145,10 +147,10 @@ test('a new file saves itself, and overwrites nobody', async () => {
   await expect.poll(() => app.page.$eval(`${VIEW} img`, image => image.naturalWidth)).toBe(9)
 
   await open('mark.log')
-  await append(',c', 'textarea')
+  await append(',c', PLAIN)
   await expect.poll(() => stored('mark.log')).toBe('\ufeffa,b,c')
   await open('gbk.log')
-  await app.page.waitForSelector(`${VIEW} textarea[readonly]`)
+  await app.page.waitForSelector(`${VIEW} ${PLAIN}[aria-readonly=true]`)
 })
 
 test('what is typed from the naming of a new file on is its text, unless the user goes elsewhere', async () => {
@@ -169,7 +171,7 @@ test('what is typed from the naming of a new file on is its text, unless the use
     await app.press('Backspace')
     await app.page.keyboard.type('o ')
     await begin.evaluate(end => end())
-    await app.page.waitForSelector(`${VIEW} :is(.textNodeMarkdown, textarea):focus`)
+    await app.page.waitForSelector(`${VIEW} [role=textbox]:focus`)
     await app.page.keyboard.type('three')
     await expect.poll(() => stored(name)).toBe(text)
   }
@@ -177,7 +179,7 @@ test('what is typed from the naming of a new file on is its text, unless the use
   const begin = await holdWrites(app.page)
   await create('other.md')
   await app.page.keyboard.type('early')
-  await append(' four', 'textarea')
+  await append(' four', PLAIN)
   await begin.evaluate(end => end())
   await expect.poll(() => stored('other.md')).toBe('early')
   await app.page.keyboard.type(' five')
@@ -186,7 +188,7 @@ test('what is typed from the naming of a new file on is its text, unless the use
   await create('new.md') // there is one
   await app.page.waitForSelector('.el-message--error')
   await app.page.keyboard.type(' stray')
-  await app.page.locator(`${VIEW} textarea`).click()
+  await app.page.locator(`${VIEW} ${PLAIN}`).click()
   await app.page.keyboard.type('.')
   await expect.poll(() => stored('new.txt')).toContain('.')
   expect((await stored('new.txt')) + (await stored('new.md'))).not.toContain('stray')
@@ -203,17 +205,61 @@ test('what the editor can’t write as markdown isn’t called saved, and its ta
   await app.page.waitForSelector(`${VIEW} .failed[title*="尚未保存"]`)
   await app.page.locator(tab('notes/a.md')).click({ button: 'middle' })
   await button('原文')
-  expect(await app.page.$eval(`${VIEW} textarea`, area => area.value)).toMatch(/two three four$/)
+  expect(await texts(`${VIEW} ${PLAIN}`)).toEqual([expect.stringMatching(/two three four$/)])
   expect(await stored('notes/a.md')).toMatch(/fox one two$/)
   await heal.evaluate(end => end())
   await expect.poll(() => stored('notes/a.md')).toMatch(/one two \*\*three\*\* four$/)
+})
+
+test('each plain text undoes its own words and no others, and its lines end as they did', async () => {
+  await write('notes/win.md', '# Plan\r\n\r\nfox\r\n')
+  await showPanel('document')
+  await click(row('notes'))
+  const before = {
+    'notes/b.txt': 'first\r\nsecond fox\r\n',
+    'mark.log': '\ufeffa,b',
+    'notes/win.md': '# Plan\r\n\r\nfox\r\n',
+  }
+  for (const [path, text] of Object.entries(before)) {
+    await open(path)
+    if (path.endsWith('.md')) await button('原文', VIEW)
+    await append('mine\r', PLAIN)
+    await expect.poll(() => stored(path)).toBe(`${text}mine${text.endsWith('\r\n') ? '\r\n' : '\n'}`)
+  }
+  // what was written last is in another field, which the browser's own undo would reach
+  await app.page.type('.file-tree input', 'b')
+  for (let press = 0; press < 3; press++) await app.press('Control', 'z')
+  await app.page.waitForSelector('.file-tree input:focus:placeholder-shown')
+  await app.page.locator(tab('notes/b.txt')).click({ button: 'middle' })
+  await app.page.waitForSelector(tab('notes/b.txt'), { hidden: true })
+  for (const [path, text] of Object.entries(before)) {
+    await open(path)
+    await click(`${VIEW} ${PLAIN}`)
+    expect(await stored(path)).toContain('mine')
+    for (let press = 0; press < 3; press++) await app.press('Control', 'z')
+    await expect.poll(() => stored(path)).toBe(text)
+  }
+
+  // a picture lands where it was dropped, though the user writes on elsewhere, and is one step as well
+  await append('typed', PLAIN)
+  await app.page.$eval(`${VIEW} .cm-line`, line => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['<svg xmlns="http://www.w3.org/2000/svg"/>'], 'shot.svg'))
+    const { x, y } = line.getBoundingClientRect()
+    const place = { clientX: x + 600, clientY: y + 9, bubbles: true, cancelable: true }
+    line.dispatchEvent(new DragEvent('drop', { dataTransfer, ...place }))
+  })
+  await app.page.keyboard.type(' on')
+  await expect.poll(() => stored('notes/win.md')).toMatch(/^# Plan!\[\]\(\S+\.svg\)\r\n\r\nfox\r\ntyped on$/)
+  await app.press('Control', 'z')
+  await expect.poll(() => stored('notes/win.md')).toBe('# Plan\r\n\r\nfox\r\ntyped on')
 })
 
 test('the middle mouse button closes a tab, and writes what was selected last into no other', async () => {
   await showPanel('document')
   await click(row('notes'))
   await open('notes/b.txt')
-  await app.page.waitForSelector(`${VIEW} textarea`)
+  await app.page.waitForSelector(`${VIEW} ${PLAIN}`)
   await open('notes/a.md')
   await append(' two')
   await app.press('Shift', 'Home')
@@ -229,7 +275,7 @@ test('tabs keep their splits through a rename and a reload', async () => {
   await showPanel('document')
   await click(row('notes'))
   await open('notes/b.txt')
-  await app.page.waitForSelector(`${VIEW} textarea`)
+  await app.page.waitForSelector(`${VIEW} ${PLAIN}`)
   await open('notes/a.md')
   await append(' more')
   await menuOf(tab('notes/b.txt'))
@@ -495,14 +541,11 @@ test('a long document opens as its source, which is searched as well', async () 
   await write('long.md', `${'a line\n'.repeat(1100)}Needle`)
   await showPanel('document')
   await channel.conversation('board.json')('openDocument', { path: 'long.md' })
-  await click(`${VIEW} textarea`)
+  await click(`${VIEW} ${PLAIN}`)
   await app.press('Control', 'f')
   await app.page.waitForSelector(`${VIEW} search input:focus`)
   await app.page.keyboard.type('needle\n')
-  const selected = () =>
-    app.page.$eval(`${VIEW} textarea`, area => area.value.slice(area.selectionStart, area.selectionEnd))
-  await expect.poll(selected).toBe('Needle')
-  expect(await app.page.$eval(`${VIEW} .found-mark mark`, mark => mark.textContent)).toBe('Needle')
+  await expect.poll(() => texts(`${VIEW} .text-field__selected`)).toEqual(['Needle'])
 })
 
 test('a viewer borrows a node from the canvas, and gives it back', async () => {

@@ -8,16 +8,19 @@ import type { ExtensionContext } from '#renderer/documents/viewers/extension-con
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { imagesAmong, pastedImages, storeDocumentImage } from '#renderer/markdown'
 
-/** Pictures that are pasted or dropped become files of the project. `insert` says whether the document took one. */
+/** Shows a stored picture where it was put, and says whether the document took it. */
+export type InsertImage = (reference: string) => boolean
+
+/** Pictures that are pasted or dropped become files of the project. `placeFor` says where each is to stand. */
 export function useImageImport(
   context: ExtensionContext,
   signal: AbortSignal,
-  insert: (reference: string) => boolean,
+  placeFor: (event: ClipboardEvent | DragEvent) => InsertImage,
 ) {
   const pending = ref(0)
   const inTurn = createQueue()
 
-  async function store(image: File) {
+  async function store(image: File, insert: InsertImage) {
     const { path, reference } = await storeDocumentImage(context.files, context.sourcePath, image, signal)
     await nextTick()
     if (context.loading) throw failure(msg`文档正在加载或关闭，图片已保存至 ${path}`)
@@ -25,11 +28,11 @@ export function useImageImport(
     if (!insert(reference)) throw failure(msg`图片已保存，无法插入当前文档：${path}`)
   }
 
-  async function importBatch(images: File[]) {
+  async function importBatch(images: File[], insert: InsertImage) {
     let done = 0
     try {
       if (context.loading) throw notIdle()
-      for (; done < images.length; done++) await store(images[done]!)
+      for (; done < images.length; done++) await store(images[done]!, insert)
     } catch (error) {
       const reason = userErrorText(error) || translateUi('图片导入失败')
       if (!signal.aborted)
@@ -38,12 +41,13 @@ export function useImageImport(
     pending.value -= images.length
   }
 
-  function take(event: Event, images: File[]) {
+  function take(event: ClipboardEvent | DragEvent, images: File[]) {
     event.preventDefault()
     event.stopPropagation()
+    const insert = placeFor(event)
     if (!images.length || !context.active || context.loading || context.readOnly) return
     pending.value += images.length
-    void inTurn(() => importBatch(images))
+    void inTurn(() => importBatch(images, insert))
   }
 
   return {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { seededRandom } from '#tests/support/seeded-random'
-import { changedLines } from './text-area.ts'
+import { changedLines } from './changed-lines.ts'
 
 test('what is entered makes one text of the other, in whole lines', () => {
   const random = seededRandom(73)
