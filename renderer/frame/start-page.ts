@@ -11,6 +11,7 @@ import { pressButtonsOnce } from './button-keys.ts'
 import { leaveKeysToInputMethods } from './input-method.ts'
 import { markOnlyPressedTexts } from './marked-texts.ts'
 import { installHoverTips } from './hover-tips.ts'
+import { keepUndoToItsField } from './own-undo.ts'
 import { installYieldingMessages } from './yielding-messages.ts'
 import { keepSelectAllToFields } from './select-all.ts'
 import { followTextDirection } from './text-direction.ts'
@@ -26,6 +27,7 @@ export function startPage(page: Page) {
   installYieldingMessages()
   markBrokenImages()
   keepSelectAllToFields()
+  keepUndoToItsField()
   markOnlyPressedTexts()
   followSystemScheme()
   followLanguage()
