@@ -230,9 +230,12 @@ test('undo is for what is being typed, then for the stage, wherever somebody has
   document.scene.objectList = [{ ...newMannequinRecord('ann'), name: 'Ann' }]
   await app.beginStage('undo', document)
   await app.openEditor()
-  const place = (x: number) => app.stored(scene => actor(scene).position.x).toBe(x)
+  const place = (x: number) => app.stored(stage => actor(stage).position.x).toBe(x)
   const shown = () => page.$eval('[aria-label="位置 X"]', field => (field as HTMLInputElement).value)
-  const undo = (...keys: string[]) => app.idle().then(() => press('Control', ...keys, 'z'))
+  async function undo(...keys: 'Shift'[]) {
+    await app.idle()
+    await press('Control', ...keys, 'z')
+  }
 
   await app.use('Ann')
   await app.enter('位置 X', 2)
@@ -246,7 +249,7 @@ test('undo is for what is being typed, then for the stage, wherever somebody has
   await undo('Shift')
   await place(2)
   await page.click('.objectProperties .el-slider')
-  await app.stored(scene => actor(scene).scale.scaleX).toBeGreaterThan(1)
+  await app.stored(stage => actor(stage).scale!.scaleX).toBeGreaterThan(1)
   for (const x of [2, 0]) {
     await undo()
     await place(x)
