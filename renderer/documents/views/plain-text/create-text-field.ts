@@ -38,8 +38,9 @@ export type TextFieldOptions = TextFieldSettings & {
   }
 }
 
-/** Those that were written in last, also after their fields have gone. */
-const formerStates = new Map<string, EditorState>()
+/** What can be undone in those that were written in last, also after their fields have gone. */
+const formerFields = new Map<string, FormerField>()
+type FormerField = Pick<EditorState, 'doc' | 'selection'> & { steps: unknown }
 const FORMER_LIMIT = 20
 const UNDO_STEPS = 1000
 
@@ -75,7 +76,7 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
     }),
     EditorView.clipboardInputFilter.of(pasted => transfer?.fit(pasted, coming) ?? pasted),
   ]
-  const view = new EditorView({ parent, state: stateOf(text, formerStates.get(identity), extensions) })
+  const view = new EditorView({ parent, state: stateOf(text, formerFields.get(identity), extensions) })
   // without a selection there is nothing to copy: the editor would take the whole line
   const copiesNothing = (event: Event) => view.state.selection.main.empty && event.stopPropagation()
   const carry = (to: DataTransfer | null) => to && transfer?.carry(to)
@@ -84,14 +85,22 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
     view.dom.addEventListener(type, ({ clipboardData }) => carry(clipboardData))
   }
   view.dom.addEventListener('dragstart', ({ dataTransfer }) => carry(dataTransfer))
+  // the dock has answered it by now, and the editor marks the place only of drags that nobody has
+  view.dom.addEventListener('dragover', ({ clientX, clientY }) =>
+    view.contentDOM.dispatchEvent(new DragEvent('dragover', { clientX, clientY })),
+  )
 
   function follow({ docChanged, changes, transactions, state }: ViewUpdate) {
     if (!docChanged) return
     for (const place of places)
-      Object.assign(place, { start: changes.mapPos(place.start, 1), end: changes.mapPos(place.end, 1) })
-    formerStates.delete(identity)
-    formerStates.set(identity, state)
-    if (formerStates.size > FORMER_LIMIT) formerStates.delete(formerStates.keys().next().value!)
+      Object.assign(place, { start: changes.mapPos(place.start), end: changes.mapPos(place.end) })
+    formerFields.delete(identity)
+    formerFields.set(identity, {
+      doc: state.doc,
+      selection: state.selection,
+      steps: state.field(historyField),
+    })
+    if (formerFields.size > FORMER_LIMIT) formerFields.delete(formerFields.keys().next().value!)
     if (transactions.some(transaction => transaction.annotation(isShown))) return
     const entered: FieldChange[] = []
     changes.iterChanges((start, end, _from, _to, inserted) =>
@@ -122,9 +131,7 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
   const selection = (): Span => ({ start: view.state.selection.main.from, end: view.state.selection.main.to })
 
   return {
-    element: view.contentDOM,
     show,
-    selection,
     selectedText: () => view.state.sliceDoc(selection().start, selection().end),
     /** The place of a line and a column that count from 1, or the nearest one. */
     placeOf(lineNumber: number, column: number) {
@@ -134,6 +141,8 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
     },
     configure: (now: TextFieldSettings) =>
       view.dispatch({ effects: settings.reconfigure(extensionsFor(now)) }),
+    /** After its letters have changed their size. */
+    measure: () => view.requestMeasure(),
     focus: () => view.focus(),
     /** Brings the stretch to the middle. */
     select({ start, end }: Span) {
@@ -158,18 +167,14 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
       places.add(place)
       return place
     },
-    /** At a place that was held, which then is behind the words, as the caret is. Says whether the field is still there. */
+    /** At a place that was held, which then is behind the words. Says whether the field is still there. */
     insertAt(place: Span, insert: string) {
       if (!view.dom.isConnected) return false
       const { start, end } = place
-      const anchor = start + insert.length
-      view.dispatch({
-        changes: { from: start, to: end, insert },
-        selection: { anchor },
-        scrollIntoView: true,
-        userEvent: 'input.paste',
-      })
-      Object.assign(place, { start: anchor, end: anchor })
+      const changes = view.state.changes({ from: start, to: end, insert })
+      // who is writing elsewhere by now goes on there
+      view.dispatch({ changes, selection: view.state.selection.map(changes, 1), userEvent: 'input.paste' })
+      place.start = place.end = start + insert.length
       return true
     },
     destroy: () => view.destroy(),
@@ -182,12 +187,11 @@ const extensionsFor = ({ label, wraps, locked }: TextFieldSettings) => [
   EditorState.readOnly.of(locked),
 ]
 
-function stateOf(text: string, former: EditorState | undefined, extensions: Extension) {
+function stateOf(text: string, former: FormerField | undefined, extensions: Extension) {
   const fresh = EditorState.create({ doc: text, extensions })
   if (!former?.doc.eq(fresh.doc)) return fresh
-  const { doc, selection } = former
-  const undone = historyField.init(() => former.field(historyField))
-  return EditorState.create({ doc, selection, extensions: [extensions, undone] })
+  const { doc, selection, steps } = former
+  return EditorState.create({ doc, selection, extensions: [extensions, historyField.init(() => steps)] })
 }
 
 /** As in the fields of a page. */
