@@ -4,4 +4,11 @@ export { type GenerationClient, useGenerationClient } from './generation-client.
 export { type GenerationFailure, generationPendingError } from './generation-failures.ts'
 export type { FollowedRequest, GenerationOutput, ImageRequest, VideoRequest } from './generation-requests.ts'
 export { isSizeAllowed } from './image-size.ts'
+export {
+  cancelJobs,
+  stillWorking,
+  unfinishedJobs,
+  unfinishedNote,
+  type UnfinishedJob,
+} from './unfinished-jobs.ts'
 export type { NodeTextEvent, NodeTextRequest, NodeTextTool } from './text/generate-text.ts'

@@ -10,6 +10,9 @@ export type Project = {
 }
 export type ListedProject = Project & { fileCount: number }
 
+/** A generation that is yet to end, and the folder for which it is made. */
+export type UnfinishedJob = { requestId: string; directory: string }
+
 const PROJECTS = '/api/imagine/workspace/projects'
 
 export const projectsApi = {
@@ -17,7 +20,7 @@ export const projectsApi = {
   create: post(PROJECTS, { name: text }).gives<{ project: Project }>(),
   open: post(`${PROJECTS}/open`, { id: text }).gives<{ project: Project }>(),
   rename: post(`${PROJECTS}/rename`, { id: text, name: text }).gives<{ ok: true; project: Project }>(),
-  /** What a removal would cancel: generations that cost nothing yet, and those that have begun. */
-  unfinished: get(`${PROJECTS}/unfinished`, { id: text }).gives<{ free: number; begun: number }>(),
+  /** The generations that would be cancelled with it. */
+  unfinished: get(`${PROJECTS}/unfinished`, { id: text }).gives<{ jobs: UnfinishedJob[] }>(),
   remove: post(`${PROJECTS}/remove`, { id: text }).gives<{ ok: true }>(),
 }

@@ -290,7 +290,7 @@ test('what a project still has made ends with it', async () => {
   const waiting = order({ prompt: '!wait 20\n山' })
   await runtime.ask('POST', `/api/imagine/generate?project=${project.id}`, waiting)
   const left = `/api/imagine/workspace/projects/unfinished?id=${project.id}`
-  expect((await runtime.ask('GET', left)).body).toEqual({ free: 1, begun: 0 })
+  expect((await runtime.ask('GET', left)).body.jobs).toMatchObject([{ requestId: waiting.requestId }])
   await runtime.ask('POST', '/api/imagine/workspace/projects/remove', { id: project.id })
   await expect.poll(balance).toBe(before)
   const status = async () => (await services.store.get<{ status: string }>(TASK, waiting.requestId))?.status

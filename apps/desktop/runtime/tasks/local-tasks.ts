@@ -161,12 +161,11 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
         }))
     },
 
-    /** How many generations of a project would still end without cost, and how many have begun. */
+    /** What a project still has made, but for what the user has given up. */
     async unfinished(project: string) {
       await store.project(project)
-      const open = await openTasks(project, cloud.account)
-      const free = open.filter(({ status, result }) => status === 'queued' || result.submissionPhase).length
-      return { free, begun: open.length - free }
+      const open = (await openTasks(project, cloud.account)).filter(({ result }) => !isGivenUp(result))
+      return { jobs: open.map(({ request_id: requestId, directory }) => ({ requestId, directory })) }
     },
 
     /** Nobody would see what comes of a project's generations once it has gone. */
@@ -184,7 +183,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     /** Folders and files that running tasks still need; removing a canvas leaves them. */
     async canvasCleanupReferences(project: string) {
       const { account } = cloud
-      const open = (await tasks.unsettled(account)).filter(task => task.project_id === project)
+      const open = (await openTasks(project, account)).filter(({ result }) => !isGivenUp(result))
       return [...open.map(({ directory }) => directory), ...references.paths(account, project)]
     },
 

@@ -1,5 +1,5 @@
-import { failure } from '#contracts/errors'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import { stillWorking } from '#renderer/generation'
 import { runNodeDeletionGuards } from './deletion-guards.ts'
 import { nodeEventsOf } from './node-events.ts'
 
@@ -22,7 +22,7 @@ export async function askToLeave(
 ) {
   const jobs = endingJobs(graph, ids)
   if (ending === 'none' ? jobs.length : ending === 'free' && jobs.some(job => job !== 'free'))
-    throw failure('节点正在处理任务，请等它完成或先取消。', 409)
+    throw stillWorking()
   await step(runNodeDeletionGuards(graph, ids, signal))
   for (const id of ids) await step(nodeEventsOf(graph, id).emit('delete'))
   await step(runNodeDeletionGuards(graph, ids, signal))

@@ -10,7 +10,9 @@ import {
   type PathRevision,
   type WorkspaceFileClient,
 } from '#renderer/files'
+import { cancelJobs, stillWorking, type UnfinishedJob } from '#renderer/generation'
 import { canvasesAmong } from './canvas-files.ts'
+import { jobsOnCanvases } from './canvas-jobs.ts'
 import { assertCanvasFilePath } from './canvas-names.ts'
 import { adoptCanvasMutationEntries } from './copy-workspace-files.ts'
 import type { OpenCanvases } from './open-canvases.ts'
@@ -25,6 +27,8 @@ export type MutationWorld = {
   listCanvases: () => Promise<string[]>
   /** Brings the page's lists in line, once the change has been made. */
   done: (canvases: readonly string[]) => Promise<unknown>
+  /** Orders that the user has agreed to lose with their canvas. */
+  agreed?: readonly UnfinishedJob[]
 }
 
 /** Moves or removes any file or folder of the project. Canvases in it keep still meanwhile, and open ones follow. */
@@ -51,8 +55,13 @@ export async function runCanvasFileMutation(
     await world.done(canvases)
     return
   }
-  if (target === undefined) await stepAside(world, path)
-  else for (const canvas of canvases) assertCanvasFilePath(rebasePath(canvas, path, target))
+  if (target === undefined) {
+    const jobs = await jobsOnCanvases(world, canvases)
+    const isAgreed = ({ requestId }: UnfinishedJob) => world.agreed?.some(job => job.requestId === requestId)
+    if (!jobs.every(isAgreed)) throw stillWorking()
+    await stepAside(world, path)
+    await cancelJobs(jobs)
+  } else for (const canvas of canvases) assertCanvasFilePath(rebasePath(canvas, path, target))
 
   await open.flushSave(async () => {
     const entries = adoptCanvasMutationEntries(open, mutation.sourceEntries ?? (await read()))

@@ -10,10 +10,12 @@ import type {
   FileMutation,
 } from '#renderer/canvas/core/services/canvas-services'
 import { createScopedWorkspaceFileClient, requireConfirmedRevisions } from '#renderer/files'
+import type { UnfinishedJob } from '#renderer/generation'
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { recall, remember } from '#renderer/page'
 import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
+import { jobsOnCanvases } from './canvas-jobs.ts'
 import { canvasPath, checkCanvasFolder, checkCanvasName } from './canvas-names.ts'
 import { copyCanvasFile } from './copy-canvas-file.ts'
 import { assertNotRetained, runCanvasFileMutation } from './file-mutation.ts'
@@ -21,8 +23,11 @@ import type { OpenCanvases } from './open-canvases.ts'
 
 const BUSY = '画布正在加载或编辑，请稍后重试'
 
-/** A canvas, and its revision when the user began to decide about it: what others store after that isn't touched. */
-export type SeenCanvas = CanvasListEntry & { revision?: string }
+/**
+ * A canvas, and its revision when the user began to decide about it: what others store after that isn't touched. `jobs`
+ * are the orders of one that may be deleted.
+ */
+export type SeenCanvas = CanvasListEntry & { revision?: string; jobs?: UnfinishedJob[] }
 
 export type CanvasList = ReturnType<typeof useCanvasList>
 
@@ -158,12 +163,13 @@ export function useCanvasList(
   const storedRevision = async (id: string) =>
     requireConfirmedRevisions((await files().list()).entries, id)[0]!.revision
 
-  async function mutate(mutation: FileMutation, signal?: AbortSignal) {
+  async function mutate(mutation: FileMutation, signal?: AbortSignal, agreed?: UnfinishedJob[]) {
     const { path, target } = mutation
     if (target === path) return
     const world = {
       files: files(),
       open,
+      agreed,
       listCanvases: () => refresh().then(() => canvases.value.map(({ id }) => id)),
       async done(changed: readonly string[]) {
         if (target !== undefined) folder.value = rebasePath(folder.value, path, target)
@@ -221,9 +227,9 @@ export function useCanvasList(
     return { folder: made }
   }
 
-  async function deleteCanvas(id: string, seen?: string) {
+  async function deleteCanvas(id: string, { revision, jobs }: Partial<SeenCanvas> = {}) {
     await findCanvas(id)
-    await mutate(asSeen(id, seen))
+    await mutate(asSeen(id, revision), undefined, jobs)
   }
 
   return {
@@ -237,11 +243,15 @@ export function useCanvasList(
     /** Finds canvases that others have made, but never moves the one whose name is being typed. */
     refresh: () => busy.value || renamed.value || refresh().catch(() => undefined),
     /** Before the user is asked about a canvas. Nothing where it can't be read, which is told. */
-    see: (canvas: CanvasListEntry): Promise<SeenCanvas | undefined> =>
-      storedRevision(canvas.id).then(
-        revision => ({ ...canvas, revision }),
-        error => void showErrorToast(error, '读取画布版本失败'),
-      ),
+    async see(canvas: CanvasListEntry, { withJobs = false } = {}): Promise<SeenCanvas | undefined> {
+      try {
+        const revision = await storedRevision(canvas.id)
+        const jobs = withJobs ? await jobsOnCanvases({ files: files(), open }, [canvas.id]) : undefined
+        return { ...canvas, revision, jobs }
+      } catch (error) {
+        showErrorToast(error, '读取画布版本失败')
+      }
+    },
     replace,
     show: ({ id }: CanvasListEntry) => change(() => switchCanvas(id), '切换画布失败'),
     create: () =>
@@ -253,7 +263,7 @@ export function useCanvasList(
     duplicate: ({ id }: CanvasListEntry) =>
       change(async () => open.show(await duplicateCanvas(id)), '复制画布失败'),
     createFolder: (text: string) => change(() => createCanvasFolder(text), '新建文件夹失败'),
-    remove: ({ id, revision }: SeenCanvas) => change(() => deleteCanvas(id, revision), '删除画布失败'),
+    remove: (canvas: SeenCanvas) => change(() => deleteCanvas(canvas.id, canvas), '删除画布失败'),
 
     operations: {
       findCanvas,
@@ -264,7 +274,7 @@ export function useCanvasList(
       moveCanvasFile: operation(moveCanvasFile),
       duplicateCanvas: operation(duplicateCanvas),
       createCanvasFolder: operation(createCanvasFolder),
-      deleteCanvas: operation(deleteCanvas),
+      deleteCanvas: operation((id: string) => deleteCanvas(id)),
       mutateWorkspaceFiles: operation(mutateWorkspaceFiles),
     },
   }

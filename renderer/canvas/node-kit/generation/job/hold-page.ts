@@ -33,7 +33,7 @@ export async function ordersSent() {
   if (!orders.size) return
   async function giveUp() {
     await pause(PAGE_SAVE_MS)
-    throw failure('生成服务没有回应，部分已确认的生成尚未提交，也未扣费', 422, { isUnfinished: true })
+    throw failure('部分已确认的生成尚未提交，也未扣费', 422, { isUnfinished: true })
   }
   await sayWhileWaiting('正在提交已确认的生成…', async () => {
     while (orders.size) await Promise.race([...orders, giveUp()])

@@ -1,0 +1,27 @@
+import { generationJobsApi } from '#contracts/api/generation'
+import { projectsApi, type UnfinishedJob } from '#contracts/api/projects'
+import { failure } from '#contracts/errors'
+import { hasEnded, isGivenUp } from '#contracts/generation/generation-rules'
+import { msg } from '#contracts/i18n/message'
+import { translateUi } from '#renderer/i18n'
+import { ask } from '#renderer/requests'
+
+export type { UnfinishedJob }
+
+/** What a project still has made. */
+export const unfinishedJobs = async (project: string) =>
+  (await ask(projectsApi.unfinished, { id: project })).jobs
+
+/** What it means for them that their nodes are about to go. Each may begin while the user reads this. */
+export const unfinishedNote = ({ length }: readonly UnfinishedJob[]) =>
+  length ? translateUi(msg`还有 ${length} 个生成没有完成，会一起取消；已经开始的仍会扣费。`) : ''
+
+/** Fails while one may still go on. */
+export async function cancelJobs(jobs: readonly UnfinishedJob[]) {
+  const left = await Promise.all(
+    jobs.map(({ requestId }) => ask(generationJobsApi.cancel, { id: requestId })),
+  )
+  if (!left.every(job => hasEnded(job) || isGivenUp(job))) throw stillWorking()
+}
+
+export const stillWorking = () => failure('节点正在处理任务，请等它完成或先取消。', 409)
