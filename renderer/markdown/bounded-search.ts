@@ -7,6 +7,9 @@ const LINK = /^!?\[(?:\\.|\[(?:\\.|[^[\]\\]){0,500}\]|[^[\]\\]){0,500}\]\(/s
 /** Characters that may be searched in vain for one document. Written by people, even a book stays far below. */
 const MOST_SEARCHED = 10_000_000
 
+/** How HTML ends that hides what is in it, or has no markdown. */
+const ENDS: Record<string, RegExp> = { '!--': /-->/, '?': /(?<!<)\?>/, '!': />/, pre: /<\/pre>/i }
+
 const ADDRESS = /^(https?:|ftp:|www\.|[\w.+-]{1,64}@)/i
 
 /**
@@ -15,13 +18,22 @@ const ADDRESS = /^(https?:|ftp:|www\.|[\w.+-]{1,64}@)/i
  */
 export function boundedSearch(): MarkedExtension {
   const searched = new WeakMap<object, number>()
+  function search<Found>(lexer: object, source: string, find: () => Found) {
+    const sum = searched.get(lexer) ?? 0
+    if (sum > MOST_SEARCHED) return undefined
+    const found = find()
+    if (!found) searched.set(lexer, sum + source.length)
+    return found
+  }
   function link(this: Tokenizer, source: string): object | undefined {
     if (!LINK.test(source)) return undefined
-    const sum = searched.get(this.lexer) ?? 0
-    if (sum > MOST_SEARCHED) return undefined
-    const found = Tokenizer.prototype.link.call(this, source)
-    if (!found) searched.set(this.lexer, sum + source.length)
-    return found
+    return search(this.lexer, source, () => Tokenizer.prototype.link.call(this, source))
+  }
+  /** A comment that is never closed would hide all that follows, and is text. */
+  function html(this: Tokenizer, source: string): false | undefined {
+    const [, start] = /^ {0,3}<(!--|\?|!(?=[a-z])|pre(?=[\s>]))/i.exec(source) ?? []
+    const isText = start && !search(this.lexer, source, () => ENDS[start.toLowerCase()]!.test(source))
+    return isText ? undefined : false
   }
   function url(this: Tokenizer, source: string): object | undefined {
     if (!ADDRESS.test(source)) return undefined
@@ -33,7 +45,7 @@ export function boundedSearch(): MarkedExtension {
     return (this.lexer as BoundedLexer).markedWords(source, masked.length - source.length)
   }
   const del = () => undefined // is found with the others
-  return { tokenizer: { emStrong, del, link, url } as object }
+  return { tokenizer: { emStrong, del, html, link, url } as object }
 }
 
 const { text, anyPunctuation, blockSkip, reflinkSearch } = Lexer.rules.inline.breaks

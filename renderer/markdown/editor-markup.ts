@@ -24,9 +24,9 @@ const BLOCK: Record<string, string> = {
 }
 /** What the editor writes for tasks and kept sources, and nowhere else. */
 const WRAPPERS = { label: '', input: 'type checked', span: SOURCE_ATTRIBUTE, div: SOURCE_ATTRIBUTE }
-const VOID = new Set(['br', 'img', 'hr', 'col', 'input'])
+export const VOID = new Set(['br', 'img', 'hr', 'col', 'input'])
 /** The limit is for tags that never end: without it, each would be looked for to the end of the text. */
-const TAG = /<(\/?)([a-z][\w-]*)((?:"[^"]*"|'[^']*'|[^>"']){0,1000})>/gi
+export const TAG = /<(\/?)([a-z][\w-]*)((?:"[^"]*"|'[^']*'|[^>"']){0,1000})>/gi
 const ATTRIBUTE = /([^\s=/]+)(?:\s*=\s*("[^"]*"|'[^']*'|\S+))?/g
 /** One at a time: a pattern of them all could split a stranger's text in so many ways that the page stands still. */
 const OWN_DECLARATION = /^((text-align|(min-)?width):[\w .]+)?$/
@@ -75,7 +75,7 @@ export function editorTags(tokens: readonly Token[]) {
   return held
 }
 
-const tagsOf = (html: string) =>
+export const tagsOf = (html: string) =>
   Array.from(html.matchAll(TAG), ([, slash, name, attributes]) => ({
     name: name!.toLowerCase(),
     closes: slash !== '',

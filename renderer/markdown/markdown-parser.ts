@@ -11,6 +11,7 @@ import { escapeHtml } from '#contracts/escape-html'
 import { PROMPT_TAG } from '#creative-core/markdown/prompt-tags'
 import { BoundedLexer, boundedSearch } from './bounded-search.ts'
 import { countItems } from './list-numbers.ts'
+import { isBracketedWord } from './shown-elements.ts'
 import { tabRows } from './tab-rows.ts'
 
 /** How something is shown that is kept as it was written. */
@@ -19,22 +20,16 @@ export type ShowSource = (source: string, place: 'block' | 'inline') => string
 /** What stands by itself in a document, as it was written and as HTML that is yet to be sanitised. */
 export type MarkdownBlock = { type: string; source: string; html: string }
 
-/** Names with their values; a scene between two rules is none. */
+/**
+ * Names with their values; a scene between two rules is none. Each line fits one alternative only: with two, a text that
+ * has no second rule would take twice as long with each line.
+ */
 const FRONT_MATTER =
-  /^---[ \t]*\n(?=[^\s#-])(?:(?:[\p{L}\p{N}_-]+:(?:[ \t].*)?|[ \t]+\S.*|[-#].*|[ \t]*)\n)+?(?:---|\.\.\.)[ \t]*(?:\n|$)/u
+  /^---[ \t]*\n(?=[^\s#-])(?:(?:[\p{L}\p{N}_][\p{L}\p{N}_-]*:(?:[ \t].*)?|[ \t]+\S.*|[-#].*|[ \t]*)\n)+?(?:---|\.\.\.)[ \t]*(?:\n|$)/u
 const FOOTNOTE = /^\[\^[^\]\s]+\]:.*(?:\n(?!\[\^|#|\s*\n|\s*$).+|\n\n+(?: {4}|\t).+)*/
 const FOOTNOTE_MARK = /^\[\^[^\]\s]+\]/
 
-const SVG = 'http://www.w3.org/2000/svg'
-const isElement = (name: string) =>
-  !(document.createElement(name) instanceof HTMLUnknownElement) ||
-  document.createElementNS(SVG, name).constructor !== SVGElement
-
-/** Writers put words such as <beat> or <SFX: rain> into angle brackets. As HTML, they would vanish. */
-const unlessWord = (source: string) => {
-  const [, name, colon] = /^<\/?([a-z][\w-]*)(:?)/i.exec(source) ?? []
-  return name && (colon || !isElement(name)) ? undefined : (false as const)
-}
+const unlessWord = (source: string) => (isBracketedWord(source) ? undefined : (false as const))
 const unlessPromptTag = (source: string) => (PROMPT_TAG.test(source) ? undefined : (false as const))
 
 /** The parser drops one whose name it knows, and with it each comment but the first, as in `[//]: # (cut)`. */
@@ -153,7 +148,8 @@ export function protectPreNewlines(markdown: string, entity = '&#10;') {
     if (type !== 'html') continue
     for (const { index } of raw.matchAll(/<pre\b[^>]*>/gi)) {
       const from = (closing.lastIndex = start + index)
-      if (from < written || !closing.test(text)) continue
+      if (from < written) continue
+      if (!closing.test(text)) return result + text.slice(written) // neither do the others end
       result += text.slice(written, from) + text.slice(from, closing.lastIndex).replaceAll('\n', entity)
       written = closing.lastIndex
     }

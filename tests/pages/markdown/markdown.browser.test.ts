@@ -78,6 +78,7 @@ test.each([
   ['marks that are never closed', `${'*a '.repeat(40_000)}b`],
   ['signs that an address may have', `A${'!'.repeat(400_000)}`],
   ['escaped signs', `${'\\*a\\* '.repeat(20_000)}b`],
+  ['comments that never end', '<!-- a\n\n'.repeat(5000)],
 ])('a stranger’s file opens at once, and stays as it was: %s', async (_, markdown) => {
   expect(await rewritten(markdown)).toBe(markdown)
 })
@@ -600,15 +601,61 @@ test('the first key replaces no front matter, and before it there is nothing to 
 })
 
 test('a preview runs nothing, and keeps no style but the alignment', async () => {
-  const html = await page.evaluate(
-    text => window.markdown.markdownDom(text).innerHTML,
+  const { html, live } = await page.evaluate(
+    text => {
+      const body = window.markdown.markdownDom(text)
+      const live = 'script, style, form, svg, [onclick], [onerror], [onload], [href^=javascript]'
+      return { html: body.innerHTML, live: body.querySelectorAll(live).length }
+    },
     `<script>alert(1)</script><style>*{}</style><form action="/x"></form><svg onload="alert(1)"></svg>
 
 <p style="color:red;text-align:center" onclick="alert(1)">a</p>
 
+<div><script>alert(1)</script><style>*{}</style></div>
+
 [x](javascript:alert(1)) [web](https://example.com) <img src=x onerror=alert(1)>`,
   )
-  expect(html).not.toMatch(/script|alert|<style|<form|<svg|color/)
+  expect(live).toBe(0)
+  expect(html).not.toContain('color')
   expect(html).toContain('<p style="text-align: center;">a</p>')
   expect(html).toContain('<a href="https://example.com" rel="noopener noreferrer" target="_blank">')
+})
+
+test('what stands in angle brackets hides no word that follows', async () => {
+  const names =
+    'title script style template textarea iframe noscript plaintext xmp svg math select dialog canvas video close-up ' +
+    'body link !-- ? !X pre div b table li a'
+  const hidden = await page.evaluate(
+    names =>
+      names.flatMap(name =>
+        ['Card: <$> in white.', '<$> in white.', '<div>\nCard: <$> in white.\n</div>', '- <$> in white.']
+          .filter(line => {
+            const text = `${line.replace('$', name)}\n\nThe harbour.`
+            const shown = document.body.appendChild(document.createElement('div'))
+            shown.append(...window.markdown.markdownDom(text).childNodes)
+            const isWhole = /in white\.\s+The harbour\./.test(shown.innerText)
+            const isApart = shown.lastElementChild?.outerHTML === '<p>The harbour.</p>'
+            shown.remove()
+            return !isWhole || !isApart
+          })
+          .map(line => line.replace('$', name)),
+      ),
+    names.split(' '),
+  )
+  expect(hidden).toEqual([])
+})
+
+test('HTML with blank lines in it stays one', async () => {
+  const inner = await page.evaluate(() => {
+    const text =
+      '<details>\n<summary>More</summary>\n\n<div>\n\nOne <b>two\n\n</div>\n\nThree\n\n</details>\n\nFour'
+    const details = window.markdown.markdownDom(text).querySelector('details')!
+    return [details.textContent.replace(/\s+/g, ' '), details.querySelector('div b')!.textContent]
+  })
+  expect(inner).toEqual([' More One two Three ', 'two'])
+})
+
+test('a text that begins as one with a head does, and has hundreds of such lines, opens at once', async () => {
+  const lines = 'Interview: the harbour\n' + '-Marta: no\n'.repeat(500)
+  expect(await rewritten(`---\n${lines}`)).toBe(`---\n\n${lines}`)
 })
