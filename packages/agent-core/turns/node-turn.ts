@@ -6,7 +6,7 @@ import type { AgentToolDefinition } from '#contracts/agent/tool-definition'
 import type { AgentTurnEvent } from '#contracts/agent/turn-events'
 import { failure } from '#contracts/errors'
 import { isRecord, recordOf } from '#contracts/json'
-import { isUnpaid, UNPAID } from '#contracts/models/text-model-errors'
+import { isUnpaid, TEXT_MODEL_FAILURES, UNPAID } from '#contracts/models/text-model-errors'
 import { createCompletionCheck } from './completion-check.ts'
 import { openTurnModel, relayToPage, runTurn, type SendEvent, type TurnContext } from './turn-context.ts'
 import { modelErrorText } from './turn-errors.ts'
@@ -83,6 +83,7 @@ async function answer(
     send,
   })
   if (reason === 'error' && isUnpaid(context.body.providerId, failureMessage)) throw failure(UNPAID, 402)
+  if (failureMessage?.includes(TEXT_MODEL_FAILURES.unheard)) throw failure(TEXT_MODEL_FAILURES.unheard, 424)
   if (reason !== 'done')
     throw failure(reason === 'length' ? '模型输出被截断，请精简指令后重试' : '这次生成未完成，请稍后重试')
   if (check.followUp()) throw failure('操作未完成，请重试。')

@@ -113,6 +113,13 @@ test.each([
   expect(generate(prompt, more)).rejects.toThrow(words),
 )
 
+test('who hears no answer is told that it may have been paid', async () => {
+  vi.spyOn(desk.asked, 'push').mockImplementationOnce(() => {
+    throw new TypeError('terminated') // as does a connection that breaks behind the request
+  })
+  await expect(generate('hello')).rejects.toThrow('没有收到模型的回答，这次可能已经扣费')
+})
+
 test('a line may arrive in pieces, but a stream must end with done', async () => {
   const bytes = new TextEncoder().encode('{"type":"text","delta":"狐"}\n\n{"type":"accepted"}')
   const body = new ReadableStream({
