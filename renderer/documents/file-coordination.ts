@@ -37,12 +37,20 @@ export function createFileCoordination(scope: DocumentScope, tabs: DocumentTabs,
       return isWithin(context.resource.path, mutation.path) && (!nodeId || context.resource.nodeId === nodeId)
     })
     await tabs.flushSave(affected.map(({ document }) => document))
+    if (affected.length) await assertFree(mutation)
     const layout = tabs.dock.value?.toJSON()
     const isActive = (tab: unknown) => Number(tab === tabs.active.value)
     const records = affected.toSorted((one, other) => isActive(one) - isActive(other)).map(recordOf)
     mutation.sourceEntries &&= adoptMutationEntries(mutation.sourceEntries)
     for (const { id } of affected) await tabs.closeTab(id, { reopenable: false })
     return { records, layout }
+  }
+
+  /** The store would refuse it as well, but a tab that has been closed by then can undo nothing any more. */
+  async function assertFree({ target }: FileMutation) {
+    if (target === undefined) return
+    const { entries } = await files.list('', signal)
+    if (entries.some(({ path }) => isWithin(path, target))) throw failure('目标文件已存在', 409)
   }
 
   /** Under new ids, in the splits that they had. */

@@ -33,6 +33,7 @@ import { correctedAddresses } from './corrected-addresses.ts'
 import { SENTENCE_SIGN } from './east-asian-marks.ts'
 import { blockPassage } from './editor-document.ts'
 import { SOURCE_ATTRIBUTE } from './editor-markup.ts'
+import { firstLine } from './first-line.ts'
 import { numbersOf } from './list-numbers.ts'
 import { listParts } from './list-parts.ts'
 import { loadMarkdownImage, type DocumentFiles } from './markdown-links.ts'
@@ -72,6 +73,7 @@ export const documentEditorExtensions = (context: EditorDocumentContext): AnyExt
   sourceAtom('sourceBlock', 'div'),
   sourceAtom('sourceInline', 'span'),
   sourceBeside,
+  firstLine,
 ]
 
 /** Items may begin with a heading or code, say, and below an empty line with anything. */
