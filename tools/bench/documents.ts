@@ -80,3 +80,53 @@ export async function compareDocumentQuickOpen(): Promise<Comparison> {
     goal: 'at most 12',
   }
 }
+
+/** Plain texts and ten times as long ones: what is done to them, until the next frame is drawn. */
+export async function compareDocumentTexts(): Promise<Comparison[]> {
+  const app = await openCanvasDesk('?canvas&lang=en')
+  await using _ = app.desk
+  const { page, press, store } = app
+  const drawn = () => page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
+  const view = '.ext-view[data-active]'
+
+  async function open(lines: number) {
+    const line = 'The fox runs along the river, and the hare looks after it.\n'
+    await store(`${lines}.txt`, 'text/plain', Buffer.from(line.repeat(lines)))
+    await app.open()
+    await showDocuments(app)
+    const opening = await timed(async () => {
+      await page.locator(`[role=treeitem][title="${lines}.txt"]`).click({ count: 2 })
+      await page.waitForSelector(`${view} [role=textbox][aria-label="${lines}.txt"]`)
+      await drawn()
+    })
+    await page.click(`${view} [role=textbox]`)
+    return opening
+  }
+  async function write(lines: number) {
+    const opening = await open(lines)
+    await page.keyboard.type('a')
+    const keys = await timed(() => page.keyboard.type('fox in the night').then(drawn))
+    return { opening, keys }
+  }
+  async function replace(lines: number) {
+    await open(lines)
+    await press('Control', 'h')
+    await page.type(`${view} [aria-label="Find text"]`, 'fox')
+    await page.type(`${view} [aria-label="Replace with"]`, 'wolf')
+    const button = await page.waitForSelector(`${view} ::-p-aria([name="Replace all"])`)
+    return timed(() => button!.click().then(drawn))
+  }
+
+  const [short, long] = [await write(8_500), await write(85_000)]
+  const shared = { unit: 'ms', goal: 'at most 12' }
+  return [
+    { name: 'A text of 5 MB is opened, or of 0.5', bare: short.opening, ours: long.opening, ...shared },
+    { name: '16 letters in a text of 5 MB, or of 0.5', bare: short.keys, ours: long.keys, ...shared },
+    {
+      name: '"Replace all" on 20,000 lines, or on 2,000',
+      bare: await replace(2_000),
+      ours: await replace(20_000),
+      ...shared,
+    },
+  ]
+}

@@ -6,7 +6,7 @@ import { compareConversations } from './conversations.ts'
 import { compareDeviceGrep, compareDeviceSnapshot, compareDeviceTransfer } from './device.ts'
 import { compareDirectorAssistant } from './director-assistant.ts'
 import { compareStageCommits, compareStageFrames, compareStageModelMemory } from './director-stage.ts'
-import { compareDocumentQuickOpen, compareDocumentTree } from './documents.ts'
+import { compareDocumentQuickOpen, compareDocumentTexts, compareDocumentTree } from './documents.ts'
 import { compareDownload } from './download.ts'
 import { compareFirstPage, compareFirstPageInTamil, compareFirstScript } from './first-page.ts'
 import { compareFrameGrab, comparePreview, compareTrim } from './media.ts'
@@ -60,6 +60,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareStoryboardGrowth,
   compareDocumentTree,
   compareDocumentQuickOpen,
+  compareDocumentTexts,
   compareAgentCalls,
   compareGuardedWrite,
   compareMcpCalls,
