@@ -348,3 +348,33 @@ test('a paid remake never locks: a clip of another length is fitted or handed ou
   await soon(() => status(id)).toBe('succeeded')
   expect([(await orders()).length, await paid()]).toEqual([5, 40])
 })
+
+test('what a conflict over the canvas has stopped goes on, or is forgotten, once the user has ended that', async () => {
+  await open([film, { ...maker('maker'), position: { x: 0, y: 900 } }], 'film')
+  const { orders, paid } = await tab()
+  await desk.press('Remake segments')
+  await desk.drag('.remake-timeline .lane', [0.1, 0.5], [0.1, 0.5])
+  const { id } = (await desk.nodes()).at(-1)
+  await desk.call(id, 'setPrompt', { prompt: 'A cat\n!held' })
+  await desk.call(id, 'generateVideo')
+  await soon(orders).toHaveLength(1)
+
+  const canvas = 'pictures-1.json'
+  const renameElsewhere = async () => {
+    const stored = JSON.parse(String(await desk.read(canvas)))
+    stored.nodes.find((node: { id: string }) => node.id === 'film').data.label = 'Their film'
+    await desk.overwrite(canvas, JSON.stringify(stored))
+  }
+  await expect.poll(() => renameElsewhere().then(() => true, String)).toBe(true) // the page may be saving it
+  await (await desk.graph()).evaluate(graph => void (graph.findNode('film').data.label = 'My film'))
+  await says('Refresh canvas')
+  await desk.call('maker', 'setPrompt', { prompt: 'Waves' })
+  await expect(desk.call('maker', 'generateVideo')).rejects.toThrow('changed elsewhere')
+  await desk.control('letGo')
+  await soon(() => status(id)).toBe('failed')
+
+  await desk.press('Refresh canvas')
+  await soon(() => status(id)).toBe('succeeded')
+  expect([(await orders()).length, await paid()]).toEqual([1, 10])
+  expect(await desk.page.$$('::-p-text(changed elsewhere)')).toEqual([])
+})

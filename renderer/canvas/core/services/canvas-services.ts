@@ -78,6 +78,8 @@ type FileServices = {
   persistCanvasTaskBinding: (nodeId?: string) => Promise<void>
   /** Brings what others have stored onto the screen, such as results that the main process has put on the canvas. */
   takeStoredCanvas: () => Promise<void>
+  /** Others have changed what was changed here as well: nothing is saved before the user has decided. */
+  canvasConflict: Readonly<Ref<boolean>>
 }
 
 type LibraryServices = {

@@ -15,6 +15,7 @@ import { holdPage } from './hold-page.ts'
 import { isOthersJob } from './job.ts'
 import { forgetOthersJob, noteOthersJob, openJobOf } from './open-job.ts'
 import { useStoryboardAttempt } from './storyboard-attempt.ts'
+import { useConflictEnd } from './use-conflict-end.ts'
 import { useGenerationProgress } from './use-generation-progress.ts'
 import { useGenerationRun } from './use-generation-run.ts'
 import { useJobRemoval } from './use-job-removal.ts'
@@ -76,6 +77,7 @@ export function useNodeJob(
     extraStatus: () => ({ requestId: boundId() }),
     ...useStoryboardAttempt(node, kind),
   })
+  useConflictEnd(run)
   const pending = computed(() => Boolean(boundId()) || run.outcome.value === 'pending')
   const deleting = useJobRemoval(context, { run, pending, cancel })
   /** The main process is being asked for a job of this node. */

@@ -9,6 +9,7 @@ import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWorkOptions } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { forgetOthersJob } from '#renderer/canvas/node-kit/generation/job/open-job'
+import { useConflictEnd } from '#renderer/canvas/node-kit/generation/job/use-conflict-end'
 import { promptWithTexts } from '#renderer/canvas/node-kit/generation/prompt-text'
 import type { NodeReferences } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
@@ -190,6 +191,10 @@ export function useSegmentRemake({
     if (isUnmerged && !isBusy() && !admitting.value) start(new Map())
   }
   const goOnQuietly = () => void goOn().catch(() => {}) // the canvas closes: its next body does it
+  useConflictEnd(job.run, () => {
+    unmerged = undefined
+    goOnQuietly()
+  })
   void nextTick(goOnQuietly) // the page that ordered it may have gone
   // the main process writes what it has fetched into the canvas file, from where it comes at any time
   watch(() => hasAllOutputs(run()) && !isBusy() && !admitting.value, goOnQuietly)
