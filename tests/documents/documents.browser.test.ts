@@ -305,7 +305,8 @@ test('tabs keep their splits through a rename and a reload', async () => {
   await expectAccessible(app.page, '.document-workspace')
 })
 
-test('whoever writes while the tabs of last time come back goes on there', async () => {
+/** The tabs of last time come back, the second only once `goOn` is called. */
+async function returnSlowly() {
   await showPanel('document')
   await click(row('notes'))
   for (const path of ['notes/a.md', 'notes/b.txt', 'mark.log']) {
@@ -325,11 +326,30 @@ test('whoever writes while the tabs of last time come back goes on there', async
     return () => (wanted.resolve(), void (window.fetch = send))
   })
   await showPanel('document')
+  return () => read.evaluate(goOn => goOn())
+}
+
+test('whoever writes while the tabs of last time come back goes on there', async () => {
+  const goOn = await returnSlowly()
   await append(' and')
-  await read.evaluate(goOn => goOn())
+  await goOn()
   await expect.poll(groups).toEqual([['notes/a.md', 'notes/b.txt', 'mark.log']])
   await app.page.keyboard.type(' two')
   await expect.poll(() => stored('notes/a.md')).toMatch(/fox one and two$/)
+})
+
+test('a new document opens also while the tabs of last time come back', async () => {
+  const goOn = await returnSlowly()
+  await button('新建', '.file-tree')
+  await choose('新建文件')
+  await answer('new.md')
+  await app.page.waitForSelector(row('new.md'))
+  await app.page.keyboard.type('early')
+  await goOn()
+  await expect.poll(() => texts('.editor-tab')).toHaveLength(4)
+  await app.page.waitForSelector(`${VIEW} [role=textbox]:focus`)
+  await app.page.keyboard.type(' bird')
+  await expect.poll(() => stored('new.md')).toBe('early bird')
 })
 
 test('what was edited and closed can be renamed, copied and moved at once, but not over another’s words', async () => {

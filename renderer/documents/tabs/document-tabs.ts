@@ -70,7 +70,7 @@ export function createDocumentTabs(
   const active = computed(() => tabs.get(activeId.value ?? ''))
   const closed: TabRecord[] = []
   const watches = new Map<OpenDocument, () => void>()
-  let latestOpen = 0
+  let latestPreview = 0
   const inTurn = createQueue()
 
   const all = () => [...tabs.values()]
@@ -102,13 +102,16 @@ export function createDocumentTabs(
   /** Opens run one after another. Gives nothing when the user cancels, or a newer preview has come. */
   async function openSelection(selection: DocumentSelection, options: OpenOptions = {}) {
     let question: OpenWithQuestion | undefined
+    // one that is brought back under its id takes nobody's place, and gives way to nobody
+    const replaces = options.preview === true && options.id === undefined
     function attempt(answer?: OpenWithChoice) {
-      const number = ++latestOpen
+      const number = replaces && ++latestPreview
       const answered: ViewerWish['ask'] = async asked => {
         question = asked
         return answer
       }
-      return inTurn(() => open(selection, options, answered, () => number !== latestOpen))
+      const isOvertaken = () => replaces && number !== latestPreview
+      return inTurn(() => open(selection, { ...options, replaces, isOvertaken }, answered))
     }
     const opened = await attempt()
     // the user may leave a question open for hours, and nobody else waits for the answer
@@ -118,15 +121,11 @@ export function createDocumentTabs(
 
   async function open(
     wanted: DocumentSelection,
-    options: OpenOptions,
+    options: OpenOptions & { replaces: boolean; isOvertaken: () => boolean },
     ask: ViewerWish['ask'],
-    hasSuccessor: () => boolean,
   ) {
     const { step } = beginWork(scope, options.signal)
-    const { id, preview = false, byAgent, behind } = options
-    // one that is brought back under its id takes nobody's place, and gives way to nobody
-    const replaces = preview && id === undefined
-    const isOvertaken = () => replaces && hasSuccessor()
+    const { id, preview = false, byAgent, behind, replaces, isOvertaken } = options
     await step(waitForDock())
     const selection = await step(project.ownerOf(wanted, scope.signal))
     const resource = resourceOf(selection, scope.directory)

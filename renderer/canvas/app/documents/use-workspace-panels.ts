@@ -7,17 +7,19 @@ import { tellPage } from '#renderer/page'
 
 const LOCATE_EVENT = 'quor-canvas-locate-node'
 
-/** A project shows its canvases or its documents. The documents load when they are first shown, and stay from then on. */
+/** A project shows its canvases or its documents. The documents load when they are first needed, and stay from then on. */
 export function useWorkspacePanels(documents: () => DocumentWorkspace | undefined) {
   const panel = ref<WorkspacePanel>('canvas')
   const view = shallowRef<Component>()
   let wanted = panel.value
 
+  const load = async () => void (view.value ??= await loadDocumentWorkspace())
+
   async function switchWorkspacePanel(to: WorkspacePanel) {
     wanted = to
     if (to === panel.value) return true
     try {
-      if (to === 'document') view.value ??= await loadDocumentWorkspace()
+      if (to === 'document') await load()
     } catch (error) {
       showErrorToast(error, '文档面板无法打开')
     }
@@ -36,5 +38,5 @@ export function useWorkspacePanels(documents: () => DocumentWorkspace | undefine
     if (panel.value === 'document' && (await switchWorkspacePanel('canvas'))) tellPage(LOCATE_EVENT, detail)
   })
 
-  return { view, current: () => panel.value, switchTo: switchWorkspacePanel, documents }
+  return { view, current: () => panel.value, switchTo: switchWorkspacePanel, load, documents }
 }

@@ -1,7 +1,7 @@
 import type { DocumentPanelState } from '#contracts/agent/canvas-messages'
 import { canvasSchemas, type CanvasToolArguments, type PanelToolName } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
-import type { JsonRecord } from '#contracts/json'
+import { recordOf, type JsonRecord } from '#contracts/json'
 import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
 import { waitFor } from './wait-for.ts'
 
@@ -12,7 +12,9 @@ export type WorkspacePanels = {
   current: () => WorkspacePanel
   /** Whether that panel shows now. */
   switchTo: (panel: WorkspacePanel) => Promise<boolean>
-  /** Nothing until the documents were shown for the first time; from then on also while they are behind. */
+  /** Brings the documents in, behind the canvas unless they show. */
+  load: () => Promise<void>
+  /** Nothing until they have loaded; from then on also while they are behind. */
   documents: () => DocumentPanel | undefined
 }
 
@@ -37,11 +39,13 @@ export async function callPanelTool(
 ) {
   if (name === 'switchPanel') return switchPanel(panels, args.panel)
   const checked = await parseToolArguments(name, canvasSchemas[name], args)
-  const looksOnly = name === 'getDocument' && panels.documents()
-  if (!looksOnly && !(await panels.switchTo('document'))) throw failure('文档面板无法打开', 409)
+  await panels.load()
   const documents = await waitFor(panels.documents, signal)
   const answer = await documents[name](checked as never, signal)
   signal.throwIfAborted()
+  // what was refused, or has found nothing to do, leaves the user where they are
+  const hasActed = name !== 'getDocument' && recordOf(answer).closedViews !== 0
+  if (hasActed && !(await panels.switchTo('document'))) throw failure('文档面板无法打开', 409)
   return name === 'openDocument' ? documents.getDocument({}, signal) : answer
 }
 
