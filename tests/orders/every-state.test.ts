@@ -1,7 +1,13 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { GenerationJob } from '#contracts/generation/generation-records'
 import { hasEnded, type GenerationPhase } from '#contracts/generation/generation-rules'
-import { changeJob, noJob, problemOf, type JobNews } from '#renderer/canvas/node-kit/generation/job/job'
+import {
+  changeJob,
+  noJob,
+  problemOf,
+  stageOf,
+  type JobNews,
+} from '#renderer/canvas/node-kit/generation/job/job'
 import type { GenerationFailure } from '#renderer/generation'
 import { createJobRunner } from '#renderer/generation/run-job'
 import { costOf } from '#renderer/studio/history/generation'
@@ -28,6 +34,7 @@ import type { WorkspaceFiles } from '#workspace-core/file-types'
 
 const PRICE = 2
 const ID = 'request-000000000001'
+const STOP = AbortSignal.abort()
 
 /** An order as it is at the service, and what the app knows of it. */
 type World = { task: GenerationTaskRecord; service: Service }
@@ -115,26 +122,26 @@ function allWorlds() {
   return [...found.values()]
 }
 
-/** What a node says of a job that has ended, or that it would ask again. */
-async function followInNode(job: GenerationJob) {
+/** What a node says of a job that has ended, or that it would ask again; with `stop`, of one that the user cancels. */
+async function followInNode(job: GenerationJob, stop?: AbortSignal) {
   let node = noJob
   const hear = (news: JobNews) => void (node = changeJob(node, news, 0))
   let asked = 0
   const ask = async () => {
-    if (asked++) throw Object.assign(new Error('asks again'), { status: 404 })
+    if (asked++ && !stop) throw Object.assign(new Error('asks again'), { status: 404 })
     return job as never
   }
   const collect = async () => []
   hear({ type: 'started' })
   try {
     const onStatus = (phase: GenerationPhase) => hear({ type: 'told', phase })
-    await createJobRunner(ask, { image: collect, video: collect }).resume('image', ID, { onStatus })
+    await createJobRunner(ask, { image: collect, video: collect }).resume('image', ID, { onStatus }, stop)
     hear({ type: 'succeeded' })
   } catch (failure) {
     hear({ type: 'failed', failure: failure as GenerationFailure })
   }
   const { text = '', billing = '' } = problemOf(node) ?? {}
-  return { asksAgain: asked > 1, says: `${text} ${billing}` }
+  return { asksAgain: asked > 1, stage: stageOf(node), says: `${text} ${billing}` }
 }
 
 const worlds = allWorlds()
@@ -150,22 +157,37 @@ test('no node waits for a job of which nobody asks any more, and none calls free
 
   const faults = new Set<string>()
   for (const [index, { task, service }] of worlds.entries()) {
-    const job = { ...(await presentTask({} as WorkspaceFiles, task)), ok: true, requestId: ID }
+    const tell = async (task: GenerationTaskRecord) => ({
+      ...(await presentTask({} as WorkspaceFiles, task)),
+      ok: true,
+      requestId: ID,
+    })
+    const job = await tell(task)
     const fault = (kind: string, more: unknown) =>
       void faults.add(`${kind}: ${JSON.stringify([task.status, task.result, service, more])}`)
     if (asked.has(index) === hasEnded(task.result))
       fault('asked for, though it has ended, or not, though it has not', '')
-    if (!hasEnded(job)) continue
+    if (!hasEnded(job)) {
+      const result = requestCancellation(task) ?? task.result
+      const stopped = await followInNode(await tell({ ...task, status: result.status, result }), STOP)
+      if (!['cancelled', 'pending'].includes(stopped.stage)) fault('goes on after a cancel', stopped)
+      checkCost(stopped.says, service, fault)
+      continue
+    }
     const node = await followInNode(job)
     if (node.asksAgain) fault('waits for ever', node)
     checkCost(node.says, service, fault)
     const { points } = costOf(job)
-    if (points !== undefined && points !== service.charged) fault('has a wrong cost in the history', points)
+    if (points !== undefined && points !== costAt(service)) fault('has a wrong cost in the history', points)
   }
   expect([worlds.length, ...faults]).toEqual([worlds.length])
 }, 60_000)
 
-function checkCost(says: string, { charged }: Service, fault: (kind: string, more: unknown) => void) {
+/** Nobody knows what one costs that may still be running. */
+const costAt = ({ status, charged }: Service) =>
+  status === 'queued' || status === 'running' ? undefined : charged
+
+function checkCost(says: string, service: Service, fault: (kind: string, more: unknown) => void) {
   const told = /未扣/.test(says) ? 0 : Number(/已扣 ([\d.]+)/.exec(says)?.[1] ?? NaN)
-  if (!Number.isNaN(told) && told !== charged) fault('says a wrong cost', says)
+  if (!Number.isNaN(told) && told !== costAt(service)) fault('says a wrong cost', says)
 }
