@@ -57,9 +57,14 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
   const places = new Set<Span>()
   /** What is being pasted or dropped. */
   let coming: DataTransfer | null = null
+  /** The latest change came from elsewhere. What the user types is no part of its step, nor the other way round. */
+  let wasShown = false
 
   const extensions = [
-    history({ minDepth: UNDO_STEPS }),
+    history({
+      minDepth: UNDO_STEPS,
+      joinToEvent: (change, isAdjacent) => isAdjacent && wasShown === Boolean(change.annotation(isShown)),
+    }),
     keymap.of(keys),
     settings.of(extensionsFor(given)),
     dropCursor(),
@@ -101,7 +106,8 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
       steps: state.field(historyField),
     })
     if (formerFields.size > FORMER_LIMIT) formerFields.delete(formerFields.keys().next().value!)
-    if (transactions.some(transaction => transaction.annotation(isShown))) return
+    wasShown = transactions.some(change => change.annotation(isShown))
+    if (wasShown) return
     const entered: FieldChange[] = []
     changes.iterChanges((start, end, _from, _to, inserted) =>
       entered.push({ start, end, text: inserted.toString() }),
