@@ -644,3 +644,49 @@ test('the palette and agents prepare nodes without ordering, and a group generat
   expect(await desk.call('one', 'generateInpaint')).toMatchObject({ status: 'generating' })
   await succeeded('one')
 })
+
+test('what is ordered waits for what it is made of: pictures that are made anew, and texts that a model writes', async () => {
+  const maker = (id: string, x: number, prompt: string) => {
+    const { data, ...node } = pictureNode(id, x, 0, 'assets/in/scene.png', GENERATION)
+    return { ...node, data: { ...data, prompt } }
+  }
+  const wire = (source: string, sourceHandle: string) => ({
+    id: `${source}-poster`,
+    source,
+    sourceHandle,
+    target: 'poster',
+    targetHandle: 'in',
+  })
+  const story = { id: 'story', type: 'remote-textNode', position: { x: 0, y: 600 }, data: {} }
+  await desk.show([maker('fox', 0, '!held\nA fox'), maker('poster', 800, 'A poster'), story], {
+    edges: [wire('fox', 'image'), wire('story', 'text')],
+    viewport: { x: 420, y: 160, zoom: 0.5 },
+  })
+  await desk.call('story', 'setText', { text: 'On a hill' })
+  const ordered = (await orders()).length
+  const placed = async () => (await orders()).slice(ordered)
+  const generateAll = async () => {
+    await desk.page.mouse.click(1300, 850)
+    await pressKeys(desk.page, 'Control', 'KeyA')
+    await desk.press('Generate all')
+    await told('“poster” begins once “fox” has its new result')
+    await desk.page.locator('.fx-confirm .el-button--primary').click()
+  }
+  await generateAll()
+  await expect.poll(placed).toHaveLength(1)
+  await desk.focus('poster')
+  await told('Begins once “fox” has its new result')
+  await desk.control('letGo')
+  await expect.poll(placed).toHaveLength(2)
+  const sha256 = createHash('sha256')
+    .update(await desk.pictureOf('fox'))
+    .digest('hex')
+  expect((await placed())[1]).toMatchObject({ references: [{ sha256 }] })
+  await succeeded('poster')
+
+  await desk.call('story', 'setConfig', { prompt: '!slow 1\n!long 300' })
+  await desk.call('story', 'generateText')
+  await desk.call('poster', 'generateImage')
+  await expect.poll(placed).toHaveLength(3)
+  expect((await placed())[2]!.prompt.split(/\s+/).length).toBeGreaterThan(300)
+})

@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { computed, reactive, ref, shallowRef } from 'vue'
+import { computed, reactive, readonly, ref, shallowRef } from 'vue'
 import type { NodeReference } from '#contracts/agent/turn-events'
 import { failure } from '#contracts/errors'
 import {
@@ -21,10 +21,10 @@ export type AssistantReferences = {
   /** A reference without content has no value. */
   list(): NodeReference[]
   history(): unknown
-  /** Reads what is yet to be read, brings the prompt's tags up to date, and fails where one is gone. */
+  /** Waits until all is whole, brings the prompt's tags up to date, and fails where one is gone. */
   preparePrompt(): Promise<void>
-  /** Reads what is yet to be read, and leaves the prompt alone. */
-  readAll(): Promise<void>
+  /** Waits for texts that are yet to be read or written, and leaves the prompt alone. */
+  completeAll(): Promise<void>
 }
 
 export type Assistant = ReturnType<typeof useAssistant>
@@ -42,6 +42,7 @@ export function useAssistant(director: Director, references: AssistantReferences
   const activities = useActivities(director)
   const models = shallowRef<ListedTextModel[]>([])
   const modelsLoading = ref(false)
+  const sending = ref(false)
   const chosenModel = computed(() => models.value.find(model => modelKey(model) === data.model))
 
   const promptModel = computed<PromptModel>({
@@ -100,7 +101,7 @@ export function useAssistant(director: Director, references: AssistantReferences
     signal?.throwIfAborted()
     let input
     try {
-      await (isWritten ? references.preparePrompt() : references.readAll())
+      await (isWritten ? references.preparePrompt() : references.completeAll())
       signal?.throwIfAborted()
       input = checkedInput(ownInstruction ?? prompt.value)
     } catch (error) {
@@ -134,6 +135,8 @@ export function useAssistant(director: Director, references: AssistantReferences
       setPrompt,
       run,
     },
+    /** From the press to the end of its run, which may have to wait for a reference. */
+    sending: readonly(sending),
     referenceCount: computed(() => references.list().length),
     /** Where the reader is in the list of runs, which is taken away whenever something else is shown. */
     place: reactive({ atEnd: true, offset: 0 }),
@@ -148,7 +151,8 @@ export function useAssistant(director: Director, references: AssistantReferences
     /** A run that has a row tells of its failure there. */
     async send() {
       const last = tasks.value.at(-1)?.id
-      const { ok, cancelled, error } = await run()
+      sending.value = true
+      const { ok, cancelled, error } = await run().finally(() => (sending.value = false))
       if (!ok && !cancelled && tasks.value.at(-1)?.id === last) ElMessage.error(error)
     },
   }

@@ -29,6 +29,12 @@ export function nodeDataFlow(graph: CanvasGraph) {
       const port = findPort(node, 'source', portId)
       return node && port && sourceValue({ node, port })
     },
+    /** Whether what one node makes reaches the other, be it through more nodes. */
+    feeds(source: string, nodeId: string) {
+      const reached = new Set([nodeId])
+      for (const id of reached) for (const edge of edgesInto(id)) reached.add(edge.source)
+      return source !== nodeId && reached.has(source)
+    },
   }
 }
 

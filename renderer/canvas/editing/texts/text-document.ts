@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, reactive, readonly, ref, watch, type Ref } from 'vue'
+import { computed, onScopeDispose, reactive, readonly, ref, shallowRef, watch, type Ref } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
 import { nodeTextFile } from '#contracts/workspace/project-layout'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -58,6 +58,8 @@ export function createTextDocument(
   }
 
   const writer = ref<TextWriter>()
+  /** A model's work on the text, from the order to the last word. */
+  const ordered = shallowRef<Promise<unknown>>()
   /** What the writer has found: undo brings it back. */
   let former = { text: '' }
   let step: ReturnType<typeof remember>
@@ -264,6 +266,13 @@ export function createTextDocument(
     ready,
     /** A model is writing. */
     arriving: computed(() => writer.value === 'model'),
+    /** Settles with the model that has been asked to write; whoever needs the text waits for it. */
+    ordered: readonly(ordered),
+    /** Has a model write. */
+    async order(write: () => Promise<unknown>) {
+      const work = (ordered.value = write())
+      await work.finally(() => (ordered.value = undefined))
+    },
     /** It isn't written yet: a text may still be arriving. */
     put,
     rest,

@@ -1,5 +1,6 @@
 import { effectScope, onScopeDispose, shallowRef, watch, type EffectScope, type Ref } from 'vue'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { useViewMoves } from '#renderer/canvas/core/graph/use-view-moves'
@@ -7,6 +8,7 @@ import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-his
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { lateBodies } from '#renderer/canvas/core/node/node-bodies'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { createTextDocument, type TextNodeDocument } from './text-document.ts'
 import type { TextFiles } from './text-file.ts'
 
@@ -36,6 +38,18 @@ export async function readTexts(graph: CanvasGraph, nodes: readonly GraphNode[])
     await document.ready()
     if (!document.loaded.value) throw failure(document.error.value || '文本尚未加载', 409)
   }
+}
+
+/** A model is at work on the node's text, or about to begin. */
+export const isBeingWritten = (graph: CanvasGraph, node: GraphNode) =>
+  node.type === TEXT_TYPE && textDocumentOf(graph, node).ordered.value !== undefined
+
+/** Resolves once no model is at work on the texts of these nodes any more; fails where one breaks off. */
+export async function finishTexts(graph: CanvasGraph, nodes: readonly GraphNode[]) {
+  for (const node of nodes.filter(node => isBeingWritten(graph, node)))
+    await textDocumentOf(graph, node).ordered.value!.catch(() => {
+      throw failure(msg`“${nodeDisplayLabel(node)}”没有写完，请先检查它的文本`, 409)
+    })
 }
 
 /**

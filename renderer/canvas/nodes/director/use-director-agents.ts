@@ -9,7 +9,7 @@ export function useDirectorAgents(context: NodeContext, director: Director) {
   const references = useNodeReferences(context)
   const assistant = useAssistant(director, {
     preparePrompt: references.preparePrompt,
-    readAll: references.readAll,
+    completeAll: references.completeAll,
     history: references.history,
     list() {
       const names = new Map(references.history().map(({ index, name }) => [index, name || undefined]))

@@ -1,5 +1,6 @@
 import { crc32, deflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
+import { fillPlain } from '#contracts/i18n/message'
 import type { ImageModel } from '#contracts/models/media-models'
 import {
   effectiveRatio,
@@ -21,6 +22,7 @@ const model = (fields: Partial<ImageModel>): ImageModel => ({
   modelId: 'm',
   label: '',
   note: '',
+  maxReferences: 9,
   ...fields,
 })
 const settings = (fields = {}) => ({ ...imageGenerationData({}), ...fields })
@@ -87,6 +89,20 @@ test.each<[string, ImageModel, object, SourceContext, string]>([
     { referenceCount: 3 },
     '生成数量超出当前上限',
   ],
+  [
+    'has too many references',
+    model({ maxReferences: 2 }),
+    {},
+    { referenceCount: 3 },
+    '当前模型最多支持 2 张参考图',
+  ],
+  [
+    'has no room for a result',
+    model({ maxReferences: 5, maxCombinedImages: 5 }),
+    {},
+    { referenceCount: 5 },
+    '当前模型最多支持 4 张参考图',
+  ],
   ['has no transparency', tiered, transparent, { referenceCount: 0 }, '当前模型不支持透明背景'],
   [
     'needs a PNG',
@@ -110,7 +126,8 @@ test.each<[string, ImageModel, object, SourceContext, string]>([
     '至少 262144 像素',
   ],
 ])('an order %s', (_case, chosen, fields, context, issue) => {
-  const told = settingsIssue(settings(fields), chosen, context)
+  const found = settingsIssue(settings(fields), chosen, context)
+  const told = typeof found === 'string' ? found : fillPlain(found)
   expect(issue ? told : [told]).toEqual(issue ? expect.stringContaining(issue) : [''])
 })
 

@@ -1,3 +1,4 @@
+import { msg, type Message } from '#contracts/i18n/message'
 import type { ImageModel } from '#contracts/models/media-models'
 import type { ImageSettings } from './image-settings.ts'
 
@@ -15,15 +16,26 @@ export type SourceContext = {
 export type SourceImage = { format: 'png' | 'jpeg'; pixels: number; hasAlpha: boolean }
 
 /** Why the settings can't be ordered, as a translation key; empty when they can. */
-export function settingsIssue(settings: ImageSettings, model: ImageModel, context: SourceContext) {
+export function settingsIssue(
+  settings: ImageSettings,
+  model: ImageModel,
+  context: SourceContext,
+): Message | string {
   const { background, format, layerDecomposition, size, count } = settings
   const transparency = background === 'transparent' && transparencyIssue(model, format, context)
   if (transparency) return transparency
   if (layerDecomposition) return layersIssue(model, size, context)
+  const references = mostReferences(model)
+  if (!context.inpaint && context.referenceCount > references)
+    return references ? msg`当前模型最多支持 ${references} 张参考图` : '当前模型不支持参考图'
   const fits =
     Number.isSafeInteger(count) && count >= 1 && count <= mostResults(model, context.referenceCount)
   return fits ? '' : '生成数量超出当前上限，请重新选择'
 }
+
+/** Some models count references and results together, and one of these there has to be. */
+const mostReferences = ({ maxReferences = 0, maxCombinedImages = Infinity }: ImageModel) =>
+  Math.min(maxReferences, maxCombinedImages - 1)
 
 /** Some models count references and results together. */
 export function mostResults({ maxCount, maxCombinedImages = Infinity }: ImageModel, referenceCount: number) {

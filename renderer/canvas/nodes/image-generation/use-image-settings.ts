@@ -105,14 +105,10 @@ export function useImageSettings(
   const ready = computed(() => {
     if (redraw()) return Boolean(model.value?.regionEdit && !issue.value && data().inpaintPrompt.trim())
     const arriving = references.references.value
-    const { maxReferences = 0, maxCombinedImages = Infinity } = model.value ?? {}
-    const pictureCount = arriving.filter(({ dataType }) => dataType === 'IMAGE').length
     return (
       model.value !== undefined &&
       !issue.value &&
       arriving.every(({ value }) => value !== undefined) &&
-      pictureCount <= maxReferences &&
-      pictureCount + data().count <= maxCombinedImages &&
       (data().layerDecomposition || promptWithTexts(data().prompt, arriving) !== '')
     )
   })

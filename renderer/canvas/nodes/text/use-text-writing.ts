@@ -140,7 +140,7 @@ export function useTextWriting(context: NodeContext, document: TextNodeDocument)
     ready,
     cancel,
     start() {
-      if (ready.value) run(write).catch(() => {}) // the user was told, and agents ask
+      if (ready.value) run(() => document.order(write)).catch(() => {}) // the user was told, and agents ask
     },
   }
 }

@@ -66,6 +66,8 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
       ratios: setup?.ratios ?? [],
       matchingModes: setup?.matching ?? [],
       referenceMismatch: mismatch() || null,
+      // `referenceMismatch` is for agents, and names what to connect in their words
+      ...(generation.notice.value && { issue: generation.notice.value }),
       estimate: price
         ? { points: totalPoints(price.points, generation.count.value), source: price.source ?? 'server' }
         : null,

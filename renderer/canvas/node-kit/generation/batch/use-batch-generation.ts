@@ -11,17 +11,14 @@ import { nodeDataFlow } from '#renderer/canvas/core/ports/data-flow'
 import { beginCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
-import { holdPage } from '#renderer/canvas/node-kit/generation/job/hold-page'
 import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
-
-/** The page has six connections to its server, and the canvas is to be saved meanwhile. */
-const MOST_AT_ONCE = 4
+import { laterOrders, placeOrders, type AgreedOrder } from './place-orders.ts'
 
 /** What a node answers that is asked for its settings; `issue` and `referenceMismatch` say what keeps it from beginning. */
 type Quoted = { estimate?: { points?: number } | null; issue?: string; referenceMismatch?: string | null }
-/** A node, and another whose result it refers to, which is yet to be made; by their names. */
+/** A node, and another whose result it refers to, which is being made or yet to be; by their names. */
 type Waiting = { node: string; source: string }
 export type BatchQuestion = {
   points: number
@@ -30,6 +27,8 @@ export type BatchQuestion = {
   replaces: boolean
   /** Nodes that can't begin yet. */
   waiting: readonly Waiting[]
+  /** Nodes that begin by themselves, once another has been made anew. */
+  later: readonly Waiting[]
   answer: (agreed: boolean) => void
 }
 
@@ -41,6 +40,13 @@ export function waitingText(waiting: readonly Waiting[]) {
     : msg`“${node}”要等“${source}”有结果后才能生成。`
 }
 
+export function laterText(later: readonly Waiting[]) {
+  const { node, source } = later[0]!
+  return later.length > 1
+    ? msg`${later.length} 个节点会等所引用的新结果完成后再生成，例如“${node}”会等“${source}”。`
+    : msg`“${node}”会等“${source}”的新结果完成后再生成。`
+}
+
 /**
  * Generates with all nodes that can, those in groups too, after one confirmation of what they cost together. Nobody
  * pays again for what is finished while something else is missing.
@@ -50,7 +56,8 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
   const batch = useCanvasService('batchCanvasHistory')
   const canvasSignal = useCanvasService('canvasOperationSignal')
   const tools = canvasNodeTools(graph)
-  const { getTargetValues } = nodeDataFlow(graph)
+  const { getTargetValues, feeds } = nodeDataFlow(graph)
+  const later = laterOrders(graph)
   const generating = ref(false)
   /** The sum that the user is being asked about. */
   const question = shallowRef<BatchQuestion>()
@@ -98,7 +105,7 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
       const node = graph.findNode(nodeId)!
       const kind = name === 'node:generateVideo' ? 'video' : 'image'
       const done = canvasMediaPath(node.data.outputs, kind) !== ''
-      return { nodeId, name, runs: openJobOf(node) !== undefined, done }
+      return { nodeId, name, runs: openJobOf(node) !== undefined || later.has(nodeId), done }
     })
     const idle = listed.filter(({ runs }) => !runs)
     const missing = idle.filter(({ done }) => !done)
@@ -113,25 +120,29 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
     const prices: number[] = []
     for (const { nodeId } of functions) prices.push(await priceOf(nodeId, work))
     if (gone) return
+    const isRenewed = (id: string) =>
+      openJobOf(graph.findNode(id)!) !== undefined || functions.some(({ nodeId }) => nodeId === id)
+    const orders = functions.map(({ nodeId, name }, index): AgreedOrder => {
+      const sources = new Set(getTargetValues(nodeId, 'in').map(({ source }) => source))
+      // in a circle, each takes what is there
+      const renewed = [...sources].filter(source => isRenewed(source) && !feeds(nodeId, source))
+      return { nodeId, name, points: prices[index]!, sources: renewed }
+    })
 
     const { promise: agreed, resolve: answer } = Promise.withResolvers<boolean>()
     question.value = {
-      points: prices.reduce((sum, points) => sum + points),
+      points: orders.reduce((sum, { points }) => sum + points, 0),
       kept: idle.length - wanted.length,
       replaces: !missing.length,
       waiting,
+      later: orders.flatMap(({ nodeId, sources: [source] }) =>
+        source === undefined ? [] : [{ node: nameOf(nodeId), source: nameOf(source) }],
+      ),
       answer,
     }
     if (!(await agreed.finally(() => (question.value = undefined)))) return
     work.check()
-    const left = functions.entries()
-    async function orderNext() {
-      for (const [index, { nodeId, name }] of left)
-        await tools
-          .call({ nodeId, name, args: { expectedGroupPoints: prices[index] } }, work.signal)
-          .catch(error => showErrorToast(error, '操作未完成，请重试。'))
-    }
-    await holdPage(Promise.all(Array.from({ length: MOST_AT_ONCE }, orderNext)))
+    await placeOrders(graph, beginCanvasWork(graph, [canvasSignal()]), orders)
   }
 
   return {

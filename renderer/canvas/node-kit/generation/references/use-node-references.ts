@@ -22,7 +22,7 @@ import {
 } from '#renderer/canvas/core/ports/prompt-references'
 import { encodeReferenceKey, sortByReferenceOrder } from '#renderer/canvas/core/ports/reference-keys'
 import { isDataTypeCompatible, isTypedValue, type MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { readTexts } from '#renderer/canvas/editing/texts/text-documents'
+import { finishTexts, isBeingWritten, readTexts } from '#renderer/canvas/editing/texts/text-documents'
 import {
   getReferencesTool,
   pageOf,
@@ -40,7 +40,7 @@ export type NodeReferences = ReturnType<typeof useNodeReferences>
 /** What a node's prompt can speak of: all that is wired into its input, in the user's own order. */
 export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, port = 'in') {
   const graph = useCanvasGraph()
-  const { getTargetValues } = nodeDataFlow(graph)
+  const { getTargetValues, feeds } = nodeDataFlow(graph)
   const pictures = shallowReactive(new Map<string, string>())
 
   const references = computed<readonly TargetInputValue[]>({
@@ -49,6 +49,8 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
       (node.data.referenceOrder = { ...storedOrder(), [port]: ordered.map(encodeReferenceKey) }),
   })
   const storedOrder = () => (node.data.referenceOrder ?? {}) as Record<string, string[] | undefined>
+
+  const sources = () => references.value.map(({ source }) => graph.findNode(source)!)
 
   const mentions = computed(() =>
     promptReferenceItems(references.value, key => pictures.get(key)).map((item): ReferenceMention => {
@@ -102,15 +104,21 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
   }
 
   /** Texts far from the view are read some time after the canvas opens. Fails where one can't be. */
-  const readAll = () =>
-    readTexts(
+  const readAll = () => readTexts(graph, sources())
+
+  /** What goes out with an order is whole: texts are read, and no model is still writing one. */
+  async function completeAll() {
+    await readAll()
+    const waitsForThis = ({ id }: GraphNode) => isBeingWritten(graph, node) && feeds(node.id, id)
+    await finishTexts(
       graph,
-      references.value.map(({ source }) => graph.findNode(source)!),
+      sources().filter(source => !waitsForThis(source)),
     )
+  }
 
   /** Comes before a generation: brings the prompt's tags up to date with the references, and fails where one is gone. */
   async function preparePrompt() {
-    await readAll()
+    await completeAll()
     const model = storedPrompt(node)
     assertPromptReferencesConnected(model, mentions.value)
     setPrompt(promptModelWithReferences(model, mentions.value))
@@ -179,6 +187,7 @@ export function useNodeReferences({ node, nodeEvent, nodeTools }: NodeContext, p
     mention,
     unmention,
     readAll,
+    completeAll,
     preparePrompt,
     /** For the history of generations: what the prompt's markers stood for. */
     history: (): ReferenceHistoryEntry[] =>
