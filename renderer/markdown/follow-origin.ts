@@ -69,7 +69,9 @@ export const sourceTransfer = (path: () => string) => {
     const followed = followedText(text, event.clipboardData, path())
     if (followed === text) return
     event.preventDefault()
-    document.execCommand('insertText', false, followed)
+    // a long text entered as such takes the browser seconds
+    const escaped = followed.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+    document.execCommand('insertHTML', false, escaped)
   }
   return { copy, cut: copy, paste }
 }
