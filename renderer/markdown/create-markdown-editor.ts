@@ -10,6 +10,7 @@ import { carryOrigin, followOrigin } from './follow-origin.ts'
 import { readEditorDocument } from './editor-document.ts'
 import { pastedToEditorHtml } from './editor-html.ts'
 import { copiedText, serializeEditorMarkdown, wordsOfEditor } from './editor-markdown.ts'
+import { placeForImages } from './image-place.ts'
 import { ENTER, fieldWriters, type TypedAhead } from './keys-ahead.ts'
 import { insertMarkdown, pasteMarkdown } from './paste-markdown.ts'
 import { fitPlainText } from './pasted-text.ts'
@@ -116,6 +117,7 @@ export function createMarkdownEditor({
       editor.view.focus() // at once: the command waits for a frame, and keys may come before it
     },
     typeOn: (typed: TypedAhead) => typeOn(editor, typed),
+    placeForImages: (drop?: DragEvent) => placeForImages(editor, drop),
     /** Whoever is writing keeps the focus: the keys that follow aren't for what lies around the editor. */
     setEditable(on: boolean) {
       const { dom } = editor.view

@@ -10,6 +10,9 @@ export function writeOrigin(transfer: DataTransfer, path: string) {
   transfer.setData(FORMAT, JSON.stringify({ project: currentScopeProject(), path, piece }))
 }
 
+/** Browsers list a picture that is dragged within a text, or from one text to another, as a file, too. */
+export const isOfDocument = (transfer: DataTransfer | null) => transfer?.types.includes(FORMAT) ?? false
+
 /** No two that were copied have the same; empty for what comes from elsewhere. */
 export const originOf = (transfer: DataTransfer | null) => transfer?.getData(FORMAT) ?? ''
 

@@ -2,7 +2,7 @@
 
 export type { BlockStyle, FormatCommand, MarkdownEditor } from './create-markdown-editor.ts'
 export { imagesAmong, pastedImages, storeDocumentImage } from './document-images.ts'
-export { readOrigin } from './document-origin.ts'
+export { isOfDocument, readOrigin } from './document-origin.ts'
 export {
   asMarkdown,
   type HeldKeys,

@@ -378,6 +378,24 @@ test.each([
   },
 )
 
+test('pictures that were pasted come to their place together, before what was typed meanwhile', async () => {
+  const texts = await page.evaluate(() => {
+    const { editor, placeForImages } = window.edit('One two')
+    const told: (string | undefined)[] = []
+    editor.commands.setTextSelection({ from: 1, to: 4 })
+    const put = [placeForImages()]
+    put[0]!('a.png')
+    editor.commands.setTextSelection(6)
+    put.push(placeForImages())
+    editor.commands.insertContent('x')
+    for (const src of ['b.png', 'c.png']) put[1]!(src)
+    told.push(window.written)
+    editor.commands.undo()
+    return [...told, window.written]
+  })
+  expect(texts).toEqual(['![](a.png) two![](b.png)![](c.png)x', '![](a.png) twox'])
+})
+
 test.each([
   ['1. One\n2. Two\n3. Three', '1. One\n2. Two\n3. Three'],
   ['- One\n- Two', '- One\n- Two'],

@@ -11,7 +11,7 @@ import { characterImageFiles, type Character } from '#renderer/characters'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast, pickFiles } from '#renderer/kit'
-import { readOrigin } from '#renderer/markdown'
+import { isOfDocument, readOrigin } from '#renderer/markdown'
 import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
 import {
   connectReferences,
@@ -85,6 +85,8 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   const isDropHere = ({ dataTransfer, target }: DragEvent) =>
     active.value &&
     (target as Element).closest('.vue-flow__pane, .empty-canvas') !== null &&
+    // a picture that is moved within an open text
+    !(isOfDocument(dataTransfer) && (target as Element).closest('[contenteditable=true]')) &&
     dataTransfer?.types.some(type => type === 'Files' || type === ASSET_DRAG_TYPE)
 
   useEventListener(element, ['dragenter', 'dragover'], event => {

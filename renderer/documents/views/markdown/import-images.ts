@@ -6,7 +6,7 @@ import { createQueue } from '#contracts/in-turn'
 import { notIdle } from '#renderer/documents/editing/open-document'
 import type { ExtensionContext } from '#renderer/documents/viewers/extension-context'
 import { translateUi, userErrorText } from '#renderer/i18n'
-import { imagesAmong, pastedImages, storeDocumentImage } from '#renderer/markdown'
+import { imagesAmong, isOfDocument, pastedImages, storeDocumentImage } from '#renderer/markdown'
 
 /** Shows a stored picture where it was put, and says whether the document took it. */
 export type InsertImage = (reference: string) => boolean
@@ -57,12 +57,12 @@ export function useImageImport(
       if (images.length) take(event, images)
     },
     onDragover(event: DragEvent) {
-      if (!event.dataTransfer?.types.includes('Files')) return
+      if (!event.dataTransfer?.types.includes('Files') || isOfDocument(event.dataTransfer)) return
       event.preventDefault()
       event.dataTransfer.dropEffect = context.loading ? 'none' : 'copy'
     },
     onDrop(event: DragEvent) {
-      if (!event.dataTransfer?.files.length) return
+      if (!event.dataTransfer?.files.length || isOfDocument(event.dataTransfer)) return
       const images = imagesAmong(event.dataTransfer.files)
       if (!images.length) ElMessage.warning(translateUi('请拖入图片文件'))
       take(event, images)

@@ -61,5 +61,5 @@ export function useRichEditor(
     }
   }
 
-  return { editor, onClick }
+  return { editor, onClick, placeForImages: (drop?: DragEvent) => made?.rich.placeForImages(drop) }
 }
