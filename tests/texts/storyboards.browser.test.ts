@@ -79,6 +79,14 @@ test('a table in a text becomes a storyboard, which is edited in place', async (
   await expect.poll(descriptions).toContain('It runs')
 
   await desk.focus(board)
+  for (const row of await desk.page.$$('.shot-row')) {
+    await row.hover()
+    const isHit = await row.$eval('.grip', grip => {
+      const { x, y, width, height } = grip.getBoundingClientRect()
+      return grip.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+    expect(isHit, 'also beside a port, a press on the handle is for the shot').toBe(true)
+  }
   await desk.page.evaluate(() => {
     const [first, , last] = document.querySelectorAll('.shot-row')
     const init = {
@@ -436,13 +444,22 @@ test('videos are made by clip or from first frames, and those that are done go t
   const clips = [{ source: id }, { source: last.id }]
   expect(await call(sent.nodeId, 'getClip')).toMatchObject({ clips, ratio: '9:16' })
 
-  await call(board, 'updateStoryboardSettings', { settings: { route: 'keyframe' } })
-  expect(await own()).toEqual([])
+  // from first frames, each shot has a video of its own; those of several are there again when one goes back
+  const states = async () => (await read()).videoUnits.map((unit: any) => unit.state)
+  for (const [route, wanted] of [
+    ['keyframe', ['waiting', 'waiting', 'done']],
+    ['direct', ['done', 'done']],
+    ['keyframe', ['waiting', 'waiting', 'done']],
+  ] as const) {
+    await call(board, 'updateStoryboardSettings', { settings: { route } })
+    expect(await states()).toEqual(wanted)
+  }
   const { nodeIds } = await call(board, 'materializeShots')
-  expect(nodeIds).toHaveLength(6)
-  await desk.focus(nodeIds[3])
-  await expect.poll(async () => (await own())[3].mode).toBe('"singleImage"')
-  expect((await call(nodeIds[3], 'getReferences')).references).toMatchObject([{ source: nodeIds[0] }])
+  expect(nodeIds).toEqual([...Array.from({ length: 4 }, () => expect.any(String)), last.id])
+  await desk.focus(nodeIds[2])
+  const mode = async () => (await own()).find(node => node.id === nodeIds[2]).mode
+  await expect.poll(mode).toBe('"singleImage"')
+  expect((await call(nodeIds[2], 'getReferences')).references).toMatchObject([{ source: nodeIds[0] }])
   expect((await read()).videoUnits[0]).toMatchObject({
     state: 'waiting',
     issues: ['Needs first frame'],
@@ -452,9 +469,8 @@ test('videos are made by clip or from first frames, and those that are done go t
   // pictures that are there aren't left out unasked
   await call(nodeIds[0], 'setImage', { path: 'fox.png' })
   await call(board, 'updateStoryboardSettings', { settings: { route: 'direct' } })
-  expect(await own()).toHaveLength(3)
   await desk.focus(board)
   await desk.choose('Create nodes', 'Video node that begins with the image')
-  await expect.poll(own).toHaveLength(6)
-  expect((await read()).settings.route).toBe('keyframe')
+  await expect.poll(async () => (await read()).settings.route).toBe('keyframe')
+  expect(await states()).toEqual(['idle', 'waiting', 'done'])
 })

@@ -45,11 +45,15 @@ export function outputEntry(
 export function findStoryboardBoundNode<Node extends Bindable>(
   findNode: (id?: string) => Node | undefined,
   board: StoryboardDocument,
-  { owner, kind, key }: StoryboardBinding,
+  binding: StoryboardBinding,
 ) {
-  const node = findNode(outputEntry(board, kind, key)?.nodeId)
+  const node = findNode(outputEntry(board, binding.kind, binding.key)?.nodeId)
+  return isBoundAs(node, binding) ? node : undefined
+}
+
+export function isBoundAs(node: Bindable | undefined, { owner, kind, key }: StoryboardBinding) {
   const binding = node?.type === outputNodeTypes[kind] ? bindingOf(node) : undefined
-  return binding?.owner === owner && binding.kind === kind && binding.key === key ? node : undefined
+  return binding?.owner === owner && binding.kind === kind && binding.key === key
 }
 
 /** The prompt's field writes it anew when it is shown, with other spaces and its tags renumbered. That is no edit. */

@@ -91,8 +91,14 @@ export type StoryboardOutputBinding = {
   syncedReferences?: SyncedReference[]
   syncedLabel?: string
   syncedDuration?: number
+  /** How a video is made: the board's route, or what was chosen for its shots alone. */
   route?: StoryboardRoute
+  /** The shots that a video shows. Boards of earlier versions don't say it. */
+  shots?: string[]
 }
+
+/** A video that shows other shots than the clips do now. It is of the first that it names. */
+export type AsideVideo = StoryboardOutputBinding & { shots: string[] }
 
 /** A table of shots. It is only ever replaced, never changed in place: steps of undo and rows on the screen share it. */
 export type StoryboardDocument = {
@@ -112,6 +118,7 @@ export type StoryboardDocument = {
   /** By shot, and by the first shot of a clip. */
   images: Record<string, StoryboardOutputBinding>
   videos: Record<string, StoryboardOutputBinding>
+  asideVideos: AsideVideo[]
 }
 
 /** A whole board from whatever a node holds. Shots that are whole stay the same objects. */
@@ -130,6 +137,7 @@ export function normalizeStoryboard(stored: unknown): StoryboardDocument {
     fieldOrder: [],
     images: {},
     videos: {},
+    asideVideos: [],
   })
   return {
     ...board,

@@ -30,7 +30,7 @@ const nodeFields: Record<string, NodeField> = {
   clipRatio: { undone: CLIPS },
   clipResolution: { undone: CLIPS },
   sentFrom: { links: CLIPS },
-  sentClips: { links: CLIPS },
+  sentClips: { undone: CLIPS, links: CLIPS },
 
   imageReferenceRoles: { links: 'all' },
   promptModel: { links: 'all' },

@@ -1,5 +1,5 @@
 import { toRaw } from 'vue'
-import { bindingOf, type StoryboardBinding } from '#creative-core/storyboard/storyboard-bindings'
+import { bindingOf } from '#creative-core/storyboard/storyboard-bindings'
 import {
   normalizeStoryboard,
   STORYBOARD_TYPE,
@@ -11,21 +11,23 @@ import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-
 export const boardOf = ({ data }: GraphNode) => normalizeStoryboard(toRaw(data.storyboard))
 
 /** Ends bonds on the nodes' side, and takes away the connections that boards have made for them. The nodes stay. */
-export function unbindStoryboardOutputs(graph: CanvasGraph, ends: (binding: StoryboardBinding) => boolean) {
+export function unbindStoryboardOutputs(
+  graph: CanvasGraph,
+  ends: (owner: string, nodeId: string) => boolean,
+) {
   const made = graph.edges.value.filter(
-    ({ data }) =>
-      data?.storyboardOwner && ends({ owner: data.storyboardOwner, kind: data.kind, key: data.key }),
+    ({ data, target }) => data?.storyboardOwner && ends(data.storyboardOwner, target),
   )
   if (made.length) graph.removeEdges(made)
   for (const node of graph.nodes.value) {
     const binding = bindingOf(node)
-    if (binding && ends(binding)) delete node.data.storyboardBinding
+    if (binding && ends(binding.owner, node.id)) delete node.data.storyboardBinding
   }
 }
 
 /** Before nodes are deleted: those that stay are bound to none of them. */
 export function untangleStoryboards(graph: CanvasGraph, leaving: ReadonlySet<string>) {
-  unbindStoryboardOutputs(graph, ({ owner }) => leaving.has(owner))
+  unbindStoryboardOutputs(graph, owner => leaving.has(owner))
   const owners = new Set([...leaving].map(id => bindingOf(graph.findNode(id)!)?.owner))
   const staying = (entries: StoryboardDocument['images']) =>
     Object.fromEntries(Object.entries(entries).filter(([, { nodeId }]) => !leaving.has(nodeId)))
@@ -37,6 +39,7 @@ export function untangleStoryboards(graph: CanvasGraph, leaving: ReadonlySet<str
       revision: crypto.randomUUID(),
       images: staying(board.images),
       videos: staying(board.videos),
+      asideVideos: board.asideVideos.filter(({ nodeId }) => !leaving.has(nodeId)),
     }
   }
 }

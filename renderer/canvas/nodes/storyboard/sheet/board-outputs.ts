@@ -24,8 +24,10 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
   const slot = (key: string, kind: OutputKind) =>
     findStoryboardBoundNode(graph.findNode, board, { owner, kind, key })
   const made = (key: string, kind: OutputKind) => outputMedia(slot(key, kind), kind)
+  /** By which way the clip's video is made. */
+  const routeOf = (key: string) => outputEntry(board, 'video', key)?.route ?? board.settings.route
   const lacksFirstFrame = (key: string, kind: OutputKind) =>
-    kind === 'video' && board.settings.route === 'keyframe' && !made(key, 'image')
+    kind === 'video' && routeOf(key) === 'keyframe' && !made(key, 'image')
 
   /** For all shots: the board's own, and what is connected to it. */
   const references = (): StoryboardReference[] => [
@@ -40,13 +42,13 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
   ]
 
   function progress(key: string, kind: OutputKind): OutputProgress {
-    if (lacksFirstFrame(key, kind)) return { state: 'waiting' }
+    const url = made(key, kind)?.url
+    if (!url && lacksFirstFrame(key, kind)) return { state: 'waiting' }
     const node = slot(key, kind)
     if (!node) return { state: 'missing' }
     const { status, phase, error, baseline } = attemptOf(node)
     if (openJobOf(node) && status !== 'pending')
       return { state: phase === 'saving' ? 'saving' : 'running', error }
-    const url = made(key, kind)?.url
     // a result that has come since, by whatever way, outdates the attempt
     const isOpen = status === 'failed' || status === 'pending' || status === 'running'
     if (isOpen && url === baseline) return { state: status, error }
@@ -91,7 +93,7 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
     ].filter(text => text !== false)
   }
 
-  return { slot, made, references, progress, formerPrompt, boundPrompt, problems }
+  return { slot, made, routeOf, references, progress, formerPrompt, boundPrompt, problems }
 }
 
 const attemptOf = ({ data }: GraphNode) => (data.storyboardAttempt ?? {}) as Partial<StoryboardAttempt>

@@ -45,7 +45,7 @@ export function useStoryboardCommit(node: GraphNode, media: () => MediaIndex) {
       const board = normalizeStoryboard({ ...before, ...change(before), ...own })
       validateStoryboardShots(board.shots, board.columns)
       const draft = { graph, owner: node, board, media: media() }
-      pruneStoryboardOutputs(draft)
+      pruneStoryboardOutputs(draft, before)
       for (const kind of outputKinds) {
         const bound = changedClips(before, board, kind).filter(({ key }) => outputEntry(board, kind, key))
         ensureStoryboardGenerationNodes(draft, kind, bound)

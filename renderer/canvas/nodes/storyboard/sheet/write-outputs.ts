@@ -5,24 +5,26 @@ import {
   type MediaIndex,
 } from '#creative-core/storyboard/storyboard-assets'
 import {
+  isBoundAs,
   isSyncedDuration,
   isSyncedPrompt,
   KEYFRAME_RELATION,
   outputEntry,
-  outputKinds,
   outputMaps,
   outputNodeTypes,
 } from '#creative-core/storyboard/storyboard-bindings'
-import {
-  storyboardClips,
-  type OutputKind,
-  type StoryboardClip,
-} from '#creative-core/storyboard/storyboard-clips'
-import type { StoryboardDocument } from '#creative-core/storyboard/storyboard-document'
+import type { OutputKind, StoryboardClip } from '#creative-core/storyboard/storyboard-clips'
+import type {
+  StoryboardDocument,
+  StoryboardOutputBinding,
+  StoryboardRoute,
+} from '#creative-core/storyboard/storyboard-document'
 import { distinctReferences } from '#creative-core/storyboard/storyboard-edits'
 import { buildStoryboardPrompt, type PromptReference } from '#creative-core/storyboard/storyboard-prompts'
+import { matchVideos } from '#creative-core/storyboard/storyboard-videos'
 import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
+import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
 import { promptReferenceItems, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import { findPlacementsBeside } from '#renderer/canvas/editing/storyboards/add-beside'
@@ -37,22 +39,42 @@ export type Draft = { graph: CanvasGraph; owner: GraphNode; board: StoryboardDoc
 
 type Wanted = CanvasMediaSource & Pick<PromptReference, 'role'>
 
-/** Lets go of the nodes whose shot or clip is gone, or that were made on the other route. */
-export function pruneStoryboardOutputs({ graph, owner, board }: Draft) {
-  const { slot } = boardOutputs(graph, owner.id, board)
-  for (const kind of outputKinds) {
-    const entries = board[outputMaps[kind]]
-    const keys = new Set(storyboardClips(board, kind).map(({ key }) => key))
-    const holds = (key: string) =>
-      keys.has(key) && slot(key, kind) && (kind === 'image' || entries[key]!.route === board.settings.route)
-    const dropped = new Set(Object.keys(entries).filter(key => !holds(key)))
-    if (!dropped.size) continue
-    for (const key of dropped) delete entries[key]
-    unbindStoryboardOutputs(
-      graph,
-      bond => bond.owner === owner.id && bond.kind === kind && dropped.has(bond.key),
+/** Lets go of the nodes whose shot is gone. Videos that show other shots than their clips do now are kept aside. */
+export function pruneStoryboardOutputs({ graph, owner, board }: Draft, before: StoryboardDocument) {
+  const held = () =>
+    [board.images, board.videos, board.asideVideos].flatMap(Object.values<StoryboardOutputBinding>)
+  const isBound = (kind: OutputKind, key: string, { nodeId }: StoryboardOutputBinding) =>
+    isBoundAs(graph.findNode(nodeId), { owner: owner.id, kind, key })
+  const staying = (kind: OutputKind) =>
+    Object.fromEntries(
+      Object.entries(board[outputMaps[kind]]).filter(([key, entry]) => isBound(kind, key, entry)),
     )
-  }
+  const earlier = held().length
+  const shots = new Set(board.shots.map(({ id }) => id))
+  board.images = Object.fromEntries(Object.entries(staying('image')).filter(([key]) => shots.has(key)))
+  board.videos = staying('video')
+  board.asideVideos = board.asideVideos.filter(video => isBound('video', video.shots[0]!, video))
+  Object.assign(board, matchVideos(before, board))
+
+  const { route } = board.settings
+  if (route !== before.settings.route)
+    for (const [key, entry] of Object.entries(board.videos)) {
+      const node = graph.findNode(entry.nodeId)!
+      // what is made stays as it was made
+      if (!outputMedia(node, 'video') && !openJobOf(node)) board.videos[key] = { ...entry, route }
+    }
+
+  if (held().length === earlier) return
+  const nodes = new Set(held().map(({ nodeId }) => nodeId))
+  unbindStoryboardOutputs(graph, (id, nodeId) => id === owner.id && !nodes.has(nodeId))
+}
+
+/** What is to be done to the clips, beside bringing them up to date. */
+type Wishes = {
+  /** Takes the place of prompts that the user has edited. */
+  overwrite?: boolean
+  /** How these videos are to be made, whatever the others are made from. */
+  route?: StoryboardRoute
 }
 
 /**
@@ -63,7 +85,7 @@ export function ensureStoryboardGenerationNodes(
   draft: Draft,
   kind: OutputKind,
   clips: readonly StoryboardClip[],
-  overwrite = false,
+  { overwrite = false, route }: Wishes = {},
 ) {
   if (!clips.length) return []
   const { graph, owner, board } = draft
@@ -90,7 +112,8 @@ export function ensureStoryboardGenerationNodes(
     }
     if (!bound) added.nodes.push(newNode(clip, syncedLabel))
     const { id, data } = bound ?? added.nodes.at(-1)!
-    const wanted = referencesOf(clip, id)
+    const way = route ?? entry?.route ?? board.settings.route
+    const wanted = referencesOf(clip, id, way)
     const references = wanted.map(({ nodeId, handle, type }) => ({
       source: nodeId,
       sourceHandle: handle,
@@ -135,7 +158,7 @@ export function ensureStoryboardGenerationNodes(
       syncedPrompt,
       syncedReferences,
       syncedLabel,
-      ...(kind === 'video' && { syncedDuration, route: board.settings.route }),
+      ...(kind === 'video' && { syncedDuration, route: way, shots: clip.shots.map(({ id }) => id) }),
     }
     return id
   })
@@ -152,8 +175,8 @@ function referenceFinder({ graph, owner, board, media }: Draft, kind: OutputKind
   const forAll = references()
   const leaving = Map.groupBy(graph.edges.value, ({ source }) => source)
 
-  return ({ key, shots }: StoryboardClip, target: string) => {
-    const frame = kind === 'video' && board.settings.route === 'keyframe' && slot(key, 'image')
+  return ({ key, shots }: StoryboardClip, target: string, route: StoryboardRoute) => {
+    const frame = kind === 'video' && route === 'keyframe' && slot(key, 'image')
     const first: Wanted[] = frame
       ? [
           {

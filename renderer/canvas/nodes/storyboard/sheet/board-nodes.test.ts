@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowReactive, toRaw } from 'vue'
 import { indexMediaSources } from '#creative-core/storyboard/storyboard-assets'
+import { storyboardClips } from '#creative-core/storyboard/storyboard-clips'
 import { normalizeStoryboard } from '#creative-core/storyboard/storyboard-document'
 import { normalizeStoryboardShot } from '#creative-core/storyboard/storyboard-shots'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -20,6 +21,7 @@ import { setWorkspaceSession } from '#renderer/scope'
 import { seededRandom, type Random } from '#tests/support/seeded-random'
 import { boardEditing } from './board-editing.ts'
 import { boardNodes } from './board-nodes.ts'
+import { boardOutputs } from './board-outputs.ts'
 import { namedMedia } from './named-media.ts'
 import { useStoryboardCommit } from './use-storyboard-commit.ts'
 
@@ -42,8 +44,8 @@ const pictureOf = (label: string) => {
 
 const isMaker = ({ type }: GraphNode) => type?.endsWith('GenerationNode')
 
-function openBoard(random: Random) {
-  const shots = [1, 2, 3].map(number =>
+function openBoard(random: Random, count = 3) {
+  const shots = Array.from({ length: count }, (_, at) => at + 1).map(number =>
     normalizeStoryboardShot({ description: `Shot ${number}`, assets: some(random).join() }),
   )
   const board = newNode('remote-storyboardNode', { storyboard: normalizeStoryboard({ shots }) })
@@ -61,6 +63,7 @@ function openBoard(random: Random) {
       const bodiless = { nodeEvent: { on() {} }, nodeTools: { register() {} } }
       const input = useNodeReferences({ node: seen, ...bodiless } as unknown as NodeContext)
       return {
+        owner: board.id,
         history,
         current,
         inputOf: ({ id, data }: Pick<GraphNode, 'id' | 'data'>) => (Object.assign(seen, { id, data }), input),
@@ -191,3 +194,82 @@ test('no shot is ordered with another person than the one that it names', async 
     }
   }
 })
+
+test('a film stays with its shots whatever is chosen for others, and is found again after all ways round', async () => {
+  const random = seededRandom(3)
+  const one = <T>(list: readonly T[]) => list[random(list.length)]!
+  for (let walk = 0; walk < 60; walk++) {
+    using canvas = openBoard(random, 6)
+    const { graph, history, current } = canvas
+    const films = () => {
+      const { slot, routeOf } = boardOutputs(graph, canvas.owner, current())
+      return storyboardClips(current(), 'video').map(({ key, shots }) => {
+        const { id, data } = slot(key, 'video') ?? {}
+        return {
+          shots: shots.map(({ id }) => id),
+          node: id,
+          film: data?.outputs?.video,
+          way: id && routeOf(key),
+        }
+      })
+    }
+    const toggle = () =>
+      canvas.setSettings({ route: current().settings.route === 'direct' ? 'keyframe' : 'direct' })
+    const someShots = () => {
+      const ids = current().shots.map(({ id }) => id)
+      return ids.filter(() => !random(3)).slice(1)
+    }
+    const steps = {
+      async make() {
+        const ids = someShots()
+        if (!ids.length) return void (await canvas.materialize('video'))
+        const before = films()
+        await canvas.materialize('video', ids, false, undefined, one(['direct', 'keyframe', undefined]))
+        const others = ({ shots }: { shots: string[] }) => !shots.some(id => ids.includes(id))
+        expect(films().filter(others)).toEqual(before.filter(others))
+      },
+      film() {
+        for (const node of graph.nodes.value.filter(({ type }) => type === 'remote-videoGenerationNode'))
+          if (random(2)) node.data.outputs ??= filmOf(node.id)
+      },
+      join() {
+        const [from, segment] = [random(6), one(['', 'A', 'B'])]
+        const joined = current().shots.slice(from, from + 1 + random(3))
+        return canvas.updateShots(joined.map(({ id }) => ({ op: 'update', id, changes: { segment } })))
+      },
+      toggle,
+      async roundTrip() {
+        const before = films()
+        await toggle()
+        if (random(2)) await canvas.materialize('video', random(2) ? someShots() : undefined)
+        await toggle()
+        expect(films().filter(({ film }) => film)).toEqual(before.filter(({ film }) => film))
+      },
+      async removeAndUndo() {
+        const before = films()
+        const id = one(current().shots).id
+        await canvas.updateShots([{ op: 'delete', id }])
+        await history.undo()
+        expect(films()).toEqual(before)
+      },
+    }
+    const done = ['join', 'join', 'make', 'film']
+    for (const name of done) await steps[name as keyof typeof steps]()
+    for (let count = 0; count < 12; count++) {
+      const name = one(Object.keys(steps)) as keyof typeof steps
+      done.push(name)
+      try {
+        await steps[name]()
+      } catch (error) {
+        throw new Error(`${walk}: ${done.join()}`, { cause: error })
+      }
+      const { videos, asideVideos } = current()
+      const held = [...Object.values(videos), ...asideVideos].map(({ nodeId }) => nodeId)
+      const made = graph.nodes.value.filter(({ type }) => type === 'remote-videoGenerationNode')
+      expect(held.toSorted(), done.join()).toEqual(made.map(({ id }) => id).toSorted())
+    }
+  }
+})
+
+const filmOf = (id: string) =>
+  ({ video: { dataType: 'VIDEO', value: { url: `${id}.mp4`, mimeType: 'video/mp4' } } }) as const
