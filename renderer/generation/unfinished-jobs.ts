@@ -16,12 +16,12 @@ export const unfinishedJobs = async (project: string) =>
 export const unfinishedNote = ({ length }: readonly UnfinishedJob[]) =>
   length ? translateUi(msg`还有 ${length} 个生成没有完成，会一起取消；已经开始的仍会扣费。`) : ''
 
-/** Fails while one may still go on. */
+/** Fails while one may still go on. What has been made by now is paid for, and is saved. */
 export async function cancelJobs(jobs: readonly UnfinishedJob[]) {
   const left = await Promise.all(
     jobs.map(({ requestId }) => ask(generationJobsApi.cancel, { id: requestId })),
   )
-  if (!left.every(job => hasEnded(job) || isGivenUp(job))) throw stillWorking()
+  if (!left.every(job => hasEnded(job) || isGivenUp(job) || job.status === 'saving')) throw stillWorking()
 }
 
 export const stillWorking = () => failure('节点正在处理任务，请等它完成或先取消。', 409)

@@ -1,3 +1,4 @@
+import type { GenerationStatus } from '#contracts/generation/generation-records'
 import { get, post, text } from './endpoint.ts'
 
 export type Project = {
@@ -11,7 +12,7 @@ export type Project = {
 export type ListedProject = Project & { fileCount: number }
 
 /** A generation that is yet to end, and the folder for which it is made. */
-export type UnfinishedJob = { requestId: string; directory: string }
+export type UnfinishedJob = { requestId: string; directory: string; status: GenerationStatus }
 
 const PROJECTS = '/api/imagine/workspace/projects'
 

@@ -165,7 +165,9 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
     async unfinished(project: string) {
       await store.project(project)
       const open = (await openTasks(project, cloud.account)).filter(({ result }) => !isGivenUp(result))
-      return { jobs: open.map(({ request_id: requestId, directory }) => ({ requestId, directory })) }
+      return {
+        jobs: open.map(({ request_id: requestId, directory, status }) => ({ requestId, directory, status })),
+      }
     },
 
     /** Nobody would see what comes of a project's generations once it has gone. */

@@ -6,12 +6,12 @@ import { unfinishedJobs } from '#renderer/generation'
 import { currentScopeProject } from '#renderer/scope'
 import type { OpenCanvases } from './open-canvases.ts'
 
-/** What is still being made for the nodes of these canvases. */
+/** What is still being made for the nodes of these canvases. Results that are being saved are paid for, and arrive. */
 export async function jobsOnCanvases(
   { files, open }: { files: WorkspaceFileClient; open: OpenCanvases },
   paths: readonly string[],
 ) {
-  const jobs = await unfinishedJobs(currentScopeProject())
+  const jobs = (await unfinishedJobs(currentScopeProject())).filter(({ status }) => status !== 'saving')
   if (!jobs.length) return []
   const stored = await Promise.all(paths.map(path => storedNodes(files, path)))
   const live = open.retainedNodes().filter(({ path }) => paths.includes(path))

@@ -3,10 +3,13 @@ import { isWithin } from '#contracts/workspace/workspace-path'
 import { nodeFoldersOf, unusedNodeFolders, type CleanupCanvas } from '#creative-core/canvas-cleanup'
 import { readFileUsers } from '#renderer/canvas/editing/file-users'
 import type { CanvasRemoval, WorkspaceFileClient, WorkspaceFileEntry } from '#renderer/files'
+import { unfinishedJobs } from '#renderer/generation'
+import { currentScopeProject } from '#renderer/scope'
 
 /**
  * What goes to the trash with a canvas, or a folder of canvases: the folders of their nodes, also of deleted ones, that
- * no other canvas or document uses. `open` are the open canvases, with the nodes that an undo could bring back.
+ * no other canvas or document uses, and into which nothing is saved. `open` are the open canvases, with the nodes that an
+ * undo could bring back.
  */
 export async function planCanvasRemoval(
   files: WorkspaceFileClient,
@@ -20,7 +23,9 @@ export async function planCanvasRemoval(
     if (![404, 409].includes(statusOf(error)!)) throw error
     return []
   })
-  return { directories: [...directories], filesRevision, revision }
+  const jobs = await unfinishedJobs(currentScopeProject())
+  const isHeld = (folder: string) => jobs.some(({ directory }) => isWithin(directory, folder))
+  return { directories: directories.filter(folder => !isHeld(folder)), filesRevision, revision }
 }
 
 async function findOwnFolders(
