@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readDocument } from './document-blocks.ts'
 
-const usual = { type: 'text', text: '', rows: [], hasHeading: false, sign: '', depth: 0 }
+const usual = { type: 'text', text: '', language: '', rows: [], hasHeading: false, sign: '', depth: 0 }
 
 test.each<[string, object[]]>([
   ['## **Scene** 4 &amp; 5', [{ type: 'heading', text: 'Scene 4 & 5' }]],

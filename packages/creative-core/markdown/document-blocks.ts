@@ -7,6 +7,8 @@ export type DocumentBlock = {
   type: 'heading' | 'text' | 'code' | 'rule' | 'table'
   /** With its line breaks. */
   text: string
+  /** That a block of code is marked with, such as "markdown". */
+  language: string
   /** A table's, the first of which is its heading if the document says so. */
   rows: string[][]
   hasHeading: boolean
@@ -23,11 +25,15 @@ const types: Record<string, DocumentBlock['type']> = {
 
 const paragraph: Omit<DocumentBlock, 'text'> = {
   type: 'text',
+  language: '',
   rows: [],
   hasHeading: false,
   sign: '',
   depth: 0,
 }
+
+/** Rows that say nothing of a heading. */
+export const tableOf = (rows: string[][]): DocumentBlock => ({ ...paragraph, type: 'table', text: '', rows })
 
 /** Reads a document block by block, lists item by item. Rows with tabs between their cells are a table. */
 export function readDocument(markdown: string): DocumentBlock[] {
@@ -39,7 +45,7 @@ export function readDocument(markdown: string): DocumentBlock[] {
     const rows = tabRowsAt(part)?.rows
     if (rows) {
       readOthers()
-      blocks.push([{ ...paragraph, type: 'table', text: '', rows }])
+      blocks.push([tableOf(rows)])
     } else others.push(part)
   }
   readOthers()
@@ -61,7 +67,9 @@ function readBlocks(markdown: string): DocumentBlock[] {
     if (name === 'inline') blocks.at(-1)!.text = plainText(content)
     if (!type) continue
     const table = type === 'table' ? readTable(content) : { rows: [], hasHeading: false }
-    blocks.push({ type, text: type === 'code' ? content.trimEnd() : '', ...table, sign, depth })
+    const code =
+      type === 'code' ? { text: content.trimEnd(), language: info.trim() } : { text: '', language: '' }
+    blocks.push({ type, ...code, ...table, sign, depth })
     sign = ''
   }
   return blocks

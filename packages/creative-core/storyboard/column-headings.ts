@@ -3,11 +3,11 @@ import type { StoryboardField } from './storyboard-document.ts'
 import { exportedColumn } from './storyboard-table.ts'
 
 /** What a column holds, or a line that begins with its name. */
-export type Heading = StoryboardField | 'references' | 'number' | 'notes' | 'other'
+export type Heading = keyof typeof words
 
-const words: Record<Heading, string> = {
-  durationSeconds: '时长,秒数,秒,镜头时长,持续时间,duration,seconds,sec,secs,length,shot length',
-  scene: '场,场次,场景',
+const words = {
+  durationSeconds: '时长,秒数,秒,镜头时长,持续时间,duration,dur,seconds,sec,secs,length,shot length',
+  scene: '场,场次,场景,sc',
   segment: '片段,段落',
   description:
     '画面,画面描述,画面内容,画面说明,镜头描述,镜头内容,场景描述,描述,内容,视觉,画面与动作,visual,visuals,video,action,visual description,scene description,shot description',
@@ -25,18 +25,25 @@ const words: Record<Heading, string> = {
   assets: '资产,素材,资产ID,资产标记,出场资产,引用,asset ids',
   references: '镜头参考',
   number: 'no,nr,shot,shot no,shot number,镜号,序号,编号,镜头,镜头号,分镜,分镜号,镜',
+  time: 'time,timing,timecode,tc,时间,时间码,时间段,时间轴',
+  start: 'start,begin,in,tc in,start time,入点,开始,开始时间',
+  end: 'end,out,tc out,end time,出点,结束,结束时间',
   notes:
-    '备注,注释,注意,注意事项,提示,建议,拍摄建议,拍摄提示,制作建议,总时长,合计,总计,total,note,remarks,remark,comments,comment,tips,production notes,additional notes,total duration,total length,total runtime',
+    '备注,注释,注意,注意事项,提示,建议,拍摄建议,拍摄提示,制作建议,note,remarks,remark,comments,comment,tips,production notes,additional notes',
+  sum: '总时长,总长,合计,总计,total,total duration,total length,total time,total runtime',
   // known by these is also a heading without markdown's line below it, or a line that isn't said by anybody
   other:
-    'time,timecode,时间,时间码,说明,人物,地点,道具,服装,灯光,光线,风格,氛围,情绪,色调,字幕,转场,特效,location,props,characters,costume,lighting,style,mood,tone,vfx,text,on screen text,text on screen,text overlay,what happens,ratio,transition',
-}
-const UNIT = /[(（]\s*(s|secs?|seconds|m+:ss|秒)\s*[)）]/
+    '说明,人物,地点,道具,服装,灯光,光线,风格,氛围,情绪,色调,字幕,转场,特效,location,props,characters,costume,lighting,style,mood,tone,vfx,text,on screen text,text on screen,text overlay,what happens,ratio,transition,setup time,shooting time,start of shooting,布光时间,拍摄用时',
+} satisfies Partial<Record<StoryboardField, string>> & Record<string, string>
+
+/** "Est. duration (s)" and "时长/秒" say the same as "duration". */
+const BESIDE_NAME =
+  /^(est(imated\b|\.)|预计|预估)|\s*(in seconds|[(（/]\s*(m+:ss|s|secs?\.?|seconds|秒)\s*[)）]?)$/gi
 const keyOf = (text: string) =>
   text
-    .toLowerCase()
-    .replace(UNIT, '')
+    .replace(BESIDE_NAME, '')
     .replace(/[^\p{L}\p{N}]/gu, '')
+    .toLowerCase()
 const headings = new Map(
   Object.entries(words).flatMap(([heading, names]) =>
     [heading, ...names.split(',')].map(name => [keyOf(name), heading as Heading]),

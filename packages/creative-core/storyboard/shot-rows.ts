@@ -8,16 +8,16 @@ import {
 } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { normalizeStoryboardShot } from './storyboard-shots.ts'
-import { saysMoreThanTime, shotLengths } from './shot-times.ts'
+import { shotLengths } from './shot-times.ts'
 
 /** What a text says of one shot. */
 export type ShotRow = {
   /** Each with the field or the column that it belongs to, by its id. */
-  texts: [place: string, text: string][]
+  texts: (readonly [place: string, text: string])[]
   /** How long it is, or when it begins and ends. */
   time: string
-  /** What only exports have. */
-  exported?: Pick<StoryboardShot, 'references' | 'custom'>
+  /** Only exports have them. */
+  references?: StoryboardShot['references']
 }
 
 export type OwnColumns = ReturnType<typeof openColumns>
@@ -51,24 +51,28 @@ export function openColumns() {
   }
 }
 
-/** Where several texts have one place, they are joined. A time that says more than a length stays among the words. */
-export function shotsOfRows(rows: readonly ShotRow[], durationSeconds: number): StoryboardShot[] {
+/** Where several texts have one place, they are joined. */
+export function shotsOfRows(
+  rows: readonly ShotRow[],
+  columns: readonly StoryboardColumn[],
+  durationSeconds: number,
+): StoryboardShot[] {
   const lengths = shotLengths(rows.map(({ time }) => time))
-  return rows.map(({ texts, time, exported }, index) => {
+  const numbers = new Set(columns.flatMap(({ id, type }) => (type === 'number' ? id : [])))
+  return rows.map(({ texts, references }, index) => {
     const places = new Map<string, string>()
-    for (const [place, text] of saysMoreThanTime(time) ? [...texts, ['description', time] as const] : texts) {
+    for (const [place, text] of texts) {
       const before = places.get(place)
       const joint = place === 'dialogue' ? '\n' : ' · '
       if (text) places.set(place, before ? before + joint + text : text)
     }
     const isField = ([place]: [string, string]) => storyboardTextFields.some(field => field === place)
-    const fields = Object.fromEntries([...places].filter(isField))
-    const custom = Object.fromEntries([...places].filter(entry => !isField(entry)))
+    const custom = [...places].filter(entry => !isField(entry))
     return normalizeStoryboardShot({
       durationSeconds: lengths[index] ?? durationSeconds,
-      ...fields,
-      references: exported?.references,
-      custom: { ...exported?.custom, ...custom },
+      ...Object.fromEntries([...places].filter(isField)),
+      references,
+      custom: Object.fromEntries(custom.map(([id, text]) => [id, numbers.has(id) ? Number(text) : text])),
     })
   })
 }

@@ -5,34 +5,33 @@ const NUMBER = '(?:\\d*[.,])?\\d+'
 const SECONDS = '(?:\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?)|["″])?'
 const MINUTES = "(?:\\s*(?:(?:m|mins?|minutes?)(?![a-z])|分钟?)|['′])"
 /** Such as "3.5 s", "1:30", "00:00:04:12" and "1 min 30". */
-const TIME = `(?:\\d+(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})${SECONDS}`
+const TIME = `(?:\\d*(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})${SECONDS}`
 const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
 const TIMES = new RegExp(TIME, 'gi')
 const BESIDE_TIMES = /[约第共至到从自]|左右|时长|\b(duration|about|approx|ca|from|to|till|until|total)\b/gi
 const FIRST_TIME = new RegExp(TIME, 'i')
 const ONLY_TIME = new RegExp(`^\\s*${TIME}\\s*$`, 'i')
-const RANGE = new RegExp(`^[\\s([【]*(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})\\s*[)\\]】]?`, 'i')
+const SPAN = `(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})`
+const RANGE = new RegExp(`^[\\s([【]*${SPAN}\\s*[)\\]】]?`, 'i')
 const CLOCK = /^\d+:\d\d$/
 const ABOUT = '(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?'
 /** With a unit that means nothing else: "5 m" may be metres. */
 const LENGTH = `${ABOUT}(?=\\d)(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
-const BRACKETED = new RegExp(`^\\s*[([【]\\s*${LENGTH}\\s*[)\\]】]`, 'i')
-const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[:|–—-]))`, 'i')
-/** "A fox. Duration: 3s" */
-const LABELLED = new RegExp(
-  `(?<=\\S)[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
-  'i',
-)
+/** "(5-6)" may tell how old they are. */
+const BRACKETED = `\\s*[([【](?=[^)\\]】]{0,30}[:ms秒分"″])\\s*(?:${SPAN}|${LENGTH})\\s*[)\\]】]`
+const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[:|\\])】–—-]))`, 'i')
 /** "3s | 4s" and "2, 3s" are no time of a shot. */
 const NO_LIST = '(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)'
 /** "Mara, 30s" tells how old she is. */
 const NO_AGE = '(?![2-9]0s)'
 /**
- * "A fox | 3s | rain", "A fox — 3s", "(wide, 3s)", "Wide, 3s: A fox", "A fox, 3s" and "狐狸，3秒". English prose may well
- * end with "3 seconds".
+ * "[0-3s] A fox", "A fox (3s)", "A fox. Duration: 3s", "A fox | 3s | rain", "A fox — 3s", "(wide, 3s)", "Wide, 3s: A fox",
+ * "A fox, 3s" and "狐狸，3秒". English prose may well end with "3 seconds".
  */
 const BETWEEN_MARKS = new RegExp(
   [
+    `^${BRACKETED}|${BRACKETED}(?=\\s*(?:$|[:–—-]))`,
+    `(?<=\\S)[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
     `${NO_LIST}(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))`,
     `(?<!\\d(?=,\\d))\\s*[,;]\\s*${NO_AGE}${LENGTH}(?=\\s*[)\\]】:])`,
     `${NO_LIST}\\s*[,;]\\s*${NO_AGE}${NUMBER}\\s*s(?:ec)?\\.?$`,
@@ -40,9 +39,6 @@ const BETWEEN_MARKS = new RegExp(
   ].join('|'),
   'iu',
 )
-/** "5-6 men", if nothing else tells the time, may go on where the last shot ended. */
-const VAGUE_RANGE = /^\s*\d+\s*[-–—~]\s*\d+\s+(?!s|min|秒|分)/i
-const IN_BRACKETS = /\s*[([【]([^()[\]【】]{2,30})[)\]】](?=\s*(?:$|[:–—-]))/g
 
 /** After 6:00, what a clock shows by itself is rather an hour, or 9:16. */
 const LATEST = 360
@@ -71,16 +67,26 @@ function rangeAt(text: string) {
 
 const length = (from: number, end: number) => (end > from ? Number((end - from).toFixed(6)) : undefined)
 
-/** The lengths in a column of ranges such as "2-5", of lengths, or of the times at which shots begin. */
-export function shotLengths(cells: readonly string[]) {
-  const texts = cells.map(narrow)
+/**
+ * The lengths of a film's shots, from ranges such as "2-5", from lengths, or from the times at which they begin. Only all
+ * of them together tell which they are.
+ */
+export function shotLengths(times: readonly string[]) {
+  const texts = times.map(narrow)
   const starts = texts.map(text => (/^\s*\d+(:\d+)+\s*$/.test(text) ? secondsOf(text) : NaN))
   // no shot lasts 0:00
-  if (starts[0] === 0 && starts.every((start, index) => !index || start > starts[index - 1]!))
+  if (starts[0] === 0 && starts.every((start, index) => start === 0 || start > starts[index - 1]!))
     return starts.map((start, index) => length(start, starts[index + 1] ?? 0))
-  return texts.map(text => {
-    const range = rangeAt(text)
-    return range ? length(range.from, range.end) : length(0, secondsOf(FIRST_TIME.exec(text)?.[0] ?? '0'))
+  const ranges = texts.map(rangeAt)
+  const known = ranges.filter(range => range !== undefined).toSorted((one, other) => one.from - other.from)
+  // where shots would overlap, "3-5 s" is how long each may last; a clock shows no such thing
+  const areEstimates =
+    known.every(({ all, from }) => from > 0 && !all.includes(':')) &&
+    known.some(({ from }, index) => from < (known[index - 1]?.end ?? 0))
+  return texts.map((text, index) => {
+    const range = ranges[index]
+    if (!range) return length(0, secondsOf(FIRST_TIME.exec(text)?.[0] ?? '0'))
+    return areEstimates ? Math.ceil((range.from + range.end) / 2) : length(range.from, range.end)
   })
 }
 
@@ -97,17 +103,16 @@ export function rangeReader() {
     const { all, first, to, second, from, end } = range
     const [after] = /^\s*[:：,，、|–—-]*\s*/.exec(text.slice(all.length))!
     const seconds = length(from, end) ?? Infinity
-    const goesOn = from === last
     const isShort = seconds < 30 && (from <= LATEST || from % 5 > 0 || end % 5 > 0)
     const isApart = /[)\]】]$/.test(all) || after.trim() !== ''
     const isOfFilm =
-      goesOn ||
+      from === last ||
       (CLOCK.test(first) && CLOCK.test(second)
         ? from < 60 || isShort
         : /[:s秒]|min|分钟/i.test(second) && (isApart || !/[a-z至到]/i.test(to))) // "2 to 3 seconds later"
     if (!isOfFilm || seconds > LONGEST_SHOT_SECONDS) return
     last = end
-    return { seconds, size: all.length + after.length }
+    return all.length + after.length
   }
 }
 
@@ -124,46 +129,33 @@ export const isShotTime = (text: string) =>
  * end. What is in the midst of a sentence is none.
  */
 export function findTime(line: string, isNamed: boolean, filmRange: ReturnType<typeof rangeReader>) {
-  const time = /[\d０-９]/.test(line) ? placeOfTime(line, isNamed, filmRange) : undefined
-  return time && isShotTime(line.slice(time.start, time.end)) ? time : undefined
-}
-
-function placeOfTime(line: string, isNamed: boolean, filmRange: ReturnType<typeof rangeReader>) {
   const text = narrow(line)
-  const sizeBefore = () =>
-    filmRange(text)?.size ?? ((BRACKETED.exec(text) ?? (isNamed && BEFORE_MARK.exec(text))) || [''])[0].length
-  const isVague = VAGUE_RANGE.test(text)
-  const size = isVague ? 0 : sizeBefore()
-  if (size) return { start: 0, end: size }
-  for (const { 0: all, 1: inside, index } of text.matchAll(IN_BRACKETS)) {
-    const time = `(${inside})`
-    if ((BRACKETED.exec(time)?.[0].length ?? filmRange(time)?.size) === time.length)
-      return { start: index, end: index + all.length }
-  }
-  const between = LABELLED.exec(text) ?? BETWEEN_MARKS.exec(text)
-  if (between) return { start: between.index, end: between.index + between[0].length }
-  return isVague ? { start: 0, end: sizeBefore() } : undefined
+  const size = filmRange(text) ?? (isNamed && BEFORE_MARK.exec(text)?.[0].length)
+  const found = size ? { index: 0, 0: text.slice(0, size) } : /\d/.test(text) && BETWEEN_MARKS.exec(text)
+  return found && isShotTime(found[0])
+    ? { start: found.index, end: found.index + found[0].length }
+    : undefined
 }
 
-/** How many signs of each text tell when its shot begins, if they do so from 0:00 on. */
-export function startSizes(texts: readonly string[]) {
-  const clocks = texts.map(text =>
-    /^\s*[([【]?(\d{1,2}(?::\d\d){1,2})(?:[)\]】]|(?=\s|[:,|–—-]|$))/.exec(narrow(text)),
+/** How many signs of each line belong to numbers that grow from line to line, such as "0:00" and "0:05", or "4.1" and "4.2". */
+export function countingSizes(lines: readonly string[], form: RegExp, isFirst: (count: number) => boolean) {
+  const found = lines.map(line => form.exec(narrow(line)))
+  const counts = found.flatMap(
+    match => match?.[1]!.split(/[.:]/).reduce((sum, part) => 1000 * sum + Number(part), 0) ?? [],
   )
-  const starts = clocks.flatMap(clock => (clock ? secondsOf(clock[1]!) : []))
-  const isFilm =
-    starts.length > 1 && starts.every((start, index) => (index ? start > starts[index - 1]! : !start))
-  return clocks.map(clock => (isFilm && clock ? clock[0].length : 0))
+  const areCounted =
+    counts.length > 1 && counts.every((count, index) => (index ? count > counts[index - 1]! : isFirst(count)))
+  return found.map(match => (areCounted && match ? match[0].length : 0))
 }
 
-/** Knows the cells of a table, one after another, that hold nothing but a time of the film. */
-export function timeCellReader() {
+/** Whether cells of a table, each below the other, hold nothing but times of the film, or at least begin with them. */
+export function areTimes(cells: readonly string[], mayHaveWords = false) {
   const read = rangeReader()
-  return (cell: string) => {
+  return cells.every(cell => {
     const text = narrow(cell).trim()
     const longest = CLOCK.test(text) ? LATEST : LONGEST_SHOT_SECONDS
-    const isTime =
-      ONLY_TIME.test(text) && !/\d\s*m$/i.test(text) && !/:\d$/.test(text) && secondsOf(text) <= longest // 16:9 is none
-    return isTime || read(cell)?.size === cell.length
-  }
+    const isTime = ONLY_TIME.test(text) && !/\d\s*m$|:\d$/i.test(text) && secondsOf(text) <= longest // 16:9 is none
+    const size = read(cell)
+    return isTime || (size !== undefined && (mayHaveWords || size === cell.length))
+  })
 }

@@ -1,13 +1,15 @@
 import { documentText } from '#creative-core/document-text'
-import { readDocument } from '#creative-core/markdown/document-blocks'
-import { openColumns, shotsOfRows } from './shot-rows.ts'
+import { readDocument, tableOf, type DocumentBlock } from '#creative-core/markdown/document-blocks'
+import { withoutGreetings } from './chat-answers.ts'
+import { readCsv, readSheet } from './sheets.ts'
 import { isScreenplay, outlineOf, shotBeginnings } from './shot-outline.ts'
+import { openColumns, shotsOfRows } from './shot-rows.ts'
 import { storyboardShotLimit } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { validateStoryboardShots } from './storyboard-shots.ts'
 import type { StoryboardTable } from './storyboard-table.ts'
-import { mayBeSheet, readOneColumn, readSheet, shotsInTables } from './table-shots.ts'
-import { shotsInLines, withoutGreeting } from './text-shots.ts'
+import { shotsInTables } from './table-shots.ts'
+import { shotsInLines } from './text-shots.ts'
 
 /** "shots": tables or a list, never CSV and never a screenplay. */
 export const importFormats = ['auto', 'csv', 'shots', 'screenplay'] as const
@@ -26,38 +28,32 @@ export function importStoryboardText(
   format: ImportFormat = 'auto',
 ): StoryboardImport {
   const text = given.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
-  const columns = openColumns()
   const screenplay = () => ({ screenplay: documentText(text), shots: [], columns: [] })
   if (format === 'screenplay') return screenplay()
 
-  // exports begin with a quote; the signs of other cells may have been escaped by the app's editor
-  const rows = withoutBlankEnds(text)
-  const isVerbatim = rows.startsWith('"')
-  const sheet =
-    format === 'csv'
-      ? (readSheet(rows) ?? readOneColumn(rows))
-      : format === 'auto' && mayBeSheet(rows) && readSheet(isVerbatim ? rows : documentText(rows))
-  const blocks = sheet ? [sheet] : readDocument(text)
-  const groups = shotsInTables(blocks, columns)
-  if (!groups.length) {
+  const columns = openColumns()
+  const blocks = withoutGreetings(
+    blocksOf(text, format).flatMap(block => (isCopied(block) ? blocksOf(block.text, format) : block)),
+  )
+  let rows = shotsInTables(blocks, columns)
+  if (!rows.length) {
     const lines = outlineOf(blocks)
     if (format === 'auto' && isScreenplay(lines)) return screenplay()
-    const film = withoutGreeting(lines)
-    groups.push(shotsInLines(film, shotBeginnings(film), columns))
+    rows = shotsInLines(lines, shotBeginnings(lines), columns)
   }
-
-  const count = groups.flat().length
-  if (count > storyboardShotLimit) throw storyboardError('shotLimit')
+  if (rows.length > storyboardShotLimit) throw storyboardError('shotLimit')
   // a board without shots would be no success
-  if (!count && format === 'auto' && text.trim()) return screenplay()
-  const shots = groups.flatMap(rows => shotsOfRows(rows, durationSeconds))
+  if (!rows.length && format === 'auto' && text.trim()) return screenplay()
+  const shots = shotsOfRows(rows, columns.all(), durationSeconds)
   validateStoryboardShots(shots, columns.all())
   return { screenplay: '', shots, columns: columns.all() }
 }
 
-/** Blank lines around a few rows would be most of a sheet. Its own first and last cell may be empty. */
-function withoutBlankEnds(text: string) {
-  const [start, end] = [text.length - text.trimStart().length, text.trimEnd().length]
-  const lineEnd = text.indexOf('\n', end)
-  return text.slice(text.lastIndexOf('\n', start) + 1, lineEnd < 0 ? undefined : lineEnd)
+function blocksOf(text: string, format: ImportFormat) {
+  const rows = format === 'csv' ? readCsv(text) : format === 'auto' && readSheet(text)
+  return rows ? [tableOf(rows)] : readDocument(text)
 }
+
+/** Chat models write tables and scripts as code, so that they can be copied. Other code are programs. */
+const isCopied = ({ type, language }: DocumentBlock) =>
+  type === 'code' && /^(te?xt|plaintext|markdown|md|[ct]sv)?$/i.test(language)

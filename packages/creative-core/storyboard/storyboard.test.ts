@@ -433,6 +433,53 @@ describe('import', () => {
       'auto',
       [{ description: 'one\ntwo' }],
     ],
+    [
+      'Sure! Here’s a shot list:\n\n```markdown\n| Shot | Description | Est. Duration |\n|--|--|--|\n| 1 | A fox | 3–5 seconds |\n| 2 | Snow | 2–4 seconds |\n```\n\nLet me know if you’d like any changes.',
+      'auto',
+      [
+        { description: 'A fox', durationSeconds: 4, custom: {} },
+        { durationSeconds: 3, custom: {} },
+      ],
+    ],
+    ['```csv\n镜号,画面,时长/秒\n1,狐,4\n```', 'auto', [{ description: '狐', durationSeconds: 4 }]],
+    [
+      '| 时间 | 画面 |\n|--|--|\n| 0-3秒（开头） | 雪 |\n| 3-8秒（展示） | 狐 |',
+      'auto',
+      [
+        { description: '雪', durationSeconds: 3, custom: { 'column:时间': '0-3秒（开头）' } },
+        { description: '狐', durationSeconds: 5 },
+      ],
+    ],
+    [
+      'TC In\tTC Out\tVideo\tSetup time\n1:00:00:00\t1:00:04:12\tA fox\t20 min\n1:00:02:00\t1:00:07:00\tSnow\t5 min',
+      'auto',
+      [
+        { description: 'A fox', durationSeconds: 4, custom: { 'column:Setup time': '20 min' } },
+        { durationSeconds: 5 },
+      ],
+    ],
+    [
+      '## 第5场 阁楼\n5.1 雪落在窗上\n5.2 她醒来',
+      'auto',
+      [{ scene: '第5场 阁楼', description: '雪落在窗上' }, { description: '她醒来' }],
+    ],
+    [
+      '镜号：1\n时间：0-3秒（开头）\n画面：雪\n\n🎬 Shot 2\n画面：狐',
+      'auto',
+      [{ description: '雪', durationSeconds: 3 }, { description: '狐' }],
+    ],
+    [
+      'Night.\n\n0-3s: A fox\n3-5s: Snow\n\nHappy to see Anna, he waves.\n\nI can also shoot on Friday.',
+      'auto',
+      [
+        { description: 'A fox', custom: { 'column:Notes': 'Night.' } },
+        {
+          description: 'Snow',
+          durationSeconds: 2,
+          custom: { 'column:Notes': 'Happy to see Anna, he waves.\nI can also shoot on Friday.' },
+        },
+      ],
+    ],
   ])('makes shots of %j', (text, format, shots) => {
     expect(importStoryboardText(text, 9, format)).toMatchObject({ shots, screenplay: '' })
   })

@@ -1,192 +1,111 @@
-// i18n-ignore-file: these are words that files have
-import type { StatusError } from '#contracts/errors'
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
-import { headingOf, isColumnName, namesColumns, type Heading } from './column-headings.ts'
-import { isShotNumber } from './shot-beginning.ts'
+import { headingOf, isColumnName, type Heading } from './column-headings.ts'
+import { isShotNumber, onlyCounts } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
-import { saysMoreThanTime, timeCellReader } from './shot-times.ts'
-import { storyboardError } from './storyboard-errors.ts'
+import { areTimes, saysMoreThanTime } from './shot-times.ts'
+import { filled, sortRows, type Cells, type SortedRow } from './sorted-rows.ts'
+import { storyboardFields, storyboardTextFields } from './storyboard-document.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
-import { parseCsvRows, type Comma } from './table-rows.ts'
-import { readSurroundings } from './text-shots.ts'
-
-/** These name a column for which a shot has no field. */
-const withoutField = new Set<Heading | undefined>(['number', 'notes', 'other', undefined])
-/** Above the names of a table's columns there may be its title. */
-const MOST_TITLES = 4
-
-/** The sum of the lengths is no shot, and what else such a row says is a note. */
-const TOTAL = /^\s*(total|合计|总计|总时长)\s*[:：]?\s*$/i
-
-const filled = (cells: readonly string[]) => cells.filter(cell => cell.trim())
-
-const beginningOf = (text: string) => text.split('\n', MOST_TITLES + 1).join('\n')
-/** Else there is no need to look closer. */
-export const mayBeSheet = (text: string) => /[\t;,]/.test(beginningOf(text))
-
-/** The cells of a spreadsheet, or of a file with commas, as a table. Prose has commas, too. */
-export function readSheet(text: string): DocumentBlock | undefined {
-  for (const comma of ['\t', ';', ','] as const) {
-    const rows = beginningOf(text).includes(comma) && unlessBroken(() => parseCsvRows(text, comma))
-    if (rows && isSheet(rows, comma)) return { ...asTable, rows }
-  }
-}
-const asTable = { type: 'table', text: '', hasHeading: false, sign: '', depth: 0 } as const
-
-/** A file of CSV may have no commas at all, but it has a heading. */
-export function readOneColumn(text: string): DocumentBlock {
-  const rows = parseCsvRows(text)
-  if (findHeadings(rows) === undefined) throw storyboardError('import')
-  return { ...asTable, rows }
-}
-
-function isSheet(rows: readonly string[][], comma: Comma) {
-  const isMost = (isKind: (cells: readonly string[]) => boolean) =>
-    2 * rows.filter(isKind).length > rows.length
-  if (!isMost(hasCells)) return false
-  if (unlessBroken(() => findHeadings(rows)) !== undefined) return true
-  const isTime = timeCellReader()
-  const tellsTime = (cell: string, index: number, cells: readonly string[]) =>
-    (comma === ';' || HAS_UNIT.test(cell) || isOwnCell(cell, cells[index - 1])) && isTime(cell)
-  const isRow = (cells: readonly string[]) =>
-    isShotNumber(cells[0]!)
-      ? cells.slice(1).some(saysMoreThanTime) // "12,50" is one number
-      : !ITEM.test(cells[0]!) && cells.some(tellsTime)
-  return comma === '\t'
-    ? rows.every(cells => hasCells(cells) || !filled(cells).length)
-    : isMost(cells => hasCells(cells) && isRow(cells))
-}
-
-function unlessBroken<Result>(read: () => Result) {
-  try {
-    return read()
-  } catch (error) {
-    if ((error as StatusError).code !== 'storyboard:import') throw error
-  }
-}
-
-/** "1. A fox, 4s" */
-const ITEM = /^\s*([-*+•]|\d+[.、)）])\s*\S/
-const HAS_UNIT = /[^\d.,\s]/
-/** "A fox,5" tells a time. "Anna, 30" and "Size 12,50" don't. */
-const isOwnCell = (cell: string, before = '') => /^\d/.test(cell) && /\D$/.test(before)
-
-const hasCells = (cells: readonly string[]) => cells.length > 1
-
-/** The row that names the columns, if there is one: below a title, say. */
-function findHeadings(rows: readonly string[][]) {
-  for (const [index, row] of rows.slice(0, MOST_TITLES + 1).entries()) {
-    if (namesColumns(row)) return index
-    if (filled(row).length > 1) return
-  }
-}
+import { readSurroundings } from './surroundings.ts'
 
 /** The shots of a document's tables, each in the scene and the segment of the headings above it. */
-export function shotsInTables(blocks: readonly DocumentBlock[], columns: OwnColumns): ShotRow[][] {
+export function shotsInTables(blocks: readonly DocumentBlock[], columns: OwnColumns): ShotRow[] {
   const tables = new Map(
-    blocks.filter(({ type }) => type === 'table').map(table => [table, withHeadings(table)]),
+    blocks.flatMap(block =>
+      block.type === 'table' ? [[block, sortRows(block.rows, block.hasHeading)]] : [],
+    ),
   )
-  if (!tables.size) return []
-  const rowCount = [...tables.values()].flatMap(({ rows }) => rows).length
-  const lineCount = blocks.flatMap(({ text }) => text.split('\n').filter(Boolean)).length
-  if (![...tables.values()].some(({ names }) => namesFields(names)) && rowCount <= lineCount) return []
+  const rows = [...tables.values()].flat()
+  const lineCount = blocks.flatMap(linesOf).length
+  const areNamed = rows.some(({ kind, cells }) => kind === 'names' && tellShots(cells))
+  if (!areNamed && rows.filter(({ kind }) => kind === 'shot').length <= lineCount) return []
 
   const around = readSurroundings(columns)
-  const groups: ShotRow[][] = []
+  const shots: ShotRow[] = []
   for (const block of blocks) {
-    const { titles, names, rows, sums } = tables.get(block) ?? { titles: [], names: [], rows: [], sums: [] }
-    for (const title of titles) around.read(title, true)
-    if (names.length && !names.some(isColumnName)) around.read(filled(names).join(' · '), false)
-    for (const line of block.text.split('\n').filter(Boolean)) around.read(line, block.type === 'heading')
-    const shots = namesFields(names) ? readColumns(names, rows, columns) : readCells(rows)
-    for (const shot of shots) shot.texts.unshift(...around.take())
-    if (shots.length) groups.push(shots)
-    for (const note of sums.filter(saysMoreThanTime)) around.read(note, false)
+    for (const line of linesOf(block)) around.read(line, block.type === 'heading')
+    const sorted = tables.get(block) ?? []
+    let read = columnReader([], shotsFrom(sorted, 0), columns)
+    for (const [index, { kind, cells }] of sorted.entries())
+      if (kind === 'shot') {
+        const { texts, ...shot } = read(cells)
+        shots.push({ ...shot, texts: [...around.take(), ...texts] })
+      } else {
+        if (kind === 'names') read = columnReader(cells, shotsFrom(sorted, index + 1), columns)
+        const told = kind === 'sum' ? filled(cells).slice(1).filter(saysMoreThanTime) : filled(cells)
+        if (kind !== 'names' || !cells.some(isColumnName)) around.read(told.join(' · '), kind === 'heading')
+      }
   }
-  groups
-    .at(-1)
-    ?.at(-1)!
-    .texts.push(...around.takeRest())
-  return groups
+  shots.at(-1)?.texts.push(...around.takeRest())
+  return shots
 }
 
-function withHeadings({ rows, hasHeading }: DocumentBlock) {
-  const isTime = timeCellReader()
-  const isShot = (cells: readonly string[]) => isShotNumber(cells[0] ?? '') || cells.some(isTime)
-  const at = hasHeading && !isShot(rows[0]!) ? 0 : findHeadings(rows)
-  const below = rows.slice(at === undefined ? 0 : at + 1).filter(cells => filled(cells).length)
-  const isSum = (cells: readonly string[]) => TOTAL.test(filled(cells)[0]!)
-  return {
-    titles: rows.slice(0, at ?? 0).flatMap(filled),
-    names: at === undefined ? [] : rows[at]!,
-    rows: below.filter(cells => !isSum(cells)),
-    sums: below.filter(isSum).flatMap(cells => filled(cells).slice(1)),
-  }
+const linesOf = ({ text }: DocumentBlock) => text.split('\n').filter(Boolean)
+
+/** Whether names say what a shot has: one of its fields, or something besides its number. */
+const tellShots = (names: Cells) =>
+  names.some(name => storyboardFields.some(field => field === headingOf(name))) ||
+  names.filter(headingOf).length > 1
+
+/** Up to the next names. */
+function shotsFrom(sorted: readonly SortedRow[], start: number) {
+  const end = sorted.findIndex(({ kind }, index) => kind === 'names' && index >= start)
+  const rows = sorted.slice(start, end < 0 ? undefined : end)
+  return rows.filter(({ kind }) => kind === 'shot').map(({ cells }) => cells)
 }
 
-/** Whether the columns' names say what a shot has. */
-const namesFields = (names: readonly string[]) =>
-  names.some(name => exportedColumn(name) === undefined && !withoutField.has(headingOf(name)))
+type Column = { name: string; heading: Heading | undefined; cells: readonly string[] }
 
-/** Without such names, all but a shot's number and its time describe it. */
-function readCells(rows: readonly string[][]): ShotRow[] {
-  const isTime = timeCellReader()
-  return rows.map(row => {
-    const [first = '', ...others] = filled(row)
-    const cells = others.length && isShotNumber(first.trim()) ? others : [first, ...others]
-    const time = cells.findLastIndex(isTime)
-    const isOnlyTime = cells.length === 1
-    return {
-      texts: cells
-        .filter((_, index) => index !== time || isOnlyTime)
-        .map(text => ['description', text.trim()]),
-      time: isOnlyTime ? '' : (cells[time] ?? ''),
-    }
+/** Judges each column by its name and all of its cells, before any of them is read. */
+function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
+  const width = rows.reduce((most, { length }) => Math.max(most, length), names.length)
+  const columns = Array.from({ length: width }, (_, index): Column => {
+    const name = names[index]?.trim() ?? ''
+    const cells = rows.flatMap(row => row[index]?.trim() || [])
+    const isNumber = (cell: string, at: number) => (name ? Number(cell) === at + 1 : isShotNumber(cell))
+    const areNumbers = !index && width > 1 && cells.every(isNumber)
+    return { name, heading: headingOf(name) ?? (areNumbers ? 'number' : undefined), cells }
   })
-}
-
-function readColumns(names: readonly string[], rows: readonly string[][], own: OwnColumns): ShotRow[] {
-  const exported = names.map(exportedColumn)
+  const exported = columns.map(({ name }) => exportedColumn(name))
   own.add(exported.filter(column => column !== undefined))
-  const headings = names.map(headingOf)
-  const cellsAt = (index: number) => rows.map(row => (row[index] ?? '').trim()).filter(Boolean)
-  const isFree = (index: number) => withoutField.has(headings[index]) && !exported[index]
-  const findFree = (isColumn: (cells: string[]) => boolean) =>
-    names.findIndex((_, index) => isFree(index) && cellsAt(index).length > 0 && isColumn(cellsAt(index)))
 
-  const times = headings.includes('durationSeconds') ? -1 : findFree(areTimes)
-  if (times >= 0) headings[times] = 'durationSeconds'
-  if (isFree(0) && cellsAt(0).every((cell, index) => parseInt(cell) === index + 1)) headings[0] = 'number'
-  const isDescribed = headings.includes('description')
-  /** It only numbers its shot, or is what an export writes. */
-  const isRead = (cell: string, heading?: Heading) =>
-    (heading === 'number' && isShotNumber(cell.trim())) || (heading === 'references' && cell.startsWith('['))
-  const places = names.map((name, index) => {
-    const heading = headings[index]
-    if (!isFree(index) && heading !== 'references') return heading
-    const isOwn = name.trim() && (isDescribed || heading === 'notes')
-    return isOwn && cellsAt(index).some(cell => !isRead(cell, heading))
-      ? own.placeOf(name.trim())
-      : 'description'
+  const times = findTimes(columns)
+  /** What a shot has no words for. */
+  const isRead = (cell: string, index: number) =>
+    (times.includes(index) && !saysMoreThanTime(cell)) ||
+    (columns[index]!.heading === 'number' && onlyCounts(cell.trim())) ||
+    (columns[index]!.heading === 'references' && cell.startsWith('['))
+  const isDescribed = columns.some(({ heading }) => heading === 'description')
+  const places = columns.map(({ name, heading, cells }, index) => {
+    if (exported[index]) return exported[index].id
+    if (storyboardTextFields.some(field => field === heading)) return heading!
+    if (cells.every(cell => isRead(cell, index))) return ''
+    if (heading === 'number' || heading === 'notes')
+      return name ? own.placeOf(name) : own.placeOfNote(cells[0]!)
+    return name && isDescribed ? own.placeOf(name) : 'description'
   })
 
-  return rows.map(row => {
-    const texts: ShotRow['texts'] = []
-    const shot: ShotRow = { texts, time: '', exported: { references: [], custom: {} } }
-    row.forEach((cell, index) => {
-      const [heading, column] = [headings[index], exported[index]]
-      if (!cell) return
-      if (column) shot.exported!.custom[column.id] = column.type === 'number' ? Number(cell) : cell
-      else if (heading === 'durationSeconds') shot.time = cell
-      else if (!isRead(cell, heading)) texts.push([places[index] ?? 'description', cell])
-      else if (heading === 'references') shot.exported!.references = exportedReferences(cell)
-    })
-    return shot
+  return (row: Cells): ShotRow => ({
+    texts: row.flatMap((cell, index) => (isRead(cell, index) ? [] : [[places[index]!, cell]])),
+    time: times.flatMap(index => row[index] || []).join(' - '),
+    references: row.flatMap((cell, index) =>
+      columns[index]!.heading === 'references' && cell.startsWith('[') ? exportedReferences(cell) : [],
+    ),
   })
 }
 
-/** Bare numbers are something else. */
-function areTimes(cells: readonly string[]) {
-  const isTime = timeCellReader()
-  return cells.every(cell => HAS_UNIT.test(cell) && isTime(cell))
+/** The column with the lengths of shots, or those with their beginnings and ends. */
+function findTimes(columns: readonly Column[]) {
+  const [length, start, end] = ['durationSeconds', 'start', 'end'].map(name =>
+    columns.findIndex(({ heading }) => heading === name),
+  ) as [number, number, number]
+  if (length >= 0) return [length]
+  if (start >= 0 && end >= 0) return [start, end]
+  const at = columns.findLastIndex(({ name, heading, cells }) => {
+    if (heading === 'time' || heading === 'start') return cells.length > 0 && areTimes(cells, true)
+    // under a name that says nothing of time, bare numbers and minutes are something else
+    const hasUnit = (cell: string) => /[^\d.,\s]/.test(cell) && !/\d\s*(m|分)/i.test(cell)
+    return !heading && cells.length > 0 && areTimes(cells) && (!name || cells.every(hasUnit))
+  })
+  return at < 0 ? [] : [at]
 }

@@ -1,0 +1,47 @@
+import type { StatusError } from '#contracts/errors'
+import { documentText } from '#creative-core/document-text'
+import { isShotNumber } from './shot-beginning.ts'
+import { areTimes } from './shot-times.ts'
+import { filled, MOST_TITLES, sortRows, type Cells } from './sorted-rows.ts'
+import { storyboardError } from './storyboard-errors.ts'
+import { parseCsvRows, type Comma } from './table-rows.ts'
+
+/** The rows of a spreadsheet's cells, or of a file with commas. Prose has commas, too. */
+export function readSheet(text: string): string[][] | undefined {
+  const isVerbatim = /^\s*"/.test(text) // as exports begin; the app's editor escapes the signs of other cells
+  const beginning = text.trimStart().split('\n', MOST_TITLES).join('\n')
+  if (!/[\t;,]/.test(beginning) || (!isVerbatim && /^ {0,3}(```|~~~)/m.test(text))) return
+  const cells = isVerbatim ? text : documentText(text)
+  for (const comma of ['\t', ';', ','] as const) {
+    if (!beginning.includes(comma)) continue
+    try {
+      const rows = parseCsvRows(cells, comma)
+      if (isSheet(rows, comma)) return rows
+    } catch (error) {
+      if ((error as StatusError).code !== 'storyboard:import') throw error
+    }
+  }
+}
+
+/** A file of CSV may have no commas at all, but it has a heading. */
+export function readCsv(text: string) {
+  const rows = readSheet(text) ?? parseCsvRows(text)
+  if (!namesOf(rows).length) throw storyboardError('import')
+  return rows
+}
+
+const namesOf = (rows: readonly Cells[]) =>
+  filled(sortRows(rows).find(({ kind }) => kind === 'names')?.cells ?? [])
+
+function isSheet(rows: readonly Cells[], comma: Comma) {
+  const written = rows.filter(cells => filled(cells).length)
+  const areMost = (isKind: (cells: Cells) => boolean) => 2 * written.filter(isKind).length > written.length
+  const hasCells = (cells: Cells) => cells.length > 1
+  if (!areMost(hasCells)) return false
+  if (comma === '\t' && written.every(hasCells)) return true
+  // "Anna, 30" and "Size 12,50" are no cells
+  const isPart = (cell: string, index: number, cells: Cells) =>
+    index > 0 && (/^\s/.test(cell) || (comma === ',' && /\d$/.test(cells[index - 1]!) && /^\d/.test(cell)))
+  const isShot = (cells: Cells) => isShotNumber(cells[0]!) || cells.some(cell => areTimes([cell]))
+  return namesOf(rows).length > 1 || areMost(cells => hasCells(cells) && !cells.some(isPart) && isShot(cells))
+}
