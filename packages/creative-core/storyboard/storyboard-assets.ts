@@ -8,6 +8,8 @@ export type CanvasMediaSource = {
   label: string
   /** By this it is found as well. */
   nodeLabel?: string
+  /** The same in all nodes that were copied at once. */
+  copiedWith?: string
 }
 
 export type MediaIndex = ReturnType<typeof indexMediaSources>
@@ -18,34 +20,46 @@ const tagOf = (text: string) => TAG.exec(text)?.[0].toUpperCase()
 const NUMBERED = /^(.*\S)\s+\d+$/
 const roles: Record<string, StoryboardAssetKind> = { CHR: 'character', SCN: 'scene', PRP: 'prop' }
 
-/** Made once for all shots, which look media up by node, by name and by tag. */
-export function indexMediaSources(all: readonly CanvasMediaSource[]) {
+/**
+ * Made once for all shots, which look media up by node, by name and by tag. Where several have a name, those are meant
+ * that were copied together with the board.
+ */
+export function indexMediaSources(all: readonly CanvasMediaSource[], copiedWith?: string) {
   const byNode = Map.groupBy(all, ({ nodeId }) => nodeId)
-  const byLabel = Map.groupBy(all, ({ label }) => label.toLowerCase())
-  const byNodeLabel = Map.groupBy(all, ({ nodeLabel }) => nodeLabel?.toLowerCase())
-  const byCharacter = Map.groupBy(all, ({ label }) => NUMBERED.exec(label)?.[1]!.toLowerCase())
-  const byTag = Map.groupBy(all, ({ label, nodeLabel = label }) => tagOf(nodeLabel))
-  const onlyOne = (found: CanvasMediaSource[]) => (found.length === 1 ? found : [])
-  function numbered(name: string) {
-    const found = byCharacter.get(name) ?? []
-    const labels = new Set(found.map(({ label }) => label.toLowerCase()))
-    return labels.size === found.length ? found : []
-  }
+  const own = all.filter(source => source.copiedWith === copiedWith)
+  const [ownNamed, allNamed] = [own, all].map(namesOf)
   return {
     all,
     find: ({ nodeId, handle }: Pick<StoryboardReference, 'nodeId' | 'handle'>) =>
       byNode.get(nodeId)?.find(source => !handle || source.handle === handle),
     /** All that a name stands for; nothing where it could be one or another. */
     named(name: string) {
-      const tag = tagOf(name)
-      const wanted = name.toLowerCase()
-      const exact = byLabel.get(wanted) ?? byNodeLabel.get(wanted)
-      if (exact) return onlyOne(exact)
-      if (!tag) return numbered(wanted)
-      const bare = name.replace(TAG, '').replace(/\s+/g, ' ').trim().toLowerCase()
-      const found = new Set([...(byTag.get(tag) ?? []), ...(byLabel.get(bare) ?? [])])
-      return found.size ? onlyOne([...found]) : numbered(bare)
+      const found = ownNamed!(name)
+      return found.length ? found : allNamed!(name)
     },
+  }
+}
+
+function namesOf(sources: readonly CanvasMediaSource[]) {
+  const byLabel = Map.groupBy(sources, ({ label }) => label.toLowerCase())
+  const byNodeLabel = Map.groupBy(sources, ({ nodeLabel }) => nodeLabel?.toLowerCase())
+  const byCharacter = Map.groupBy(sources, ({ label }) => NUMBERED.exec(label)?.[1]!.toLowerCase())
+  const byTag = Map.groupBy(sources, ({ label, nodeLabel = label }) => tagOf(nodeLabel))
+  const onlyOne = (found: CanvasMediaSource[]) => (found.length === 1 ? found : [])
+  function numbered(name: string) {
+    const found = byCharacter.get(name) ?? []
+    const labels = new Set(found.map(({ label }) => label.toLowerCase()))
+    return labels.size === found.length ? found : []
+  }
+  return (name: string) => {
+    const tag = tagOf(name)
+    const wanted = name.toLowerCase()
+    const exact = byLabel.get(wanted) ?? byNodeLabel.get(wanted)
+    if (exact) return onlyOne(exact)
+    if (!tag) return numbered(wanted)
+    const bare = name.replace(TAG, '').replace(/\s+/g, ' ').trim().toLowerCase()
+    const found = new Set([...(byTag.get(tag) ?? []), ...(byLabel.get(bare) ?? [])])
+    return found.size ? onlyOne([...found]) : numbered(bare)
   }
 }
 

@@ -1,6 +1,6 @@
 import { isRecord } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
-import { bindingOf } from './storyboard-bindings.ts'
+import { bindingOf, type StoryboardAttempt } from './storyboard-bindings.ts'
 import {
   normalizeStoryboard,
   STORYBOARD_TYPE,
@@ -26,7 +26,9 @@ export function remapStoryboardCopies(
     const owner = binding && newIds.get(binding.owner)
     if (owner) data.storyboardBinding = { ...binding, owner }
     else delete data.storyboardBinding
-    delete data.storyboardAttempt
+    // a job stays with the node that ordered it; what came of it tells whether the shot has changed since
+    const attempt = data.storyboardAttempt as Partial<StoryboardAttempt> | undefined
+    if (!owner || attempt?.status !== 'succeeded') delete data.storyboardAttempt
     delete data.storyboardSplitSucceeded
     if (type !== STORYBOARD_TYPE) continue
     const board = normalizeStoryboard(data.storyboard)
@@ -37,7 +39,7 @@ export function remapStoryboardCopies(
 function copiedBoard(board: StoryboardDocument, newIds: ReadonlyMap<string, string>): StoryboardDocument {
   const follow = <Entry extends { nodeId: string }>(entry: Entry) =>
     newIds.has(entry.nodeId) ? [{ ...entry, nodeId: newIds.get(entry.nodeId)! }] : []
-  const meant = ({ syncedReferences, ...entry }: StoryboardOutputBinding): StoryboardOutputBinding => ({
+  const meant = <Entry extends StoryboardOutputBinding>({ syncedReferences, ...entry }: Entry) => ({
     ...entry,
     ...(syncedReferences && {
       // one that isn't copied still leads into the copy
@@ -58,5 +60,6 @@ function copiedBoard(board: StoryboardDocument, newIds: ReadonlyMap<string, stri
     shots: board.shots.map(shot => ({ ...shot, references: shot.references.flatMap(follow) })),
     images: followAll(board.images),
     videos: followAll(board.videos),
+    asideVideos: board.asideVideos.flatMap(follow).map(meant),
   })
 }

@@ -10,7 +10,8 @@ export const canvasMediaSources = (nodes: readonly GraphNode[]) =>
   nodes.flatMap(node =>
     nodePorts(node, 'source').flatMap(({ id: handle, dataType }): CanvasMediaSource[] => {
       const type = MEDIA.find(media => [dataType].flat().includes(media))
-      return type ? [{ nodeId: node.id, handle, type, label: node.data.label || handle }] : []
+      const { label, copiedWith } = node.data
+      return type ? [{ nodeId: node.id, handle, type, label: label || handle, copiedWith }] : []
     }),
   )
 

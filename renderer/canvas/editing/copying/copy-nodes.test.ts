@@ -101,6 +101,7 @@ function namesOf(id: () => string): Record<string, unknown> {
       shots: [{ id: 'shot', references: [reference] }],
       images: output,
       videos: output,
+      asideVideos: [{ ...output.shot, shots: ['shot'] }],
     }),
   }
 }

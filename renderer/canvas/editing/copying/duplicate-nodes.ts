@@ -1,11 +1,14 @@
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
+import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
 import type { CanvasGraph, GraphEdge, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { boundingBox, canvasBoxes } from '#renderer/canvas/core/groups/group-frames'
+import { canvasMediaSources } from '#renderer/canvas/core/ports/media-sources'
 import { beginCanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { assertAdjustable } from '#renderer/canvas/editing/groups/group-nodes'
 import { pageFileScope } from '#renderer/canvas/editing/page-file-scope'
 import { translateUi } from '#renderer/i18n'
+import { keepTogether } from './keep-together.ts'
 import { readEdgeCopies, readNodeCopies } from './read-copies.ts'
 import { remapCopies } from './remap-copies.ts'
 
@@ -38,6 +41,7 @@ export async function duplicateNodes(
     throw failure('分组内容已变化，请重新创建副本', 409)
   assertAdjustable(graph, nodes)
 
+  const hasBoard = originals.some(({ type }) => type === STORYBOARD_TYPE)
   const newIds = new Map(originals.map(({ id }) => [id, crypto.randomUUID() as string]))
   const { width } = boundingBox(originals.map(boxOf))
   originals.forEach((node, index) => {
@@ -46,10 +50,10 @@ export async function duplicateNodes(
     copy.id = newIds.get(node.id)!
     copy.parentNode = newIds.get(node.parentNode!) ?? node.parentNode
     copy.position = positions?.get(node.id) ?? { x: roots.has(node) ? x + width + 64 : x, y }
-    copy.data = {
-      ...copy.data,
-      label: `${node.data.label || translateUi('未命名节点')} - ${translateUi('副本')}`,
-    }
+    // a storyboard's shots go by the names of what is copied with it
+    if (hasBoard && canvasMediaSources([node]).length) return
+    const label = `${node.data.label || translateUi('未命名节点')} - ${translateUi('副本')}`
+    copy.data = { ...copy.data, label }
   })
   const arrives = ({ source, target }: GraphEdge) =>
     newIds.has(target) && graph.findNode(source) !== undefined
@@ -59,6 +63,7 @@ export async function duplicateNodes(
     source: newIds.get(edge.source) ?? edge.source,
     target: newIds.get(edge.target)!,
   }))
+  if (hasBoard) keepTogether(copies)
   remapCopies({ nodes: copies, edges, newIds }, pageFileScope(), graph.nodes.value)
   graph.addNodes(copies as object as GraphNode[])
   graph.addEdges(edges)

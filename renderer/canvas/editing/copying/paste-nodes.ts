@@ -1,10 +1,12 @@
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
+import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
 import { selectOnly, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { isNodeMarker, openClipboardRecord } from './clipboard-record.ts'
 import { readClipboardRecord } from './clipboard-store.ts'
 import { withNewIds } from './copy-nodes.ts'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
+import { keepTogether } from './keep-together.ts'
 
 export type PasteOptions = {
   /** The directory of the open project. */
@@ -30,6 +32,7 @@ export async function pasteNodes(
     throw failure('请先安装并启用对应的节点插件', 409)
 
   const { nodes, edges } = withNewIds(copied)
+  if ([...graph.nodes.value, ...nodes].some(({ type }) => type === STORYBOARD_TYPE)) keepTogether(nodes)
   const roots = nodes.filter(({ parentNode }) => !parentNode)
   const left = Math.min(...roots.map(({ position }) => position.x))
   const top = Math.min(...roots.map(({ position }) => position.y))

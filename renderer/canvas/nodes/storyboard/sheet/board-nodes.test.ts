@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowReactive, toRaw } from 'vue'
 import { indexMediaSources } from '#creative-core/storyboard/storyboard-assets'
+import { outputKinds } from '#creative-core/storyboard/storyboard-bindings'
 import { storyboardClips } from '#creative-core/storyboard/storyboard-clips'
 import { normalizeStoryboard } from '#creative-core/storyboard/storyboard-document'
 import { normalizeStoryboardShot } from '#creative-core/storyboard/storyboard-shots'
@@ -10,7 +11,9 @@ import { useCanvasHistory, type CanvasHistory } from '#renderer/canvas/core/hist
 import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { promptModelWithReferences, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
+import { storedEdge, storedNode } from '#renderer/canvas/core/graph/stored-records'
 import { openTestGraph } from '#renderer/canvas/core/testing/test-graph'
+import { duplicateNodes } from '#renderer/canvas/editing/copying/duplicate-nodes'
 import { untangleStoryboards } from '#renderer/canvas/editing/storyboards/unbind-outputs'
 import {
   storedPrompt,
@@ -22,6 +25,7 @@ import { seededRandom, type Random } from '#tests/support/seeded-random'
 import { boardEditing } from './board-editing.ts'
 import { boardNodes } from './board-nodes.ts'
 import { boardOutputs } from './board-outputs.ts'
+import { boardRows } from './board-rows.ts'
 import { namedMedia } from './named-media.ts'
 import { useStoryboardCommit } from './use-storyboard-commit.ts'
 
@@ -49,26 +53,38 @@ function openBoard(random: Random, count = 3) {
     normalizeStoryboardShot({ description: `Shot ${number}`, assets: some(random).join() }),
   )
   const board = newNode('remote-storyboardNode', { storyboard: normalizeStoryboard({ shots }) })
+  const canvas = openCanvas([board, ...names.map(pictureOf)])
+  return { ...canvas, ...canvas.boards[0]! }
+}
+
+/** A canvas, and what can be done to each board on it. */
+function openCanvas(nodes: object[], edges: object[] = []) {
   let history!: CanvasHistory
   return openTestGraph(
-    [board, ...names.map(pictureOf)],
+    nodes,
     graph => {
+      graph.setEdges(edges as never)
       history = useCanvasHistory(graph, useCanvasRecords(graph), () => 'canvas')
-      const node = graph.findNode(board.id)!
-      const media = () => indexMediaSources(namedMedia(graph.nodes.value, []))
-      const commit = useStoryboardCommit(node, media)
-      const current = () => normalizeStoryboard(node.data.storyboard)
       /** What the body of a node knows of its references. */
       const seen = shallowReactive({ id: '', data: {} })
       const bodiless = { nodeEvent: { on() {} }, nodeTools: { register() {} } }
       const input = useNodeReferences({ node: seen, ...bodiless } as unknown as NodeContext)
+      const boards = graph.nodes.value.filter(({ type }) => type === 'remote-storyboardNode')
       return {
-        owner: board.id,
         history,
-        current,
         inputOf: ({ id, data }: Pick<GraphNode, 'id' | 'data'>) => (Object.assign(seen, { id, data }), input),
-        ...boardEditing(commit, current, media),
-        ...boardNodes(graph, node, commit),
+        boards: boards.map(node => {
+          const media = () => indexMediaSources(namedMedia(graph.nodes.value, []), node.data.copiedWith)
+          const commit = useStoryboardCommit(node, media)
+          const current = () => normalizeStoryboard(node.data.storyboard)
+          return {
+            owner: node.id,
+            current,
+            media,
+            ...boardEditing(commit, current, media),
+            ...boardNodes(graph, node, commit),
+          }
+        }),
       }
     },
     {
@@ -80,9 +96,12 @@ function openBoard(random: Random, count = 3) {
 }
 
 /** What each node would send if it were pressed now, with the names of the pictures in the place of their numbers. */
-async function orders({ graph, inputOf }: ReturnType<typeof openBoard>) {
+async function orders(
+  { graph, inputOf }: Pick<ReturnType<typeof openCanvas>, 'graph' | 'inputOf'>,
+  nodes = graph.nodes.value.filter(isMaker),
+) {
   const texts: string[] = []
-  for (const node of graph.nodes.value.filter(isMaker)) {
+  for (const node of nodes) {
     const pressed = { id: node.id, data: structuredClone(toRaw(node.data)) }
     const { references, preparePrompt } = inputOf(pressed)
     const isRefused = await preparePrompt().then(
@@ -273,3 +292,70 @@ test('a film stays with its shots whatever is chosen for others, and is found ag
 
 const filmOf = (id: string) =>
   ({ video: { dataType: 'VIDEO', value: { url: `${id}.mp4`, mimeType: 'video/mp4' } } }) as const
+
+test('a copy of a film does what the film itself does, and needs nothing of it', async () => {
+  const random = seededRandom(3)
+  for (let walk = 0; walk < 30; walk++) {
+    using original = openBoard(random, 4)
+    const { graph } = original
+    await original.materialize(random(2) ? 'both' : 'image')
+    for (const node of graph.nodes.value.filter(isMaker)) {
+      const kind = node.type === 'remote-videoGenerationNode' ? 'video' : 'image'
+      if (!random(4)) continue
+      node.data.outputs = { [kind]: filmOf(node.id).video }
+      node.data.storyboardAttempt = { id: '1', status: 'succeeded', prompt: node.data.prompt }
+    }
+    for (const node of graph.nodes.value) node.hidden = true // without a body, it is copied as it stands
+    await duplicateNodes(graph, graph.nodes.value)
+    const [nodes, edges] = JSON.parse(
+      JSON.stringify([graph.nodes.value.map(storedNode), graph.edges.value.map(storedEdge)]),
+    )
+    using canvas = openCanvas(
+      nodes.map((node: object) => ({ ...node, hidden: false })),
+      edges,
+    )
+    const [first, second] = canvas.boards as [Board, Board]
+    type Board = (typeof canvas.boards)[number]
+    async function look({ owner, current, media }: Board) {
+      const rows = boardRows(canvas.graph, owner, current(), media())
+      expect(rows.flatMap(({ missingAssets }) => missingAssets)).toEqual([])
+      const { slot, progress } = boardOutputs(canvas.graph, owner, current())
+      const all = outputKinds.flatMap(kind =>
+        storyboardClips(current(), kind).map(({ key }) => ({
+          node: slot(key, kind),
+          ...progress(key, kind),
+        })),
+      )
+      const sent = await orders(
+        canvas,
+        all.flatMap(({ node }) => node ?? []),
+      )
+      return [sent, all.map(({ node, ...state }) => [node?.data.label, state])]
+    }
+    const done: string[] = []
+    for (let count = 0; count < 6; count++) {
+      const [at, other, assets] = [random(4), random(4), some(random).join()]
+      const steps = {
+        say: ({ updateShots }: Board, id: string) =>
+          updateShots([{ op: 'update', id, changes: { description: `Now ${at}${other}` } }]),
+        cast: ({ updateShots }: Board, id: string) =>
+          updateShots([{ op: 'update', id, changes: { assets } }]),
+        move: ({ updateShots, current }: Board, id: string) =>
+          updateShots([{ op: 'move', id, before: current().shots[other]!.id }]),
+        make: ({ materialize }: Board, id: string) => materialize('both', [id]),
+      }
+      const name = (['say', 'cast', 'move', 'make'] as const)[random(4)]!
+      done.push(name)
+      const before = await look(first)
+      await steps[name](second, second.current().shots[at]!.id)
+      expect(await look(first), `${walk}: ${done.join()}`).toEqual(before)
+      await steps[name](first, first.current().shots[at]!.id)
+      expect(await look(second), `${walk}: ${done.join()}`).toEqual(await look(first))
+    }
+    const before = await look(second)
+    const gone = canvas.graph.nodes.value.slice(0, nodes.length / 2).map(({ id }) => id)
+    untangleStoryboards(canvas.graph, new Set(gone))
+    canvas.graph.removeNodes(gone)
+    expect(await look(second), `${walk}: without the first`).toEqual(before)
+  }
+})

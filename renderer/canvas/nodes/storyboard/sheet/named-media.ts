@@ -18,12 +18,13 @@ export function namedMedia(nodes: readonly GraphNode[], characters: readonly Cha
     ...source,
     label: source.label.replace(/\.(png|jpe?g|webp|gif|avif)$/i, ''),
   }))
-  const taken = new Set(sources.map(({ label }) => label))
+  const inFamily = (label: string, { copiedWith = '' }: CanvasMediaSource) => `${copiedWith} ${label}`
+  const taken = new Set(sources.map(source => inFamily(source.label, source)))
   return sources.map((source): CanvasMediaSource => {
     const name = names.size && names.get(outputMedia(byId.get(source.nodeId), source.handle)?.url ?? '')
     // two of one name couldn't be told apart
-    if (!name || taken.has(name)) return source
-    taken.add(name)
+    if (!name || taken.has(inFamily(name, source))) return source
+    taken.add(inFamily(name, source))
     return { ...source, label: name, nodeLabel: source.label }
   })
 }

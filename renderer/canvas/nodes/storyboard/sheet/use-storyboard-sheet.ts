@@ -40,7 +40,9 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
     const { project } = getWorkspaceScope()
     return characters.value?.filter(({ projectId }) => projectId === project) ?? []
   })
-  const media = computed(() => indexMediaSources(namedMedia(graph.nodes.value, ownCharacters.value)))
+  const media = computed(() =>
+    indexMediaSources(namedMedia(graph.nodes.value, ownCharacters.value), node.data.copiedWith),
+  )
   const commit = useStoryboardCommit(node, () => media.value)
   const editing = boardEditing(
     commit,
