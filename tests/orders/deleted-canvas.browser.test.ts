@@ -29,7 +29,7 @@ test('who deletes a canvas is told of its orders, which end with it: those that 
   await control(page, '删除画布', 'menuitem').click()
   await page.locator('[role=alertdialog] ::-p-text(还有 2 个生成没有完成)').wait()
   await control(page, '删除', 'button', '[role=alertdialog]').click()
-  await expect.poll(() => page.$('::-p-aria([role="tab"][name="film"])')).toBeNull()
+  await page.locator('.el-message ::-p-text(画布已删除)').wait()
   expect(await jobs()).toMatchObject({
     山: { status: 'cancelled', chargedPoints: 0 },
     海: { status: 'cancelled', chargedPoints: 2 },
