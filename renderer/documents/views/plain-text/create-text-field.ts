@@ -188,7 +188,7 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
 }
 
 const extensionsFor = ({ label, wraps, locked }: TextFieldSettings) => [
-  EditorView.contentAttributes.of({ 'aria-label': label }),
+  EditorView.contentAttributes.of({ 'aria-label': label, tabindex: '0' }),
   wraps ? EditorView.lineWrapping : [],
   EditorState.readOnly.of(locked),
 ]
