@@ -144,6 +144,7 @@ const pageAreas = [
   'rich-input',
   'plugin-host',
   'kit',
+  'keys',
   'frame',
   'scene-engine',
   'agent-chat',

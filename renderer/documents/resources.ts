@@ -39,6 +39,8 @@ export const fileSelection = (filePath: string, label = filePath.split(/[\\/]/).
   filePath,
   label,
 })
+/** The view in which a file's text is written, for the page's selectors. */
+export const viewSelector = (filePath: string) => `.ext-view[data-path="${CSS.escape(filePath)}"]`
 export const pathOf = (selection: DocumentSelection) =>
   'filePath' in selection ? selection.filePath : selection.canvasPath
 

@@ -5,8 +5,7 @@ export { imagesAmong, pastedImages, storeDocumentImage } from './document-images
 export { isOfDocument, readOrigin } from './document-origin.ts'
 export {
   asMarkdown,
-  type HeldKeys,
-  holdKeys,
+  fieldWriters,
   pasteAhead,
   plainly,
   typeAhead,

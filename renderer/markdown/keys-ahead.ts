@@ -9,33 +9,6 @@ export type TypedAhead = readonly string[]
 
 export const ENTER = '\n\n'
 
-export type HeldKeys = ReturnType<typeof holdKeys>
-
-/** The user is about to write in a field that is still to come: keys and pastes that are meant for it wait for it here. */
-export function holdKeys(isMeant: (event: Event) => boolean) {
-  const listening = new AbortController()
-  let typed: TypedAhead = []
-  const take =
-    <Given extends Event>(change: (typed: TypedAhead, event: Given) => TypedAhead) =>
-    (event: Given) => {
-      if (isMeant(event)) typed = change(typed, event)
-    }
-  const options = { capture: true, signal: listening.signal }
-  addEventListener('keydown', take(typeAhead), options)
-  document.addEventListener('paste', take(pasteAhead), options) // copied nodes have been taken by then
-  const stop = () => listening.abort()
-  return {
-    isEmpty: () => !typed.length,
-    /** The user has turned to something else. */
-    stop,
-    /** For the field, which takes the keys itself from now on. */
-    take() {
-      stop()
-      return typed
-    },
-  }
-}
-
 /** Fields that make more of a key than its letter, such as a list of a dash. */
 export const fieldWriters = new WeakMap<HTMLElement, (typed: TypedAhead) => void>()
 
@@ -77,5 +50,5 @@ export function pasteAhead(typed: TypedAhead, event: ClipboardEvent): TypedAhead
 
 function useUp(event: Event) {
   event.preventDefault()
-  event.stopPropagation()
+  event.stopImmediatePropagation()
 }

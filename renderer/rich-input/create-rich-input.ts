@@ -5,6 +5,7 @@ import { DOMSerializer } from '@tiptap/pm/model'
 import { EditorState, Selection } from '@tiptap/pm/state'
 import type { NodeViewConstructor } from '@tiptap/pm/view'
 import { promptModelFromText, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
+import { fieldWriters, plainly } from '#renderer/markdown'
 import { editorLabels } from './editor-labels.ts'
 import { changeDocument, editorRules, modelOf, RULES_CHANGED } from './editor-rules.ts'
 import { editorSchema } from './editor-schema.ts'
@@ -119,6 +120,7 @@ export function createRichInput(options: RichInputOptions) {
   }
 
   const insert = (inserted: PromptModel) => editor.view.dispatch(insertModel(editor.state, inserted))
+  fieldWriters.set(editor.view.dom, typed => insert(promptModelFromText(plainly(typed))))
 
   const caretToEnd = () =>
     editor.view.dispatch(editor.state.tr.setSelection(Selection.atEnd(editor.state.doc)).scrollIntoView())

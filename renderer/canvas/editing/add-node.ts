@@ -6,9 +6,9 @@ import type { NodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts, planConnections } from '#renderer/canvas/core/ports/connection-rules'
 import { nodePorts } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { nodeSelector, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { translateUi } from '#renderer/i18n'
-import { holdKeysFor } from './held-keys.ts'
+import { awaitField } from '#renderer/keys'
 
 type Wire = NonNullable<CanvasMenu['wire']>
 /** What a new node is to be joined to. */
@@ -37,7 +37,7 @@ export const addNodeCommand = (
       }
       if (wire && !joinWire(graph, wire, node, kind)) warn('节点已创建，但没有兼容的端口可连接')
       selectOnly(graph, [node])
-      if (kind.writes) holdKeysFor(graph, node)
+      if (kind.writes) awaitField(nodeSelector(node.id))
       return node
     })
     if (added) await showNodes(graph, [added.id], { gently: true })

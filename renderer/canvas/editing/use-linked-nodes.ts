@@ -7,11 +7,11 @@ import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds
 import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/connection-rules'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { translateUi } from '#renderer/i18n'
+import { awaitField } from '#renderer/keys'
 import { canJoin, nextNumberedLabel } from './add-node.ts'
-import { holdKeysFor } from './held-keys.ts'
 import { freePlace } from './placing/free-place.ts'
 import { placeBeside } from './placing/place-beside.ts'
-import { showNodes } from './placing/show-nodes.ts'
+import { nodeSelector, showNodes } from './placing/show-nodes.ts'
 
 const GAP = 120
 
@@ -54,7 +54,7 @@ export function useLinkedNodes() {
         const node = add(source, type, position, crypto.randomUUID(), { label, ...data })
         join(source, node)
         selectOnly(graph, [node])
-        if (findNodeKind(type)?.writes) holdKeysFor(graph, node)
+        if (findNodeKind(type)?.writes) awaitField(nodeSelector(node.id))
         return node
       })
       void showNodes(graph, [made.id], { gently: true })

@@ -5,12 +5,12 @@ import { msg } from '#contracts/i18n/message'
 import { underFreeName } from '#contracts/workspace/under-free-name'
 import { folderOf, isWithin, joinPath, lastSegment } from '#contracts/workspace/workspace-path'
 import { showDocumentError } from '#renderer/documents/document-error'
-import { holdEarlyKeys, type EarlyKeys } from '#renderer/documents/early-keys'
-import { fileSelection, type DocumentSelection } from '#renderer/documents/resources'
+import { fileSelection, viewSelector, type DocumentSelection } from '#renderer/documents/resources'
 import { useDocumentWorkspace } from '#renderer/documents/use-document-workspace'
 import { matchingFileExtensions } from '#renderer/documents/viewers/extension-list'
 import { requireConfirmedRevisions, workspaceRef, type PathRevision } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
+import { awaitField, isFieldAwaited, takeTyped } from '#renderer/keys'
 import { askName, askToDelete, showErrorToast } from '#renderer/kit'
 import { copyLocalPath, restoredNote, revealLocalPath, trashName } from '#renderer/local-files'
 import { endingOf, freeName, validateEntryName, withEnding, type Named } from './entry-names.ts'
@@ -20,11 +20,8 @@ import type { FileTree } from './use-file-tree.ts'
 export type TreeActions = ReturnType<typeof useTreeActions>
 
 /** What the user does to files in the tree. One thing at a time; what fails is told. */
-export function useTreeActions(
-  tree: FileTree,
-  openNew: (selection: DocumentSelection, keys: EarlyKeys) => void,
-) {
-  const { scope, fileAction, isActive } = useDocumentWorkspace()
+export function useTreeActions(tree: FileTree, openNew: (selection: DocumentSelection) => void) {
+  const { scope, fileAction } = useDocumentWorkspace()
   const { signal } = scope
   const busy = ref(false)
   const clipboard = shallowRef<{ item: FileTreeEntry & { sourceEntries?: PathRevision[] }; cut: boolean }>()
@@ -86,14 +83,15 @@ export function useTreeActions(
     if (!name) return
     const path = joinPath(folder, name)
     const opens = isFile && matchingFileExtensions({ kind: 'file', path }).length > 0
-    const keys = opens ? holdEarlyKeys(isActive, scope) : undefined
+    const view = viewSelector(path)
+    if (opens) awaitField(view)
     try {
       await fileAction(isFile ? 'create' : 'mkdir', { type, path, name })
       await tree.refresh()
-      if (keys?.isWaiting() !== false) tree.reveal(path) // whoever searches in the tree by now goes on with that
-      if (keys) openNew(fileSelection(path), keys)
+      if (!opens || isFieldAwaited(view)) tree.reveal(path) // whoever searches in the tree by now goes on with that
+      if (opens) openNew(fileSelection(path))
     } catch (error) {
-      keys?.stop()
+      takeTyped(view)
       throw error
     }
   }

@@ -55,6 +55,8 @@ export type ViewSettings = {
   savedAsset?: SavedAsset
   tool: 'move' | 'hand'
   menu: CanvasMenu | undefined
+  /** While scissors show on a wire, the keys that delete are for it. */
+  cutWire?: () => void
   /** The id of the change to many nodes that is under way. */
   busyWith?: string
   /** What the last arrangement of the whole canvas moved, while the user can take it back by itself. */

@@ -7,8 +7,8 @@ import {
   type VueFlowStore,
 } from '@vue-flow/core'
 import { nextTick, type Ref } from 'vue'
-import { isLeftAlone } from '#renderer/canvas/core/commands/typing'
 import type { NodeData } from '#renderer/canvas/core/node/node-data'
+import { isLeftAlone } from '#renderer/keys'
 import { applyChangesDirectly } from './apply-changes.ts'
 import { inDocumentView } from './document-views.ts'
 import { endWheelMoves } from './end-wheel-moves.ts'

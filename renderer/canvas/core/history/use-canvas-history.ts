@@ -2,7 +2,6 @@ import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { type JsonRecord, sameJson } from '#contracts/json'
 import type { CanvasEdge, CanvasNode } from '#creative-core/canvas-document'
-import { inUsersHands } from '#renderer/canvas/core/commands/typing'
 import {
   setGraphEdges,
   setGraphNodes,
@@ -14,6 +13,7 @@ import type { CanvasLook, CanvasRecords } from '#renderer/canvas/core/graph/canv
 import { copyData, restoreRecord, type StoredRecord } from '#renderer/canvas/core/graph/stored-records'
 import { askToLeave } from '#renderer/canvas/core/node/leave-canvas'
 import { undoneFields } from '#renderer/canvas/core/node/node-fields'
+import { inUsersHands } from '#renderer/keys'
 import { byId, changeBetween } from './arrivals.ts'
 import {
   sameNode,

@@ -108,4 +108,5 @@ export function viewOn(
 }
 
 export const nodeElement = (graph: CanvasGraph, nodeId: string) =>
-  graph.vueFlowRef.value?.querySelector<HTMLElement>(`.vue-flow__node[data-id="${CSS.escape(nodeId)}"]`)
+  graph.vueFlowRef.value?.querySelector<HTMLElement>(nodeSelector(nodeId))
+export const nodeSelector = (nodeId: string) => `.vue-flow__node[data-id="${CSS.escape(nodeId)}"]`

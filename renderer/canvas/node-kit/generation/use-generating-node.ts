@@ -4,12 +4,13 @@ import { arrangeLine, promptModelFromText, promptModelToText } from '#creative-c
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
-import { holdKeysFor, takeHeldKeys } from '#renderer/canvas/editing/held-keys'
+import { nodeSelector } from '#renderer/canvas/editing/placing/show-nodes'
 import type { ReferenceType } from '#renderer/canvas/node-kit/intake/import-files'
 import { assertShown, classifyMediaFile, withTrueType } from '#renderer/canvas/node-kit/media/media-kinds'
 import { beginUploadProgress } from '#renderer/canvas/node-kit/intake/upload-entries'
 import { useNodeUpload } from '#renderer/canvas/node-kit/intake/use-node-upload'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { awaitField, takeTyped } from '#renderer/keys'
 import { showNodeErrorNotice, pickFiles } from '#renderer/kit'
 import { plainly } from '#renderer/markdown'
 import { tellPage } from '#renderer/page'
@@ -53,7 +54,7 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     selected => {
       if (selected) return
       writing.value = false
-      addText(plainly(takeHeldKeys(graph, node))) // the user was faster than the field
+      addText(plainly(takeTyped(nodeSelector(node.id)))) // the user was faster than the field
     },
     { immediate: true },
   )
@@ -65,11 +66,10 @@ export function useGeneratingNode(context: NodeContext, kind: keyof typeof kinds
     Object.assign(node.data, { promptModel, prompt: promptModelToText(promptModel) })
   }
 
-  /** Opens the prompt for writing. What is typed until it is there is for it, and not for the button that was pressed. */
+  /** Opens the prompt for writing. */
   async function write() {
     selectOnly(graph, [node])
-    ;(document.activeElement as HTMLElement | null)?.blur()
-    holdKeysFor(graph, node)
+    awaitField(nodeSelector(node.id))
     writing.value = false
     await nextTick()
     writing.value = true

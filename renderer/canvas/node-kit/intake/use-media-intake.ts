@@ -2,7 +2,6 @@ import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
-import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
@@ -10,6 +9,7 @@ import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { characterImageFiles, type Character } from '#renderer/characters'
 import type { WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
+import { isForCanvas } from '#renderer/keys'
 import { showErrorToast, pickFiles } from '#renderer/kit'
 import { isOfDocument, readOrigin } from '#renderer/markdown'
 import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
@@ -102,10 +102,10 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
     void (asset ? importAsset(asset, at) : importFiles([...event.dataTransfer!.files], at))
   })
 
-  const isForCanvas = (event: Event) => active.value && isAimedAtCanvas(event, element.value)
-  useEventListener(document, 'beforepaste' as 'paste', event => isForCanvas(event) && event.preventDefault())
+  const isMeant = (event: Event) => active.value && isForCanvas(event, element.value)
+  useEventListener(document, 'beforepaste' as 'paste', event => isMeant(event) && event.preventDefault())
   useEventListener(document, 'paste', event => {
-    if (!isForCanvas(event)) return
+    if (!isMeant(event)) return
     const pasted = filesOrText(pastedMediaFiles(event), event.clipboardData?.getData('text/plain'))
     if (!pasted.length) return
     event.preventDefault()

@@ -1,11 +1,11 @@
 import { failure } from '#contracts/errors'
 import { wantedModel } from '#contracts/models/wanted-model'
-import { promptModelFromText } from '#creative-core/prompt-model'
-import { assertNobodyWrites } from '#renderer/canvas/core/commands/typing'
+import { tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { registerAll } from '#renderer/canvas/node-kit/functions/register-all'
 import { parseStoredModelKey, storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import { assertNobodyWrites } from '#renderer/keys'
 import { textFunctions } from './text-function-texts.ts'
 import type { TextNode } from './use-text-node.ts'
 
@@ -78,7 +78,8 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
       if (generating.value) throw failure('文本正在生成', 409)
       if (modelId)
         node.data.model = storedModelKey(wantedModel(models.list.value ?? [], { providerId, modelId }))
-      if (prompt !== undefined) Object.assign(node.data, { prompt, promptModel: promptModelFromText(prompt) })
+      if (prompt !== undefined)
+        Object.assign(node.data, tiedPrompt(prompt, writing.references.mentions.value))
       return config()
     },
     async generateText(_, { signal }) {

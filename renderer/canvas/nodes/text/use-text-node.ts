@@ -1,10 +1,9 @@
 import { computed, reactive, ref, watch } from 'vue'
 import { STORYBOARD_TYPE } from '#creative-core/storyboard/storyboard-document'
-import { loseField } from '#renderer/canvas/core/commands/typing'
 import { selectOnly, useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { bringIntoView } from '#renderer/canvas/editing/placing/show-nodes'
+import { bringIntoView, nodeSelector } from '#renderer/canvas/editing/placing/show-nodes'
 import {
   useCreateStoryboard,
   type StoryboardOptions,
@@ -14,7 +13,9 @@ import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-rea
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useCanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/use-tool-action'
 import type { WorkspaceFileClient } from '#renderer/files'
+import { awaitField, isFieldAwaited, loseField, takeTyped } from '#renderer/keys'
 import { showErrorToast } from '#renderer/kit'
+import { asMarkdown } from '#renderer/markdown'
 import { textNodeBackgrounds } from './text-styles.ts'
 import { useTextWriting } from './use-text-writing.ts'
 
@@ -42,10 +43,22 @@ export function useTextNode(context: NodeContext) {
     ended => ended && (view.editing = false),
   )
 
+  /** Of the editor in the node. */
+  const place = nodeSelector(node.id)
+  /** The user was faster than the editor, and has gone elsewhere. */
+  function writeTyped() {
+    const typed = document.loaded.value ? takeTyped(place) : []
+    if (typed.length) document.edit(document.text.value + asMarkdown(typed))
+  }
+
   // each stretch of typing is one step of undo on the canvas; within it, the editor has steps of its own
   watch(
     () => view.editing || view.expanded,
-    typing => typing || document.rest('user'),
+    typing => {
+      if (typing) return
+      writeTyped()
+      document.rest('user')
+    },
     { flush: 'sync' }, // before undo takes the node away
   )
 
@@ -78,6 +91,8 @@ export function useTextNode(context: NodeContext) {
   const expand = () => Object.assign(view, { editing: false, expanded: true, fullscreen: true })
 
   return {
+    place,
+    writeTyped,
     document,
     writing,
     view,
@@ -102,17 +117,16 @@ export function useTextNode(context: NodeContext) {
     collapse: () => Object.assign(view, { expanded: false, fullscreen: false }),
     async startEditing() {
       selectOnly(graph, [node])
-      const before = focused()
+      awaitField(place)
       await document.ready()
-      const hasLeft = !node.selected || (focused() && focused() !== before) // to another node, or to the chat
-      if (hasLeft) return
-      if (writing.generating.value) return loseField()
+      if (!node.selected || !isFieldAwaited(place)) return writeTyped()
+      if (writing.generating.value) {
+        takeTyped(place)
+        return loseField()
+      }
       if (!document.loaded.value || document.conflict.value) return void expand() // where it can be read and copied
-      // at once: meanwhile, letters would press shortcuts
       if (graph.viewport.value.zoom < SMALLEST_TEXT) await bringIntoView(graph, [node.id], { duration: 0 })
       view.editing = true
     },
   }
 }
-
-const focused = () => document.querySelector(':focus')

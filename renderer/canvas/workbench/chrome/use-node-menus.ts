@@ -1,6 +1,5 @@
 import { useEventListener } from '@vueuse/core'
 import type { CanvasPoint } from '#creative-core/canvas-document'
-import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { isGroup } from '#renderer/canvas/core/groups/group-frames'
 import { selectOnly, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -8,6 +7,7 @@ import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { nodeElement, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { isNarrow } from '#renderer/canvas/node-kit/frame/place-tools'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { isForCanvas } from '#renderer/keys'
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable=false])'
 /** Where the keyboard goes in a node: to what is written or pressed there, or else to its name. */
@@ -64,7 +64,7 @@ export function useNodeMenus({ graph, settings }: OpenCanvas) {
       (target as Element).closest('.vue-flow__node, .node-toolbar, .node-entry__main')
     )
       leave()
-    if (!isAimedAtCanvas(event, graph.vueFlowRef.value)) return
+    if (!isForCanvas(event, graph.vueFlowRef.value)) return
     const [node] = graph.getSelectedNodes.value
     if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) {
       event.preventDefault()

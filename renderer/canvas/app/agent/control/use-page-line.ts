@@ -17,7 +17,7 @@ import {
   runOutsideCall,
   type WorkspaceProjectControl,
 } from '#renderer/canvas/app/agent/outside/outside-calls'
-import { besideTypist } from '#renderer/canvas/core/commands/typing'
+import { besideTypist } from '#renderer/keys'
 import { mcpConnectionRevision } from '#renderer/page'
 import { fetchStream, readJsonLines, withStreamSlot } from '#renderer/requests'
 import { getWorkspaceScope, workspaceStorageKey } from '#renderer/scope'

@@ -1,7 +1,7 @@
 import { failure } from '#contracts/errors'
 import { knownNodeIds } from '#renderer/canvas/app/agent/reading/node-summaries'
 import type { OpenCanvas, ViewSettings } from '#renderer/canvas/core/commands/canvas-command'
-import { assertNobodyWrites } from '#renderer/canvas/core/commands/typing'
+import { assertNobodyWrites } from '#renderer/keys'
 import { receipt, type Operations } from './operation.ts'
 
 export type AgentView = ReturnType<typeof viewOf>

@@ -49,6 +49,8 @@ export function createMarks(mode: MarkMode, size: Size, drawn = shallowReactive(
     history,
     position,
     strokes,
+    canUndo: computed(() => position.value > 0),
+    canRedo: computed(() => position.value < history.value.length),
     hasMarks: computed(() => strokes.value.some(({ tool }) => tool !== 'eraser')),
     commit,
     clear: () => commit({ tool: 'clear', color: '', size: 0, points: [] }),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fieldAfter, type Sign } from './field-after.ts'
+import { placeAfter, type Place, type Sign } from './place-after.ts'
 
 type Case = [what: string, expected: string | undefined, ...signs: Sign<string>[]]
 
@@ -27,5 +27,21 @@ test.each<Case>([
   ['a shortcut that opens a search', undefined, down('a', 'text'), { ...down('f', 'text'), isCommand: true }],
   ['Tab to the next field', 'next', down('Tab', 'text'), up('Tab', 'next'), down('a', 'next')],
 ])('%s', (_, expected, ...signs) => {
-  expect(signs.reduce<string | undefined>(fieldAfter, undefined)).toBe(expected)
+  expect(signs.reduce<Place<string>>(placeAfter, {}).field).toBe(expected)
+})
+
+const inPanel = (panel: string | null): Sign<string> => ({ type: 'pointerdown', panel })
+const away: Sign<string> = { type: 'mousedown', turnsAway: true }
+
+test.each<[what: string, expected: Place<string>, ...signs: Sign<string>[]]>([
+  ['who presses something in a panel and writes on is there', { panel: 'chat' }, inPanel('chat'), down('a')],
+  ['a menu belongs to where it was opened', { panel: 'chat' }, inPanel('chat'), { type: 'pointerdown' }],
+  ['a press on the canvas leads to it', {}, inPanel('chat'), inPanel(null)],
+  ['Escape leads to the canvas', {}, inPanel('chat'), down('Escape')],
+  ['a field is awaited until it comes', { awaited: 'chat' }, down('a'), { type: 'pointerdown' }],
+  ['who turns to something else awaits none', {}, away],
+  ['who leaves awaits none', {}, down('Escape')],
+])('%s', (_, expected, ...signs) => {
+  const before: Place<string> = signs[0]!.panel ? {} : { awaited: 'chat' }
+  expect(signs.reduce<Place<string>>(placeAfter, before)).toEqual(expected)
 })

@@ -1,29 +1,39 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core'
 import { DIAL, isModalOpen, TEXT_ENTRY } from '#renderer/kit'
-import { isForLostField, isUndo } from './typing.ts'
+import {
+  hasCommandKey,
+  hasLostField,
+  isCommand,
+  isThere,
+  PANEL,
+  place,
+  pressed,
+  undoDirection,
+} from './user-place.ts'
 
-const PANEL = '[role=dialog], [role=menu], #agentPanel'
 const CONTROL = 'button, a[href], [role=button]'
 /** Like buttons, they undo nothing themselves. */
 const CHOICE = `${DIAL}, select`
 
 /**
- * Whether a key or clipboard event is for the canvas itself, and not for a text field or a button on it. With
- * `fromButtons`, those on buttons and sliders are as well.
+ * Whether a key or clipboard event is for the canvas itself, and not for a field, a button or a panel. With `fromButtons`,
+ * those on buttons and sliders are as well.
  */
-export function isAimedAtCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
+export function isForCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
   const target = isUnfocused(event) ? document.body : event.target
   if (isModalOpen() || !(target instanceof Element) || isForLostField(event)) return false
   const isLeft = isLeftByField(event)
   if (event.defaultPrevented && !isLeft) return false
-  const leftBehind = isLeftBehind(event, target)
+  const panel = panelOf(target)
+  const isOwn = panel?.dataset.keys === 'plain'
+  if (panel && (!isOwn || (isPlainKey(event) && !fromButtons))) return false
+  if (isLeftBehind(event, target)) return true
   // without a focus, it is for the body, or for whatever is left around a selection that has gone
-  const around = target.contains(canvas) || target === document.body || leftBehind
-  if (!around && !canvas?.contains(target)) return false
-  const others = fromButtons || leftBehind ? PANEL : `${PANEL}, ${CONTROL}`
+  const isAround = target === document.body || target.contains(canvas)
+  if (!isAround && !isOwn && !canvas?.contains(target)) return false
   const field = target.closest(TEXT_ENTRY)
-  const isForField = field && !isLeft && !(fromButtons && field.matches(CHOICE))
-  return !(isForField || target.closest(others))
+  if (field) return isLeft || (fromButtons && field.matches(CHOICE))
+  return fromButtons || !target.closest(CONTROL)
 }
 
 /**
@@ -35,23 +45,16 @@ const isUnfocused = (event: Event) =>
   document.activeElement === document.body &&
   (event.type.endsWith('paste') || getSelection()?.isCollapsed !== false)
 
-/**
- * For the keys of panels and players, which are their own. Undo and the like are for the canvas from their buttons and
- * sliders, too, and Escape leads back to it from everywhere.
- */
-export function keepKeys(event: KeyboardEvent) {
-  const isOnButton =
-    (event.ctrlKey || event.metaKey) && (event.target as Element).closest(`button, ${CHOICE}`)
-  if (!isOnButton && event.key !== 'Escape' && !isLeftByField(event)) event.stopPropagation()
-}
+const isPlainKey = (event: Event) => event instanceof KeyboardEvent && !hasCommandKey(event)
 
-/** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */
-let pressed: EventTarget | null = null
-globalThis.document?.addEventListener(
-  'focusin',
-  ({ target }) => (pressed = (target as Element).matches(':focus-visible') ? null : target),
-  { capture: true },
-)
+/**
+ * What was pressed in a panel may have gone with what it did, such as a message that was removed, or never had the focus.
+ * The browser then sends the next keys to the body or to a node.
+ */
+function panelOf(target: Element) {
+  const around = target.closest<HTMLElement>(`${PANEL}, [role=dialog], [role=menu]`)
+  return around ?? (isThere(place.panel) ? place.panel : undefined)
+}
 
 /**
  * A press leaves the focus on its button, such as the agent's or a node's entry in the list. Who works on with the
@@ -60,17 +63,27 @@ globalThis.document?.addEventListener(
  */
 function isLeftBehind(event: Event, target: Element) {
   if (target !== pressed || !target.matches(CONTROL)) return false
-  if (!(event instanceof KeyboardEvent) || event.ctrlKey || event.metaKey) return true
-  return !target.closest('.vue-flow__node') && !['Enter', 'Space', 'Tab'].includes(event.code)
+  if (!isPlainKey(event)) return true
+  return (
+    !target.closest('.vue-flow__node') && !['Enter', 'Space', 'Tab'].includes((event as KeyboardEvent).code)
+  )
 }
+
+/** Undo may bring back what has gone with the field; of one that is only hidden, it would take away something else. */
+const isForLostField = (event: Event) =>
+  hasLostField() &&
+  !(
+    event instanceof KeyboardEvent &&
+    (isCommand(event) || (undoDirection(event) && !place.field!.isConnected))
+  )
 
 /**
  * Who has written nothing in a text or prompt has nothing to undo there: the key takes back what they did before, such as
  * making its node.
  */
-export function isLeftByField(event: Event) {
+function isLeftByField(event: Event) {
   const target = event.target as TiptapEditorHTMLElement
-  if (!(event instanceof KeyboardEvent) || !isUndo(event)) return false
+  if (!(event instanceof KeyboardEvent) || !undoDirection(event)) return false
   if (!target.matches(TEXT_ENTRY)) return !event.defaultPrevented // its editor is still being loaded
   const { editor } = target // has had the key by now, and marks it as done in any case
   return editor !== undefined && editor.isEmpty && !editor.can().undo() && !editor.can().redo()

@@ -1,0 +1,13 @@
+/** Whose a key is: the canvas's, a panel's, or a field's, also of one that is still to come or has been taken away. */
+
+export { awaitField, hasTyped, isFieldAwaited, takeTyped } from './awaited-field.ts'
+export {
+  assertNobodyWrites,
+  besideTypist,
+  byTypist,
+  closeField,
+  inUsersHands,
+  isLeftAlone,
+} from './beside-typist.ts'
+export { isForCanvas } from './is-for-canvas.ts'
+export { loseField, undoDirection } from './user-place.ts'

@@ -1,0 +1,87 @@
+import { DIAL, TEXT_ENTRY } from '#renderer/kit'
+import { commandKey } from '#renderer/shortcuts'
+import { placeAfter, type Place, type Sign } from './place-after.ts'
+
+/**
+ * What has keys of its own, beside fields. Who presses something there and writes on, or deletes the next thing, doesn't
+ * mean the canvas: `data-keys="plain"` leaves it those with Ctrl or Cmd, and `data-keys="all"` none.
+ */
+export const PANEL = '[data-keys]'
+
+/** Where the user is now. */
+export let place: Place<HTMLElement> = {}
+/** For what leads them elsewhere, or takes away where they are. */
+export const setPlace = (next: Place<HTMLElement>) => void (place = next)
+
+/** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */
+export let pressed: EventTarget | null = null
+
+/** The text field around an element: none on a dial, in which nobody writes. */
+export function textFieldOf(element: Element | null) {
+  const found = element?.closest<HTMLElement>(TEXT_ENTRY)
+  return found?.matches(DIAL) ? undefined : (found ?? undefined)
+}
+
+export const isThere = (element: Element | undefined) =>
+  element?.checkVisibility({ visibilityProperty: true }) === true && !element.closest('[inert]')
+
+/** Somebody else has taken away the field in which the user types, and they may go on for a while. */
+export const hasLostField = () => place.field !== undefined && document.activeElement === document.body
+
+/** The user wants to write, and there is no field for that now. */
+export function loseField() {
+  place = { field: document.body }
+  ;(document.activeElement as HTMLElement | null)?.blur()
+}
+
+export const hasCommandKey = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey
+
+export function undoDirection(event: KeyboardEvent) {
+  const key = hasCommandKey(event) && commandKey(event)
+  if (key !== 'z' && key !== 'y') return undefined
+  return event.shiftKey || key === 'y' ? 'redo' : 'undo'
+}
+
+/** A shortcut that may be for more than the text: the clipboard, undo, and marks such as bold are a part of writing. */
+export const isCommand = (event: KeyboardEvent) =>
+  hasCommandKey(event) && /^([^abciuvxyz]|enter)$/.test(commandKey(event))
+
+function follow(event: Event) {
+  if (event instanceof KeyboardEvent && event.type === 'keydown' && hasLostField() && writes(event)) {
+    // the rest of a sentence would be a row of shortcuts, and a deletion
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  } else place = placeAfter(place, signOf(event))
+}
+
+const writes = (event: KeyboardEvent) => !hasCommandKey(event) && !/^(Escape|Tab|F\d+)$/.test(event.key)
+
+function signOf(event: Event): Sign<HTMLElement> {
+  const { type, key, detail } = event as KeyboardEvent & { type: Sign<never>['type'] }
+  const target = event.target as Element
+  const focused = textFieldOf(document.activeElement)
+  // a press that leaves the focus in the field may still take the field away
+  const field = type === 'pointerup' && !focused?.contains(target) ? undefined : focused
+  const byKeyboard = type === 'focusin' && target.matches(':focus-visible')
+  if (type === 'focusin') pressed = byKeyboard ? null : target
+  return {
+    type,
+    key,
+    field,
+    ofOneLine: field instanceof HTMLInputElement,
+    isCommand: event instanceof KeyboardEvent && isCommand(event),
+    panel: type === 'pointerdown' || byKeyboard ? panelAt(target) : undefined,
+    // the second half of a double click was meant for what the first half has opened
+    turnsAway:
+      ((type === 'mousedown' && detail < 2) || (type === 'focusin' && textFieldOf(target) !== undefined)) &&
+      !target.closest(place.awaited ?? '*'),
+  }
+}
+
+/** Menus and dialogs lie beside the page, and belong to where they were opened. */
+const panelAt = (target: Element) =>
+  target.closest<HTMLElement>(PANEL) ?? (target.closest('#root') ? null : undefined)
+
+if (globalThis.document)
+  for (const type of ['pointerdown', 'pointerup', 'mousedown', 'keydown', 'keyup', 'input', 'focusin'])
+    addEventListener(type, follow, { capture: true })
