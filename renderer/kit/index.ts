@@ -2,6 +2,7 @@ import './styles/base.css'
 import './styles/widgets.css'
 import './styles/controls.css'
 import './styles/pages.css'
+import './styles/contrast.css'
 
 export { askName, askToConfirm, askToDelete } from './dialogs/ask.ts'
 export { default as CopyButton } from './buttons/copy-button.vue'

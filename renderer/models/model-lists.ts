@@ -11,12 +11,14 @@ import { ask, createSharedRead, type ReadOptions } from '#renderer/requests'
 import { setTypicalTimings } from './typical-timing.ts'
 
 const FRESH_MS = 30_000
+const FIRST_PAUSE_MS = 3000
+const LONGEST_PAUSE_MS = 60_000
 const failed = (status: number) => msg`模型列表读取失败（${status}）`
 
-const mediaModels = createSharedRead(readMediaModels, FRESH_MS)
-export const modelConfig = createSharedRead(
-  force => ask(serviceApi.config, force ? { fresh: true } : {}, { failed }),
-  FRESH_MS,
+/** Whoever has asked for the list in vain hears of it as soon as it is there. */
+const mediaModels = createInsistentRead(fetchMediaModels, () => tellPage('quor-media-models'))
+export const modelConfig = createInsistentRead(force =>
+  ask(serviceApi.config, force ? { fresh: true } : {}, { failed }),
 )
 
 /** The models for images and videos. `quor-media-models` tells the window of a list that differs or couldn't be read before. */
@@ -32,28 +34,27 @@ function clearModelCaches() {
 
 watch(() => JSON.stringify(canvasSettings.value.customProviders), clearModelCaches, { flush: 'sync' })
 
-const RETRY_MS = 3_000
-let retryIn = RETRY_MS
-let retry: ReturnType<typeof setTimeout> | undefined
+/** What couldn't be read is read again by itself, after growing pauses. */
+function createInsistentRead<Value>(read: (force: boolean) => Promise<Value>, isThere = () => {}) {
+  let pause = FIRST_PAUSE_MS
+  let next: ReturnType<typeof setTimeout> | undefined
 
-async function readMediaModels() {
-  clearTimeout(retry)
-  try {
-    const models = await fetchMediaModels()
-    retryIn = RETRY_MS
-    return models
-  } catch (error) {
-    // who signs in begins anew
-    if (statusOf(error) !== 401) retry = setTimeout(readAgain, retryIn)
-    retryIn = Math.min(2 * retryIn, 60_000)
-    throw error
+  async function insist(force: boolean) {
+    clearTimeout(next)
+    try {
+      const value = await read(force)
+      pause = FIRST_PAUSE_MS
+      return value
+    } catch (error) {
+      // who signs in begins anew
+      if (statusOf(error) !== 401) next = setTimeout(readAgain, pause)
+      pause = Math.min(2 * pause, LONGEST_PAUSE_MS)
+      throw error
+    }
   }
-}
-
-/** Whoever has asked for the list in vain hears of it as soon as it is there. */
-async function readAgain() {
-  const read = await mediaModels.load({ force: true }).catch(() => undefined)
-  if (read) tellPage('quor-media-models')
+  const readAgain = () => void shared.load({ force: true }).then(isThere, () => {})
+  const shared = createSharedRead(insist, FRESH_MS)
+  return shared
 }
 
 async function fetchMediaModels() {

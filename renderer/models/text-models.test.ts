@@ -84,7 +84,7 @@ test('a list that was read before a change doesn’t hide the change', async () 
   await requestRemoveProvider('mine')
 })
 
-test('lists belong to the project in which they were read', async () => {
+test('lists belong to the project in which they were read, and come by themselves once they can be', async () => {
   await loadProviders()
   setWorkspaceProject('film')
   expect(providerList()).toEqual([])
@@ -93,6 +93,9 @@ test('lists belong to the project in which they were read', async () => {
   passing = () => Response.json({ error: 'x' }, { status: 500 })
   await loadCloudTextModels(true)
   expect(textModelOptions.value).toEqual([])
+
+  passing = () => {} // the service is back, and nobody asks for the list
+  await vi.waitFor(() => expect(textModelOptions.value).not.toEqual([]), 15_000)
 })
 
 test('media models are read once for everybody, and a changed list is announced', async () => {

@@ -688,5 +688,5 @@ test('what is ordered waits for what it is made of: pictures that are made anew,
   await desk.call('story', 'generateText')
   await desk.call('poster', 'generateImage')
   await expect.poll(placed).toHaveLength(3)
-  expect((await placed())[2]!.prompt.split(/\s+/).length).toBeGreaterThan(300)
+  expect((await placed())[2]!.prompt!.split(/\s+/).length).toBeGreaterThan(300)
 })
